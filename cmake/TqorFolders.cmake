@@ -1,0 +1,49 @@
+# One target per folder of sources. Folders are listed where they are declared; their files are found, so that a
+# new file needs no line here.
+
+add_library(tqor_settings INTERFACE)
+target_include_directories(tqor_settings INTERFACE
+  $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/src>)
+target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror)
+
+# tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text.
+function(tqor_folder folder)
+  cmake_parse_arguments(arg "" "" "LINKS" ${ARGN})
+  get_filename_component(name ${folder} NAME)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
+  if(sources)
+    add_library(tqor_${name} STATIC ${sources})
+    target_link_libraries(tqor_${name} PUBLIC tqor_settings ${arg_LINKS})
+    set_property(GLOBAL APPEND PROPERTY TQOR_FOLDERS tqor_${name})
+  else()
+    add_library(tqor_${name} INTERFACE)
+    target_link_libraries(tqor_${name} INTERFACE tqor_settings ${arg_LINKS})
+  endif()
+endfunction()
+
+# tqor_tests(platform/text LINKS ...) makes the program test_text from tests/platform/text.
+function(tqor_tests folder)
+  cmake_parse_arguments(arg "" "" "LINKS" ${ARGN})
+  get_filename_component(name ${folder} NAME)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${folder}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  add_executable(test_${name} ${sources})
+  target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+  target_link_libraries(test_${name} PRIVATE tqor_${name} tqor_support GTest::gmock_main ${arg_LINKS})
+  gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+endfunction()
+
+# tqor_programs(LINKS ...) makes one program from every source file of the current folder.
+function(tqor_programs)
+  cmake_parse_arguments(arg "" "PREFIX" "LINKS;OPTIONS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+  foreach(source ${sources})
+    get_filename_component(name ${source} NAME_WE)
+    add_executable(${arg_PREFIX}${name} ${source})
+    target_link_libraries(${arg_PREFIX}${name} PRIVATE ${arg_LINKS})
+    target_compile_options(${arg_PREFIX}${name} PRIVATE ${arg_OPTIONS})
+    target_link_options(${arg_PREFIX}${name} PRIVATE ${arg_OPTIONS})
+  endforeach()
+endfunction()
