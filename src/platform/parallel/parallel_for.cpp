@@ -3,11 +3,11 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <exception>
-#include <latch>
+#include <functional>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -16,62 +16,112 @@
 namespace TQor {
 namespace {
 
-unsigned MostParts() { return 2 * std::max(1u, std::thread::hardware_concurrency()); }
+unsigned Cores() { return std::max(1u, std::thread::hardware_concurrency()); }
 
-// Threads that stay for the next call, since starting one costs more than a small part of the work. A job
-// never waits for another one: when no thread is idle it gets a new one.
+// One call's parts. Whoever is free takes the next one, the caller among them, so a call ends even when every
+// other thread is busy with the loops that it stands in.
+class Loop {
+ public:
+  Loop(const std::function<int(std::int32_t, std::int32_t)>& body, std::int32_t count, std::int32_t threshold)
+      : body_(body), count_(count) {
+    const auto ceiling = [](std::int64_t a, std::int64_t b) { return (a + b - 1) / b; };
+    size_ = ceiling(count, std::min<std::int64_t>(ceiling(count, threshold), 2 * Cores()));
+    outcomes_.resize(ceiling(count, size_));
+  }
+
+  bool HasParts() const { return next_ < outcomes_.size(); }
+
+  void TakeParts() {
+    for (std::size_t part; (part = next_++) < outcomes_.size();) {
+      try {
+        const auto own = body_;
+        const std::int64_t first = part * size_;
+        outcomes_[part].status = own(first, std::min<std::int64_t>(count_, first + size_));
+      } catch (...) {
+        outcomes_[part].failure = std::current_exception();
+      }
+    }
+  }
+
+  int Result() const {
+    for (const auto& outcome : outcomes_)
+      if (outcome.failure) std::rethrow_exception(outcome.failure);
+    return std::ranges::all_of(
+               outcomes_, [](int status) { return status == 0; }, &Outcome::status)
+               ? 0
+               : -1;
+  }
+
+  std::size_t helpers = 0;  // threads of the crew inside TakeParts, guarded by the crew's mutex
+
+ private:
+  struct Outcome {
+    int status = 0;
+    std::exception_ptr failure;
+  };
+
+  const std::function<int(std::int32_t, std::int32_t)>& body_;
+  const std::int64_t count_;
+  std::int64_t size_;
+  std::vector<Outcome> outcomes_;
+  std::atomic<std::size_t> next_ = 0;
+};
+
+// The threads that help with loops, one less than there are cores. They stay for the next loop.
 class Crew {
  public:
-  // The crew of this process. It is never destroyed, so threads may outlast the program's static objects. A
-  // forked child has none of its parent's threads and begins with a new crew.
+  // The crew of this process. It is never destroyed, so its threads may outlast the program's static objects.
+  // A forked child has none of its parent's threads and begins with a new crew.
   static Crew& Get() {
-    static const bool renewedInChildren = pthread_atfork(nullptr, nullptr, [] { crew = new Crew; }) == 0;
+    static const int renewedInChildren = pthread_atfork(nullptr, nullptr, [] { crew = new Crew; });
     static_cast<void>(renewedInChildren);
     return *crew;
   }
 
-  // False when the system gives no more threads.
-  bool Start(std::function<void()> job) {
+  void Run(Loop& loop) {
     {
       const std::lock_guard lock(mutex_);
-      if (idle_ > jobs_.size()) {
-        jobs_.push_back(std::move(job));
-        wake_.notify_one();
-        return true;
-      }
+      Hire();
+      loops_.push_back(&loop);
     }
-    try {
-      std::thread([this, job = std::move(job)] {
-        job();
-        Serve();
-      }).detach();
-      return true;
-    } catch (const std::system_error&) {
-      return false;
-    }
+    wake_.notify_one();
+    loop.TakeParts();
+    std::unique_lock lock(mutex_);
+    std::erase(loops_, &loop);
+    left_.wait(lock, [&] { return loop.helpers == 0; });
   }
 
  private:
-  void Serve() {
+  void Hire() {
+    try {
+      for (; hired_ + 1 < Cores(); ++hired_) std::thread(&Crew::Help, this).detach();
+    } catch (const std::system_error&) {
+      // The system gives no more threads for now: loops run on those there are.
+    }
+  }
+
+  void Help() {
     std::unique_lock lock(mutex_);
-    while (idle_ < MostParts()) {
-      ++idle_;
-      wake_.wait(lock, [this] { return !jobs_.empty(); });
-      --idle_;
-      const auto job = std::move(jobs_.front());
-      jobs_.pop_front();
+    for (;;) {
+      wake_.wait(lock, [this] { return !loops_.empty(); });
+      Loop& loop = *loops_.front();
+      ++loop.helpers;
       lock.unlock();
-      job();
+      // Waking a thread may take longer than a part: each wakes two more, and only while there is work.
+      for (int i = 0; i < 2 && loop.HasParts(); ++i) wake_.notify_one();
+      loop.TakeParts();
       lock.lock();
+      std::erase(loops_, &loop);
+      if (--loop.helpers == 0) left_.notify_all();
     }
   }
 
   static Crew* crew;
 
   std::mutex mutex_;
-  std::condition_variable wake_;
-  std::deque<std::function<void()>> jobs_;
-  std::size_t idle_ = 0;
+  std::condition_variable wake_, left_;
+  std::vector<Loop*> loops_;  // those that may have parts left
+  unsigned hired_ = 0;
 };
 
 Crew* Crew::crew = new Crew;
@@ -79,15 +129,18 @@ Crew* Crew::crew = new Crew;
 // Calls back on a thread of its own until it is destroyed.
 class Poller {
  public:
-  explicit Poller(const std::function<void()>& callback) : running_(callback != nullptr) {
-    if (running_ && !Crew::Get().Start([this, &callback] { Poll(callback); })) running_ = false;
+  explicit Poller(const std::function<void()>& callback) {
+    if (callback) thread_ = std::thread(&Poller::Poll, this, std::cref(callback));
   }
 
   ~Poller() {
-    std::unique_lock lock(mutex_);
-    stop_ = true;
-    changed_.notify_all();
-    changed_.wait(lock, [this] { return !running_; });
+    if (!thread_.joinable()) return;
+    {
+      const std::lock_guard lock(mutex_);
+      stop_ = true;
+    }
+    stopped_.notify_one();
+    thread_.join();
   }
 
  private:
@@ -98,25 +151,17 @@ class Poller {
         lock.unlock();
         callback();
         lock.lock();
-        changed_.wait_for(lock, std::chrono::milliseconds(200), [this] { return stop_; });
+        stopped_.wait_for(lock, std::chrono::milliseconds(200), [this] { return stop_; });
       }
     } catch (...) {
       // A callback that fails is not called again; the work goes on.
-      lock.lock();
     }
-    running_ = false;
-    changed_.notify_all();
   }
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable stopped_;
   bool stop_ = false;
-  bool running_;
-};
-
-struct Outcome {
-  int status = 0;
-  std::exception_ptr failure;
+  std::thread thread_;
 };
 
 }  // namespace
@@ -124,41 +169,12 @@ struct Outcome {
 int ParallelFor(const std::function<int(std::int32_t, std::int32_t)>& body, std::int32_t count,
                 std::int32_t threshold, const std::function<void()>& callback) {
   if (count <= threshold) return body(0, count);
-
-  const auto ceiling = [](std::int64_t a, std::int64_t b) { return (a + b - 1) / b; };
-  const std::int64_t size = ceiling(count, std::min<std::int64_t>(ceiling(count, threshold), MostParts()));
-  std::vector<Outcome> outcomes(ceiling(count, size));
-
-  const auto run = [&](std::size_t part) {
-    try {
-      const auto own = body;
-      const std::int64_t first = part * size;
-      outcomes[part].status = own(first, std::min<std::int64_t>(count, first + size));
-    } catch (...) {
-      outcomes[part].failure = std::current_exception();
-    }
-  };
-
+  Loop loop(body, count, threshold);
   {
-    std::latch others(outcomes.size() - 1);
-    for (std::size_t part = 1; part < outcomes.size(); ++part) {
-      const auto job = [&, part] {
-        run(part);
-        others.count_down();
-      };
-      if (!Crew::Get().Start(job)) job();
-    }
     const Poller poller(callback);
-    run(0);
-    others.wait();
+    Crew::Get().Run(loop);
   }
-
-  for (const auto& outcome : outcomes)
-    if (outcome.failure) std::rethrow_exception(outcome.failure);
-  return std::ranges::all_of(
-             outcomes, [](int status) { return status == 0; }, &Outcome::status)
-             ? 0
-             : -1;
+  return loop.Result();
 }
 
 }  // namespace TQor
