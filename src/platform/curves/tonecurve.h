@@ -1,0 +1,47 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <string>
+#include <vector>
+
+// Percent in, percent out, both 0 to 100; an input beyond an end counts as that end. Never falls. Immutable
+// and cheap to copy; any number of threads may call it. Empty: there is no curve.
+using ToneCurve = std::function<double(double)>;
+
+// What a dot-gain or reference curve says. As constructed it is the identity.
+struct DotGainData {
+  std::string annotation;
+  // The reference curve aimed at, without ".dgc"; empty: none.
+  std::string desiredCurve;
+
+  // {input, output}, in any order; inputs may repeat. Numbers are percent (type 0) or densities above paper
+  // (1).
+  std::vector<std::array<double, 2>> pairs;
+  int leftMeasuredType = 0;   // of the inputs
+  int rightMeasuredType = 0;  // of the outputs
+  double maxDensity = 1.5;    // density of the solid above paper, > 0
+
+  int keep0 = 1;          // input 0 gives 0, whatever was measured
+  double keep0Range = 0;  // with keep0: every input up to this one gives 0
+  int keep100 = 1;        // input 100 gives 100
+  double minValue = 0;    // limits of all other outputs
+  double maxValue = 100;
+  double smoothingFactor = 0;  // reach of the smoothing in percent of input; 0: off
+  int optimize = 0;            // 1: a rounded course between the points, 0: straight lines
+
+  int bumpLeft = 0;                // 1: the highlights follow a course of their own ...
+  double leftBumpRange = 10;       // ... up to this input ...
+  double leftDerivativeValue = 1;  // ... and start with this slope, >= 0
+
+  bool operator==(const DotGainData&) const = default;
+};
+
+ToneCurve MakeToneCurve(const DotGainData& data);
+
+// The smallest input whose output reaches `output`; 100 when none does.
+double InverseOf(const ToneCurve& curve, double output);
+
+// Percent of area that prints with this density above paper, and back; `solid` is the density of 100 percent.
+double PercentFromDensity(double density, double solid);
+double DensityFromPercent(double percent, double solid);
