@@ -4,18 +4,31 @@
 #include <string>
 #include <string_view>
 
-// Sets of characters that an encoded name must not hold.
-inline constexpr std::string_view kNameSet = "$% ./\\*[]@?:|#<>\";";          // file names, topics, words in streams: the default nearly everywhere
-inline constexpr std::string_view kInkNameSet = "$%_./\\*[]@?:|#<>\";";       // ink names, whose blanks stay or become "_"
-inline constexpr std::string_view kNameSetButBlank = "$%./\\*[]@?:|#<>\";";   // ink names in strategy files; process names that end in .icc or .icm
-inline constexpr std::string_view kProfileFileSet = "/\\*?:|<>\"";            // ICC profile files
-inline constexpr std::string_view kShortNameSet = "%/\\:*?<>|\"";             // ink limitations, preset look-ups
+// Names as file names, topics and words of a stream. A character that the place does not allow becomes "~"
+// and its two hexadecimal digits: "Press A/1" is stored as "Press~20A~2f1".
 
-// Escapes exactly the characters of the set (a blank only when it is in it). At most three bytes for one.
+// Sets of characters that an encoded name must not hold: for file names, topics and words in streams;
+inline constexpr std::string_view kNameSet = "$% ./\\*[]@?:|#<>\";";
+// for ink names, whose blanks stay or become "_";
+inline constexpr std::string_view kInkNameSet = "$%_./\\*[]@?:|#<>\";";
+// for ink names in strategy files, and names of processes that are ICC profiles;
+inline constexpr std::string_view kNameSetButBlank = "$%./\\*[]@?:|#<>\";";
+// for files of ICC profiles;
+inline constexpr std::string_view kProfileFileSet = "/\\*?:|<>\"";
+// for ink limitations and the look-up of presets.
+inline constexpr std::string_view kShortNameSet = "%/\\:*?<>|\"";
+
+// Escapes the characters of the set, control characters, and a "~" that would read as an escape. A name can
+// be encoded twice and decoded twice, and lower-casing an encoded name spoils no escape.
 std::string TQor_EncodeIllegalCharacters(std::string_view name, std::string_view set = kNameSet);
+
 // The same, but a suffix of the list at the end (in any letter case) stays as it is.
-std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std::string_view set, std::span<const std::string_view> suffixes);
+std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std::string_view set,
+                                                      std::span<const std::string_view> suffixes);
+
 // Undoes one encoding, whatever its set. A name without escapes comes back unchanged.
 std::string TQor_DecodeIllegalCharacters(std::string_view name);
-// The prefix and 16 random letters and digits, at most 255 bytes (the prefix is cut); safe as a file name when the prefix is.
+
+// The prefix and 16 random lower-case letters and digits, at most 255 bytes (the prefix is cut); safe as a
+// file name when the prefix is.
 std::string MakeRandomName(std::string_view prefix);

@@ -6,15 +6,29 @@
 #include <string>
 #include <string_view>
 
-// The number at the start of the text, blanks before it skipped; the text then begins behind it. Nothing when there is none or it does not fit. Decimal, finite, "." as the point. Stands for atoi, atof and "%d", "%lf" in every Part; T is int, std::int64_t or double.
-template <class T> std::optional<T> ScanNumber(std::string_view& text);
-// Digits as C's "%W.Plf" gives them: "%5.3lf" is FormatFixed(x, 3, 5), "%f" is FormatFixed(x, 6).
+// Numbers as text: decimal, with "." as the point, in any locale.
+
+// The number at the start of the text, blanks before it skipped; the text then begins behind it. Without a
+// number, or with one that is not finite or does not fit, nothing, and the text stays. What atoi, atof and
+// scanf are to others. T is int, std::int64_t or double.
+template <class T>
+std::optional<T> ScanNumber(std::string_view& text);
+
+// The fewest digits that read back equal. An exponent only below 0.00001 and from 1e15 on, so that the number
+// reads as an integer, too.
+std::string FormatNumber(double value);
+
+// Digits as printf's "%W.Plf" gives them: "%5.3lf" is FormatFixed(x, 3, 5), "%f" is FormatFixed(x, 6).
 std::string FormatFixed(double value, int decimals, int width = 0);
 
-// Number lists in item values. Writing: shortest digits that read back equal, one blank between numbers; when `longest` is given, fewer digits until the text fits.
+// Number lists in item values, one blank between numbers. They read back equal, unless `longest` is given:
+// then they lose digits until the text has at most so many bytes (one digit always stays).
 std::string str_itemstr_from_double(std::span<const double> values, std::size_t longest = std::string::npos);
-// Reading: fills the whole span from the first words, any blanks between and before them; false, and zeros for the rest, when a word is missing or is not a number from end to end.
+
+// Fill the whole span from the first words. When a word is missing or is not a number from end to end: false,
+// and zeros from there on.
 bool str_double_from_itemstr(std::string_view text, std::span<double> values);
 bool str_int_from_itemstr(std::string_view text, std::span<std::int32_t> values);
+
 // Moves the text behind its first word and the blanks after that.
 void str_go_to_next_word(std::string_view& text);

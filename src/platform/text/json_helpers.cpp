@@ -1,0 +1,10 @@
+#include "platform/text/json_helpers.h"
+
+#include <nlohmann/json.hpp>
+
+const nlohmann::json& JsonHelpers::FindConstJsonRefInJson(const nlohmann::json& object,
+                                                          const std::string& key) {
+  static const nlohmann::json missing;
+  const auto member = object.find(key);
+  return member == object.end() ? missing : *member;
+}

@@ -1,0 +1,87 @@
+#include "platform/text/names.h"
+
+#include <algorithm>
+#include <bitset>
+#include <random>
+
+#include "platform/text/fold.h"
+#include "platform/text/words.h"
+
+namespace {
+
+constexpr std::string_view kHexDigits = "0123456789abcdef";
+
+// -1 for any other character.
+int HexDigit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  const char folded = FoldCase(c);
+  return folded >= 'a' && folded <= 'f' ? folded - 'a' + 10 : -1;
+}
+
+bool IsEscape(std::string_view text) {
+  return text.size() >= 3 && text[0] == '~' && HexDigit(text[1]) >= 0 && HexDigit(text[2]) >= 0;
+}
+
+// Escapes the first `count` bytes; the rest of the name follows them as it is.
+std::string EncodeStart(std::string_view name, std::size_t count, std::string_view set) {
+  std::bitset<256> illegal;
+  for (int control = 0; control < 0x20; ++control) illegal.set(control);
+  illegal.set(0x7f);
+  for (const unsigned char c : set) illegal.set(c);
+
+  std::string encoded;
+  encoded.reserve(name.size() + 16);
+  for (std::size_t i = 0; i < count; ++i) {
+    const unsigned char c = name[i];
+    if (illegal[c] || IsEscape(name.substr(i))) {
+      encoded += '~';
+      encoded += kHexDigits[c >> 4];
+      encoded += kHexDigits[c & 15];
+    } else {
+      encoded += name[i];
+    }
+  }
+  return encoded += name.substr(count);
+}
+
+}  // namespace
+
+std::string TQor_EncodeIllegalCharacters(std::string_view name, std::string_view set) {
+  return EncodeStart(name, name.size(), set);
+}
+
+std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std::string_view set,
+                                                      std::span<const std::string_view> suffixes) {
+  const auto ends = [&](std::string_view suffix) {
+    return name.size() >= suffix.size() && strcmp_ci(name.substr(name.size() - suffix.size()), suffix) == 0;
+  };
+  const auto suffix = std::ranges::find_if(suffixes, ends);
+  return EncodeStart(name, name.size() - (suffix == suffixes.end() ? 0 : suffix->size()), set);
+}
+
+std::string TQor_DecodeIllegalCharacters(std::string_view name) {
+  std::string decoded;
+  decoded.reserve(name.size());
+  while (!name.empty()) {
+    if (IsEscape(name)) {
+      decoded += static_cast<char>(HexDigit(name[1]) * 16 + HexDigit(name[2]));
+      name.remove_prefix(3);
+    } else {
+      const auto plain = std::min(name.find('~', 1), name.size());
+      decoded += name.substr(0, plain);
+      name.remove_prefix(plain);
+    }
+  }
+  return decoded;
+}
+
+std::string MakeRandomName(std::string_view prefix) {
+  constexpr std::string_view kLetters = "0123456789abcdefghijklmnopqrstuvwxyz";
+  constexpr std::size_t kRandom = 16, kLongestFileName = 255;
+
+  std::string name(CutText(prefix, kLongestFileName - kRandom));
+  std::random_device source;
+  std::uniform_int_distribution<std::size_t> pick(0, kLetters.size() - 1);
+  for (std::size_t i = 0; i < kRandom; ++i) name += kLetters[pick(source)];
+  return name;
+}
