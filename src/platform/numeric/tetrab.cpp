@@ -1,0 +1,117 @@
+#include "platform/numeric/tetrab.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr std::size_t kMostBytes = std::size_t{1} << 30;
+
+int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
+
+// The cell that a byte lies in, and its weight there from 0 at the cell's start to 255 at its end.
+struct Place {
+  std::uint32_t cell, weight;
+};
+
+std::array<Place, 256> PlacesOfBytes(int points) {
+  std::array<Place, 256> places;
+  int cell = 0;
+  for (int byte = 0; byte < 256; ++byte) {
+    while (cell < points - 2 && Coordinate(cell + 1, points) <= byte) ++cell;
+    const int start = Coordinate(cell, points), width = Coordinate(cell + 1, points) - start;
+    places[byte] = {std::uint32_t(cell), std::uint32_t((510 * (byte - start) + width) / (2 * width))};
+  }
+  return places;
+}
+
+std::size_t Vertices(int inputs, int points) {
+  std::size_t vertices = 1;
+  for (int i = 0; i < inputs && vertices <= kMostBytes; ++i) vertices *= points;
+  return vertices;
+}
+
+}  // namespace
+
+md_tetrab::md_tetrab(int inputs, int outputs, int points)
+    : inputs(inputs),
+      outputs(outputs),
+      points(points),
+      vertices(Vertices(inputs, points) * outputs + kSpareBytes),
+      entries(inputs) {
+  md_tetrab_LUT(*this, {}, {});
+}
+
+std::unique_ptr<md_tetrab> md_tetrab_new(int inputs, int outputs, int points) {
+  if (inputs < 1 || inputs > 32 || outputs < 1 || outputs > 64 || points < 2 || points > 256) return nullptr;
+  if (Vertices(inputs, points) * outputs > kMostBytes) return nullptr;
+  return std::make_unique<md_tetrab>(inputs, outputs, points);
+}
+
+std::uint8_t* md_tetrab_vertex_get(md_tetrab& table, const std::int32_t* index, std::uint8_t* coordinates) {
+  std::size_t vertex = 0;
+  for (int i = 0; i < table.inputs; ++i) {
+    vertex = vertex * table.points + index[i];
+    if (coordinates) coordinates[i] = Coordinate(index[i], table.points);
+  }
+  return table.vertices.data() + vertex * table.outputs;
+}
+
+int md_tetrab_scan_vertex(const md_tetrab& table, std::int32_t* index) {
+  for (int i = table.inputs - 1; i >= 0; --i) {
+    if (++index[i] < table.points) return 1;
+    index[i] = 0;
+  }
+  return 0;
+}
+
+std::size_t md_tetrab_get_nrpoints(const md_tetrab& table) { return Vertices(table.inputs, table.points); }
+int md_tetrab_get_dimin(const md_tetrab& table) { return table.inputs; }
+int md_tetrab_get_dimout(const md_tetrab& table) { return table.outputs; }
+
+std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
+  return std::span(table.vertices).first(table.vertices.size() - md_tetrab::kSpareBytes);
+}
+
+void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
+                   std::span<const std::uint8_t* const> outputs) {
+  const auto through = [](std::span<const std::uint8_t* const> curves, std::size_t i, int byte) {
+    return curves.empty() || !curves[i] ? byte : curves[i][byte];
+  };
+  const auto places = PlacesOfBytes(table.points);
+  std::size_t step = table.outputs;
+  for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
+    for (int byte = 0; byte < 256; ++byte) {
+      const auto [cell, weight] = places[through(inputs, i, byte)];
+      table.entries[i][byte] = weight << 24 | std::uint32_t(table.HasCellNumbers() ? cell : cell * step);
+    }
+  }
+  table.outputCurves.clear();
+  if (std::ranges::all_of(outputs, [](auto* curve) { return !curve; })) return;
+  table.outputCurves.resize(table.outputs);
+  for (int j = 0; j < table.outputs; ++j)
+    for (int byte = 0; byte < 256; ++byte) table.outputCurves[j][byte] = through(outputs, j, byte);
+}
+
+std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points) {
+  auto expanded = md_tetrab_new(table.inputs, table.outputs, points);
+  if (!expanded) return nullptr;
+  md_tetrab source = table;
+  md_tetrab_LUT(source, {}, {});
+
+  // One row of vertices at a time: they differ in the last input only.
+  std::vector<md_tetrab::Curve> coordinates(table.inputs);
+  std::vector<const std::uint8_t*> in;
+  for (const auto& plane : coordinates) in.push_back(plane.data());
+  for (int point = 0; point < points; ++point) coordinates.back()[point] = Coordinate(point, points);
+
+  std::vector<std::int32_t> index(table.inputs);
+  std::vector<std::uint8_t*> out(table.outputs);
+  do {
+    for (int i = 0; i + 1 < table.inputs; ++i) coordinates[i].fill(Coordinate(index[i], points));
+    std::uint8_t* vertex = md_tetrab_vertex_get(*expanded, index.data());
+    for (auto& plane : out) plane = vertex++;
+    md_tetrab_interp(source, in.data(), 1, out.data(), table.outputs, points);
+    index.back() = points - 1;
+  } while (md_tetrab_scan_vertex(*expanded, index.data()));
+  return expanded;
+}

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+// A table of bytes over a grid of equally many points on every input, through which images pass. Grid point c
+// of K lies at byte 255 c / (K - 1), rounded; its outputs are one vertex.
+//
+// A pixel is interpolated between the n + 1 corners of its cell that are met when the inputs are taken by
+// falling weight. All of it is integer arithmetic: the same bytes come out on every processor and however an
+// image is cut. Vertices come back exactly, and a table whose vertices hold their own coordinates returns its
+// input.
+//
+// Tables are copied like values. Reading is safe on any number of threads, writing is not.
+class md_tetrab {
+ public:
+  using Curve = std::array<std::uint8_t, 256>;
+
+  // Use md_tetrab_new, which checks the numbers.
+  md_tetrab(int inputs, int outputs, int points);
+
+  int inputs, outputs, points;
+
+  // Output j of the vertex at grid index i0, i1, ... is byte ((i0 K + i1) K + ...) outputs + j: the last
+  // input moves fastest. A few bytes follow the last vertex, so that four bytes can be read from any output
+  // on.
+  std::vector<std::uint8_t> vertices;
+  static constexpr std::size_t kSpareBytes = 3;
+
+  // For each value of an input, its weight in the cell above its place there: weight << 24 | place. The place
+  // is the cell's first corner, in bytes from the first vertex, or the number of the cell when the table is
+  // too large for 24 bits.
+  std::vector<std::array<std::uint32_t, 256>> entries;
+  bool HasCellNumbers() const { return vertices.size() - kSpareBytes > 1 << 24; }
+
+  std::vector<Curve> outputCurves;  // none, or one for every output
+};
+
+// A zeroed table of 1 to 32 inputs, 1 to 64 outputs and 2 to 256 points on every input. Null outside these
+// limits and above 1 GiB of vertices.
+std::unique_ptr<md_tetrab> md_tetrab_new(int inputs, int outputs, int points);
+
+// The writable output bytes of a vertex; its coordinates on the inputs, too, where asked.
+std::uint8_t* md_tetrab_vertex_get(md_tetrab& table, const std::int32_t* index,
+                                   std::uint8_t* coordinates = nullptr);
+
+// Moves a grid index, all zero at first, to the next vertex. 0 after the last one, with the index at all zero
+// again.
+int md_tetrab_scan_vertex(const md_tetrab& table, std::int32_t* index);
+
+std::size_t md_tetrab_get_nrpoints(const md_tetrab& table);  // vertices
+int md_tetrab_get_dimin(const md_tetrab& table);
+int md_tetrab_get_dimout(const md_tetrab& table);
+
+// All vertices, as files hold them.
+std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table);
+
+// Sets the curves of 256 entries through which inputs go before and outputs after the table. They are copied.
+// A null curve or an empty span changes nothing on its way.
+void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
+                   std::span<const std::uint8_t* const> outputs);
+
+// The same course of vertices on another number of points, without curves. Where the two grids meet, vertices
+// are taken over as they are. Null as in md_tetrab_new.
+std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points);
+
+// Converts pixels. Steps are the bytes between neighbouring pixels of a plane, any number, for inputs also 0.
+// A null output plane is skipped. An output plane may be an input plane with the same step; otherwise it must
+// not overlap any. With hints, one byte for each pixel, only pixels whose hint is above the tolerance are
+// written.
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints = nullptr, double tolerance = 0);

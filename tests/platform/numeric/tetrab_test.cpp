@@ -1,0 +1,234 @@
+#include "platform/numeric/tetrab.h"
+
+#include <gtest/gtest.h>
+#include <hwy/targets.h>
+
+#include <algorithm>
+#include <numeric>
+#include <random>
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// Runs a check once on every instruction set of this machine.
+template <class Check>
+void OnEveryTarget(Check check) {
+  for (const std::int64_t target : hwy::SupportedAndGeneratedTargets()) {
+    SCOPED_TRACE(hwy::TargetName(target));
+    hwy::SetSupportedTargetsForTest(target);
+    hwy::GetChosenTarget().Update(hwy::SupportedTargets());
+    check();
+  }
+  hwy::SetSupportedTargetsForTest(0);
+  hwy::GetChosenTarget().Update(hwy::SupportedTargets());
+}
+
+int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
+
+// One pixel by the definition: cells, weights, and the corners met by falling weight.
+Bytes Expected(md_tetrab& table, const Bytes& pixel) {
+  const int n = table.inputs, points = table.points;
+  std::vector<std::int32_t> index(n);
+  std::vector<int> weight(n), order(n);
+  for (int i = 0; i < n; ++i) {
+    while (index[i] < points - 2 && Coordinate(index[i] + 1, points) <= pixel[i]) ++index[i];
+    const int start = Coordinate(index[i], points), width = Coordinate(index[i] + 1, points) - start;
+    weight[i] = (510 * (pixel[i] - start) + width) / (2 * width);
+  }
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::sort(order, std::greater(), [&](int i) { return weight[i]; });
+
+  std::vector<int> sums(table.outputs, 128);
+  int before = 255;
+  for (int k = 0; k <= n; ++k) {
+    const int next = k < n ? weight[order[k]] : 0;
+    const std::uint8_t* vertex = md_tetrab_vertex_get(table, index.data());
+    for (int j = 0; j < table.outputs; ++j) sums[j] += (before - next) * vertex[j];
+    before = next;
+    if (k < n) ++index[order[k]];
+  }
+  Bytes result;
+  for (const int sum : sums) result.push_back((sum + (sum >> 8)) >> 8);
+  return result;
+}
+
+struct Shape {
+  int inputs, outputs, points;
+};
+std::ostream& operator<<(std::ostream& out, const Shape& shape) {
+  return out << shape.inputs << " inputs, " << shape.outputs << " outputs, " << shape.points << " points";
+}
+
+Bytes RandomBytes(std::size_t count, std::mt19937& random) {
+  Bytes bytes(count);
+  for (auto& byte : bytes) byte = random();
+  return bytes;
+}
+
+std::unique_ptr<md_tetrab> RandomTable(const Shape& shape, std::mt19937& random) {
+  auto table = md_tetrab_new(shape.inputs, shape.outputs, shape.points);
+  for (auto& byte : md_tetrab_dataptr(*table)) byte = random();
+  return table;
+}
+
+// Pixels in rows of `inputs` bytes with a run of equal ones, long enough to be converted at one stroke.
+Bytes RandomPixels(int inputs, std::size_t count, std::mt19937& random) {
+  Bytes pixels = RandomBytes(inputs * count, random);
+  for (std::size_t p = 250; p < 800 && p < count; ++p)
+    std::copy_n(pixels.begin() + 249 * inputs, inputs, pixels.begin() + p * inputs);
+  return pixels;
+}
+
+// Planes of packed pixels, or one after the other.
+template <class Byte>
+std::vector<Byte*> PlanesOf(Byte* first, int planes, std::ptrdiff_t distance) {
+  std::vector<Byte*> all;
+  for (int i = 0; i < planes; ++i) all.push_back(first + i * distance);
+  return all;
+}
+
+}  // namespace
+
+TEST(ByteTable, ConvertsTheSameBytesInEveryLayoutOnEveryTarget) {
+  const Shape shapes[] = {{1, 1, 2},  {1, 4, 256}, {2, 3, 33}, {3, 3, 33}, {3, 4, 17}, {4, 4, 16}, {4, 4, 17},
+                          {4, 1, 9},  {5, 4, 13},  {5, 7, 6},  {6, 4, 9},  {6, 4, 13}, {7, 4, 7},  {7, 8, 5},
+                          {8, 13, 4}, {8, 4, 8},   {9, 4, 3},  {12, 2, 2}, {3, 64, 5}, {4, 4, 65}};
+  const std::size_t count = 1000;
+  std::mt19937 random(1);
+  for (const auto& shape : shapes) {
+    SCOPED_TRACE(testing::PrintToString(shape));
+    const auto [inputs, outputs, points] = shape;
+    const auto table = RandomTable(shape, random);
+    const Bytes packed = RandomPixels(inputs, count, random);
+    Bytes planar(packed.size()), expected(outputs * count);
+    for (std::size_t p = 0; p < count; ++p) {
+      for (int i = 0; i < inputs; ++i) planar[i * count + p] = packed[p * inputs + i];
+      std::ranges::copy(Expected(*table, {&packed[p * inputs], &packed[p * inputs] + inputs}),
+                        &expected[p * outputs]);
+    }
+    OnEveryTarget([&] {
+      Bytes result(outputs * count);
+      md_tetrab_interp(*table, PlanesOf(packed.data(), inputs, 1).data(), inputs,
+                       PlanesOf(result.data(), outputs, 1).data(), outputs, count);
+      EXPECT_TRUE(result == expected) << "packed";
+
+      Bytes planes(outputs * count);
+      md_tetrab_interp(*table, PlanesOf(planar.data(), inputs, count).data(), 1,
+                       PlanesOf(planes.data(), outputs, count).data(), 1, count);
+      for (std::size_t p = 0; p < count; ++p)
+        for (int j = 0; j < outputs; ++j) result[p * outputs + j] = planes[j * count + p];
+      EXPECT_TRUE(result == expected) << "planar";
+    });
+  }
+}
+
+TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance) {
+  const std::size_t count = 1000;
+  std::mt19937 random(2);
+  const auto table = RandomTable({4, 4, 9}, random);
+  const Bytes pixels = RandomPixels(4, count, random), hints = RandomBytes(count, random);
+  const Bytes before = RandomBytes(256, random), after = RandomBytes(256, random);
+  const std::uint8_t* const inputCurves[] = {nullptr, before.data(), nullptr, before.data()};
+  const std::uint8_t* const outputCurves[] = {after.data(), nullptr, nullptr, after.data()};
+  md_tetrab_LUT(*table, inputCurves, outputCurves);
+
+  for (const bool hinted : {false, true}) {
+    Bytes expected = pixels;
+    for (std::size_t p = 0; p < count; ++p) {
+      const std::uint8_t* pixel = &pixels[4 * p];
+      const Bytes result = Expected(*table, {pixel[0], before[pixel[1]], pixel[2], before[pixel[3]]});
+      if (hinted && hints[p] <= 99.5) continue;
+      expected[4 * p] = after[result[0]];
+      expected[4 * p + 1] = result[1];
+      expected[4 * p + 3] = after[result[3]];
+    }
+    OnEveryTarget([&] {
+      Bytes image = pixels;
+      auto planes = PlanesOf(image.data(), 4, 1);
+      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+      planes[2] = nullptr;
+      md_tetrab_interp(*table, in.data(), 4, planes.data(), 4, count, hinted ? hints.data() : nullptr, 99.5);
+      EXPECT_TRUE(image == expected) << (hinted ? "with hints" : "without hints");
+    });
+  }
+}
+
+TEST(ByteTable, ReadsAPlaneOfStepZeroAndWritesBackwards) {
+  std::mt19937 random(3);
+  const auto table = RandomTable({2, 1, 17}, random);
+  const Bytes pixels = RandomBytes(2, random);
+  Bytes row = {1, 2, 3, 4};
+  const std::uint8_t* const in[] = {&pixels[0], &pixels[1]};
+  std::uint8_t* const out[] = {&row[3]};
+  md_tetrab_interp(*table, in, 0, out, -1, 3);
+  const std::uint8_t value = Expected(*table, pixels)[0];
+  EXPECT_EQ(row, (Bytes{1, value, value, value}));
+}
+
+TEST(ByteTable, OfItsOwnCoordinatesReturnsEveryByte) {
+  Bytes all(256);
+  std::iota(all.begin(), all.end(), 0);
+  for (int points = 2; points <= 256; ++points) {
+    const auto table = md_tetrab_new(2, 2, points);
+    std::int32_t index[2] = {};
+    do {
+      std::uint8_t coordinates[2];
+      std::uint8_t* const vertex = md_tetrab_vertex_get(*table, index, coordinates);
+      std::ranges::copy(coordinates, vertex);
+    } while (md_tetrab_scan_vertex(*table, index));
+    Bytes first(256), second(256);
+    const Bytes reversed(all.rbegin(), all.rend());
+    const std::uint8_t* const in[] = {all.data(), reversed.data()};
+    std::uint8_t* const out[] = {first.data(), second.data()};
+    md_tetrab_interp(*table, in, 1, out, 1, 256);
+    ASSERT_EQ(first, all) << points << " points";
+    ASSERT_EQ(second, reversed) << points << " points";
+  }
+}
+
+TEST(ByteTable, HoldsVerticesWithTheLastInputFastest) {
+  const auto table = md_tetrab_new(2, 1, 3);
+  const auto stored = md_tetrab_dataptr(*table);
+  ASSERT_EQ(stored.size(), 9u);
+  std::iota(stored.begin(), stored.end(), 0);
+
+  std::int32_t index[2] = {};
+  Bytes scanned, coordinates(2);
+  do {
+    scanned.push_back(*md_tetrab_vertex_get(*table, index, coordinates.data()));
+    const std::uint8_t places[] = {0, 128, 255};
+    EXPECT_EQ(coordinates, (Bytes{places[index[0]], places[index[1]]}));
+  } while (md_tetrab_scan_vertex(*table, index));
+  EXPECT_TRUE(std::ranges::equal(scanned, stored));
+  EXPECT_EQ(index[0] + index[1], 0);
+}
+
+TEST(ByteTable, ExpandsWithoutItsCurvesAndKeepsSharedVertices) {
+  std::mt19937 random(4);
+  const auto table = RandomTable({3, 2, 4}, random);
+  const Bytes zeros(256);
+  const std::uint8_t* const curves[] = {zeros.data(), zeros.data(), zeros.data()};
+  md_tetrab_LUT(*table, curves, std::span(curves).first(2));
+
+  const auto expanded = md_tetrab_expand(*table, 13);
+  ASSERT_TRUE(expanded);
+  EXPECT_EQ(md_tetrab_get_nrpoints(*expanded), 13u * 13 * 13);
+  std::int32_t index[3] = {};
+  do {
+    Bytes coordinates(3);
+    const std::uint8_t* const vertex = md_tetrab_vertex_get(*expanded, index, coordinates.data());
+    ASSERT_EQ(Bytes(vertex, vertex + 2), Expected(*table, coordinates));
+    if (index[0] % 4 || index[1] % 4 || index[2] % 4) continue;
+    const std::int32_t coarse[] = {index[0] / 4, index[1] / 4, index[2] / 4};
+    ASSERT_TRUE(std::equal(vertex, vertex + 2, md_tetrab_vertex_get(*table, coarse)));
+  } while (md_tetrab_scan_vertex(*expanded, index));
+  EXPECT_FALSE(md_tetrab_expand(*table, 257));
+}
+
+TEST(ByteTable, RefusesShapesBeyondItsLimits) {
+  const Shape refused[] = {{0, 3, 9}, {33, 3, 2},  {36, 3, 33}, {3, 0, 9},  {3, 65, 9},
+                           {3, 3, 1}, {3, 3, 257}, {4, 1, 256}, {31, 1, 2}, {32, 64, 256}};
+  for (const auto& [inputs, outputs, points] : refused)
+    EXPECT_FALSE(md_tetrab_new(inputs, outputs, points)) << inputs << ' ' << outputs << ' ' << points;
+}
