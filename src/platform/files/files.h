@@ -1,37 +1,74 @@
 #pragma once
 
 #include <cstdint>
-#include <iosfwd>
-#include <memory>
+#include <fstream>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "platform/files/paths.h"
 
-std::optional<std::string> ReadFile(const fs::path& path);  // all bytes; nothing when it cannot be read
+// All bytes; nothing when the file cannot be read.
+std::optional<std::string> ReadFile(const fs::path& path);
 
-// The only way to write a library file. Writes beside the target; Commit puts it in the target's place.
+// The only way to write a library file. Writes beside the target; Commit puts it in the target's place, so
+// that readers meet the whole old or the whole new content. A symbolic link stays, and what it names is
+// replaced.
 class AtomicFile {
  public:
-  enum class Access { asBefore, ownerOnly };              // rights of the replaced file (a new one: the user's default), or 0600
+  // The rights of the replaced file, for a new one the user's default; or for the owner alone.
+  enum class Access { asBefore, ownerOnly };
+
   explicit AtomicFile(const fs::path& target, Access access = Access::asBefore);
-  ~AtomicFile();                                          // without Commit: the old content stays, nothing is left over
-  std::ostream& Stream();                                 // binary, can seek; failed when the folder is missing or the target is write-protected
-  bool Commit();                                          // false: some write failed, old content stays
+  // Without Commit the old content stays and nothing is left over.
+  ~AtomicFile();
+  AtomicFile(const AtomicFile&) = delete;
+  AtomicFile& operator=(const AtomicFile&) = delete;
+
+  // Binary, can seek. Failed when the folder is missing, or the target is write-protected or no regular file.
+  std::ostream& Stream() { return stream_; }
+
+  // False when any write failed: the old content then stays. The new content outlasts a power failure.
+  bool Commit();
+
+ private:
+  fs::path target_, draft_;
+  int descriptor_ = -1;
+  std::ofstream stream_;
 };
-bool SaveFile(const fs::path& target, std::string_view bytes, AtomicFile::Access access = AtomicFile::Access::asBefore);
 
-bool CreateFileIfMissing(const fs::path& path);           // true when the file is there afterwards; never touches an existing one
-bool TouchFile(const fs::path& path);                     // both times to now, folders too, links themselves; false when missing
-struct FileState { std::int64_t seconds, nanoseconds; std::uint64_t size, inode; bool operator==(const FileState&) const = default; };
-std::optional<FileState> GetFileState(const fs::path& path);  // the time stamps of 1.121 compare seconds alone; caches by file compare all four
+bool SaveFile(const fs::path& target, std::string_view bytes,
+              AtomicFile::Access access = AtomicFile::Access::asBefore);
 
-// A private new folder (0700), removed with its content. It lies in the parent, which is made when missing, or in the system's temporary folder. Empty path when it cannot be made.
+// Makes what was linked, renamed or removed in the folder outlast a power failure.
+void SyncFolder(const fs::path& folder);
+
+// True when the file is there afterwards; never touches an existing one.
+bool CreateFileIfMissing(const fs::path& path);
+
+// Both times to now, for folders and symbolic links themselves too; false when missing.
+bool TouchFile(const fs::path& path);
+
+// What tells one content of a file from the next. The time is that of the last change.
+struct FileState {
+  std::int64_t seconds, nanoseconds;
+  std::uint64_t size, inode;
+
+  bool operator==(const FileState&) const = default;
+};
+std::optional<FileState> GetFileState(const fs::path& path);
+
+// A private new folder, removed with its content. It lies in the parent, which is made when missing, or in
+// the system's temporary folder. Its path is empty when it cannot be made.
 class TemporaryFolder {
  public:
   explicit TemporaryFolder(const fs::path& parent = {});
   ~TemporaryFolder();
   TemporaryFolder(const TemporaryFolder&) = delete;
-  const fs::path& Path() const;
+  TemporaryFolder& operator=(const TemporaryFolder&) = delete;
+
+  const fs::path& Path() const { return path_; }
+
+ private:
+  fs::path path_;
 };

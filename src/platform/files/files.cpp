@@ -1,0 +1,115 @@
+#include "platform/files/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <boost/filesystem/operations.hpp>
+
+#include "platform/text/names.h"
+
+namespace {
+
+// A name for something that isn't finished. It is short whatever it will be called, and no search for
+// resources takes it for one.
+fs::path DraftIn(const fs::path& folder) { return folder / MakeRandomName(".tqor-"); }
+
+// What a symbolic link names, whether it exists or not; any other path as it is.
+fs::path Followed(fs::path path) {
+  constexpr int kMostLinks = 40;
+  boost::system::error_code error;
+  for (int links = 0; links < kMostLinks && fs::is_symlink(fs::symlink_status(path, error)); ++links) {
+    const fs::path named = fs::read_symlink(path, error);
+    path = named.is_absolute() ? named : path.parent_path() / named;
+  }
+  return path;
+}
+
+}  // namespace
+
+std::optional<std::string> ReadFile(const fs::path& path) {
+  std::ifstream in(path.c_str(), std::ios::binary);
+  std::string bytes;
+  std::array<char, 65536> part;
+  while (in.read(part.data(), part.size()) || in.gcount() > 0) bytes.append(part.data(), in.gcount());
+  return in.eof() ? std::optional(std::move(bytes)) : std::nullopt;
+}
+
+AtomicFile::AtomicFile(const fs::path& target, Access access)
+    : target_(Followed(target)), draft_(DraftIn(target_.parent_path())) {
+  stream_.setstate(std::ios::failbit);
+  struct stat before;
+  const bool replaces = stat(target_.c_str(), &before) == 0;
+  if (replaces && (!S_ISREG(before.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS) != 0))
+    return;
+  descriptor_ = open(draft_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
+                     access == Access::ownerOnly ? 0600 : 0666);
+  if (descriptor_ < 0) return;
+  stream_.clear();
+  stream_.open(draft_.c_str(), std::ios::binary);
+  if (!replaces || access == Access::ownerOnly) return;
+  // Whoever could write the file still can, as far as this user may decide it.
+  [[maybe_unused]] const bool sameOwner =
+      fchown(descriptor_, -1, before.st_gid) == 0 && fchown(descriptor_, before.st_uid, -1) == 0;
+  if (fchmod(descriptor_, before.st_mode & 07777) != 0) stream_.setstate(std::ios::failbit);
+}
+
+AtomicFile::~AtomicFile() {
+  if (descriptor_ < 0) return;
+  close(descriptor_);
+  unlink(draft_.c_str());
+}
+
+bool AtomicFile::Commit() {
+  if (descriptor_ < 0) return false;
+  stream_.close();
+  if (!stream_ || fsync(descriptor_) != 0 || rename(draft_.c_str(), target_.c_str()) != 0) return false;
+  close(descriptor_);
+  descriptor_ = -1;
+  SyncFolder(target_.parent_path());
+  return true;
+}
+
+bool SaveFile(const fs::path& target, std::string_view bytes, AtomicFile::Access access) {
+  AtomicFile file(target, access);
+  file.Stream() << bytes;
+  return file.Commit();
+}
+
+void SyncFolder(const fs::path& folder) {
+  const int descriptor = open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (descriptor < 0) return;
+  fsync(descriptor);
+  close(descriptor);
+}
+
+bool CreateFileIfMissing(const fs::path& path) {
+  const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  if (descriptor < 0) return IsExistingNonDirectory(path);
+  close(descriptor);
+  return true;
+}
+
+bool TouchFile(const fs::path& path) {
+  return utimensat(AT_FDCWD, path.c_str(), nullptr, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+std::optional<FileState> GetFileState(const fs::path& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return std::nullopt;
+  return FileState{status.st_mtim.tv_sec, status.st_mtim.tv_nsec, static_cast<std::uint64_t>(status.st_size),
+                   status.st_ino};
+}
+
+TemporaryFolder::TemporaryFolder(const fs::path& parent) {
+  boost::system::error_code error;
+  if (!parent.empty()) fs::create_directories(parent, error);
+  const fs::path folder = DraftIn(parent.empty() ? fs::temp_directory_path(error) : parent);
+  if (mkdir(folder.c_str(), 0700) == 0) path_ = folder;
+}
+
+TemporaryFolder::~TemporaryFolder() {
+  boost::system::error_code error;
+  if (!path_.empty()) fs::remove_all(path_, error);
+}
