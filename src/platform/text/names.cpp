@@ -1,7 +1,6 @@
 #include "platform/text/names.h"
 
 #include <algorithm>
-#include <bitset>
 #include <random>
 
 #include "platform/text/fold.h"
@@ -24,16 +23,12 @@ bool IsEscape(std::string_view text) {
 
 // Escapes the first `count` bytes; the rest of the name follows them as it is.
 std::string EncodeStart(std::string_view name, std::size_t count, std::string_view set) {
-  std::bitset<256> illegal;
-  for (int control = 0; control < 0x20; ++control) illegal.set(control);
-  illegal.set(0x7f);
-  for (const unsigned char c : set) illegal.set(c);
-
   std::string encoded;
   encoded.reserve(name.size() + 16);
   for (std::size_t i = 0; i < count; ++i) {
     const unsigned char c = name[i];
-    if (illegal[c] || IsEscape(name.substr(i))) {
+    const bool control = c < 0x20 || c == 0x7f;
+    if (control || set.find(name[i]) != std::string_view::npos || IsEscape(name.substr(i))) {
       encoded += '~';
       encoded += kHexDigits[c >> 4];
       encoded += kHexDigits[c & 15];

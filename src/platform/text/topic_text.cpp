@@ -1,0 +1,198 @@
+#include "platform/text/topic_text.h"
+
+#include <algorithm>
+
+#include "platform/text/fold.h"
+
+namespace {
+
+constexpr std::string_view kByteOrderMark = "\xef\xbb\xbf";
+constexpr std::string_view kSpaces = " \t";
+constexpr std::string_view kEscaped = "\\\n\r";  // everywhere
+
+bool SameName(std::string_view a, std::string_view b, NameCase letters) {
+  return letters == NameCase::exact ? a == b : strcmp_ci(a, b) == 0;
+}
+
+// FNV-1a over the folded name.
+std::size_t HashName(std::string_view name) {
+  std::size_t hash = 0xcbf29ce484222325;
+  for (const char c : name) hash = (hash ^ static_cast<unsigned char>(FoldCase(c))) * 0x100000001b3;
+  return hash;
+}
+
+std::string_view TakeLine(std::string_view& text) {
+  std::string_view line = text.substr(0, text.find('\n'));
+  text.remove_prefix(std::min(line.size() + 1, text.size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
+std::string_view SkipSpaces(std::string_view text) {
+  return text.substr(std::min(text.find_first_not_of(kSpaces), text.size()));
+}
+
+// An escaped blank at the end stays.
+std::string_view CutSpaces(std::string_view text) {
+  const std::string_view kept = text.substr(0, text.find_last_not_of(kSpaces) + 1);
+  const std::size_t backslashes = kept.size() - (kept.find_last_not_of('\\') + 1);
+  return backslashes % 2 == 1 ? text.substr(0, kept.size() + 1) : kept;
+}
+
+std::size_t FindEquals(std::string_view line) {
+  std::size_t at = line.find_first_of("=\\");
+  while (at != std::string_view::npos && line[at] == '\\') at = line.find_first_of("=\\", at + 2);
+  return at;
+}
+
+std::string Unescape(std::string_view text) {
+  std::string plain;
+  for (auto at = text.find('\\'); at != std::string_view::npos && at + 1 < text.size();
+       at = text.find('\\')) {
+    const char escaped = text[at + 1];
+    plain += text.substr(0, at);
+    plain += escaped == 'n' ? '\n' : escaped == 'r' ? '\r' : escaped;
+    text.remove_prefix(at + 2);
+  }
+  return plain += text;
+}
+
+void AppendEscaped(std::string& out, char c) {
+  out += '\\';
+  out += c == '\n' ? 'n' : c == '\r' ? 'r' : c;
+}
+
+void AppendEscaped(std::string& out, std::string_view text, std::string_view special) {
+  for (auto at = text.find_first_of(special); at != std::string_view::npos;
+       at = text.find_first_of(special)) {
+    out += text.substr(0, at);
+    AppendEscaped(out, text[at]);
+    text.remove_prefix(at + 1);
+  }
+  out += text;
+}
+
+bool IsSpace(char c) { return kSpaces.find(c) != std::string_view::npos; }
+
+void AppendItemName(std::string& out, std::string_view name) {
+  if (!name.empty() && (name.front() == '[' || IsSpace(name.front()))) {
+    AppendEscaped(out, name.front());
+    name.remove_prefix(1);
+  }
+  const bool spaceAtEnd = !name.empty() && IsSpace(name.back());
+  AppendEscaped(out, name.substr(0, name.size() - spaceAtEnd), "\\\n\r=");
+  if (spaceAtEnd) AppendEscaped(out, name.back());
+}
+
+void AppendValue(std::string& out, std::string_view value) {
+  if (!value.empty() && IsSpace(value.front())) out += '\\';
+  AppendEscaped(out, value, kEscaped);
+}
+
+void AppendTopic(std::string& out, const RdbTopic& topic, std::string_view equals) {
+  out += '[';
+  AppendEscaped(out, topic.name, kEscaped);
+  out += "]\n";
+  for (const auto& [name, value] : topic.items) {
+    AppendItemName(out, name);
+    out += equals;
+    AppendValue(out, value);
+    out += '\n';
+  }
+}
+
+}  // namespace
+
+const std::string* RdbTopic::Find(std::string_view item, NameCase letters) const {
+  const auto found =
+      std::ranges::find_if(items, [&](const auto& i) { return SameName(i.first, item, letters); });
+  return found == items.end() ? nullptr : &found->second;
+}
+
+std::string* RdbTopic::Find(std::string_view item, NameCase letters) {
+  return const_cast<std::string*>(std::as_const(*this).Find(item, letters));
+}
+
+std::string RdbTopic::Format(std::string_view equals) const {
+  std::string text;
+  AppendTopic(text, *this, equals);
+  return text;
+}
+
+TopicText TopicText::Parse(std::string_view text) {
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+  TopicText parsed;
+  while (!text.empty()) {
+    const std::string_view line = SkipSpaces(TakeLine(text));
+    if (line.starts_with('[')) {
+      const auto end = line.rfind(']');
+      if (end != std::string_view::npos) parsed.Append(Unescape(line.substr(1, end - 1)));
+    } else if (const auto equals = FindEquals(line);
+               equals != std::string_view::npos && !parsed.topics_.empty()) {
+      parsed.topics_.back().items.emplace_back(Unescape(CutSpaces(line.substr(0, equals))),
+                                               Unescape(SkipSpaces(line.substr(equals + 1))));
+    }
+  }
+  return parsed;
+}
+
+std::string TopicText::Format(std::string_view equals) const {
+  std::string text;
+  for (const RdbTopic& topic : topics_) AppendTopic(text, topic, equals);
+  return text;
+}
+
+const RdbTopic* TopicText::Find(std::string_view topic, NameCase letters) const {
+  const std::size_t position = Position(topic, letters);
+  return position == kNone ? nullptr : &topics_[position];
+}
+
+RdbTopic* TopicText::Find(std::string_view topic, NameCase letters) {
+  return const_cast<RdbTopic*>(std::as_const(*this).Find(topic, letters));
+}
+
+RdbTopic& TopicText::Add(std::string_view topic, NameCase letters) {
+  std::string name(topic);
+  Remove(name, letters);
+  return Append(std::move(name));
+}
+
+bool TopicText::Remove(std::string_view topic, NameCase letters) {
+  const std::string name(topic);  // the caller may have taken it from a topic that goes
+  const std::size_t before = topics_.size();
+  for (auto at = Position(name, letters); at != kNone; at = Position(name, letters)) {
+    const auto [begin, end] = numbersByName_.equal_range(HashName(name));
+    numbersByName_.erase(std::find_if(begin, end, [&](const auto& e) { return e.second == numbers_[at]; }));
+    numbers_.erase(numbers_.begin() + at);
+    topics_.erase(topics_.begin() + at);
+  }
+  return topics_.size() < before;
+}
+
+std::size_t TopicText::Position(std::string_view topic, NameCase letters) const {
+  std::size_t first = kNone;
+  const auto [begin, end] = numbersByName_.equal_range(HashName(topic));
+  for (auto entry = begin; entry != end; ++entry) {
+    const std::size_t position = std::ranges::lower_bound(numbers_, entry->second) - numbers_.begin();
+    if (position < first && SameName(topics_[position].name, topic, letters)) first = position;
+  }
+  return first;
+}
+
+RdbTopic& TopicText::Append(std::string name) {
+  numbers_.push_back(numbers_.empty() ? 0 : numbers_.back() + 1);
+  numbersByName_.emplace(HashName(name), numbers_.back());
+  return topics_.emplace_back(std::move(name));
+}
+
+bool str_search_rdb(const TopicText& text, std::string_view topic, std::string_view item,
+                    std::string& value) {
+  const RdbTopic* const found = text.Find(topic);
+  const std::string* const stored = found ? found->Find(item) : nullptr;
+  value = stored ? *stored : std::string();
+  return stored != nullptr;
+}
+
+bool str_search_rdb_topic(const TopicText& text, std::string_view topic) {
+  return text.Find(topic) != nullptr;
+}
