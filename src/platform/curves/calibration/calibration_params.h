@@ -1,0 +1,96 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// The ends of a calibration curve, each of which can have a shape of its own.
+enum class CurveEnd { highlight, shadow };
+
+// How a calibration curve treats its ends. As constructed it leaves them to the letter and the number.
+struct FlexibleValues {
+  double keep0 = 0;   // inputs up to this one print nothing
+  int highlight = 0;  // shape codes: 0 and 10000 none, 1 to 9999 two digits, above 10000 two numbers up to 99
+  double keep100 = 1;  // above 0: full input prints fully, whatever the maximum
+  int shadow = 0;
+};
+
+template <class T>
+struct ValueRange {
+  T low, high;
+  bool Holds(T value) const { return value >= low && value <= high; }
+};
+
+// What a press calibration curve is made from. The text form is its name: "<D50>" or
+// "<E45>0.0200000|0.9700000". Tone values are fractions; 0.02 is 2 percent.
+//
+// A set is linear, and stands for no curve, until values are validated. Refused values stay in the set, with
+// the code and the text of the error.
+class CCalibrationCurveParams {
+ public:
+  // How a set is shown to people.
+  enum class Style { brief = 0, labelled = 1, nameOnly = 2, detailsOnly = 3, limits = 4 };
+
+  // The least and the greatest slope of the curve at its ends, in degrees.
+  explicit CCalibrationCurveParams(double flatAngle = 5, double steepAngle = 85);
+
+  // These answer 0 or the code of the error.
+  int Parse(std::string_view text);
+  int Validate(char letter, int number, double minimum, double maximum);
+  int Set(bool valid, char letter, int number, double minimum, double maximum);
+  int SetFlexible(const FlexibleValues& values);     // changes nothing after an error
+  int Assign(const CCalibrationCurveParams& other);  // validates what it takes over
+  int Reset();                                       // linear again
+
+  void ResetValues();  // all but the letter and the number
+  void SetShapeOn(CurveEnd end, bool on);
+
+  int GetError() const { return error_; }
+  const std::string& GetErrorText() const { return errorText_; }
+
+  bool IsLinear() const { return !valid_; }
+  char GetLetter() const { return letter_; }
+  int GetNumber() const { return number_; }  // percent printed at 50 percent input
+  double GetMinimum() const { return minimum_; }
+  double GetMaximum() const { return maximum_; }
+  const FlexibleValues& GetFlexible() const { return flexible_; }
+  double GetFlatAngle() const { return flatAngle_; }  // radians
+  double GetSteepAngle() const { return steepAngle_; }
+
+  bool IsFlexible() const;
+  bool IsMinimumSet() const;
+  bool IsMaximumSet() const;
+  bool IsMinMaxSet() const { return IsMinimumSet() || IsMaximumSet(); }
+  bool IsShapeOn(CurveEnd end) const;
+
+  std::string GetText() const;           // "<none>" for a linear set
+  std::string GetParameterText() const;  // what stands behind the ">", also when the text leaves it out
+  std::string GetDescription(Style style) const;
+  std::string GetDisplayName(Style style) const;  // at most 299 bytes
+
+  static constexpr ValueRange<char> GetLetterRange() { return {'A', 'H'}; }
+  static constexpr ValueRange<int> GetNumberRange() { return {20, 70}; }
+  static constexpr ValueRange<double> GetKeep0Range() { return {0, 0.25}; }
+  static constexpr ValueRange<double> GetKeep100Range() { return {0, 1}; }
+  static constexpr ValueRange<int> GetShapeRange() { return {0, 20000}; }
+  // These keep a distance from the number, so that the curve can rise.
+  ValueRange<double> GetMinimumRange() const;
+  ValueRange<double> GetMaximumRange() const;
+
+  static bool IsValidLetter(char letter);  // in either case
+  static bool IsValidNumber(int number) { return GetNumberRange().Holds(number); }
+  bool IsValidMinimum(double minimum) const { return GetMinimumRange().Holds(minimum); }
+  bool IsValidMaximum(double maximum) const { return GetMaximumRange().Holds(maximum); }
+
+ private:
+  int SetError(int code, std::string text);
+  double LeastRise() const;
+
+  bool valid_ = false;
+  char letter_ = 'D';
+  int number_ = 50;
+  double minimum_ = 0, maximum_ = 1;
+  FlexibleValues flexible_;
+  double flatAngle_, steepAngle_;
+  int error_ = 0;
+  std::string errorText_;
+};

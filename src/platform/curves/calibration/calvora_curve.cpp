@@ -1,0 +1,170 @@
+#include "platform/curves/calibration/calvora_curve.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr int kNoEndSegment = -105;
+
+// One end of the curve: the corner it would reach by itself, the direction in which the middle lies, and
+// where the parameters want it to end.
+struct End {
+  double corner, inward;
+  CurvePoint point;
+  int shape;
+};
+
+End EndOf(const CCalibrationCurveParams& params, CurveEnd side) {
+  const FlexibleValues& flexible = params.GetFlexible();
+  if (side == CurveEnd::highlight) return {0, 1, {flexible.keep0, params.GetMinimum()}, flexible.highlight};
+  return {1, -1, {1, params.GetMaximum()}, flexible.shadow};
+}
+
+// A shape code holds two numbers: how far the end reaches into the curve, and how steeply it begins. Below 0:
+// the code says nothing.
+double ShapeJunctionFactor(int code) {
+  if (code < 1 || code == 10000) return -1;
+  return code > 10000 ? (code - 10000) / 100 / 99.0 : code / 10 / 9.0;
+}
+
+double ShapeSlopeFactor(int code) {
+  if (code < 1 || code == 10000) return -1;
+  return code > 10000 ? (code - 10000) % 100 / 99.0 : (code % 10 - 1) * 0.125;
+}
+
+// The point so far away on the tangent, below 0 to the left.
+CurvePoint Along(const Tangent& tangent, double distance) {
+  const double angle = std::atan(tangent.slope);
+  return {tangent.x + distance * std::cos(angle), tangent.y + distance * std::sin(angle)};
+}
+
+}  // namespace
+
+int CCalvoraCurve::Init(const CCalibrationCurveParams& params) {
+  baseCurve_ = nullptr;
+  highlightSegment_.reset();
+  shadowSegment_.reset();
+  highlightEnd_ = 0;
+  shadowStart_ = 1;
+  if (const int error = params_.Assign(params)) return error;
+  if (params_.IsLinear()) return 0;
+
+  const BaseCurve& base = CalvoraLib_Calibration::BaseCurveOf(params_.GetLetter(), params_.GetNumber());
+  const auto& [keep0, highlight, keep100, shadow] = params_.GetFlexible();
+  const ValueRange<double> slopes = Slopes();
+  if (params_.GetMinimum() > 0 || keep0 > 0 || highlight > 0 || !slopes.Holds(base.GetSlope(0))) {
+    highlightEnd_ = FindJunction(CurveEnd::highlight, base);
+    highlightSegment_ = BuildEndSegment(CurveEnd::highlight, base, highlightEnd_);
+    if (!highlightSegment_) return kNoEndSegment;
+  }
+  if (params_.GetMaximum() < 1 || shadow > 0 || !slopes.Holds(base.GetSlope(1))) {
+    shadowStart_ = FindJunction(CurveEnd::shadow, base);
+    shadowSegment_ = BuildEndSegment(CurveEnd::shadow, base, shadowStart_);
+    if (!shadowSegment_) return kNoEndSegment;
+  }
+  baseCurve_ = &base;
+  return 0;
+}
+
+double CCalvoraCurve::GetY(double x) const {
+  if (!baseCurve_) return x;
+  const FlexibleValues& flexible = params_.GetFlexible();
+  if (x <= flexible.keep0) return 0;
+  if (x >= 1) return flexible.keep100 > 0 ? 1 : params_.GetMaximum();
+  if (highlightSegment_ && x < highlightEnd_) return highlightSegment_->GetBezierY(x);
+  if (shadowSegment_ && x > shadowStart_) return shadowSegment_->GetBezierY(x);
+  return baseCurve_->GetValue(x);
+}
+
+double CCalvoraCurve::GetX(double y) const {
+  constexpr double kExact = 0.0001;
+  constexpr int kMostSteps = 200;  // where the curve jumps over y, no input comes near enough
+  if (!baseCurve_) return y;
+  if (y <= params_.GetMinimum()) return params_.GetFlexible().keep0;
+  if (y >= params_.GetMaximum()) return 1;
+
+  double x = y, step = 0.05, difference = GetY(x) - y;
+  for (int steps = 0; steps < kMostSteps && std::abs(difference) > kExact; ++steps) {
+    x += difference > 0 ? -step : step;
+    if (x <= 0 || x >= 1) step /= 2;
+    x = std::clamp(x, 0.0, 1.0);
+    const double next = GetY(x) - y;
+    if (next * difference < 0) step /= 2;
+    difference = next;
+  }
+  return x;
+}
+
+void CCalvoraCurve::GetTable(std::span<double> table) const {
+  const double last = std::max<double>(static_cast<double>(table.size()) - 1, 1);
+  for (std::size_t i = 0; i < table.size(); ++i) table[i] = GetY(static_cast<double>(i) / last);
+}
+
+ValueRange<double> CCalvoraCurve::Slopes() const {
+  return {std::tan(params_.GetFlatAngle()), std::tan(params_.GetSteepAngle())};
+}
+
+// Goes inwards until the curve can rise from its end to there, and further when the shape or a high minimum
+// (a low maximum) asks for it.
+double CCalvoraCurve::FindJunction(CurveEnd side, const BaseCurve& base) const {
+  constexpr double kFirst = 0.24, kLast = 0.49, kStep = 0.005, kDepthPerLimit = 8;
+  const End end = EndOf(params_, side);
+  const double leastSlope = std::tan(2 * params_.GetFlatAngle());
+  const auto slopeFromEnd = [&](double depth) {
+    const double x = end.corner + end.inward * depth;
+    return (base.GetValue(x) - end.point.y) / (x - end.corner);
+  };
+  double depth = kFirst;
+  while (depth < kLast && leastSlope > slopeFromEnd(depth)) depth += kStep;
+
+  const double factor = ShapeJunctionFactor(end.shape);
+  depth = factor >= 0 ? depth + (kLast - depth) * factor
+                      : std::max(depth, kDepthPerLimit * end.inward * (end.point.y - end.corner));
+  return end.corner + end.inward * std::min(depth, kLast);
+}
+
+std::optional<CBezierCurve> CCalvoraCurve::BuildEndSegment(CurveEnd side, const BaseCurve& base,
+                                                           double junction) const {
+  const End end = EndOf(params_, side);
+  const ValueRange<double> slopes = Slopes();
+  const Tangent joint{junction, base.GetValue(junction), base.GetSlope(junction)};
+  const auto quadric = [&] { return CBezierCurve::MakeQuadric(side, slopes, end.point, joint); };
+  const double steepness = ShapeSlopeFactor(end.shape);
+  if (steepness < 0) return quadric();
+
+  // Both points get handles of one length, which must not pass each other.
+  const double width = std::abs(joint.x - end.point.x), height = std::abs(joint.y - end.point.y);
+  double length = std::hypot(width, height) / 3, slope;
+  CurvePoint handle = Along(joint, -end.inward * length);
+  const double dx = end.inward * (handle.x - end.point.x), dy = end.inward * (handle.y - end.point.y);
+  const double jointAngle = std::atan(joint.slope);
+  if (std::cos(params_.GetSteepAngle()) * length > dx) {
+    length = width / (std::cos(jointAngle) + std::cos(params_.GetSteepAngle()));
+    slope = slopes.high;
+  } else if (std::sin(params_.GetFlatAngle()) * length > dy) {
+    length = height / (std::sin(jointAngle) + std::sin(params_.GetFlatAngle()));
+    slope = slopes.low;
+  } else {
+    const double beyondX = length * length - dx * dx, beyondY = length * length - dy * dy;
+    const double flattest = beyondX >= 0 ? std::sqrt(beyondX) / dx : slopes.low;
+    const double steepest = beyondY > 0 ? dy / std::sqrt(beyondY) : slopes.high;
+    if (flattest > steepest) return quadric();
+    slope = std::tan(std::atan(flattest) + steepness * (std::atan(steepest) - std::atan(flattest)));
+  }
+  handle = Along(joint, -end.inward * length);
+  const Tangent outer{end.point.x, end.point.y, slope};
+  const CurvePoint middle = Along(outer, end.inward * length);
+  double middleSlope =
+      end.inward * (handle.x - middle.x) > 0 ? (handle.y - middle.y) / (handle.x - middle.x) : slopes.high;
+  if (side == CurveEnd::highlight) middleSlope = std::min(middleSlope, slopes.high);
+  const auto cubic = CBezierCurve::MakeCubic(outer, joint, {middle.x, middle.y, middleSlope});
+  return cubic ? cubic : quadric();
+}
+
+int GetCalibrationCurveTable(const CCalibrationCurveParams& params, std::span<double> table) {
+  CCalvoraCurve curve;
+  if (const int error = curve.Init(params)) return error;
+  curve.GetTable(table);
+  return 0;
+}
