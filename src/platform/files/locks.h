@@ -6,12 +6,18 @@
 
 #include "platform/files/paths.h"
 
-class FileLock;                                           // held until the last handle goes: that is flock_free
-// Never waits. Null when somebody else holds it (another process, thread or object of this process) or the folder is missing.
+// An exclusive lock between processes, threads and objects of one process. The lock file exists while the
+// lock is held and contains the number of the process; the lock ends when its last handle goes, or with the
+// process.
+class FileLock;
+
+// Never waits. Null when somebody holds the lock already, or the folder is missing.
 std::shared_ptr<FileLock> flock_get(const fs::path& lockFile);
-// Asks without taking. Use it wherever a Part looks whether a lock file exists.
+
+// Asks without taking. A file that a crashed holder left does not count, an empty one put there by hand does.
 bool flock_held(const fs::path& lockFile);
+
 namespace ThreadHelpers {
 // Calls attempt on this thread, at least once, every 10 ms until it answers true or the time is over.
 bool TryWithTimeout(const std::function<bool()>& attempt, std::chrono::milliseconds patience);
-}
+}  // namespace ThreadHelpers

@@ -7,6 +7,7 @@
 #include <ctime>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "platform/files/files.h"
@@ -28,19 +29,20 @@ std::vector<fs::directory_entry> Entries(const fs::path& folder) {
 class FolderNames {
  public:
   explicit FolderNames(const fs::path& folder) {
-    for (const auto& entry : Entries(folder)) names_.push_back(entry.path().filename().native());
-    std::ranges::sort(names_);
-    std::ranges::stable_sort(names_, LessCi());
+    for (const auto& entry : Entries(folder)) {
+      const std::string name = entry.path().filename().native();
+      spellings_[JsonHelpers::ToLower(name)].insert(name);
+    }
   }
 
   // The spelling in the folder; the name itself when nothing there is like it.
   std::string Spelling(const std::string& name) const {
-    const auto alike = std::ranges::equal_range(names_, name, LessCi());
-    return alike.empty() || std::ranges::binary_search(alike, name) ? name : alike.front();
+    const auto alike = spellings_.find(JsonHelpers::ToLower(name));
+    return alike == spellings_.end() || alike->second.contains(name) ? name : *alike->second.begin();
   }
 
  private:
-  std::vector<std::string> names_;  // equal ones in byte order
+  std::unordered_map<std::string, std::set<std::string>> spellings_;
 };
 
 // Remembers the names of each folder until the folder changes, so that a search for many missing files lists

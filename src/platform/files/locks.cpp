@@ -1,0 +1,89 @@
+#include "platform/files/locks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string>
+#include <thread>
+
+namespace {
+
+// Over the whole file. Belongs to the open file, not to the process, so that two objects of one process
+// contend like two processes.
+struct flock WholeFile() {
+  struct flock range {};
+  range.l_type = F_WRLCK;
+  range.l_whence = SEEK_SET;
+  return range;
+}
+
+// False when the file was removed after it was opened here.
+bool IsStillAt(const fs::path& path, int descriptor) {
+  struct stat opened, present;
+  return fstat(descriptor, &opened) == 0 && stat(path.c_str(), &present) == 0 &&
+         opened.st_ino == present.st_ino && opened.st_dev == present.st_dev;
+}
+
+}  // namespace
+
+class FileLock {
+ public:
+  FileLock(fs::path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
+  // A forked child has this lock too and lets go of its copy while the parent still holds it.
+  ~FileLock() {
+    if (getpid() == holder_ && IsStillAt(path_, descriptor_)) unlink(path_.c_str());
+    close(descriptor_);
+  }
+  FileLock(const FileLock&) = delete;
+  FileLock& operator=(const FileLock&) = delete;
+
+ private:
+  fs::path path_;
+  int descriptor_;
+  pid_t holder_ = getpid();
+};
+
+std::shared_ptr<FileLock> flock_get(const fs::path& lockFile) {
+  for (;;) {
+    const int descriptor = open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    if (descriptor < 0) return nullptr;
+    struct flock range = WholeFile();
+    if (fcntl(descriptor, F_OFD_SETLK, &range) != 0) {
+      close(descriptor);
+      return nullptr;
+    }
+    if (IsStillAt(lockFile, descriptor)) {
+      auto lock = std::make_shared<FileLock>(lockFile, descriptor);
+      const std::string holder = std::to_string(getpid()) + "\n";
+      const bool written =
+          ftruncate(descriptor, 0) == 0 && pwrite(descriptor, holder.data(), holder.size(), 0) > 0;
+      return written ? lock : nullptr;
+    }
+    close(descriptor);
+  }
+}
+
+bool flock_held(const fs::path& lockFile) {
+  const int descriptor = open(lockFile.c_str(), O_RDONLY | O_CLOEXEC);
+  if (descriptor < 0) return IsExistingNonDirectory(lockFile);
+  struct flock range = WholeFile();
+  struct stat status;
+  const bool held = fcntl(descriptor, F_OFD_GETLK, &range) != 0 || range.l_type != F_UNLCK ||
+                    fstat(descriptor, &status) != 0 || status.st_size == 0;
+  close(descriptor);
+  return held;
+}
+
+bool ThreadHelpers::TryWithTimeout(const std::function<bool()>& attempt, std::chrono::milliseconds patience) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kPause(10);
+  const auto end = Clock::now() + patience;
+  while (!attempt()) {
+    const auto now = Clock::now();
+    if (now >= end) return false;
+    std::this_thread::sleep_until(std::min(now + kPause, end));
+  }
+  return true;
+}
