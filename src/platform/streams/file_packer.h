@@ -8,18 +8,42 @@
 
 #include "platform/files/paths.h"
 
-struct PackedFile { std::string name, bytes; };
+class AtomicFile;
+struct archive;
 
-// An ordered archive of strings, binary blocks and files behind a description. Writers and readers work at the current place, so one archive can stand inside another.
-// Every int is 0 or a code: 1 not opened, 2 not written, 3 damaged, 5 no archive, 6 another kind of item comes next (it stays), 7 unsafe file name, 9 none left.
+struct PackedFile {
+  std::string name, bytes;
+};
+
+// An archive of strings, binary blocks and files in a fixed order, behind a description. Everything is
+// written and read at the current place, so that the content of one archive can stand inside another.
 class FilePacker {
  public:
   enum Mode { write = 0, read = 1 };
-  FilePacker(const fs::path& archive, Mode mode, std::string_view description = {});  // description cut at 255 bytes
-  ~FilePacker();                                           // without Close a writer leaves the path as it was
-  int Close();                                             // a written archive appears at its path only now, whole
-  int GetError(std::string* text = nullptr) const;         // code and text of the last operation
-  const std::string& GetDescription() const;
+
+  // What every function that answers an int ends with.
+  enum Status : int {
+    done = 0,
+    notOpened = 1,
+    notWritten = 2,
+    damaged = 3,
+    noArchive = 5,
+    otherItem = 6,  // another kind of item comes next, and still does
+    unsafeName = 7,
+    noneLeft = 9
+  };
+
+  // The description is cut to 255 bytes.
+  FilePacker(const fs::path& path, Mode mode, std::string_view description = {});
+  // Without Close a writer leaves the path as it was.
+  ~FilePacker();
+
+  // A written archive appears at its path only now, whole.
+  int Close();
+
+  // How the last operation ended. The text is set only when it failed.
+  int GetError(std::string* text = nullptr) const;
+  const std::string& GetDescription() const { return description_; }
 
   int WriteString(std::string_view text);
   int WriteBinaryData(std::string_view bytes);
@@ -27,13 +51,40 @@ class FilePacker {
   int AddFileAsBuffer(const PackedFile& file);
 
   int ReadString(std::string& text);
-  int ReadBinaryData(std::string& bytes);                  // the whole block; counts written beside it are not needed
-  int UnpackFile(const fs::path& folder, std::string* name = nullptr);  // under the last element of its stored name, replacing a file there
-  int UnpackFileAsBuffer(PackedFile& file);                // with the full stored name
-  int ReadUpTo(std::string_view marker, std::string* text = nullptr);  // behind the next string that ends with the marker, over blocks and files; text: the strings on the way, joined, without the marker
+  int ReadBinaryData(std::string& bytes);
+  // With the whole name under which it was stored.
+  int UnpackFileAsBuffer(PackedFile& file);
+  // Writes the file into the folder, over one that is there, and tells its name: the last element of the
+  // stored one.
+  int UnpackFile(const fs::path& folder, std::string* name = nullptr);
+  // Goes on, over items of any kind, until behind a string that ends with the marker. The text receives the
+  // strings on the way, joined and without the marker.
+  int ReadUpTo(std::string_view marker, std::string* text = nullptr);
+
+ private:
+  struct FreeArchive {
+    void operator()(archive* opened) const;
+  };
+
+  void StartWriting(std::string_view description);
+  void StartReading();
+  int WriteItem(std::string_view item, std::string_view bytes);
+  int FindItem();
+  int ReadItem(std::string_view kind, std::string& bytes, std::string* name = nullptr);
+  int End(Status status) { return End(status, path_); }
+  int End(Status status, const fs::path& about);
+
+  fs::path path_;
+  std::string description_;
+  std::unique_ptr<AtomicFile> target_;             // of a writer
+  std::unique_ptr<archive, FreeArchive> archive_;  // closed before its target
+  std::string item_;  // the path of the entry that comes next; empty: not yet looked at
+  Status status_ = done;
+  std::string error_;
 };
 
-// The named blocks that presets and ink limitations carry: key, byte count, bytes; empty ones are left out, the first of a key wins, reading ends at the first thing that is no block.
+// The named blocks that hosts add to an archive, at its current place. Empty ones are not written. Reading
+// ends at the first thing that is no block; of two with one name it keeps the first.
 using ExtraBlocks = std::map<std::string, std::vector<char>>;
 void WriteExtraBlocks(FilePacker& packer, const ExtraBlocks& blocks);
 void ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks);

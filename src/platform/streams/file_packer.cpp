@@ -1,0 +1,219 @@
+#include "platform/streams/file_packer.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include <algorithm>
+#include <array>
+
+#include "platform/files/files.h"
+#include "platform/text/words.h"
+
+// On disk an archive is a GNU tar, whose names are bytes in any locale, compressed with zstd. Each item is an
+// entry whose path begins with the item's kind.
+namespace {
+
+constexpr std::string_view kDescription = "description", kString = "string", kData = "data", kFile = "file/";
+constexpr std::size_t kLargestItem = std::size_t{2} << 30;
+
+constexpr std::array<std::pair<FilePacker::Status, std::string_view>, 7> kErrors{{
+    {FilePacker::notOpened, "Cannot open "},
+    {FilePacker::notWritten, "Cannot write "},
+    {FilePacker::damaged, "Damaged archive "},
+    {FilePacker::noArchive, "Not an archive: "},
+    {FilePacker::otherItem, "Another item comes next in archive "},
+    {FilePacker::unsafeName, "Unsafe file name in archive "},
+    {FilePacker::noneLeft, "Nothing left in archive "},
+}};
+
+la_ssize_t WriteToTarget(archive*, void* target, const void* bytes, std::size_t count) {
+  std::ostream& out = static_cast<AtomicFile*>(target)->Stream();
+  out.write(static_cast<const char*>(bytes), static_cast<std::streamsize>(count));
+  return out ? static_cast<la_ssize_t>(count) : -1;
+}
+
+bool WriteEntry(archive* out, const std::string& path, std::string_view bytes) {
+  const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(),
+                                                                            archive_entry_free);
+  archive_entry_set_pathname(entry.get(), path.c_str());
+  archive_entry_set_filetype(entry.get(), AE_IFREG);
+  archive_entry_set_perm(entry.get(), 0644);
+  archive_entry_set_size(entry.get(), static_cast<la_int64_t>(bytes.size()));
+  if (archive_write_header(out, entry.get()) != ARCHIVE_OK) return false;
+  while (!bytes.empty()) {
+    const la_ssize_t written = archive_write_data(out, bytes.data(), bytes.size());
+    if (written <= 0) return false;
+    bytes.remove_prefix(static_cast<std::size_t>(written));
+  }
+  return true;
+}
+
+// Takes the bytes as they arrive: the size in an entry's header may be anything.
+bool ReadEntry(archive* in, std::string& bytes) {
+  const void* part;
+  std::size_t size;
+  la_int64_t offset;
+  int result;
+  while ((result = archive_read_data_block(in, &part, &size, &offset)) == ARCHIVE_OK) {
+    const bool hasGap = offset != static_cast<la_int64_t>(bytes.size());
+    if (hasGap || size > kLargestItem - bytes.size()) return false;
+    bytes.append(static_cast<const char*>(part), size);
+  }
+  return result == ARCHIVE_EOF;
+}
+
+}  // namespace
+
+void FilePacker::FreeArchive::operator()(archive* opened) const { archive_free(opened); }
+
+FilePacker::FilePacker(const fs::path& path, Mode mode, std::string_view description) : path_(path) {
+  mode == write ? StartWriting(description) : StartReading();
+}
+
+FilePacker::~FilePacker() = default;
+
+int FilePacker::Close() {
+  if (!archive_) return End(notOpened);
+  const bool whole = !target_ || archive_write_close(archive_.get()) == ARCHIVE_OK;
+  archive_.reset();
+  const auto target = std::move(target_);
+  return End(whole && (!target || target->Commit()) ? done : notWritten);
+}
+
+int FilePacker::GetError(std::string* text) const {
+  if (text && status_ != done) *text = error_;
+  return status_;
+}
+
+void FilePacker::StartWriting(std::string_view description) {
+  std::array<char, 256> line;
+  strncpy_w0(line.data(), line.size(), description);
+  description_ = line.data();
+
+  auto target = std::make_unique<AtomicFile>(path_);
+  if (!target->Stream()) {
+    End(notOpened);
+    return;
+  }
+  target_ = std::move(target);
+  archive_.reset(archive_write_new());
+  archive_write_set_format_gnutar(archive_.get());
+  archive_write_add_filter_zstd(archive_.get());
+  archive_write_set_bytes_in_last_block(archive_.get(), 1);
+  archive_write_open(archive_.get(), target_.get(), nullptr, WriteToTarget, nullptr);
+  WriteItem(kDescription, description_);
+}
+
+int FilePacker::WriteItem(std::string_view item, std::string_view bytes) {
+  if (!target_) return End(notOpened);
+  std::ostream& out = target_->Stream();
+  // An archive that lacks an item must never take its place.
+  if (!out || !WriteEntry(archive_.get(), std::string(item), bytes)) out.setstate(std::ios::failbit);
+  return End(out ? done : notWritten);
+}
+
+int FilePacker::WriteString(std::string_view text) { return WriteItem(kString, text); }
+
+int FilePacker::WriteBinaryData(std::string_view bytes) { return WriteItem(kData, bytes); }
+
+int FilePacker::AddFile(const fs::path& source, std::string_view name) {
+  const auto bytes = ReadFile(source);
+  return bytes ? AddFileAsBuffer({std::string(name), *bytes}) : End(notOpened, source);
+}
+
+int FilePacker::AddFileAsBuffer(const PackedFile& file) {
+  // It would come back as a folder.
+  if (file.name.empty() || file.name.ends_with('/')) return End(unsafeName);
+  return WriteItem(std::string(kFile) + file.name, file.bytes);
+}
+
+void FilePacker::StartReading() {
+  constexpr std::size_t kBlock = 65536;
+  archive_.reset(archive_read_new());
+  archive_read_support_format_tar(archive_.get());
+  archive_read_support_filter_zstd(archive_.get());
+  Status status = done;
+  if (!IsExistingNonDirectory(path_) || !std::ifstream(path_.c_str()))
+    status = notOpened;
+  else if (archive_read_open_filename(archive_.get(), path_.c_str(), kBlock) != ARCHIVE_OK ||
+           ReadItem(kDescription, description_) != done)
+    status = noArchive;
+  if (status != done) archive_.reset();
+  End(status);
+}
+
+int FilePacker::FindItem() {
+  if (!archive_ || target_) return End(notOpened);
+  if (!item_.empty()) return End(done);
+  archive_entry* entry = nullptr;
+  const int result = archive_read_next_header(archive_.get(), &entry);
+  if (result == ARCHIVE_EOF) return End(noneLeft);
+  const char* const path = result == ARCHIVE_OK ? archive_entry_pathname(entry) : nullptr;
+  if (path) item_ = path;
+  return End(item_.empty() ? damaged : done);
+}
+
+int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string* name) {
+  bytes.clear();
+  if (const int status = FindItem()) return status;
+  if (!item_.starts_with(kind)) return End(otherItem);
+  if (name) *name = item_.substr(kind.size());
+  item_.clear();
+  if (ReadEntry(archive_.get(), bytes)) return End(done);
+  bytes.clear();
+  return End(damaged);
+}
+
+int FilePacker::ReadString(std::string& text) { return ReadItem(kString, text); }
+
+int FilePacker::ReadBinaryData(std::string& bytes) { return ReadItem(kData, bytes); }
+
+int FilePacker::UnpackFileAsBuffer(PackedFile& file) { return ReadItem(kFile, file.bytes, &file.name); }
+
+int FilePacker::UnpackFile(const fs::path& folder, std::string* name) {
+  PackedFile file;
+  if (const int status = UnpackFileAsBuffer(file)) return status;
+  const std::string plain = file.name.substr(file.name.rfind('/') + 1);
+  if (!IsPlainName(plain)) return End(unsafeName);
+  if (name) *name = plain;
+  return SaveFile(folder / plain, file.bytes) ? End(done) : End(notWritten, folder / plain);
+}
+
+int FilePacker::ReadUpTo(std::string_view marker, std::string* text) {
+  if (text) text->clear();
+  for (std::string part;;) {
+    if (const int status = FindItem()) return status;
+    if (!item_.starts_with(kString)) {
+      item_.clear();
+      continue;
+    }
+    if (const int status = ReadString(part)) return status;
+    const bool found = part.ends_with(marker);
+    if (found) part.resize(part.size() - marker.size());
+    if (text) *text += part;
+    if (found) return End(done);
+  }
+}
+
+int FilePacker::End(Status status, const fs::path& about) {
+  status_ = status;
+  const auto error = std::ranges::find(kErrors, status, &std::pair<Status, std::string_view>::first);
+  error_ = error == kErrors.end() ? "" : std::string(error->second) + about.string();
+  return status;
+}
+
+void WriteExtraBlocks(FilePacker& packer, const ExtraBlocks& blocks) {
+  for (const auto& [name, bytes] : blocks) {
+    if (name.empty() || bytes.empty()) continue;
+    packer.WriteString(name);
+    packer.WriteString(std::to_string(bytes.size()));
+    packer.WriteBinaryData({bytes.data(), bytes.size()});
+  }
+}
+
+void ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks) {
+  blocks.clear();
+  std::string name, size, bytes;
+  while (!packer.ReadString(name) && !packer.ReadString(size) && !packer.ReadBinaryData(bytes))
+    blocks.try_emplace(name, bytes.begin(), bytes.end());
+}
