@@ -1,0 +1,72 @@
+#include "platform/colour/illuminantandobserver.h"
+
+#include <Eigen/Dense>
+#include <cmath>
+
+#include "platform/colour/cie.h"
+
+namespace {
+
+constexpr int kCount = TSpectrum::kCount;
+using Spectrum = Eigen::Vector<double, kCount>;
+using Color = Eigen::Vector3d;
+
+// A spectrum's roughness is y' S y for S = D'D + 0.01, D the differences of neighbours. This is S inverted.
+Eigen::Matrix<double, kCount, kCount> InverseRoughness() {
+  Eigen::Matrix<double, kCount, kCount> S = 0.01 * Eigen::Matrix<double, kCount, kCount>::Identity();
+  for (int i = 0; i + 1 < kCount; ++i) S.block<2, 2>(i, i) += Eigen::Matrix2d{{1, -1}, {-1, 1}};
+  return S.inverse();
+}
+
+}  // namespace
+
+TIlluminantAndObserver::TIlluminantAndObserver(const TIlluminant& illuminant, const TObserver& observer)
+    : weights_(&illuminant.GetData().GetWeights(observer)) {}
+
+void TIlluminantAndObserver::GetXYZWhite(ColorOut xyz) const { weights_->GetWhite(xyz); }
+
+void TIlluminantAndObserver::GetXYZ(std::span<const double, kCount> reflectance, ColorOut xyz) const {
+  weights_->GetXYZ(reflectance, xyz);
+}
+
+double TIlluminantAndObserver::CalculateMatchingSpectrum(ColorIn target,
+                                                         std::span<const double, kCount> start,
+                                                         std::span<double, kCount> result) const {
+  static const auto G = InverseRoughness();
+  constexpr double kLeastReflectance = 1e-4, kExact = 1e-9;
+  constexpr int kMostSteps = 60;
+
+  const auto W =
+      Eigen::Map<const Eigen::Matrix<double, 3, kCount, Eigen::RowMajor>>(weights_->ofXYZ[0].data());
+  const Color wanted(target[0], target[1], target[2]);
+  const auto spectrumOf = [](const Spectrum& base, const Spectrum& y) -> Spectrum {
+    return base.array() * y.array().exp();
+  };
+
+  Spectrum base = Eigen::Map<const Spectrum>(start.data()).cwiseMax(kLeastReflectance);
+  if (wanted[1] > 0) base *= wanted[1] / W.row(1).dot(base);
+
+  // Newton's method for W (base e^y) = wanted, each step to the smoothest y that solves it in first order.
+  Spectrum y = Spectrum::Zero(), spectrum = base;
+  Color miss = W * spectrum - wanted;
+  for (int step = 0; step < kMostSteps && miss.norm() > kExact; ++step) {
+    const Eigen::Matrix<double, 3, kCount> J = W * spectrum.asDiagonal();
+    const Eigen::Matrix<double, kCount, 3> GJ = G * J.transpose();
+    const Spectrum goal = GJ * (J * GJ).ldlt().solve(J * y - miss);
+    double share = 1;
+    Spectrum next, nextSpectrum;
+    Color nextMiss;
+    do {
+      next = y + share * (goal - y);
+      nextSpectrum = spectrumOf(base, next);
+      nextMiss = W * nextSpectrum - wanted;
+      share /= 2;
+    } while (!(nextMiss.norm() < miss.norm()) && share > 1e-6);
+    if (!(nextMiss.norm() < miss.norm())) break;
+    y = next;
+    spectrum = nextSpectrum;
+    miss = nextMiss;
+  }
+  Eigen::Map<Spectrum>(result.data()) = spectrum;
+  return miss.norm() <= kExact ? 0 : miss.norm();
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "platform/files/paths.h"
+#include "tqor/colour.h"
+
+struct IlluminantData;
+
+// The illuminants of a library, each under its name.
+class TIlluminantFactory {
+ public:
+  // Adds the ".ill" files of a folder, by file name. A missing folder is empty; of a bad file the error list
+  // tells.
+  void AddDirectory(const fs::path& folder);
+
+  // Letter case and a leading "CIE Illuminant " or "CIE " don't matter: "D50" finds "CIE Illuminant D50".
+  // Null when unknown.
+  const TIlluminant* GetIlluminant(std::string_view name) const;
+
+  // The nearest within 50 K, of equals the one added first; null without one. 0 K means D50.
+  const TIlluminant* GetIlluminant(double kelvin) const;
+
+  // In order of adding.
+  std::vector<const TIlluminant*> GetListOfIlluminants() const { return illuminants_; }
+
+  // Takes the place of another one of that name. Null when the light cannot serve as an illuminant: it is
+  // dark, or lacks a part of the spectrum that every white has.
+  const TIlluminant* AddIlluminant(const TSpectrum& power, std::string_view name);
+
+  static int SaveIlluminant(const TIlluminant& illuminant, const fs::path& file);  // 0 or -1
+
+  // Files for the CIE illuminants D50, D55, D65, D75, A and F1 to F12; 0 or -1.
+  static int WriteStandardIlluminants(const fs::path& folder);
+
+ private:
+  const TIlluminant* Add(const IlluminantData& data);
+
+  std::vector<const TIlluminant*> illuminants_;
+};

@@ -1,0 +1,189 @@
+#include "platform/colour/labspace.h"
+
+#include <lcms2.h>
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+// Where the cube root of the Lab formulas turns into a straight line, and the slope of that.
+constexpr double kEpsilon = 216.0 / 24389, kKappa = 24389.0 / 27;
+
+double Compress(double share) { return share > kEpsilon ? std::cbrt(share) : (kKappa * share + 16) / 116; }
+
+double Expand(double compressed) {
+  const double cube = compressed * compressed * compressed;
+  return cube > kEpsilon ? cube : (116 * compressed - 16) / kKappa;
+}
+
+constexpr std::array kColorSpaces{"CIELAB", "CIE LHC", "XYZ", "xyY"};
+enum ColorSpaceNumber { kLab, kLHC, kXYZ, kxyY };
+
+constexpr std::array kDifferences{"CIE 1976", "CIE 1994", "CIE 2000", "CMC 2:1", "CMC 1:1", "BFD"};
+constexpr std::array kPlainDifference{"Euclidean"};
+
+}  // namespace
+
+TLabSpace::TLabSpace(ColorIn white) { std::ranges::copy(white, white_.begin()); }
+
+int TLabSpace::GetError() const {
+  return !std::ranges::all_of(white_, [](double value) { return value > 0 && std::isfinite(value); });
+}
+
+void TLabSpace::XYZToLab(std::span<const double> xyz, std::span<double> lab) const {
+  for (std::size_t i = 0; i + 2 < xyz.size(); i += 3) {
+    const double x = Compress(xyz[i] / white_[0]);
+    const double y = Compress(xyz[i + 1] / white_[1]);
+    const double z = Compress(xyz[i + 2] / white_[2]);
+    lab[i] = 116 * y - 16;
+    lab[i + 1] = 500 * (x - y);
+    lab[i + 2] = 200 * (y - z);
+  }
+}
+
+void TLabSpace::LabToXYZ(std::span<const double> lab, std::span<double> xyz) const {
+  for (std::size_t i = 0; i + 2 < lab.size(); i += 3) {
+    const double y = (lab[i] + 16) / 116;
+    const double x = y + lab[i + 1] / 500;
+    const double z = y - lab[i + 2] / 200;
+    xyz[i] = Expand(x) * white_[0];
+    xyz[i + 1] = Expand(y) * white_[1];
+    xyz[i + 2] = Expand(z) * white_[2];
+  }
+}
+
+void TLabSpace::XYZToLHC(ColorIn xyz, ColorOut lhc) const {
+  XYZToLab(xyz, lhc);
+  LabToLHC(lhc, lhc);
+}
+
+void TLabSpace::LHCToXYZ(ColorIn lhc, ColorOut xyz) const {
+  LHCToLab(lhc, xyz);
+  LabToXYZ(xyz, xyz);
+}
+
+void TLabSpace::LabToLHC(ColorIn lab, ColorOut lhc) {
+  constexpr double kTurn = 2 * std::numbers::pi;
+  const double chroma = std::hypot(lab[1], lab[2]);
+  const double angle = std::atan2(lab[2], lab[1]);
+  lhc[0] = lab[0];
+  lhc[1] = angle < 0 ? angle + kTurn : angle;
+  lhc[2] = chroma;
+}
+
+void TLabSpace::LHCToLab(ColorIn lhc, ColorOut lab) {
+  const double hue = lhc[1], chroma = lhc[2];
+  lab[0] = lhc[0];
+  lab[1] = chroma * std::cos(hue);
+  lab[2] = chroma * std::sin(hue);
+}
+
+void TLabSpace::ClampLab(std::span<double> lab) {
+  for (std::size_t i = 0; i + 2 < lab.size(); i += 3) {
+    lab[i] = std::max(lab[i], 0.0);
+    lab[i + 1] = std::clamp(lab[i + 1], -500.0, 500.0);
+    lab[i + 2] = std::clamp(lab[i + 2], -200.0, 200.0);
+  }
+}
+
+void TLabSpace::LabToLab(ColorIn from, ColorIn to, std::span<const double> lab, std::span<double> out) {
+  TLabSpace(from).LabToXYZ(lab, out);
+  TLabSpace(to).XYZToLab(out, out);
+}
+
+void TLabSpace::XYZToLabToXYZ(ColorIn from, ColorIn to, ColorOut xyz) {
+  // Lab only knows the XYZ as shares of the white.
+  for (int i = 0; i < 3; ++i) xyz[i] *= to[i] / from[i];
+}
+
+double TLabSpace::CalcDeltaE(ColorIn xyz1, ColorIn xyz2, TQor::DifferenceFunction function) const {
+  std::array<double, 3> lab1, lab2;
+  XYZToLab(xyz1, lab1);
+  XYZToLab(xyz2, lab2);
+  return std::sqrt(CalcSquareDeltaEConvertedStatic(lab1, lab2, function));
+}
+
+double TLabSpace::CalcSCTV(ColorIn tint, ColorIn paper, ColorIn solid) {
+  const auto distance = [paper](ColorIn lab) {
+    const double dL = lab[0] - paper[0], da = lab[1] - paper[1], db = lab[2] - paper[2];
+    return std::hypot(dL + 0.232 * da, dL, dL - 0.58 * db);
+  };
+  const double whole = distance(solid);
+  return whole > 0 ? distance(tint) / whole : 0;
+}
+
+double TLabSpace::SquareDifference(ColorIn a, ColorIn b, TQor::DifferenceFunction function) {
+  const cmsCIELab first{a[0], a[1], a[2]}, second{b[0], b[1], b[2]};
+  const auto difference = [&] {
+    switch (function) {
+      case TQor::DifferenceFunction::CIE1994:
+        return cmsCIE94DeltaE(&first, &second);
+      case TQor::DifferenceFunction::CIE2000:
+        return cmsCIE2000DeltaE(&first, &second, 1, 1, 1);
+      case TQor::DifferenceFunction::CMC21:
+        return cmsCMCdeltaE(&first, &second, 2, 1);
+      case TQor::DifferenceFunction::CMC11:
+        return cmsCMCdeltaE(&first, &second, 1, 1);
+      case TQor::DifferenceFunction::BFD:
+        return cmsBFDdeltaE(&first, &second);
+      default:
+        return cmsDeltaE(&first, &second);
+    }
+  }();
+  return difference * difference;
+}
+
+std::array<double, 9> BradfordMatrix(ColorIn from, ColorIn to) {
+  using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
+  using White = Eigen::Map<const Eigen::Array3d>;
+  // XYZ to the responses of the cones.
+  const Matrix cones{{0.8951, 0.2664, -0.1614}, {-0.7502, 1.7135, 0.0367}, {0.0389, -0.0685, 1.0296}};
+  const Eigen::Array3d before = cones * White(from.data()).matrix(),
+                       after = cones * White(to.data()).matrix();
+
+  std::array<double, 9> result;
+  Eigen::Map<Matrix>(result.data()) = cones.inverse() * (after / before).matrix().asDiagonal() * cones;
+  return result;
+}
+
+TColorSpace::TColorSpace(ColorIn white, int number) : lab_(white), number_(number) {}
+
+int TColorSpace::GetError() const {
+  return lab_.GetError() || number_ < 0 || number_ >= static_cast<int>(kColorSpaces.size());
+}
+
+void TColorSpace::FromXYZ(ColorIn xyz, ColorOut values) const {
+  if (number_ == kLab) return lab_.XYZToLab(xyz, values);
+  if (number_ == kLHC) return lab_.XYZToLHC(xyz, values);
+  const double X = xyz[0], Y = xyz[1], Z = xyz[2], sum = X + Y + Z;
+  if (number_ == kxyY) {
+    values[0] = sum > 0 ? X / sum : 0;
+    values[1] = sum > 0 ? Y / sum : 0;
+    values[2] = Y;
+  } else {
+    std::ranges::copy(std::array{X, Y, Z}, values.begin());
+  }
+}
+
+double TColorSpace::CalcSquareDeltaE(ColorIn labA, ColorIn labB, TQor::DifferenceFunction function) const {
+  if (number_ == kLab) return TLabSpace::CalcSquareDeltaEConvertedStatic(labA, labB, function);
+  std::array<double, 3> a{labA[0], labA[1], labA[2]}, b{labB[0], labB[1], labB[2]};
+  // LHC are polar coordinates: its distance is that in Lab.
+  if (number_ != kLHC) {
+    for (auto* lab : {&a, &b}) {
+      lab_.LabToXYZ(*lab, *lab);
+      FromXYZ(*lab, *lab);
+    }
+  }
+  return TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, TQor::DifferenceFunction::CIE1976);
+}
+
+std::span<const char* const> TColorSpace::GetColorSpaceList() { return kColorSpaces; }
+
+std::span<const char* const> TColorSpace::GetDifferenceFunctionList(int colorSpace) {
+  if (colorSpace == kLab) return kDifferences;
+  return kPlainDifference;
+}
