@@ -8,35 +8,72 @@
 #include <string_view>
 #include <vector>
 
-// stream << OpenBracket, stream >> OpenBracket; reading skips blanks and fails without one.
-std::ostream& OpenBracket(std::ostream& out);  std::istream& OpenBracket(std::istream& in);
-std::ostream& CloseBracket(std::ostream& out); std::istream& CloseBracket(std::istream& in);
-bool OpenBracketOn(std::istream& in);          // is it next? Takes blanks only; false, with the stream's state unchanged, at the end
-bool CloseBracketOn(std::istream& in);         // the same, but the end of the stream fails it, so loops end
-std::istream& BadInputOn(std::istream& in);    // marks it failed; BadOutputOn too
+// The stored form of most resources: blocks in brackets that hold fields, each of them a key, a value and a
+// marker that names the kind of block.
+//
+//     [name Press~20A  @ENDPROCFIELD nrinks 4  @ENDPROCFIELD date 19 2025-12-22 18:49:03 @ENDPROCFIELD ]
+//
+// Streams are binary. A number ends with one blank, which its reader takes, so that any bytes may follow; a
+// string is the number of its bytes and these bytes. A field has one blank behind the key and one on each
+// side of the marker.
+//
+// A reader that does not find what it should fails the stream, answers false and leaves 0 or an empty result.
+
+// stream << OpenBracket, stream >> OpenBracket. Reading skips blanks, and takes the braces of older files,
+// too.
+std::ostream& OpenBracket(std::ostream& out);
+std::istream& OpenBracket(std::istream& in);
+std::ostream& CloseBracket(std::ostream& out);
+std::istream& CloseBracket(std::istream& in);
+
+// Whether the bracket comes next; only blanks are taken. At the end of the stream the first is false and
+// changes nothing, the second fails the stream, so that loops end.
+bool OpenBracketOn(std::istream& in);
+bool CloseBracketOn(std::istream& in);
+
+std::istream& BadInputOn(std::istream& in);
 std::ostream& BadOutputOn(std::ostream& out);
 
 void WriteInt(std::ostream& out, std::int64_t value);
-void WriteDouble(std::ostream& out, double value);         // reads back equal
-void WriteWord(std::ostream& out, std::string_view word);  // the word and one blank; may be empty
-void WriteString(std::ostream& out, std::string_view text);   // any bytes, megabytes too
-void WriteCString(std::ostream& out, std::string_view text);  // the same up to the first zero byte
+void WriteDouble(std::ostream& out, double value);
+void WriteWord(std::ostream& out, std::string_view word);  // without blanks; may be empty
+void WriteString(std::ostream& out, std::string_view text);
+void WriteCString(std::ostream& out, std::string_view text);  // up to the first zero byte
 void WriteBinary(std::ostream& out, std::span<const char> bytes);
 
-// Readers answer false and fail the stream when the value is not there; the result is then 0 or empty.
+// Numbers may have any blanks before them.
 bool ReadInt(std::istream& in, int& value);
-bool ReadCount(std::istream& in, int most, int& count);    // ReadInt that also refuses what is below 0 or above `most`: for everything that sizes a list
-bool ReadDouble(std::istream& in, double& value);          // any blanks before it, so hand-written tables read too
-bool ReadWord(std::istream& in, std::string& word);        // up to the next blank or line end, which it takes: an empty word stays empty and shifts nothing
+bool ReadDouble(std::istream& in, double& value);
+// A number from 0 to `most`: for everything that sizes a list.
+bool ReadCount(std::istream& in, int most, int& count);
+// Up to the next blank or line end, which it takes: an empty word stays empty and shifts nothing.
+bool ReadWord(std::istream& in, std::string& word);
 bool ReadString(std::istream& in, std::string& text);
-bool ReadCString(std::istream& in, std::string& text, std::size_t most = 1000);  // a longer text is taken whole and cut
+bool ReadCString(std::istream& in, std::string& text,
+                 std::size_t most = 1000);  // takes a longer one whole and cuts it
 bool ReadBinary(std::istream& in, std::vector<char>& bytes);
-bool ReadBytes(std::istream& in, std::uint64_t count, std::string& bytes);  // raw bytes; grows with what arrives, so a false count costs nothing
+// Raw bytes. Memory grows with what arrives, so that a false count costs nothing.
+bool ReadBytes(std::istream& in, std::uint64_t count, std::string& bytes);
 
-bool ReadUpTo(std::istream& in, std::string_view marker);  // to behind the marker, over any bytes; false and a failed stream without one
-bool ReadCharUpTo(std::istream& in, std::string_view marker, std::string& text);  // the same, giving the bytes before the marker; pass " @END..." to leave out the field's own blank
+// Goes on, over any bytes, until behind the marker. The text is what stands before it; begin the marker with
+// a blank to leave out the field's own.
+bool ReadUpTo(std::istream& in, std::string_view marker);
+bool ReadCharUpTo(std::istream& in, std::string_view marker, std::string& text);
 
-// The loop all blocks share, from behind the opening bracket to behind the closing one. For every field it reads the key, takes one blank and calls `field`.
-enum class FieldAnswer { read, unknown, taken, stop };     // read and unknown: skip past the end marker; taken: it was read with the value; stop: leave the loop at once
-enum class BlockEnd { closed, cut, cutAtUnknown, stopped };  // cut: the stream failed first, which many Parts judge otherwise when it happens behind an unknown key
-BlockEnd ReadFields(std::istream& in, std::string_view marker, const std::function<FieldAnswer(const std::string& key)>& field);
+// What became of a field whose key is known to the reader or not.
+enum class FieldAnswer {
+  read,     // the value was read; what follows is skipped up to behind the marker
+  unknown,  // so is everything
+  taken,    // the marker was read, too
+  stop
+};
+enum class BlockEnd {
+  closed,
+  cut,           // the stream failed, in a field or between two
+  cutAtUnknown,  // the stream failed while an unknown field was skipped
+  stopped
+};
+// Reads the fields of a block, from behind its opening to behind its closing bracket. `field` is called with
+// each key, and the value comes next in the stream.
+BlockEnd ReadFields(std::istream& in, std::string_view marker,
+                    const std::function<FieldAnswer(const std::string& key)>& field);

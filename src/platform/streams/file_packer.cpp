@@ -86,9 +86,8 @@ int FilePacker::GetError(std::string* text) const {
 }
 
 void FilePacker::StartWriting(std::string_view description) {
-  std::array<char, 256> line;
-  strncpy_w0(line.data(), line.size(), description);
-  description_ = line.data();
+  constexpr std::size_t kLongestDescription = 255;
+  description_ = CutText(description, kLongestDescription);
 
   auto target = std::make_unique<AtomicFile>(path_);
   if (!target->Stream()) {

@@ -8,11 +8,11 @@
 
 #include "platform/text/fold.h"
 #include "platform/text/numbers.h"
+#include "platform/text/words.h"
 
 namespace {
 
 constexpr std::string_view kLinearText = "<none>";
-constexpr std::string_view kBlanks = " \t\n\v\f\r";
 constexpr int kShapeOn = 10000;
 constexpr double kSetFrom = 1e-8;  // a limit nearer to its default counts as not set
 
