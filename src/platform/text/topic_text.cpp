@@ -157,7 +157,7 @@ RdbTopic& TopicText::Add(std::string_view topic, NameCase letters) {
   return Append(std::move(name));
 }
 
-bool TopicText::Remove(std::string_view topic, NameCase letters) {
+bool TopicText::Remove(std::string_view topic, NameCase letters, std::ptrdiff_t* walk) {
   const std::string name(topic);  // the caller may have taken it from a topic that goes
   const std::size_t before = topics_.size();
   for (auto at = Position(name, letters); at != kNone; at = Position(name, letters)) {
@@ -165,6 +165,7 @@ bool TopicText::Remove(std::string_view topic, NameCase letters) {
     numbersByName_.erase(std::find_if(begin, end, [&](const auto& e) { return e.second == numbers_[at]; }));
     numbers_.erase(numbers_.begin() + at);
     topics_.erase(topics_.begin() + at);
+    if (walk && *walk >= static_cast<std::ptrdiff_t>(at)) --*walk;
   }
   return topics_.size() < before;
 }

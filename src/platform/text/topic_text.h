@@ -53,8 +53,9 @@ class TopicText {
   // A new last topic without items. Older ones of that name go.
   RdbTopic& Add(std::string_view topic, NameCase letters = NameCase::any);
 
-  // Removes every topic of that name; false without one.
-  bool Remove(std::string_view topic, NameCase letters = NameCase::any);
+  // Removes every topic of that name; false without one. `walk`, a position in Topics(), stays on its topic;
+  // when that goes, it moves to the one before (or to -1), so that a walk meets the next one as usual.
+  bool Remove(std::string_view topic, NameCase letters = NameCase::any, std::ptrdiff_t* walk = nullptr);
 
  private:
   static constexpr std::size_t kNone = -1;

@@ -19,7 +19,7 @@ class CommaLocale {
     const std::string make = "localedef -i de_DE -f UTF-8 '" + (folder_ / name).string() + "' 2>&1";
     if (std::system(make.c_str()) != 0) return;
     setenv("LOCPATH", folder_.c_str(), 1);
-    if (std::setlocale(LC_ALL, name.c_str())) std::locale::global(std::locale(name));
+    std::setlocale(LC_ALL, name.c_str());
   }
   ~CommaLocale() {
     std::locale::global(std::locale::classic());
@@ -33,5 +33,11 @@ class CommaLocale {
   explicit operator bool() const { return *std::localeconv()->decimal_point == ','; }
 
  private:
+  struct Comma : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    char do_thousands_sep() const override { return '.'; }
+    std::string do_grouping() const override { return "\3"; }
+  };
+
   std::filesystem::path folder_;
 };

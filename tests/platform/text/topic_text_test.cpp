@@ -113,3 +113,15 @@ TEST(TopicText, ReplacesAndRemovesByName) {
   EXPECT_FALSE(text.Find("b"));
   EXPECT_EQ(text.Find("a"), &text.Topics()[1]);
 }
+
+TEST(TopicText, CanBeWalkedWhileTopicsGo) {
+  auto text = TopicText::Parse("[a]\n[b]\n[A]\n[c]\n[d]\n");
+  std::string met;
+  for (std::ptrdiff_t walk = 0; walk < std::ssize(text.Topics()); ++walk) {
+    const std::string name = text.Topics()[walk].name;
+    met += name;
+    if (name == "b") text.Remove("a", NameCase::any, &walk);
+    if (name == "c") text.Remove("c", NameCase::any, &walk);
+  }
+  EXPECT_EQ(met, "abcd");
+}

@@ -1,0 +1,137 @@
+#include "platform/resourcedb/cache_file.h"
+
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+#include <chrono>
+#include <iterator>
+
+#include "platform/files/locks.h"
+#include "platform/text/names.h"
+#include "platform/text/numbers.h"
+
+namespace {
+
+constexpr std::string_view kEquals = "=";
+
+std::string Stored(std::string_view text, TCacheFile::Form form) {
+  return form == TCacheFile::Form::plain ? TQor_EncodeIllegalCharacters(text) : std::string(text);
+}
+
+}  // namespace
+
+TCacheFile::TCacheFile(const fs::path& file, bool create) : file_(file) {
+  if (create && !CreateFileIfMissing(file_)) {
+    status_ = 1;
+    return;
+  }
+  state_ = GetFileState(file_);
+  const auto bytes = ReadFile(file_);
+  status_ = bytes ? 0 : state_ ? 1 : 4;
+  if (bytes) text_ = TopicText::Parse(*bytes);
+}
+
+RdbTopic& TCacheFile::Touch(const std::string& topic) {
+  touched_.insert(topic);
+  RdbTopic* const found = text_.Find(topic, NameCase::exact);
+  return found ? *found : text_.Add(topic, NameCase::exact);
+}
+
+void TCacheFile::AddTopic(std::string_view topic, Form form) { Touch(Stored(topic, form)).items.clear(); }
+
+bool TCacheFile::RemoveTopic(std::string_view topic, Form form) {
+  const std::string stored = Stored(topic, form);
+  if (!text_.Remove(stored, NameCase::exact, &walk_)) return false;
+  touched_.insert(stored);
+  return true;
+}
+
+bool TCacheFile::CopyTopic(const TCacheFile& from, std::string_view topic) {
+  const RdbTopic* const source = from.text_.Find(topic, NameCase::exact);
+  if (!source) return false;
+  const RdbTopic copied = *source;
+  Touch(copied.name).items = copied.items;
+  return true;
+}
+
+void TCacheFile::AddItem(std::string_view topic, std::string_view item, int value, Form topicForm) {
+  AddItem(topic, item, std::to_string(value), topicForm, Form::stored);
+}
+
+void TCacheFile::AddItem(std::string_view topic, std::string_view item, double value, Form topicForm) {
+  AddItem(topic, item, FormatNumber(value), topicForm, Form::stored);
+}
+
+void TCacheFile::AddItem(std::string_view topic, std::string_view item, std::string_view value,
+                         Form topicForm, Form valueForm) {
+  RdbTopic& changed = Touch(Stored(topic, topicForm));
+  if (std::string* const old = changed.Find(item, NameCase::exact))
+    *old = Stored(value, valueForm);
+  else
+    changed.items.emplace_back(item, Stored(value, valueForm));
+}
+
+template <>
+std::optional<std::string> TCacheFile::Search(std::string_view topic, std::string_view item, Form topicForm,
+                                              Form valueForm) const {
+  const RdbTopic* const found = text_.Find(Stored(topic, topicForm), NameCase::exact);
+  const std::string* const value = found ? found->Find(item, NameCase::exact) : nullptr;
+  if (!value) return std::nullopt;
+  return valueForm == Form::plain ? TQor_DecodeIllegalCharacters(*value) : *value;
+}
+
+template <class T>
+std::optional<T> TCacheFile::Search(std::string_view topic, std::string_view item, Form topicForm,
+                                    Form valueForm) const {
+  const auto value = Search<std::string>(topic, item, topicForm, valueForm);
+  if (!value) return std::nullopt;
+  std::string_view text = *value;
+  return ScanNumber<T>(text);
+}
+template std::optional<int> TCacheFile::Search(std::string_view, std::string_view, Form, Form) const;
+template std::optional<double> TCacheFile::Search(std::string_view, std::string_view, Form, Form) const;
+
+const RdbTopic* TCacheFile::ScanTopics(bool first) {
+  const std::ptrdiff_t end = std::ssize(text_.Topics());
+  walk_ = first ? 0 : std::min(walk_ + 1, end);
+  return walk_ < end ? &text_.Topics()[walk_] : nullptr;
+}
+
+std::string TCacheFile::TopicAsText(const RdbTopic& topic) { return topic.Format(kEquals); }
+
+bool TCacheFile::Save() {
+  constexpr std::chrono::seconds kPatience(3);
+  tookOutsideChanges_ = false;
+  if (touched_.empty()) return true;
+
+  std::shared_ptr<FileLock> lock;
+  const auto take = [&] {
+    lock = flock_get(fs::path(file_).replace_extension(".lock"));
+    return lock != nullptr;
+  };
+  if (!ThreadHelpers::TryWithTimeout(take, kPatience)) return false;
+
+  const auto found = GetFileState(file_);
+  const auto bytes = found ? ReadFile(file_) : std::string();
+  if (!bytes) return false;
+  TopicText merged = TopicText::Parse(*bytes);
+  for (const RdbTopic& topic : text_.Topics()) {
+    if (!touched_.contains(topic.name) || text_.Find(topic.name, NameCase::exact) != &topic) continue;
+    RdbTopic* const old = merged.Find(topic.name, NameCase::exact);
+    (old ? *old : merged.Add(topic.name, NameCase::exact)).items = topic.items;
+  }
+  for (const std::string& name : touched_)
+    if (!text_.Find(name, NameCase::exact)) merged.Remove(name, NameCase::exact);
+  if (!SaveFile(file_, merged.Format(kEquals))) return false;
+
+  tookOutsideChanges_ = found != state_;
+  state_ = GetFileState(file_);
+  status_ = 0;
+  text_ = std::move(merged);
+  touched_.clear();
+  return true;
+}
+
+bool TCacheFile::operator==(const TCacheFile& other) const {
+  boost::system::error_code failed;
+  return file_ == other.file_ || fs::equivalent(file_, other.file_, failed);
+}
