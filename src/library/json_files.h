@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string_view>
+
+#include "platform/files/paths.h"
+#include "tqor/json_files.h"
+
+// The files that a store keeps for one document, beside each other and told apart by their extension.
+enum class JsonFileKind { Current, Temporary, Backup, Lock };
+
+// Without the full stop. Empty for any other value.
+std::string_view JsonFileKindExtension(JsonFileKind kind);
+
+// "r" for area 1, "w" for every other.
+std::string_view AreaFolderName(int area);
+
+// Puts the temporary file in the place of the current one, which becomes the only backup. There is a current
+// file at every moment. False when that fails; without a temporary file nothing changes.
+bool CommitJsonFile(const fs::path& temporary, const fs::path& current, const fs::path& backup);
