@@ -1,0 +1,143 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/paths.h"
+#include "tqor/inkset.h"
+
+namespace TQor {
+
+// How the patches of a chart lie on the page. Only the extents, the ink set and the name, which is that of
+// the measurement condition, mean something to the engine; the rest is carried.
+struct TLayoutInfo {
+  int columns = 0, rows = 0, int3 = 0, int4 = 0;
+  double real5 = 0, real6 = 0, real7 = 0, real8 = 0;
+  int int9 = 0, int10 = -1;
+  InkSet inkSet = InkSet::Unknown;
+  int int12 = 0;
+  std::string name{};
+
+  bool operator==(const TLayoutInfo&) const = default;
+};
+
+}  // namespace TQor
+
+// A table of measured samples, as CGATS.17 files hold it.
+//
+// Values of a sample come as spans into the table, which are empty when the sample is missing or the table
+// has no such values.
+class TCgats {
+ public:
+  // What a table is made of. An empty list is absent; the others have one row for each sample.
+  struct Lists {
+    double full = 100, none = 0;  // the device values of solid and of no ink
+    std::vector<std::vector<double>> device{}, lab{}, xyz{}, spectra{};
+    std::vector<double> wavelengths{};
+    std::vector<std::string> sampleNames{};
+    std::vector<std::string> colorants{};  // one for each device value
+    bool processColorants = false;         // otherwise they are spot colours, "book/ink"
+  };
+  explicit TCgats(const Lists& lists);
+
+  // The first table of any CGATS file.
+  explicit TCgats(const fs::path& file);
+  static TCgats FromText(std::string_view text);
+
+  // The samples of those numbers, in that order.
+  TCgats(const TCgats& source, std::span<const int> samples);
+
+  // New device value c is the source's value channels[c], or `fill` percent for -1. Measurements and layout
+  // stay; the ink set and the names of colorants go.
+  TCgats(const TCgats& source, std::span<const int> channels, double fill);
+
+  enum ErrorCode { kSound, kNotRead, kNoValidText, kUnfitLists };
+  int GetErrorCode() const { return error_; }
+  const std::string& GetErrorText() const { return errorText_; }  // at most 200 bytes
+  int GetNrTables() const { return nrTables_; }                   // 0 for a readable file without one
+
+  // 0, or -1 and an error text; the table itself stays sound.
+  int SaveAs(const fs::path& file);
+  std::string WriteToBuffer() const;  // empty for a table in error
+
+  int GetNrSamples() const { return nrSamples_; }
+  int GetNrProcessColors() const { return ContainsProcessColors() ? device_.width : 0; }
+  int GetNrSpotColors() const { return IsSpotColorDefined() ? device_.width : 0; }
+  int GetNrWaveLengths() const { return spectra_.width; }
+
+  // Device values are of one kind: CMYK (also any four without names), another number without names, named
+  // process colours, or spot colours.
+  bool IsCMYKDefined() const { return colorantKind_ == Colorants::unnamed && device_.width == 4; }
+  bool IsNColorDefined() const { return ContainsProcessColors() && !IsCMYKDefined() && !IsCustomDefined(); }
+  bool IsCustomDefined() const { return colorantKind_ == Colorants::process; }
+  bool IsSpotColorDefined() const { return colorantKind_ == Colorants::spot; }
+  bool ContainsProcessColors() const { return device_.width > 0 && !IsSpotColorDefined(); }
+  bool ContainsLab() const { return lab_.width > 0; }
+  bool ContainsXyz() const { return xyz_.width > 0; }
+  bool ContainsWaveLengths() const { return spectra_.width > 0; }
+  bool ContainsSampleNames() const { return !sampleNames_.empty(); }
+
+  // Percent for each process or spot colour. 0 and 100 are exact.
+  std::span<const double> GetCoordinates(int sample) const { return Row(device_, sample); }
+  std::span<const double> GetLab(int sample) const { return Row(lab_, sample); }
+  std::span<const double> GetXyz(int sample) const { return Row(xyz_, sample); }
+  std::span<const double> GetSpectrum(int sample) const {
+    return Row(spectra_, sample);
+  }                                                                     // reflectance, 0 to 1
+  std::span<const int> GetWaveLengths() const { return wavelengths_; }  // nm
+  std::string_view GetSampleName(int sample) const;
+
+  // For each device value the Lab or the spectrum of its solid: the first sample with 100 there and 0
+  // elsewhere. Nothing when one is missing.
+  enum class ColorValues { lab, spectra };
+  std::optional<std::vector<std::vector<double>>> GetColorValues(ColorValues kind) const;
+
+  // Empty for colorants of the other kind.
+  const std::vector<std::string>& GetCustomProcessColorDescriptions() const;
+  const std::vector<std::string>& GetSpotColorDescriptions() const;
+
+  // The ink book of each sample. -1 for another number of them, and for a table without device values.
+  int AddInkBookNames(std::span<const std::string> books);
+
+  TQor::InkSet GetInkSetNumber() const { return layout_.inkSet; }
+  void SetInkSet(TQor::InkSet inkSet) { layout_.inkSet = inkSet; }
+  int GetNrOfCols() const { return layout_.columns; }
+  int GetNrOfRows() const { return layout_.rows; }
+  const TQor::TLayoutInfo& GetLayoutInfo() const { return layout_; }
+  // Replace the whole layout; 0.
+  int AddLayoutInfo(const TQor::TLayoutInfo& layout);
+  int CopyLayoutInfoFrom(const TCgats& source) { return AddLayoutInfo(source.layout_); }
+
+  // Equal device values, Lab, XYZ and spectra. A table read back from its text has the same.
+  bool HasSameMeasurementsAs(const TCgats& other) const;
+
+ private:
+  // The values of one kind, `width` for each sample.
+  struct Values {
+    int width = 0;
+    std::vector<double> all;
+    bool operator==(const Values&) const = default;
+  };
+  enum class Colorants { unnamed, process, spot };
+
+  TCgats() = default;
+  void TakeLists(const Lists& lists);
+  void ReadText(std::string_view text);
+  void SetError(ErrorCode code, std::string_view text);  // the table is then empty
+
+  bool HasSample(int sample) const { return sample >= 0 && sample < nrSamples_; }
+  std::span<const double> Row(const Values& values, int sample) const;
+
+  ErrorCode error_ = kSound;
+  std::string errorText_;
+  int nrTables_ = 0, nrSamples_ = 0;
+  Values device_, lab_, xyz_, spectra_;
+  std::vector<int> wavelengths_;
+  std::vector<std::string> sampleNames_, books_;  // empty, or one for each sample
+  Colorants colorantKind_ = Colorants::unnamed;
+  std::vector<std::string> colorants_;  // unless unnamed, one for each device value
+  TQor::TLayoutInfo layout_;
+};

@@ -1,0 +1,380 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
+#include <type_traits>
+#include <variant>
+
+#include "platform/colour/tcgats.h"
+#include "platform/text/fold.h"
+#include "platform/text/numbers.h"
+#include "platform/text/words.h"
+
+// Our own tables are CGATS.17 with a few keywords more:
+//
+//   CGATS.17
+//   ORIGINATOR "tqor"
+//   KEYWORD "TQOR_LAYOUT"
+//   TQOR_LAYOUT "15 13 1 1 0 0 -1 -1 0 -1 22 0"
+//   KEYWORD "TQOR_COLORANTS"
+//   TQOR_COLORANTS "spot"
+//   KEYWORD "TQOR_COLORANT_1"
+//   TQOR_COLORANT_1 "pms1000c/Warm Red"
+//   NUMBER_OF_FIELDS 6
+//   BEGIN_DATA_FORMAT
+//   SAMPLE_ID SAMPLE_NAME 1CLR_1 LAB_L LAB_A LAB_B
+//   END_DATA_FORMAT
+//   NUMBER_OF_SETS 1
+//   BEGIN_DATA
+//   1 "Solid ""A""" 100 48.25 74 -3
+//   END_DATA
+
+namespace {
+
+constexpr std::string_view kOriginator = "tqor", kProcessColorants = "custom", kSpotColorants = "spot";
+constexpr std::string_view kInkLetters = "cmykrogbv";
+
+std::string ColorantKeyword(std::size_t channel) {
+  return std::string("TQOR_COLORANT_") + std::to_string(channel + 1);
+}
+
+// The numbers of a layout in the order of its text.
+template <class Layout, class Visit>
+void ForEachNumber(Layout& layout, const Visit& visit) {
+  visit(layout.columns), visit(layout.rows), visit(layout.int3), visit(layout.int4);
+  visit(layout.real5), visit(layout.real6), visit(layout.real7), visit(layout.real8);
+  visit(layout.int9), visit(layout.int10), visit(layout.inkSet), visit(layout.int12);
+}
+
+bool IsSameWord(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
+
+// Reading.
+
+class Lines {
+ public:
+  explicit Lines(std::string_view text) : rest_(text) {}
+
+  // LF, CR LF and CR end a line. False at the end of the text.
+  bool Next(std::string_view& line) {
+    if (rest_.empty()) return false;
+    const auto isEnd = [](char c) { return c == '\n' || c == '\r'; };
+    const std::size_t end = std::ranges::find_if(rest_, isEnd) - rest_.begin();
+    line = rest_.substr(0, end);
+    rest_.remove_prefix(end + (rest_.substr(end).starts_with("\r\n") ? 2 : end < rest_.size()));
+    ++number_;
+    return true;
+  }
+  int Number() const { return number_; }
+
+ private:
+  std::string_view rest_;
+  int number_ = 0;
+};
+
+using Words = std::vector<std::string_view>;
+
+// The place behind the closing quote. A doubled quote is one of the text.
+std::size_t EndOfQuoted(std::string_view line, std::size_t at) {
+  while (true) {
+    at = line.find('"', at + 1);
+    if (at == std::string_view::npos) return line.size();
+    if (!line.substr(++at).starts_with('"')) return at;
+  }
+}
+
+// Splits a line at blanks and tabs, or into the cells between tabs, which may be empty and hold blanks. What
+// stands in quotes is not split, and "#" outside them begins a comment.
+enum class Split { words, cells };
+void SplitLine(std::string_view line, Split split, Words& words) {
+  const auto separates = [split](char c) { return c == '\t' || (c == ' ' && split == Split::words); };
+  const auto isBlank = [split](char c) { return c == ' ' || (c == '\t' && split == Split::words); };
+  words.clear();
+  for (std::size_t at = 0;; ++at) {
+    while (at < line.size() && isBlank(line[at])) ++at;
+    const std::size_t begin = at;
+    if (at < line.size() && line[at] == '"') at = EndOfQuoted(line, at);
+    while (at < line.size() && !separates(line[at]) && line[at] != '#') ++at;
+    if (at > begin || split == Split::cells) words.push_back(line.substr(begin, at - begin));
+    if (at == line.size() || line[at] == '#') return;
+  }
+}
+
+// A word without its quotes, or the trimmed text of a cell.
+std::string Unquote(std::string_view word) {
+  if (!word.starts_with('"')) return normstr(word);
+  std::string text;
+  for (std::size_t i = 1; i < word.size(); ++i) {
+    if (word[i] == '"' && (++i == word.size() || word[i] != '"')) break;
+    text += word[i];
+  }
+  return text;
+}
+
+std::optional<double> ReadNumber(std::string_view word) {
+  const auto whole = [](std::string_view text) {
+    const auto number = ScanNumber<double>(text);
+    return text.find_first_not_of(' ') == std::string_view::npos ? number : std::nullopt;
+  };
+  if (const auto number = whole(word)) return number;
+  std::string plain = Unquote(word);
+  std::ranges::replace(plain, ',', '.');
+  return whole(plain);
+}
+
+struct Header {
+  std::map<std::string, std::string, LessCi> keywords;
+  std::vector<std::string> fields;
+  bool hasData = false;
+
+  std::string_view Find(std::string_view keyword) const {
+    const auto found = keywords.find(keyword);
+    return found == keywords.end() ? std::string_view() : found->second;
+  }
+};
+
+std::vector<std::string> ReadFields(Lines& lines) {
+  std::vector<std::string> fields;
+  std::string_view line;
+  Words words;
+  while (lines.Next(line)) {
+    SplitLine(line, Split::words, words);
+    if (!words.empty() && IsSameWord(words[0], "END_DATA_FORMAT")) break;
+    std::ranges::transform(words, std::back_inserter(fields), Unquote);
+  }
+  return fields;
+}
+
+// Everything up to the first sample.
+Header ReadHeader(Lines& lines) {
+  Header header;
+  std::string_view line;
+  Words words;
+  while (!header.hasData && lines.Next(line)) {
+    SplitLine(line, Split::words, words);
+    if (words.empty()) continue;
+    if (IsSameWord(words[0], "BEGIN_DATA_FORMAT"))
+      header.fields = ReadFields(lines);
+    else if (IsSameWord(words[0], "BEGIN_DATA"))
+      header.hasData = true;
+    else if (words.size() > 1)
+      header.keywords.emplace(words[0], Unquote(words[1]));
+  }
+  return header;
+}
+
+TQor::TLayoutInfo ReadLayout(const Header& header) {
+  TQor::TLayoutInfo layout;
+  std::string_view text = header.Find("TQOR_LAYOUT");
+  bool complete = true;
+  ForEachNumber(layout, [&]<class T>(T& member) {
+    const auto number = ScanNumber<std::conditional_t<std::is_same_v<T, double>, double, int>>(text);
+    if (number)
+      member = static_cast<T>(*number);
+    else
+      complete = false;
+  });
+  if (!complete) layout = {};
+  layout.name = header.Find("TQOR_LAYOUT_NAME");
+  return layout;
+}
+
+// Where each of the names stands among the fields; empty when one is missing.
+std::vector<int> FindFields(const std::vector<std::string>& fields, const std::vector<std::string>& names) {
+  std::vector<int> places;
+  for (const std::string& name : names) {
+    const auto found =
+        std::ranges::find_if(fields, [&](const std::string& field) { return IsSameWord(field, name); });
+    if (found == fields.end()) return {};
+    places.push_back(static_cast<int>(found - fields.begin()));
+  }
+  return places;
+}
+
+// The names of all fields that belong together with a device value's: "3CLR_2" or "CMYKOG_O". Empty for any
+// other field.
+std::vector<std::string> DeviceFields(const std::string& field, std::size_t most) {
+  const std::string start = field.substr(0, field.find('_'));
+  std::vector<std::string> names;
+
+  std::string_view rest = start;
+  const auto count = ScanNumber<int>(rest);
+  if (count && IsSameWord(rest, "CLR") && *count > 0 && static_cast<std::size_t>(*count) <= most)
+    for (int i = 1; i <= *count; ++i) names.push_back(start + '_' + std::to_string(i));
+
+  const std::string letters = JsonHelpers::ToLower(start);
+  const bool areInks = letters.starts_with("cmy") &&
+                       letters.find_first_not_of(kInkLetters) == std::string::npos &&
+                       std::set(letters.begin(), letters.end()).size() == letters.size();
+  if (areInks)
+    for (const char letter : letters) names.push_back(start + '_' + letter);
+  return names;
+}
+
+std::vector<int> FindDeviceFields(const std::vector<std::string>& fields) {
+  for (const std::string& field : fields) {
+    const auto names = DeviceFields(field, fields.size());
+    if (const auto places = FindFields(fields, names); !places.empty()) return places;
+  }
+  return {};
+}
+
+// Places by wavelength.
+std::map<int, int> FindSpectralFields(const std::vector<std::string>& fields) {
+  constexpr double kShortest = 1, kLongest = 1e6;
+  std::map<int, int> places;
+  for (std::size_t i = 0; i < fields.size(); ++i) {
+    for (const std::string_view start : {"SPECTRAL_NM", "SPECTRAL_", "SPEC_", "NM", "R_"}) {
+      if (!StartsWithCi(fields[i], start)) continue;
+      const auto wavelength = ReadNumber(std::string_view(fields[i]).substr(start.size()));
+      if (wavelength && *wavelength >= kShortest && *wavelength <= kLongest)
+        places.emplace(std::lround(*wavelength), i);
+      break;
+    }
+  }
+  return places;
+}
+
+// The fields that are kept, each with the list that takes them.
+struct Columns {
+  std::vector<std::pair<int, std::vector<double>*>> numbers;
+  std::vector<std::pair<int, std::vector<std::string>*>> texts;
+};
+
+// Answers how many samples there are; instead, what is wrong with one.
+std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount, const Columns& columns) {
+  const auto wrong = [&lines](std::string_view what) {
+    return std::string("Line ").append(std::to_string(lines.Number())).append(": ").append(what);
+  };
+  std::string_view line;
+  Words words, cells;
+  int samples = 0;
+  while (lines.Next(line)) {
+    SplitLine(line, Split::words, words);
+    if (words.empty()) continue;
+    if (IsSameWord(words[0], "END_DATA")) return samples;
+    if (line.find('\t') != std::string_view::npos) {
+      SplitLine(line, Split::cells, cells);
+      if (cells.size() == fieldCount) words.swap(cells);
+    }
+    if (words.size() != fieldCount) return wrong("a sample does not have one value for each field");
+    for (const auto& [field, values] : columns.numbers) {
+      const auto number = ReadNumber(words[field]);
+      if (!number) return wrong(std::string(words[field]) + " is no number");
+      values->push_back(*number);
+    }
+    for (const auto& [field, values] : columns.texts) values->push_back(Unquote(words[field]));
+    ++samples;
+  }
+  return wrong("END_DATA is missing");
+}
+
+// Writing.
+
+std::string Quote(std::string_view text) {
+  std::string quoted = "\"";
+  for (const char c : text) quoted.append(c == '"' ? 2 : 1, c);
+  return quoted + '"';
+}
+
+void AddWord(std::string& line, std::string_view word) {
+  if (!line.empty()) line += ' ';
+  line += word;
+}
+
+void WriteKeyword(std::string& text, const std::string& keyword, std::string_view value) {
+  text += "KEYWORD " + Quote(keyword) + "\n" + keyword + " " + Quote(value) + "\n";
+}
+
+std::string WriteLayout(const TQor::TLayoutInfo& layout) {
+  std::string numbers;
+  ForEachNumber(layout, [&](auto number) { AddWord(numbers, FormatNumber(static_cast<double>(number))); });
+  return numbers;
+}
+
+}  // namespace
+
+void TCgats::ReadText(std::string_view bytes) {
+  const std::string text = ToUtf8(bytes);
+  Lines lines(text);
+  const Header header = ReadHeader(lines);
+  if (!header.hasData && header.fields.empty()) return;
+  if (!header.hasData) return SetError(kNoValidText, "BEGIN_DATA is missing");
+  if (header.fields.empty()) return SetError(kNoValidText, "BEGIN_DATA_FORMAT is missing");
+
+  Columns columns;
+  const auto takeNumbers = [&columns](const std::vector<int>& fields, Values& values) {
+    values.width = static_cast<int>(fields.size());
+    for (const int field : fields) columns.numbers.emplace_back(field, &values.all);
+  };
+  takeNumbers(FindDeviceFields(header.fields), device_);
+  takeNumbers(FindFields(header.fields, {"LAB_L", "LAB_A", "LAB_B"}), lab_);
+  takeNumbers(FindFields(header.fields, {"XYZ_X", "XYZ_Y", "XYZ_Z"}), xyz_);
+  std::vector<int> spectralFields;
+  for (const auto& [wavelength, field] : FindSpectralFields(header.fields)) {
+    wavelengths_.push_back(wavelength);
+    spectralFields.push_back(field);
+  }
+  takeNumbers(spectralFields, spectra_);
+  for (const int field : FindFields(header.fields, {"SAMPLE_NAME"}))
+    columns.texts.emplace_back(field, &sampleNames_);
+  for (const int field : FindFields(header.fields, {"TQOR_BOOK"})) columns.texts.emplace_back(field, &books_);
+
+  const auto samples = ReadSamples(lines, header.fields.size(), columns);
+  if (const auto* wrong = std::get_if<std::string>(&samples)) return SetError(kNoValidText, *wrong);
+  nrSamples_ = std::get<int>(samples);
+  nrTables_ = 1;
+
+  // Others may give reflectance in percent.
+  const auto& reflectance = spectra_.all;
+  constexpr double kBrightest = 2;
+  const bool isOurs = header.Find("ORIGINATOR") == kOriginator;
+  if (!isOurs && std::ranges::any_of(reflectance, [](double value) { return value > kBrightest; }))
+    for (double& value : spectra_.all) value /= 100;
+
+  layout_ = ReadLayout(header);
+  const std::string_view kind = header.Find("TQOR_COLORANTS");
+  if (device_.width > 0 && (kind == kProcessColorants || kind == kSpotColorants)) {
+    colorantKind_ = kind == kSpotColorants ? Colorants::spot : Colorants::process;
+    for (int channel = 0; channel < device_.width; ++channel)
+      colorants_.emplace_back(header.Find(ColorantKeyword(channel)));
+  }
+}
+
+std::string TCgats::WriteToBuffer() const {
+  if (error_) return {};
+  std::string text = "CGATS.17\nORIGINATOR " + Quote(kOriginator) + "\n";
+
+  if (const auto numbers = WriteLayout(layout_); numbers != WriteLayout({}))
+    WriteKeyword(text, "TQOR_LAYOUT", numbers);
+  if (!layout_.name.empty()) WriteKeyword(text, "TQOR_LAYOUT_NAME", layout_.name);
+
+  if (colorantKind_ != Colorants::unnamed)
+    WriteKeyword(text, "TQOR_COLORANTS", IsSpotColorDefined() ? kSpotColorants : kProcessColorants);
+  for (std::size_t i = 0; i < colorants_.size(); ++i) WriteKeyword(text, ColorantKeyword(i), colorants_[i]);
+
+  std::vector<std::string> fields{"SAMPLE_ID"};
+  if (!sampleNames_.empty()) fields.push_back("SAMPLE_NAME");
+  if (!books_.empty()) fields.push_back("TQOR_BOOK");
+  const std::string device = IsCMYKDefined() ? "CMYK" : std::to_string(device_.width) + "CLR";
+  for (int i = 0; i < device_.width; ++i)
+    fields.push_back(device + '_' + (IsCMYKDefined() ? std::string(1, device[i]) : std::to_string(i + 1)));
+  if (ContainsLab()) fields.insert(fields.end(), {"LAB_L", "LAB_A", "LAB_B"});
+  if (ContainsXyz()) fields.insert(fields.end(), {"XYZ_X", "XYZ_Y", "XYZ_Z"});
+  for (const int wavelength : wavelengths_)
+    fields.push_back(std::string("SPECTRAL_NM") + std::to_string(wavelength));
+
+  std::string line;
+  for (const std::string& field : fields) AddWord(line, field);
+  text += "NUMBER_OF_FIELDS " + std::to_string(fields.size()) + "\nBEGIN_DATA_FORMAT\n" + line +
+          "\nEND_DATA_FORMAT\nNUMBER_OF_SETS " + std::to_string(nrSamples_) + "\nBEGIN_DATA\n";
+
+  for (int sample = 0; sample < nrSamples_; ++sample) {
+    line = std::to_string(sample + 1);
+    for (const auto* names : {&sampleNames_, &books_})
+      if (!names->empty()) AddWord(line, Quote((*names)[sample]));
+    for (const Values* values : {&device_, &lab_, &xyz_, &spectra_})
+      for (const double value : Row(*values, sample)) AddWord(line, FormatNumber(value));
+    text += line + '\n';
+  }
+  return text + "END_DATA\n";
+}
