@@ -69,6 +69,21 @@ TEST(CalibrationCurve, RisesWithoutJumps) {
       }
 }
 
+// The slope at an end is told in hundredths; the lowest one is a borderline case of the geometry.
+TEST(CalibrationCurve, ChangesLittleFromOneShapeToTheNext) {
+  for (char letter = 'A'; letter <= 'H'; ++letter)
+    for (int number = 20; number <= 70; ++number)
+      for (const int code : {10100, 14000, 19900}) {
+        const std::string name = std::string{'<', letter} + std::to_string(number) + ">0|1|0|";
+        const auto shape = [&](int c) {
+          return CurveOf(name + std::to_string(c) + "|1|" + std::to_string(c));
+        };
+        const CCalvoraCurve lowest = shape(code), next = shape(code + 1);
+        for (double x = 0.01; x < 1; x += 0.01)
+          ASSERT_NEAR(lowest.GetY(x), next.GetY(x), 0.005) << name << code;
+      }
+}
+
 TEST(CalibrationCurve, FindsTheInputOfAnOutput) {
   for (const char* name : {"<D50>", "<A70>", "<H20>0.02|0.97|0.05|0|1|0"}) {
     const CCalvoraCurve curve = CurveOf(name);

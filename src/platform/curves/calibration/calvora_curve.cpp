@@ -39,6 +39,33 @@ CurvePoint Along(const Tangent& tangent, double distance) {
   return {tangent.x + distance * std::cos(angle), tangent.y + distance * std::sin(angle)};
 }
 
+// Tangents of one length at the end and at the joint.
+struct Handles {
+  double length, endSlope;
+};
+
+// The slope at the end lies between the flattest and the steepest one with which the handles don't pass each
+// other; the shape code tells where. Nothing without such a code, or when there is no such slope.
+std::optional<Handles> FindHandles(const CCalibrationCurveParams& params, const End& end,
+                                   const Tangent& joint) {
+  const double steepness = ShapeSlopeFactor(end.shape);
+  if (steepness < 0) return std::nullopt;
+  const double flat = params.GetFlatAngle(), steep = params.GetSteepAngle(), angle = std::atan(joint.slope);
+  const double width = end.inward * (joint.x - end.point.x), height = end.inward * (joint.y - end.point.y);
+  const double length = std::hypot(width, height) / 3;
+  // What the joint's handle leaves to that of the end.
+  const double dx = width - length * std::cos(angle), dy = height - length * std::sin(angle);
+  if (std::cos(steep) * length > dx)
+    return Handles{width / (std::cos(angle) + std::cos(steep)), std::tan(steep)};
+  if (std::sin(flat) * length > dy)
+    return Handles{height / (std::sin(angle) + std::sin(flat)), std::tan(flat)};
+
+  const double flattest = length >= dx ? std::acos(dx / length) : flat;
+  const double steepest = length > dy ? std::asin(dy / length) : steep;
+  if (flattest > steepest) return std::nullopt;
+  return Handles{length, std::tan(flattest + steepness * (steepest - flattest))};
+}
+
 }  // namespace
 
 int CCalvoraCurve::Init(const CCalibrationCurveParams& params) {
@@ -129,37 +156,18 @@ std::optional<CBezierCurve> CCalvoraCurve::BuildEndSegment(CurveEnd side, const 
   const End end = EndOf(params_, side);
   const ValueRange<double> slopes = Slopes();
   const Tangent joint{junction, base.GetValue(junction), base.GetSlope(junction)};
-  const auto quadric = [&] { return CBezierCurve::MakeQuadric(side, slopes, end.point, joint); };
-  const double steepness = ShapeSlopeFactor(end.shape);
-  if (steepness < 0) return quadric();
-
-  // Both points get handles of one length, which must not pass each other.
-  const double width = std::abs(joint.x - end.point.x), height = std::abs(joint.y - end.point.y);
-  double length = std::hypot(width, height) / 3, slope;
-  CurvePoint handle = Along(joint, -end.inward * length);
-  const double dx = end.inward * (handle.x - end.point.x), dy = end.inward * (handle.y - end.point.y);
-  const double jointAngle = std::atan(joint.slope);
-  if (std::cos(params_.GetSteepAngle()) * length > dx) {
-    length = width / (std::cos(jointAngle) + std::cos(params_.GetSteepAngle()));
-    slope = slopes.high;
-  } else if (std::sin(params_.GetFlatAngle()) * length > dy) {
-    length = height / (std::sin(jointAngle) + std::sin(params_.GetFlatAngle()));
-    slope = slopes.low;
-  } else {
-    const double beyondX = length * length - dx * dx, beyondY = length * length - dy * dy;
-    const double flattest = beyondX >= 0 ? std::sqrt(beyondX) / dx : slopes.low;
-    const double steepest = beyondY > 0 ? dy / std::sqrt(beyondY) : slopes.high;
-    if (flattest > steepest) return quadric();
-    slope = std::tan(std::atan(flattest) + steepness * (std::atan(steepest) - std::atan(flattest)));
+  if (const auto handles = FindHandles(params_, end, joint)) {
+    const Tangent outer{end.point.x, end.point.y, handles->endSlope};
+    const CurvePoint fromEnd = Along(outer, end.inward * handles->length);
+    const CurvePoint fromJoint = Along(joint, -end.inward * handles->length);
+    // The handles often end one above the other. The line through both is then upright, whatever rounding
+    // made of it.
+    const double width = std::max(end.inward * (fromJoint.x - fromEnd.x), 1e-9);
+    double slope = end.inward * (fromJoint.y - fromEnd.y) / width;
+    if (side == CurveEnd::highlight) slope = std::min(slope, slopes.high);
+    if (auto cubic = CBezierCurve::MakeCubic(outer, joint, {fromEnd.x, fromEnd.y, slope})) return cubic;
   }
-  handle = Along(joint, -end.inward * length);
-  const Tangent outer{end.point.x, end.point.y, slope};
-  const CurvePoint middle = Along(outer, end.inward * length);
-  double middleSlope =
-      end.inward * (handle.x - middle.x) > 0 ? (handle.y - middle.y) / (handle.x - middle.x) : slopes.high;
-  if (side == CurveEnd::highlight) middleSlope = std::min(middleSlope, slopes.high);
-  const auto cubic = CBezierCurve::MakeCubic(outer, joint, {middle.x, middle.y, middleSlope});
-  return cubic ? cubic : quadric();
+  return CBezierCurve::MakeQuadric(side, slopes, end.point, joint);
 }
 
 int GetCalibrationCurveTable(const CCalibrationCurveParams& params, std::span<double> table) {
