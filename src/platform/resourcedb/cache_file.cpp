@@ -63,11 +63,7 @@ void TCacheFile::AddItem(std::string_view topic, std::string_view item, double v
 
 void TCacheFile::AddItem(std::string_view topic, std::string_view item, std::string_view value,
                          Form topicForm, Form valueForm) {
-  RdbTopic& changed = Touch(Stored(topic, topicForm));
-  if (std::string* const old = changed.Find(item, NameCase::exact))
-    *old = Stored(value, valueForm);
-  else
-    changed.items.emplace_back(item, Stored(value, valueForm));
+  Touch(Stored(topic, topicForm)).Set(item, Stored(value, valueForm), NameCase::exact);
 }
 
 template <>
@@ -98,6 +94,18 @@ const RdbTopic* TCacheFile::ScanTopics(bool first) {
 
 std::string TCacheFile::TopicAsText(const RdbTopic& topic) { return topic.Format(kEquals); }
 
+TopicText TCacheFile::Merge(TopicText file) const {
+  for (const std::string& name : touched_)
+    if (!text_.Find(name, NameCase::exact)) file.Remove(name, NameCase::exact);
+  // In this order, new topics follow each other as they were added.
+  for (const RdbTopic& topic : text_.Topics()) {
+    if (!touched_.contains(topic.name) || text_.Find(topic.name, NameCase::exact) != &topic) continue;
+    RdbTopic* const old = file.Find(topic.name, NameCase::exact);
+    (old ? *old : file.Add(topic.name, NameCase::exact)).items = topic.items;
+  }
+  return file;
+}
+
 bool TCacheFile::Save() {
   constexpr std::chrono::seconds kPatience(3);
   tookOutsideChanges_ = false;
@@ -113,14 +121,7 @@ bool TCacheFile::Save() {
   const auto found = GetFileState(file_);
   const auto bytes = found ? ReadFile(file_) : std::string();
   if (!bytes) return false;
-  TopicText merged = TopicText::Parse(*bytes);
-  for (const RdbTopic& topic : text_.Topics()) {
-    if (!touched_.contains(topic.name) || text_.Find(topic.name, NameCase::exact) != &topic) continue;
-    RdbTopic* const old = merged.Find(topic.name, NameCase::exact);
-    (old ? *old : merged.Add(topic.name, NameCase::exact)).items = topic.items;
-  }
-  for (const std::string& name : touched_)
-    if (!text_.Find(name, NameCase::exact)) merged.Remove(name, NameCase::exact);
+  TopicText merged = Merge(TopicText::Parse(*bytes));
   if (!SaveFile(file_, merged.Format(kEquals))) return false;
 
   tookOutsideChanges_ = found != state_;

@@ -57,7 +57,10 @@ class TCacheFile {
   bool operator==(const TCacheFile& other) const;
 
  private:
+  // The topic, made when it is missing, which the next Save writes.
   RdbTopic& Touch(const std::string& topic);
+  // The text of the file with the changes of this object.
+  TopicText Merge(TopicText file) const;
 
   fs::path file_;
   int status_ = 0;

@@ -22,11 +22,10 @@ bool EndChange(Rdb& db, int code) {
   return End(db, code);
 }
 
-std::string* FindValue(Rdb& db, std::string_view topic, std::string_view item) {
+RdbTopic* FindTopic(Rdb& db, std::string_view topic) {
   RdbTopic* const found = db.text.Find(topic, db.letters);
-  std::string* const value = found ? found->Find(item, db.letters) : nullptr;
-  End(db, value ? rdbFine : found ? rdbNoItem : rdbNoTopic);
-  return value;
+  End(db, found ? rdbFine : rdbNoTopic);
+  return found;
 }
 
 }  // namespace
@@ -76,35 +75,30 @@ bool rdb_remove_topic(Rdb& db, std::string_view topic) {
 }
 
 bool rdb_add_item(Rdb& db, std::string_view topic, std::string_view item, std::string_view value) {
-  RdbTopic* const found = db.text.Find(topic, db.letters);
-  if (!found) return End(db, rdbNoTopic);
-  if (std::string* const old = found->Find(item, db.letters))
-    *old = value;
-  else
-    found->items.emplace_back(item, value);
+  RdbTopic* const found = FindTopic(db, topic);
+  if (!found) return false;
+  found->Set(item, value, db.letters);
   return EndChange(db, rdbFine);
 }
 
 bool rdb_remove_item(Rdb& db, std::string_view topic, std::string_view item) {
-  const std::string* const value = FindValue(db, topic, item);
-  if (!value) return false;
-  std::erase_if(db.text.Find(topic, db.letters)->items, [&](const auto& i) { return &i.second == value; });
-  return EndChange(db, rdbFine);
+  RdbTopic* const found = FindTopic(db, topic);
+  return found && EndChange(db, found->Remove(item, db.letters) ? rdbFine : rdbNoItem);
 }
 
 bool rdb_modify(Rdb& db, std::string_view topic, std::string_view item, std::string_view value) {
-  std::string* const old = FindValue(db, topic, item);
-  if (!old) return false;
-  *old = value;
-  return EndChange(db, rdbFine);
+  return rdb_search(db, topic, item) && rdb_add_item(db, topic, item, value);
 }
 
 const std::string* rdb_search(Rdb& db, std::string_view topic, std::string_view item) {
-  return FindValue(db, topic, item);
+  const RdbTopic* const found = FindTopic(db, topic);
+  const std::string* const value = found ? found->Find(item, db.letters) : nullptr;
+  if (found && !value) End(db, rdbNoItem);
+  return value;
 }
 
 std::optional<int> rdb_search_int(Rdb& db, std::string_view topic, std::string_view item) {
-  const std::string* const value = FindValue(db, topic, item);
+  const std::string* const value = rdb_search(db, topic, item);
   if (!value) return std::nullopt;
   std::string_view text = *value;
   const auto number = ScanNumber<int>(text);

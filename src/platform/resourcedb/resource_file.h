@@ -40,7 +40,7 @@ bool rdb_flush(Rdb& db);
 // Format("=\t") gives the bytes that rdb_flush writes.
 const TopicText& rdb_text(const Rdb& db);
 
-// A new last topic; one of that name goes.
+// A new last topic; one of that name goes. False only for "_internal_".
 bool rdb_add_topic(Rdb& db, std::string_view topic);
 bool rdb_remove_topic(Rdb& db, std::string_view topic);
 // To any topic, not only the last; an existing item takes the value.

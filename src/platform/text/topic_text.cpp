@@ -14,6 +14,10 @@ bool SameName(std::string_view a, std::string_view b, NameCase letters) {
   return letters == NameCase::exact ? a == b : strcmp_ci(a, b) == 0;
 }
 
+auto Named(std::string_view name, NameCase letters) {
+  return [=](const auto& item) { return SameName(item.first, name, letters); };
+}
+
 // FNV-1a over the folded name.
 std::size_t HashName(std::string_view name) {
   std::size_t hash = 0xcbf29ce484222325;
@@ -104,13 +108,20 @@ void AppendTopic(std::string& out, const RdbTopic& topic, std::string_view equal
 }  // namespace
 
 const std::string* RdbTopic::Find(std::string_view item, NameCase letters) const {
-  const auto found =
-      std::ranges::find_if(items, [&](const auto& i) { return SameName(i.first, item, letters); });
+  const auto found = std::ranges::find_if(items, Named(item, letters));
   return found == items.end() ? nullptr : &found->second;
 }
 
-std::string* RdbTopic::Find(std::string_view item, NameCase letters) {
-  return const_cast<std::string*>(std::as_const(*this).Find(item, letters));
+void RdbTopic::Set(std::string_view item, std::string_view value, NameCase letters) {
+  const auto old = std::ranges::find_if(items, Named(item, letters));
+  if (old == items.end())
+    items.emplace_back(item, value);
+  else
+    old->second = value;
+}
+
+bool RdbTopic::Remove(std::string_view item, NameCase letters) {
+  return std::erase_if(items, Named(item, letters)) > 0;
 }
 
 std::string RdbTopic::Format(std::string_view equals) const {
@@ -148,7 +159,8 @@ const RdbTopic* TopicText::Find(std::string_view topic, NameCase letters) const 
 }
 
 RdbTopic* TopicText::Find(std::string_view topic, NameCase letters) {
-  return const_cast<RdbTopic*>(std::as_const(*this).Find(topic, letters));
+  const std::size_t position = Position(topic, letters);
+  return position == kNone ? nullptr : &topics_[position];
 }
 
 RdbTopic& TopicText::Add(std::string_view topic, NameCase letters) {

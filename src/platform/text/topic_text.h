@@ -26,7 +26,10 @@ struct RdbTopic {
 
   // The value of the first item of that name; null without one.
   const std::string* Find(std::string_view item, NameCase letters = NameCase::any) const;
-  std::string* Find(std::string_view item, NameCase letters = NameCase::any);
+  // Replaces the value of that item, or adds a last one.
+  void Set(std::string_view item, std::string_view value, NameCase letters = NameCase::any);
+  // Removes every item of that name; false without one.
+  bool Remove(std::string_view item, NameCase letters = NameCase::any);
 
   // Its lines; see TopicText::Format.
   std::string Format(std::string_view equals) const;

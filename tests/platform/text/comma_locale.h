@@ -7,11 +7,12 @@
 #include <locale>
 #include <string>
 
-// While it lives, the program runs in a locale that writes a half as "0,5", for C functions and for streams.
-// It is made by localedef in a temporary folder, as few machines have one.
+// While it lives, C functions write a half as "0,5", and streams, too. The locale is made by localedef in a
+// temporary folder, as few machines have one.
 class CommaLocale {
  public:
   CommaLocale() {
+    std::locale::global(std::locale(std::locale::classic(), new Comma));
     std::string pattern = (std::filesystem::temp_directory_path() / "locale-XXXXXX").string();
     if (!mkdtemp(pattern.data())) return;
     folder_ = pattern;

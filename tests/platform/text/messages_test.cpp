@@ -20,12 +20,12 @@ TEST_F(Messages, AreRecordedWithTheirSource) {
   error_mess_fl("100%s broken");
   zelqor_rdb_err("no topic");
   error_mess_fl("no profile", "sorbel");
-  reuse_warn(6, "canceled");
+  reuse_warn(1, "canceled");
   EXPECT_THAT(TakeMessages(),
               ElementsAre(FieldsAre(LoggedMessage::error, 2, "100%s broken", "messages_test", line + 1),
                           FieldsAre(LoggedMessage::error, 2, "no topic", "zelqor_rdb", line + 2),
                           FieldsAre(LoggedMessage::error, 2, "no profile", "sorbel", line + 3),
-                          FieldsAre(LoggedMessage::warning, 6, "canceled", "messages_test", line + 4)));
+                          FieldsAre(LoggedMessage::warning, 1, "canceled", "messages_test", line + 4)));
   EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
