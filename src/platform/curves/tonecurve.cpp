@@ -5,6 +5,8 @@
 #include <memory>
 #include <ranges>
 
+#include "platform/curves/calibration/calvora_curve.h"
+
 namespace {
 
 // Inputs closer together are one measured step.
@@ -185,9 +187,28 @@ class DotGain {
   bool keep100_;
 };
 
+ToneCurve MakeCalibrationCurve(const std::string& name) {
+  CCalibrationCurveParams params;
+  const auto curve = std::make_shared<CCalvoraCurve>();
+  if (params.Parse(name) != 0 || curve->Init(params) != 0) return {};
+  if (params.IsLinear()) return MakeToneCurve({});
+  return [curve](double input) { return Limit(100 * curve->GetY(Limit(input, 0, 100) / 100), 0, 100); };
+}
+
 }  // namespace
 
+int ParseCalibrationName(std::string_view text, std::string& calibration) {
+  const auto start = text.find('<');
+  if (start == text.npos) return kNoCalibrationName;
+  CCalibrationCurveParams params;
+  if (const int error = params.Parse(text.substr(start))) return error;
+  if (const int error = CCalvoraCurve().Init(params)) return error;
+  calibration = params.GetText();
+  return 0;
+}
+
 ToneCurve MakeToneCurve(const DotGainData& data) {
+  if (!data.calibration.empty()) return MakeCalibrationCurve(data.calibration);
   return [curve = std::make_shared<const DotGain>(data)](double input) { return curve->At(input); };
 }
 
@@ -201,10 +222,15 @@ double InverseOf(const ToneCurve& curve, double output) {
   return reaches;
 }
 
+// In this order of operations: bytes come back from a truncated table only then.
+double InputOf(std::size_t i, std::size_t n) {
+  return n > 1 ? static_cast<double>(i) * 100.0 / static_cast<double>(n - 1) : 0;
+}
+
 double PercentFromDensity(double density, double solid) {
   return 100 * (1 - std::pow(10, -density)) / (1 - std::pow(10, -solid));
 }
 
 double DensityFromPercent(double percent, double solid) {
-  return -std::log10(1 - percent / 100 * (1 - std::pow(10, -solid)));
+  return -std::log10(1 - std::clamp(percent, 0.0, 100.0) / 100 * (1 - std::pow(10, -solid)));
 }

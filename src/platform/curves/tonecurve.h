@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 // Percent in, percent out, both 0 to 100; an input beyond an end counts as that end. Never falls. Immutable
@@ -11,13 +13,15 @@ using ToneCurve = std::function<double(double)>;
 
 // What a dot-gain or reference curve says. As constructed it is the identity.
 struct DotGainData {
-  std::string annotation;
+  std::string annotation = {};
+  // A calibration name such as "<D50>0.0200000|0.9800000": the curve is that one, and all below is unused.
+  std::string calibration = {};
   // The reference curve aimed at, without ".dgc"; empty: none.
-  std::string desiredCurve;
+  std::string desiredCurve = {};
 
   // {input, output}, in any order; inputs may repeat. Numbers are percent (type 0) or densities above paper
   // (1).
-  std::vector<std::array<double, 2>> pairs;
+  std::vector<std::array<double, 2>> pairs = {};
   int leftMeasuredType = 0;   // of the inputs
   int rightMeasuredType = 0;  // of the outputs
   double maxDensity = 1.5;    // density of the solid above paper, > 0
@@ -37,10 +41,20 @@ struct DotGainData {
   bool operator==(const DotGainData&) const = default;
 };
 
+inline constexpr int kNoCalibrationName = -200;
+// A text such as "Press <E45>0.02|0.97" names a whole curve from its first '<' on. Gives the name in its full
+// form. 0, kNoCalibrationName, or the code of a curve that cannot be: its letter, number or another value is
+// out of range.
+int ParseCalibrationName(std::string_view text, std::string& calibration);
+
+// Empty only when `calibration` is given and cannot be built.
 ToneCurve MakeToneCurve(const DotGainData& data);
 
 // The smallest input whose output reaches `output`; 100 when none does.
 double InverseOf(const ToneCurve& curve, double output);
+
+// The input that entry i of a table of n belongs to, from 0 to 100.
+double InputOf(std::size_t i, std::size_t n);
 
 // Percent of area that prints with this density above paper, and back; `solid` is the density of 100 percent.
 double PercentFromDensity(double density, double solid);

@@ -1,0 +1,98 @@
+#include <cmath>
+
+#include "platform/curves/resource.h"
+#include "platform/text/fold.h"
+
+namespace Mavel {
+
+ToneCurve CourseOf(const ResourcePtr& curve) {
+  if (const auto* data = DotGainOf(curve)) return MakeToneCurve(*data);
+  return With<CombinerData>(curve, [](const CombinerData& data) -> ToneCurve {
+    return [curves = data.curves](double value) {
+      for (const auto& next : curves) value = next(value);
+      return value;
+    };
+  });
+}
+
+namespace {
+
+std::string NameFor(const SetData& set, const Question& question) {
+  const auto curveOf = [&](std::string_view book, std::string_view ink) {
+    for (const auto& entry : set.inks)
+      if (strcmp_ci(entry.book, book) == 0 && strcmp_ci(entry.ink, ink) == 0) return entry.curve;
+    return std::string();
+  };
+  const std::string own = curveOf(question.book, question.ink);
+  return own.empty() ? curveOf("", "") : own;
+}
+
+// The curve, or the name of the one that it hands the question on to.
+std::string NameFor(const ResourcePtr& curve, const Question& question) {
+  if (const auto* strategy = std::get_if<StrategyData>(&curve->content)) return NameFor(*strategy, question);
+  if (const auto* set = std::get_if<SetData>(&curve->content)) return NameFor(*set, question);
+  return curve->file.name;
+}
+
+bool HandsOn(const ResourcePtr& curve) {
+  return std::holds_alternative<StrategyData>(curve->content) ||
+         std::holds_alternative<SetData>(curve->content);
+}
+
+// Strategies hand on to sets and curves, sets to curves alone: so nothing runs in circles.
+ResourcePtr CurveFor(const ResourcePtr& curve, const Question& question) {
+  if (!HandsOn(curve)) return curve;
+  const std::string name = NameFor(curve, question);
+  const ResourcePtr next = name.empty() ? nullptr : OpenNamed(curve->library, name);
+  const bool handsOnToSet = next && std::holds_alternative<StrategyData>(curve->content) &&
+                            std::holds_alternative<SetData>(next->content);
+  return next && (!HandsOn(next) || handsOnToSet) ? CurveFor(next, question) : nullptr;
+}
+
+// What to print for a wanted percentage; empty when the desired curve is missing.
+ToneCurve CorrectionBy(const ResourcePtr& curve) {
+  const ToneCurve course = CourseOf(curve);
+  const auto* data = DotGainOf(curve);
+  if (!data || data->desiredCurve.empty() || curve->file.reference) return course;
+  const ToneCurve desired = CourseOf(MavelResourceOpen(curve->library, data->desiredCurve + ".dgc", true));
+  if (!course || !desired) return {};
+  return [course, desired](double value) { return InverseOf(course, desired(value)); };
+}
+
+// Gives the correction for the question to `use`.
+template <class Use>
+int Compensate(const ResourcePtr& curve, const Question& question, Use use) {
+  if (!curve) return NoCurve;
+  if (!std::isfinite(question.ruling) || !std::isfinite(question.angle)) return BadValue;
+  const ToneCurve correction = CorrectionBy(CurveFor(curve, question));
+  if (!correction) return NotThere;
+  use([&](double percent) { return correction(percent) / 100; });
+  return Done;
+}
+
+}  // namespace
+}  // namespace Mavel
+
+using namespace Mavel;
+
+int MavelResourceGetCompensationTable(const ResourcePtr& curve, const Question& question,
+                                      std::span<double> table) {
+  return Compensate(curve, question, [&](const auto& correct) {
+    for (std::size_t i = 0; i < table.size(); ++i) table[i] = correct(InputOf(i, table.size()));
+  });
+}
+
+int MavelResourceGetCompensationValue(const ResourcePtr& curve, const Question& question, double value,
+                                      double* result) {
+  if (!curve) return NoCurve;
+  if (!std::isfinite(value) || !result) return BadValue;
+  return Compensate(curve, question, [&](const auto& correct) { *result = correct(100 * value); });
+}
+
+int MavelResourceGetCompensationName(const ResourcePtr& curve, const Question& question, std::string& name) {
+  if (!curve) return NoCurve;
+  const std::string answer = NameFor(curve, question);
+  if (answer.empty() && HandsOn(curve)) return NotThere;
+  name = answer;
+  return Done;
+}
