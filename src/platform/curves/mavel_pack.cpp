@@ -1,0 +1,259 @@
+#include <algorithm>
+
+#include "platform/curves/resource.h"
+#include "platform/files/files.h"
+#include "platform/streams/file_packer.h"
+#include "platform/text/fold.h"
+
+namespace Mavel {
+
+namespace {
+
+constexpr std::string_view kPackTitle = "Curve Pack v1.0";
+constexpr std::string_view kCurveFolder = "curve/", kReferenceFolder = "refdgc/", kStreamFolder = "stream/";
+
+struct Archive {
+  int type = 0;  // of the first curve; 0 for a pack of several
+  std::vector<PackedCurve> curves;
+  Streams streams;
+};
+
+Status Write(const fs::path& path, const Archive& archive) {
+  FilePacker packer(path, FilePacker::write, MavelGetArchiveHeaderType(archive.type));
+  bool written = true;
+  for (const auto& [file, bytes] : archive.curves) {
+    const std::string_view folder = file.reference ? kReferenceFolder : kCurveFolder;
+    written = written && packer.AddFileAsBuffer({std::string(folder) + file.name, bytes}) == 0;
+  }
+  for (const auto& [key, bytes] : archive.streams) {
+    const PackedFile stream{std::string(kStreamFolder) + key, {bytes.begin(), bytes.end()}};
+    written = written && packer.AddFileAsBuffer(stream) == 0;
+  }
+  return written && packer.Close() == 0 ? Done : NotWritten;
+}
+
+// False for a name that no archive of ours has.
+bool Take(PackedFile& item, Archive& archive) {
+  const auto after = [&](std::string_view folder) -> std::optional<std::string> {
+    return item.name.starts_with(folder) ? std::optional(item.name.substr(folder.size())) : std::nullopt;
+  };
+  if (const auto key = after(kStreamFolder)) {
+    archive.streams[*key].assign(item.bytes.begin(), item.bytes.end());
+    return true;
+  }
+  const auto reference = after(kReferenceFolder), curve = after(kCurveFolder);
+  const CurveFile file{reference ? *reference : curve.value_or(""), reference.has_value()};
+  archive.curves.push_back({file, std::move(item.bytes)});
+  return IsPlainName(file.name);
+}
+
+Status Read(const fs::path& path, Archive& archive) {
+  if (!IsExistingNonDirectory(path)) return Missing;
+  FilePacker packer(path, FilePacker::read);
+  const std::string& title = packer.GetDescription();
+  const auto kind = std::ranges::find(kFileKinds, title, &FileKind::archive);
+  if (packer.GetError() != 0 || (kind == kFileKinds.end() && title != kPackTitle)) return Damaged;
+  archive.type = kind == kFileKinds.end() ? 0 : kind->type;
+
+  PackedFile item;
+  int status = 0;
+  while ((status = packer.UnpackFileAsBuffer(item)) == 0)
+    if (!Take(item, archive)) return Damaged;
+  return status == FilePacker::noneLeft && !archive.curves.empty() ? Done : Damaged;
+}
+
+// The curves that a curve names, as far as they have files.
+std::vector<CurveFile> FilesNamedBy(const Library& library, const Content& content) {
+  std::vector<CurveFile> files;
+  const auto add = [&](const std::optional<CurveFile>& file) {
+    if (file && library.Has(*file)) files.push_back(*file);
+  };
+  const auto addTree = [&](const StrategyNode& node, const auto& self) -> void {
+    if (node.type == 'D' || node.type == 'C') add(library.Find(node.value));
+    for (const auto& child : node.children) self(child, self);
+  };
+  if (const auto* curve = std::get_if<DotGainData>(&content))
+    add(CurveFile{curve->desiredCurve + ".dgc", true});
+  if (const auto* strategy = std::get_if<StrategyData>(&content)) addTree(strategy->root, addTree);
+  if (const auto* set = std::get_if<SetData>(&content)) {
+    for (const auto& entry : set->inks) add(library.Find(entry.curve));
+    for (const auto& [name, kind] : set->objects)
+      if (kind == 0 || kind == 2) add(CurveFile{name, true});
+  }
+  return files;
+}
+
+// The curves of these names and all that they name in turn, each once.
+Status Collect(const Library& library, std::span<const CurveFile> files, std::vector<PackedCurve>& curves) {
+  std::vector<CurveFile> wanted;
+  const auto want = [&](const CurveFile& file) {
+    if (std::ranges::find(wanted, file) == wanted.end()) wanted.push_back(file);
+  };
+  std::ranges::for_each(files, want);
+  for (std::size_t i = 0; i < wanted.size(); ++i) {
+    const CurveFile file = wanted[i];
+    auto bytes = ReadFile(library.PathOf(file));
+    if (!bytes) return library.Report(NotThere, file.name);
+    Content content;
+    if (const Status status = Parse(file, *bytes, content); status != Done)
+      return library.Report(status, file.name);
+    std::ranges::for_each(FilesNamedBy(library, content), want);
+    curves.push_back({file, std::move(*bytes)});
+  }
+  return Done;
+}
+
+// Saves the curves when all of them are sound. Only the first ones, so many as told, replace curves that are
+// there.
+Status Install(const Library& library, std::span<const PackedCurve> curves, std::size_t replacing) {
+  for (const auto& [file, bytes] : curves) {
+    Content content;
+    if (const Status status = Parse(file, bytes, content); status != Done)
+      return library.Report(status, file.name);
+  }
+  for (const auto& curve : curves) {
+    const bool replaces = &curve < curves.data() + replacing;
+    if (!replaces && library.Has(curve.file)) continue;
+    if (const Status status = library.Save(curve.file, curve.bytes); status != Done) return status;
+  }
+  return Done;
+}
+
+TQor::CurvePackHandle Keep(Library& library, Pack pack) {
+  const auto handle = reinterpret_cast<TQor::CurvePackHandle>(NextHandle());
+  library.packs.emplace(handle, std::move(pack));
+  return handle;
+}
+
+// Calls `work` on the pack of this handle.
+template <class Work>
+auto WithPack(const LibraryPtr& library, TQor::CurvePackHandle handle, const Work& work) {
+  using Answer = std::invoke_result_t<Work, const Pack&>;
+  if (!library) return WithoutCurve<Answer>();
+  const auto pack = library->packs.find(handle);
+  return pack == library->packs.end() ? WithoutCurve<Answer>() : work(pack->second);
+}
+
+template <class Choice>
+std::vector<std::string> ListNames(const LibraryPtr& library, TQor::CurvePackHandle handle,
+                                   const Choice& choice) {
+  return WithPack(library, handle, [&](const Pack& pack) {
+    std::vector<std::string> names;
+    for (const auto& file : pack.files)
+      if (choice(file)) names.push_back(file.name);
+    return names;
+  });
+}
+
+}  // namespace
+}  // namespace Mavel
+
+using namespace Mavel;
+
+std::string MavelGetArchiveHeaderType(int type) {
+  const auto kind = std::ranges::find(kFileKinds, type, &FileKind::type);
+  return std::string(kind == kFileKinds.end() ? kPackTitle : kind->archive);
+}
+
+int MavelResourceExport(const LibraryPtr& library, const std::string& name, const fs::path& path,
+                        const Streams& streams) {
+  if (!library) return NoCurve;
+  const CurveFile file = library->Find(name).value_or(CurveFile{name});
+  Archive archive;
+  archive.streams = streams;
+  if (const Status status = Collect(*library, {&file, 1}, archive.curves); status != Done) return status;
+  Content content;
+  Parse(archive.curves.front().bytes, content);
+  archive.type = TypeOf(content, file.reference);
+  const Status status = Write(path, archive);
+  return status == Done ? status : library->Report(status, Ostrel::ToUTF8String(path));
+}
+
+int MavelResourceImport(const LibraryPtr& library, const fs::path& path, const std::string& newName,
+                        Streams* streams) {
+  if (!library) return NoCurve;
+  Archive archive;
+  if (const Status status = Read(path, archive); status != Done)
+    return library->Report(status, Ostrel::ToUTF8String(path));
+  if (!newName.empty()) archive.curves.front().file.name = newName;
+  const Status status = Install(*library, archive.curves, 1);
+  if (status == Done && streams) *streams = std::move(archive.streams);
+  return status;
+}
+
+MavelImportInfo MavelResourceGetImportInfo(const LibraryPtr& library, const fs::path& path) {
+  Archive archive;
+  Content content;
+  if (!library || Read(path, archive) != Done || Parse(archive.curves.front().bytes, content) != Done)
+    return {};
+  const CurveFile& file = archive.curves.front().file;
+  const auto& references = archive.streams[TQor::CurveInfo::sReferenceListTagIdentifier];
+  return {.readable = true,
+          .type = archive.type,
+          .name = file.name,
+          .exists = library->Has(file),
+          .annotation = std::visit([](const auto& data) { return data.annotation; }, content),
+          .referenceList = {references.begin(), references.end()}};
+}
+
+TQor::CurvePackHandle MavelFilePackerNew(const LibraryPtr& library, std::span<const std::string> names,
+                                         const fs::path& archive) {
+  if (!library) return nullptr;
+  Pack pack;
+  pack.archive = archive;
+  for (const auto& name : names) pack.files.push_back(library->Find(name).value_or(CurveFile{name}));
+  return Keep(*library, std::move(pack));
+}
+
+TQor::CurvePackHandle MavelFilePackerOpen(const LibraryPtr& library, const fs::path& path,
+                                          const std::string& only) {
+  if (!library) return nullptr;
+  Archive archive;
+  if (const Status status = Read(path, archive); status != Done) {
+    library->Report(status, Ostrel::ToUTF8String(path));
+    return nullptr;
+  }
+  if (!only.empty())
+    std::erase_if(archive.curves, [&](const auto& curve) { return strcmp_ci(curve.file.name, only) != 0; });
+  Pack pack;
+  pack.archive = path;
+  for (const auto& curve : archive.curves) pack.files.push_back(curve.file);
+  pack.curves = std::move(archive.curves);
+  return Keep(*library, std::move(pack));
+}
+
+int MavelFilePackerPack(const LibraryPtr& library, TQor::CurvePackHandle handle) {
+  return WithPack(library, handle, [&](const Pack& pack) -> int {
+    if (pack.curves) return BadValue;
+    Archive archive;
+    if (const Status status = Collect(*library, pack.files, archive.curves); status != Done) return status;
+    const Status status = Write(pack.archive, archive);
+    return status == Done ? status : library->Report(status, Ostrel::ToUTF8String(pack.archive));
+  });
+}
+
+int MavelFilePackerUnpack(const LibraryPtr& library, TQor::CurvePackHandle handle, bool overwrite) {
+  return WithPack(library, handle, [&](const Pack& pack) -> int {
+    if (!pack.curves) return BadValue;
+    return Install(*library, *pack.curves, overwrite ? pack.curves->size() : 0);
+  });
+}
+
+int MavelFilePackerClose(const LibraryPtr& library, TQor::CurvePackHandle handle) {
+  return library && library->packs.erase(handle) ? Done : NoCurve;
+}
+
+std::vector<std::string> MavelFilePackerListAllResourcesInPack(const LibraryPtr& library,
+                                                               TQor::CurvePackHandle pack) {
+  return ListNames(library, pack, [](const CurveFile&) { return true; });
+}
+
+std::vector<std::string> MavelFilePackerListExistingResources(const LibraryPtr& library,
+                                                              TQor::CurvePackHandle pack) {
+  return ListNames(library, pack, [&](const CurveFile& file) { return library->Has(file); });
+}
+
+std::vector<std::string> MavelFilePackerListMissingResources(const LibraryPtr& library,
+                                                             TQor::CurvePackHandle pack) {
+  return ListNames(library, pack, [&](const CurveFile& file) { return !library->Has(file); });
+}
