@@ -4,6 +4,7 @@
 #include <openssl/rand.h>
 
 #include <algorithm>
+#include <boost/algorithm/hex.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <cstring>
 #include <limits>
@@ -57,16 +58,6 @@ std::string RandomBytes(std::size_t count) {
   return RAND_bytes(Bytes(bytes), static_cast<int>(count)) == 1 ? bytes : "";
 }
 
-std::string Hexadecimal(std::string_view bytes) {
-  constexpr std::string_view kDigits = "0123456789abcdef";
-  std::string digits;
-  for (const unsigned char byte : bytes) {
-    digits += kDigits[byte >> 4];
-    digits += kDigits[byte & 15];
-  }
-  return digits;
-}
-
 std::string NumbersOf(const CipherSetting& setting) {
   const auto [a, b, c] = setting.numbers;
   return std::to_string(a) + " " + std::to_string(b) + " " + std::to_string(c);
@@ -110,7 +101,7 @@ fs::path KeyFile() {
 // Never replaces a key file: all who find none at the same time go on with the same new one.
 void MakeKeyFile(const fs::path& file) {
   const std::string first = RandomBytes(kKeySize), second = RandomBytes(kKeySize);
-  CipherSetting setting{Hexadecimal(first), Hexadecimal(second), {}};
+  CipherSetting setting{boost::algorithm::hex_lower(first), boost::algorithm::hex_lower(second), {}};
   const std::string numbers = RandomBytes(sizeof setting.numbers);
   if (first.empty() || second.empty() || numbers.empty()) return;
   std::memcpy(setting.numbers.data(), numbers.data(), numbers.size());

@@ -43,8 +43,8 @@ AtomicFile::AtomicFile(const fs::path& target, Access access)
   const bool replaces = stat(target_.c_str(), &before) == 0;
   if (replaces && (!S_ISREG(before.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS) != 0))
     return;
-  descriptor_ = open(draft_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC,
-                     access == Access::ownerOnly ? 0600 : 0666);
+  const mode_t mode = replaces || access == Access::ownerOnly ? 0600 : 0666;
+  descriptor_ = open(draft_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
   if (descriptor_ < 0) return;
   stream_.clear();
   stream_.open(draft_.c_str(), std::ios::binary);
@@ -105,8 +105,9 @@ std::optional<FileState> GetFileState(const fs::path& path) {
 TemporaryFolder::TemporaryFolder(const fs::path& parent) {
   boost::system::error_code error;
   if (!parent.empty()) fs::create_directories(parent, error);
-  const fs::path folder = DraftIn(parent.empty() ? fs::temp_directory_path(error) : parent);
-  if (mkdir(folder.c_str(), 0700) == 0) path_ = folder;
+  const fs::path place = parent.empty() ? fs::temp_directory_path(error) : parent;
+  const fs::path folder = DraftIn(place);
+  if (!place.empty() && mkdir(folder.c_str(), 0700) == 0) path_ = folder;
 }
 
 TemporaryFolder::~TemporaryFolder() {

@@ -84,7 +84,7 @@ class KnownFolders {
 
 // The path with every element behind the root as it is spelled on disk.
 fs::path Spelled(const fs::path& root, const fs::path& relative) {
-  static KnownFolders& folders = *new KnownFolders;
+  static KnownFolders& folders = *new KnownFolders;  // static objects may look for files as the process ends
   if (relative.empty()) return root;
   boost::system::error_code error;
   if (fs::path asWritten = root / relative; fs::exists(asWritten, error)) return asWritten;
