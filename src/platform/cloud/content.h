@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+#include <utility>
+
+// Whole streams in memory. Neither function sends a token: whoever has the address may use it. Only addresses
+// that a repository of this library gave are followed; any other answers 503.
+namespace Cloud {
+
+struct UploadResult {
+  int status;
+  std::string text;  // goes to PostContentStatus with the size; on failure the error text
+  std::int64_t size;
+};
+UploadResult uploadContentStreamToS3Server(const std::string& content,
+                                           const nlohmann::json& uploadInformation);
+
+// 200 and the bytes, or another status and the error text.
+std::pair<int, std::string> downloadContentStreamFromS3Server(const std::string& address);
+
+}  // namespace Cloud

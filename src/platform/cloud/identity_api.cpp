@@ -1,0 +1,135 @@
+#include "platform/cloud/identity_api.h"
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+
+#include "platform/cloud/backend.h"
+#include "platform/cloud/ready.h"
+#include "platform/text/fold.h"
+
+namespace Cloud {
+namespace {
+
+constexpr std::array<std::pair<UserType, const char*>, 3> kPrincipalTypes{
+    {{UserType::User, "iam:user"}, {UserType::Group, "iam:group"}, {UserType::Equipment, "iam:equipment"}}};
+
+const char* PrincipalType(UserType type) {
+  const auto known = std::ranges::find(kPrincipalTypes, type, &std::pair<UserType, const char*>::first);
+  return known == kPrincipalTypes.end() ? "" : known->second;
+}
+
+nlohmann::json Description(const UserInfo& user) {
+  return {{"type", PrincipalType(user.type)},
+          {"equipmentType", user.equipmentType == EquipmentType::Printer ? "Printer" : ""},
+          {"displayName", user.name},
+          {"nodeId", user.id},
+          {"email", user.email}};
+}
+
+bool HoldsText(const UserInfo& user, const std::string& foldedText) {
+  return JsonHelpers::ToLower(user.name).find(foldedText) != std::string::npos ||
+         JsonHelpers::ToLower(user.email).find(foldedText) != std::string::npos;
+}
+
+std::vector<Account> AccountsWhere(Backend& backend, bool (*wanted)(const Account&)) {
+  const auto response = backend.GetAccounts();
+  std::vector<Account> accounts;
+  if (response.status() == 200) std::ranges::copy_if(response.result(), std::back_inserter(accounts), wanted);
+  return accounts;
+}
+
+}  // namespace
+
+std::shared_future<Response> IamAPI::GetUserInfoForIds(const std::string& accountId,
+                                                       const std::vector<std::string>& ids) const {
+  const auto users = backend_->GetUsers(accountId, ids);
+  if (users.status() != 200) return Ready(Response(users.status(), users.message()));
+  nlohmann::json descriptions = nlohmann::json::object();
+  for (const UserInfo& user : users.result()) descriptions[user.id] = Description(user);
+  return Ready(Response(std::move(descriptions)));
+}
+
+std::pair<std::vector<UbaInfo>, int> GetListOfOrganizations(const IamAPI& iam, bool includeAll) {
+  const auto accounts = iam.backend_->GetAccounts();
+  std::vector<UbaInfo> organizations;
+  if (accounts.status() != 200) return {organizations, accounts.status()};
+  for (const Account& account : accounts.result())
+    if (account.member || includeAll) organizations.push_back(account);
+  return {organizations, 200};
+}
+
+CheckCredentialsResult VanuCloudUserAPI::CheckCredentials() const {
+  switch (backend_->GetSignedInUser().status()) {
+    case 200:
+      return CheckCredentialsResult::Valid;
+    case 401:
+      return CheckCredentialsResult::Refused;
+    default:
+      return CheckCredentialsResult::Unreachable;
+  }
+}
+
+UserInfo VanuCloudUserAPI::GetUserInfo() const {
+  const auto user = backend_->GetSignedInUser();
+  return user.status() == 200 ? user.result().user : UserInfo{};
+}
+
+std::vector<std::string> VanuCloudUserAPI::GetGroupMembership() const {
+  const auto user = backend_->GetSignedInUser();
+  return user.status() == 200 ? user.result().groups : std::vector<std::string>{};
+}
+
+std::vector<std::string> VanuCloudUserAPI::GetPrincipals() const {
+  const auto user = backend_->GetSignedInUser();
+  if (user.status() != 200) return {};
+  std::vector<std::string> principals{user.result().user.id};
+  principals.insert(principals.end(), user.result().groups.begin(), user.result().groups.end());
+  return principals;
+}
+
+std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> VanuCloudUserAPI::GetListOfUsersForUBA(
+    const BasicUbaInfo& account, const PagingSettings& paging, int* total, std::optional<UserType> type,
+    const std::string& text) const {
+  const auto members = backend_->GetMembers(account.accountId);
+  if (members.status() != 200) return {ListOfUsersForUBAResult::RequestFailed, {}};
+
+  std::vector<UserInfo> users = members.result();
+  std::erase_if(users, [&, folded = JsonHelpers::ToLower(text)](const UserInfo& user) {
+    return (type && user.type != *type) || !HoldsText(user, folded);
+  });
+  std::ranges::sort(users, {}, [](const UserInfo& user) { return std::tie(user.name, user.id); });
+
+  const int count = static_cast<int>(users.size());
+  if (total) *total = count;
+  const int first = std::clamp(paging.first, 0, count);
+  const int last = paging.count > 0 ? first + std::min(paging.count, count - first) : count;
+  return {ListOfUsersForUBAResult::Success, {users.begin() + first, users.begin() + last}};
+}
+
+UbaInfo VanuCloudAccountAPI::GetUbaInfoForVanuCloudAccount(const std::string& accountId) const {
+  for (const Account& account : AccountsWhere(*backend_, [](const Account&) { return true; }))
+    if (account.accountId == accountId) return account;
+  return {};
+}
+
+UbaInfo VanuCloudAccountAPI::GetUbaInfoForStandardColorData() const {
+  const auto standard =
+      AccountsWhere(*backend_, [](const Account& account) { return account.standardColorData; });
+  return standard.empty() ? UbaInfo{} : UbaInfo(standard.front());
+}
+
+std::vector<UbaInfo> VanuCloudAccountAPI::ListVanuCloudAccounts(CloudAccountFilter filter) const {
+  const auto own =
+      filter == CloudAccountFilter::CanPublish
+          ? AccountsWhere(*backend_,
+                          [](const Account& account) { return account.member && account.canPublish; })
+          : AccountsWhere(*backend_, [](const Account& account) { return account.member; });
+  return {own.begin(), own.end()};
+}
+
+EquipmentType RefineEquipmentType(const std::string& text) {
+  return strcmp_ci(text, "printer") == 0 ? EquipmentType::Printer : EquipmentType::Other;
+}
+
+}  // namespace Cloud

@@ -1,0 +1,100 @@
+#include "platform/cloud/local/administration.h"
+
+#include <openssl/rand.h>
+
+#include <array>
+
+#include "platform/cloud/local/rights.h"
+#include "platform/cloud/local/storage.h"
+
+namespace Cloud::Local {
+namespace {
+
+// The node that everything lies below, with the groups in the roles of their names.
+void AddRoot(Database& database, const std::string& accountId) {
+  const std::string root = RandomId();
+  Change(database, "INSERT INTO node VALUES (?, ?, NULL, ?, 'Folder', 1, ?, '')", root, accountId,
+         CalibrationRoot().Segments().back(), Now());
+  for (const Role role : {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users})
+    Change(database, "INSERT INTO role VALUES (?1, ?2, ?2)", root, RoleName(role));
+  std::int64_t position = 0;
+  for (const auto& [principal, rights] : FirstAccessList())
+    Change(database, "INSERT INTO access VALUES (?, ?, ?, ?)", root, position++, principal, rights);
+}
+
+std::string RandomToken() {
+  std::array<unsigned char, 32> bytes;
+  if (RAND_bytes(bytes.data(), bytes.size()) != 1) throw Refused{500, "No random numbers"};
+  std::string token;
+  for (const unsigned char byte : bytes) {
+    constexpr std::string_view digits = "0123456789abcdef";
+    token += digits[byte >> 4];
+    token += digits[byte & 15];
+  }
+  return token;
+}
+
+}  // namespace
+
+std::optional<Administration> Administration::Open(const std::string& folder) {
+  auto storage = std::make_shared<Storage>(folder);
+  if (storage->Create()) return std::nullopt;
+  return Administration(std::move(storage));
+}
+
+std::optional<UbaInfo> Administration::AddAccount(const std::string& name, const std::string& companyCode,
+                                                  bool standardColorData) {
+  UbaInfo account;
+  account.accountId = RandomId();
+  account.repositoryId = RandomId();
+  account.companyCode = companyCode;
+  account.accountName = name;
+  const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+    Change(database, "INSERT INTO account VALUES (?, ?, ?, ?, ?)", account.accountId, account.repositoryId,
+           account.companyCode, account.accountName, std::int64_t{standardColorData});
+    AddRoot(database, account.accountId);
+  });
+  return refused ? std::nullopt : std::optional(account);
+}
+
+std::optional<std::string> Administration::AddPrincipal(UserType type, const std::string& firstName,
+                                                        const std::string& lastName, const std::string& email,
+                                                        const std::string& equipmentType) {
+  if (type != UserType::User && type != UserType::Equipment) return std::nullopt;
+  const std::string id = RandomId();
+  const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+    Change(database, "INSERT INTO principal VALUES (?, ?, ?, ?, ?, ?)", id, static_cast<std::int64_t>(type),
+           firstName, lastName, email, equipmentType);
+  });
+  return refused ? std::nullopt : std::optional(id);
+}
+
+bool Administration::SetMembership(const std::string& accountId, const std::string& principalId, Role role) {
+  return !storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+    if (role == Role::None)
+      Change(database, "DELETE FROM member WHERE account = ? AND principal = ?", accountId, principalId);
+    else
+      Change(database, "INSERT OR REPLACE INTO member VALUES (?, ?, ?)", accountId, principalId,
+             static_cast<std::int64_t>(role));
+  });
+}
+
+std::optional<std::string> Administration::IssueToken(const std::string& principalId,
+                                                      std::chrono::seconds lifetime) {
+  std::string token;
+  const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+    token = RandomToken();
+    const std::string hash = Sha256(token);
+    Change(database, "INSERT INTO token VALUES (?, ?, ?)", Blob{hash}, principalId,
+           Now() + std::chrono::milliseconds(lifetime).count());
+  });
+  return refused ? std::nullopt : std::optional(token);
+}
+
+bool Administration::RevokeTokens(const std::string& principalId) {
+  return !storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+    Change(database, "DELETE FROM token WHERE principal = ?", principalId);
+  });
+}
+
+}  // namespace Cloud::Local

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "tqor/cloud_account.h"
+
+namespace Cloud::Local {
+
+class Storage;
+
+// Accounts, principals and tokens of a repository in a folder, for whoever may write the folder: it asks for
+// no token. Empty or false: failed.
+class Administration {
+ public:
+  static std::optional<Administration> Open(
+      const std::string& folder);  // makes folder and database when missing
+
+  std::optional<UbaInfo> AddAccount(const std::string& name, const std::string& companyCode,
+                                    bool standardColorData = false);
+  // A user or a piece of equipment; the groups are there with the account.
+  std::optional<std::string> AddPrincipal(UserType type, const std::string& firstName,
+                                          const std::string& lastName, const std::string& email,
+                                          const std::string& equipmentType = {});
+  bool SetMembership(const std::string& accountId, const std::string& principalId,
+                     Role role);  // None ends it
+  std::optional<std::string> IssueToken(const std::string& principalId,
+                                        std::chrono::seconds lifetime);  // 64 hex digits
+  bool RevokeTokens(const std::string& principalId);
+
+ private:
+  explicit Administration(std::shared_ptr<Storage> storage) : storage_(std::move(storage)) {}
+
+  std::shared_ptr<Storage> storage_;
+};
+
+}  // namespace Cloud::Local

@@ -1,0 +1,200 @@
+#include "platform/cloud/local/local_backend.h"
+
+#include <algorithm>
+#include <type_traits>
+
+#include "platform/cloud/local/people.h"
+#include "platform/cloud/local/search.h"
+#include "platform/cloud/local/tree.h"
+#include "platform/cloud/testing.h"
+
+namespace Cloud::Local {
+namespace {
+
+using WebSocketServer::TResponse;
+
+constexpr std::size_t kLargestContent = 900'000'000;
+
+template <class What, class... Kinds>
+constexpr bool kIsAnyOf = (std::is_same_v<What, Kinds> || ...);
+
+bool OnlyReads(const RepoAPIFunction& request) {
+  return std::visit(
+      [](const auto& what) {
+        using What = std::decay_t<decltype(what)>;
+        if constexpr (std::is_same_v<What, Requests::Bulk>)
+          return std::ranges::all_of(what.requests,
+                                     [](const auto& child) { return OnlyReads(*child.second); });
+        else
+          return kIsAnyOf<What, Requests::GetNode, Requests::GetProperty, Requests::GetContent,
+                          Requests::GetUserRoles, Requests::GetACL>;
+      },
+      request.Data().what);
+}
+
+Testing::Exchange Describe(const RepoAPIFunction& request) {
+  return std::visit(
+      [](const auto& what) {
+        Testing::Exchange exchange{what.kName, {}};
+        if constexpr (requires { what.path; })
+          exchange.target = what.path.ToString();
+        else if constexpr (requires { what.id; })
+          exchange.target = what.id;
+        return exchange;
+      },
+      request.Data().what);
+}
+
+bool HasFailed(const RepoAPIFunction& request) { return request.GetResponse().get().status() >= 400; }
+
+Response NotDone() { return Response(424, "Another request of the same bulk failed"); }
+
+// What has failed by itself keeps its answer.
+void AnswerUndone(const Requests::Bulk& bulk) {
+  for (const auto& [name, child] : bulk.requests) {
+    if (!HasFailed(*child)) child->SetResponse(NotDone());
+    if (const auto* inner = std::get_if<Requests::Bulk>(&child->Data().what)) AnswerUndone(*inner);
+  }
+}
+
+// Requests inside one transaction, each with its children.
+class Runner {
+ public:
+  Runner(Database& database, Tree& tree) : database_(database), tree_(tree) {}
+
+  void Run(RepoAPIFunction& request) {
+    database_.Execute("SAVEPOINT request");
+    request.SetResponse(Answer(request));
+    if (HasFailed(request)) database_.Execute("ROLLBACK TO request");
+    database_.Execute("RELEASE request");
+  }
+
+ private:
+  Response Answer(const RepoAPIFunction& request) try {
+    return std::visit(
+        [&](const auto& what) {
+          if constexpr (std::is_same_v<std::decay_t<decltype(what)>, Requests::Bulk>)
+            return RunBulk(what);
+          else
+            return tree_.Do(what);
+        },
+        request.Data().what);
+  } catch (const Refused& refused) {
+    return Response(refused.status, refused.message);
+  }
+
+  Response RunBulk(const Requests::Bulk& bulk) {
+    for (const auto& [name, child] : bulk.requests) {
+      if (!IsRefusedByScript(*child, false)) {
+        Run(*child);
+        IsRefusedByScript(*child, true);
+      }
+      if (bulk.mode != BulkMode::AllOrNothing || !HasFailed(*child)) continue;
+      AnswerUndone(bulk);
+      return child->GetResponse().get();
+    }
+    return Response(nlohmann::json());
+  }
+
+  static bool IsRefusedByScript(RepoAPIFunction& child, bool done) {
+    Testing::Exchange exchange = Describe(child);
+    exchange.child = true;
+    exchange.done = done;
+    const auto refusal = Testing::Show(exchange);
+    if (refusal) child.SetResponses(Response(refusal->status, refusal->message));
+    return refusal.has_value();
+  }
+
+  Database& database_;
+  Tree& tree_;
+};
+
+}  // namespace
+
+std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage::Purpose purpose,
+                                             const std::function<void(Database&)>& work) {
+  if (const auto refusal = Testing::Show(exchange)) return Refused{refusal->status, refusal->message};
+  if (auto refused = storage_.Transact(purpose, work)) return refused;
+  exchange.done = true;
+  if (const auto refusal = Testing::Show(exchange)) return Refused{refusal->status, refusal->message};
+  return std::nullopt;
+}
+
+void LocalBackend::Run(const std::string& repositoryId, RepoAPIFunction& request) {
+  request.SetResponses(NotDone());
+  const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
+  const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
+    Tree tree(database, folder_ + "?", ViewRepository(database, SignIn(database, token_), repositoryId));
+    Runner(database, tree).Run(request);
+  });
+  if (refused) request.SetResponses(Response(refused->status, refused->message));
+}
+
+template <class Result, class Work>
+TResponse<Result> LocalBackend::Read(const std::string& operation, const std::string& target, Work&& work) {
+  Result result;
+  const auto refused = Perform({operation, target}, Storage::Purpose::Read, [&](Database& database) {
+    result = work(database, SignIn(database, token_));
+  });
+  return refused ? TResponse<Result>(refused->status, refused->message)
+                 : TResponse<Result>(std::move(result));
+}
+
+TResponse<Hits> LocalBackend::Search(const std::string& accountId, const Query& query,
+                                     const std::vector<Field>& fields, int limit, const std::string& after) {
+  return Read<Hits>("QueryAndSelect", accountId, [&](Database& database, const std::string& user) {
+    const auto views =
+        accountId.empty() ? ViewAll(database, user) : std::vector{ViewAccount(database, user, accountId)};
+    return Local::Search(database, views, query, fields, limit, after);
+  });
+}
+
+TResponse<SignedInUser> LocalBackend::GetSignedInUser() {
+  return Read<SignedInUser>("GetSignedInUser", {}, DescribeSignedInUser);
+}
+
+TResponse<std::vector<Account>> LocalBackend::GetAccounts() {
+  return Read<std::vector<Account>>("GetAccounts", {}, ListAccounts);
+}
+
+TResponse<std::vector<UserInfo>> LocalBackend::GetMembers(const std::string& accountId) {
+  return Read<std::vector<UserInfo>>("GetMembers", accountId,
+                                     [&](Database& database, const std::string& user) {
+                                       ViewAccount(database, user, accountId);
+                                       return ListMembers(database, accountId);
+                                     });
+}
+
+TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accountId,
+                                                        const std::vector<std::string>& ids) {
+  return Read<std::vector<UserInfo>>("GetUsers", accountId, [&](Database& database, const std::string& user) {
+    ViewAccount(database, user, accountId);
+    return ListPrincipals(database, ids);
+  });
+}
+
+// The identifier at the end of an address is the only key to the bytes.
+UploadResult LocalBackend::Upload(const std::string& address, const std::string& content) {
+  const std::string id = address.substr(address.rfind('?') + 1);
+  const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
+    if (content.size() > kLargestContent) throw Refused{413, "Content above 900,000,000 bytes"};
+    if (!Change(database, "UPDATE content SET data = ? WHERE id = ? AND version IS NULL", Blob{content}, id))
+      throw Refused{404, "No such upload"};
+  });
+  if (refused) return {refused->status, refused->message, 0};
+  return {200, id, static_cast<std::int64_t>(content.size())};
+}
+
+std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
+  const std::string id = address.substr(address.rfind('?') + 1);
+  std::string content;
+  const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
+    Rows row(database, "SELECT data FROM content WHERE id = ? AND version IS NOT NULL", id);
+    if (!row.Next()) throw Refused{404, "No such stream"};
+    content = row.Text(0);
+  });
+  if (refused) return {refused->status, refused->message};
+  return {200, std::move(content)};
+}
+
+}  // namespace Cloud::Local

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/cloud/backend.h"
+#include "platform/cloud/local/storage.h"
+#include "platform/cloud/testing.h"
+
+namespace Cloud::Local {
+
+// A repository in a folder that any number of processes share. Carries requests out on the calling thread.
+class LocalBackend : public Backend {
+ public:
+  LocalBackend(const std::string& folder, std::string token)
+      : folder_(folder), token_(std::move(token)), storage_(folder) {}
+
+  void Run(const std::string& repositoryId, RepoAPIFunction& request) override;
+  WebSocketServer::TResponse<Hits> Search(const std::string& accountId, const Query& query,
+                                          const std::vector<Field>& fields, int limit,
+                                          const std::string& after) override;
+  WebSocketServer::TResponse<SignedInUser> GetSignedInUser() override;
+  WebSocketServer::TResponse<std::vector<Account>> GetAccounts() override;
+  WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
+  WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
+                                                             const std::vector<std::string>& ids) override;
+  UploadResult Upload(const std::string& address, const std::string& content) override;
+  std::pair<int, std::string> Download(const std::string& address) override;
+
+ private:
+  // One exchange with the repository: the work in one transaction, between two looks of a test's script.
+  std::optional<Refused> Perform(Testing::Exchange exchange, Storage::Purpose purpose,
+                                 const std::function<void(Database&)>& work);
+  template <class Result, class Work>
+  WebSocketServer::TResponse<Result> Read(const std::string& operation, const std::string& target,
+                                          Work&& work);
+
+  std::string folder_, token_;
+  Storage storage_;
+};
+
+}  // namespace Cloud::Local

@@ -1,0 +1,169 @@
+#include "platform/cloud/local/rights.h"
+
+#include <algorithm>
+#include <array>
+
+namespace Cloud::Local {
+namespace {
+
+constexpr std::array<std::pair<std::string_view, Rights>, 6> kRightNames{{{"allow-read", kRead},
+                                                                          {"allow-write", kWrite},
+                                                                          {"allow-delete", kDelete},
+                                                                          {"allow-create", kCreate},
+                                                                          {"allow-download", kDownload},
+                                                                          {"allow-manage-write", kManage}}};
+constexpr Rights kAll = kRead | kWrite | kDelete | kCreate | kDownload | kManage;
+constexpr Rights kStandardColorData = kRead | kDownload;  // of everybody who is signed in
+constexpr std::string_view kRolePrefix = "Role:";
+
+Rights RightsOf(std::string_view text) {
+  Rights rights = 0;
+  while (!text.empty()) {
+    const std::string_view word = text.substr(0, text.find('|'));
+    for (const auto& [name, right] : kRightNames)
+      if (word == name) rights |= right;
+    text.remove_prefix(std::min(text.size(), word.size() + 1));
+  }
+  return rights;
+}
+
+constexpr const char* kViews =
+    "SELECT account.id, repository, company, name, standard, coalesce(member.role, 4) FROM account "
+    "LEFT JOIN member ON member.account = account.id AND member.principal = ?1 ";
+
+View ReadView(const Rows& row, const std::string& user) {
+  View view{.user = user, .group = {}, .account = {}};
+  view.account.accountId = row.Text(0);
+  view.account.repositoryId = row.Text(1);
+  view.account.companyCode = row.Text(2);
+  view.account.accountName = row.Text(3);
+  view.account.standardColorData = row.Number(4) != 0;
+  const auto role = static_cast<Role>(row.Number(5));
+  view.account.member = role != Role::None;
+  if (view.account.member) view.group = RoleName(role);
+  return view;
+}
+
+View ViewOne(Database& database, const std::string& user, const std::string& condition,
+             const std::string& id) {
+  Rows row(database, kViews + condition, user, id);
+  if (!row.Next()) throw Refused{404, "No such account"};
+  View view = ReadView(row, user);
+  if (!view.account.member && !view.account.standardColorData)
+    throw Refused{403, "The signed-in user does not belong to the account"};
+  return view;
+}
+
+}  // namespace
+
+std::string RightsText(Rights rights) {
+  std::string text;
+  for (const auto& [name, right] : kRightNames) {
+    if (!(rights & right)) continue;
+    if (!text.empty()) text += '|';
+    text += name;
+  }
+  return text;
+}
+
+const AccessList& FirstAccessList() {
+  static const AccessList list{
+      {std::string(kRolePrefix) + RoleName(Role::SuperUsers), RightsText(kAll)},
+      {std::string(kRolePrefix) + RoleName(Role::Users), RightsText(kAll & ~kManage)},
+      {std::string(kRolePrefix) + RoleName(Role::ReadOnly), RightsText(kRead | kDownload)}};
+  return list;
+}
+
+std::string SignIn(Database& database, const std::string& token) {
+  const std::string hash = Sha256(token);
+  Rows row(database, "SELECT principal FROM token WHERE hash = ? AND expires > ?", Blob{hash}, Now());
+  if (!row.Next()) throw Refused{401, "Not signed in"};
+  return row.Text(0);
+}
+
+View ViewAccount(Database& database, const std::string& user, const std::string& accountId) {
+  return ViewOne(database, user, "WHERE account.id = ?2", accountId);
+}
+
+View ViewRepository(Database& database, const std::string& user, const std::string& repositoryId) {
+  return ViewOne(database, user, "WHERE repository = ?2", repositoryId);
+}
+
+std::vector<View> ViewAll(Database& database, const std::string& user) {
+  Rows row(database,
+           std::string(kViews) + "WHERE standard = 1 OR member.role IS NOT NULL ORDER BY name, account.id",
+           user);
+  std::vector<View> views;
+  while (row.Next()) views.push_back(ReadView(row, user));
+  return views;
+}
+
+std::string RootOf(Database& database, const std::string& accountId) {
+  Rows row(database, "SELECT id FROM node WHERE account = ? AND type = 'Folder' AND parent IS NULL",
+           accountId);
+  if (!row.Next()) throw Refused{404, "The account has no nodes"};
+  return row.Text(0);
+}
+
+const Standing& Standings::Of(const std::string& node) {
+  const auto known = known_.find(node);
+  return known != known_.end() ? known->second : known_.emplace(node, Read(node)).first->second;
+}
+
+Standing Standings::Read(const std::string& node) {
+  std::string parent, name;
+  if (Rows row(database_, "SELECT parent, name FROM node WHERE id = ?", node); row.Next()) {
+    parent = row.Text(0);
+    name = row.Text(1);
+  } else {
+    throw Refused{404, "No such node"};
+  }
+
+  Standing standing;
+  if (!parent.empty()) {
+    standing = Of(parent);
+    if (standing.parent.empty()) standing.folder = name;
+  }
+  standing.parent = parent;
+
+  Roles roles;
+  Rows role(database_, "SELECT name, principal FROM role WHERE node = ? ORDER BY name, principal", node);
+  while (role.Next()) roles[role.Text(0)].push_back(role.Text(1));
+
+  AccessList accessList;
+  Rows entry(database_, "SELECT principal, rights FROM access WHERE node = ? ORDER BY position", node);
+  while (entry.Next()) accessList.emplace_back(entry.Text(0), entry.Text(1));
+
+  if (roles.empty() && accessList.empty()) return standing;
+  if (!roles.empty()) {
+    standing.rolesNode = node;
+    standing.roles = std::make_shared<const Roles>(std::move(roles));
+  }
+  if (!accessList.empty()) standing.accessList = std::make_shared<const AccessList>(std::move(accessList));
+  standing.rights = RightsFrom(standing);
+  return standing;
+}
+
+Rights Standings::RightsFrom(const Standing& standing) const {
+  const Rights everybody = view_.account.standardColorData ? kStandardColorData : 0;
+  if (!view_.account.member) return everybody;
+
+  const auto isUser = [&](const std::string& principal) {
+    return principal == view_.user || principal == view_.group;
+  };
+  const auto hasRole = [&](const std::string& role) {
+    const auto holders = standing.roles->find(role);
+    return holders != standing.roles->end() && std::ranges::any_of(holders->second, isUser);
+  };
+  if (hasRole(RoleName(Role::Owner))) return kAll;
+
+  Rights rights = everybody;
+  for (const auto& [principal, text] : *standing.accessList) {
+    const bool names = principal.starts_with(kRolePrefix) ? hasRole(principal.substr(kRolePrefix.size()))
+                                                          : isUser(principal);
+    if (names) rights |= RightsOf(text);
+  }
+  return rights;
+}
+
+}  // namespace Cloud::Local

@@ -1,0 +1,252 @@
+#include "platform/cloud/local/search.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <cstdio>
+#include <map>
+#include <optional>
+
+#include "platform/text/fold.h"
+
+namespace Cloud::Local {
+namespace {
+
+using nlohmann::json;
+
+// The columns that kNodes reads.
+enum Column {
+  kId,
+  kName,
+  kType,
+  kParent,
+  kCreator,
+  kFirst,
+  kLast,
+  kEmail,
+  kState,
+  kModified,
+  kAccount,
+  kRepository
+};
+constexpr const char* kNodes =
+    "SELECT node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, "
+    "creator.email, "
+    "node.state, node.modified, node.account, account.repository FROM node JOIN account ON account.id = "
+    "node.account "
+    "LEFT JOIN principal AS creator ON creator.id = node.creator WHERE ";
+
+// 2024-03-01T12:00:00.250Z
+std::string DateText(std::int64_t time) {
+  using namespace std::chrono;
+  const sys_time<milliseconds> moment{milliseconds(time)};
+  const auto day = floor<days>(moment);
+  const year_month_day date(day);
+  const hh_mm_ss clock(moment - day);
+  std::array<char, 64> text;
+  std::snprintf(text.data(), text.size(), "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ",
+                static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
+                static_cast<unsigned>(date.day()), static_cast<int>(clock.hours().count()),
+                static_cast<int>(clock.minutes().count()), static_cast<int>(clock.seconds().count()),
+                static_cast<int>(clock.subseconds().count()));
+  return text.data();
+}
+
+// The node that the search looks at, with its properties as far as anybody asks for them.
+class Candidate {
+ public:
+  Candidate(Database& database, const Rows& row) : database_(database), row_(row) {}
+
+  // After the row has moved on.
+  void Begin(bool temporary) {
+    temporary_ = temporary;
+    values_.clear();
+  }
+
+  // Null when the node lacks the field.
+  const json* Value(const Field& field) {
+    if (field.Type() != PropertyType::Nested) return Top(field.Name());
+    const std::string& path = field.Name();
+    std::size_t end = path.find('.');
+    const json* value = Top(path.substr(0, end));
+    while (value && end != std::string::npos) {
+      const std::size_t begin = end + 1;
+      end = path.find('.', begin);
+      const auto member = value->is_object() ? value->find(path.substr(begin, end - begin)) : value->end();
+      value = member == value->end() ? nullptr : &*member;
+    }
+    return value;
+  }
+
+  std::optional<json> Text(Column column) const {
+    return row_.IsNull(column) ? std::nullopt : std::optional<json>(row_.Text(column));
+  }
+  std::optional<json> State() const { return row_.Number(kState); }
+  std::optional<json> ModificationDate() const { return DateText(row_.Number(kModified)); }
+  std::optional<json> IsTemporary() const { return temporary_; }
+  std::optional<json> ContentVersion() { return Streams().at(0); }
+  std::optional<json> CustomContent() { return Streams().at(1); }
+
+ private:
+  const json* Top(const std::string& name);
+
+  // The version of the main stream, and the names of the others.
+  json Streams() {
+    json version = 0, others = json::array();
+    Rows stream(database_,
+                "SELECT stream, version FROM content WHERE node = ? AND version IS NOT NULL ORDER BY stream",
+                row_.Text(kId));
+    while (stream.Next()) {
+      if (stream.Text(0) == "content")
+        version = stream.Number(1);
+      else
+        others.push_back(stream.Text(0));
+    }
+    return json::array({version, others});
+  }
+
+  std::optional<json> Property(const std::string& name) {
+    Rows property(database_, "SELECT value FROM property WHERE node = ? AND name = ?", row_.Text(kId), name);
+    return property.Next() ? std::optional<json>(json::parse(property.Text(0))) : std::nullopt;
+  }
+
+  Database& database_;
+  const Rows& row_;
+  bool temporary_ = false;
+  std::map<std::string, std::optional<json>> values_;
+};
+
+struct RepositoryField {
+  std::string_view name;
+  std::optional<json> (*read)(Candidate&);
+};
+
+template <Column column>
+std::optional<json> Text(Candidate& node) {
+  return node.Text(column);
+}
+
+constexpr std::array<RepositoryField, 15> kRepositoryFields{
+    {{"nodeId", Text<kId>},
+     {"name", Text<kName>},
+     {"nodeType", Text<kType>},
+     {"parentNodeId", Text<kParent>},
+     {"createdBy", Text<kCreator>},
+     {"createdByFirstName", Text<kFirst>},
+     {"createdByLastName", Text<kLast>},
+     {"createdByEmail", Text<kEmail>},
+     {"repo-accountNumber", Text<kAccount>},
+     {"repo-repositoryID", Text<kRepository>},
+     {"state", [](Candidate& node) { return node.State(); }},
+     {"modificationDate", [](Candidate& node) { return node.ModificationDate(); }},
+     {"isTempCalibrationObject", [](Candidate& node) { return node.IsTemporary(); }},
+     {"contentVersion", [](Candidate& node) { return node.ContentVersion(); }},
+     {"customContent", [](Candidate& node) { return node.CustomContent(); }}}};
+
+const json* Candidate::Top(const std::string& name) {
+  auto known = values_.find(name);
+  if (known == values_.end()) {
+    const auto own = std::ranges::find(kRepositoryFields, name, &RepositoryField::name);
+    known = values_.emplace(name, own == kRepositoryFields.end() ? Property(name) : own->read(*this)).first;
+  }
+  return known->second ? &*known->second : nullptr;
+}
+
+bool IsEqual(const Query::Term& term, const json* value) {
+  if (!value) return false;
+  if (term.field.Type() == PropertyType::Nested && value->is_string() && term.value.is_string())
+    return strcmp_ci(value->get_ref<const std::string&>(), term.value.get_ref<const std::string&>()) == 0;
+  return *value == term.value;
+}
+
+bool Matches(const Query::Term& term, Candidate& node) {
+  const auto matches = [&](const std::shared_ptr<const Query::Term>& part) { return Matches(*part, node); };
+  switch (term.kind) {
+    case Query::Term::Kind::Equal:
+      return IsEqual(term, node.Value(term.field));
+    case Query::Term::Kind::Unequal:
+      return !IsEqual(term, node.Value(term.field));
+    case Query::Term::Kind::All:
+      return std::ranges::all_of(term.parts, matches);
+    case Query::Term::Kind::Any:
+      return std::ranges::any_of(term.parts, matches);
+  }
+  return false;
+}
+
+// Conditions that every match fulfils and that the database can test by itself.
+class Narrowing {
+ public:
+  explicit Narrowing(const Query::Term* top) {
+    if (!top) return;
+    if (top->kind == Query::Term::Kind::All)
+      for (const auto& part : top->parts) Consider(*part);
+    else
+      Consider(*top);
+  }
+
+  std::string sql;
+  std::vector<std::string> arguments;
+
+ private:
+  void Consider(const Query::Term& term) {
+    constexpr std::array<std::pair<std::string_view, const char*>, 4> columns{
+        {{"nodeType", "type"}, {"name", "name"}, {"nodeId", "id"}, {"parentNodeId", "parent"}}};
+    if (term.kind != Query::Term::Kind::Equal || term.field.Type() == PropertyType::Nested ||
+        !term.value.is_string())
+      return;
+    for (const auto& [field, column] : columns) {
+      if (term.field.Name() != field) continue;
+      sql += std::string(" AND node.") + column + " = ?";
+      arguments.push_back(term.value);
+    }
+  }
+};
+
+json Select(Candidate& node, const std::vector<Field>& fields) {
+  json hit = json::object();
+  for (const Field& field : fields) {
+    const json* value = node.Value(field);
+    if (!value) continue;
+    json* place = &hit;
+    std::string_view rest = field.Name();
+    if (field.Type() == PropertyType::Nested)
+      for (std::size_t end; (end = rest.find('.')) != std::string_view::npos; rest.remove_prefix(end + 1))
+        place = &(*place)[std::string(rest.substr(0, end))];
+    (*place)[std::string(rest)] = *value;
+  }
+  return hit;
+}
+
+}  // namespace
+
+bool IsRepositoryField(std::string_view name) {
+  return std::ranges::find(kRepositoryFields, name, &RepositoryField::name) != kRepositoryFields.end();
+}
+
+Hits Search(Database& database, const std::vector<View>& views, const Query& query,
+            const std::vector<Field>& fields, int limit, const std::string& after) {
+  std::map<std::string, Standings> standings;
+  for (const View& view : views) standings.try_emplace(view.account.accountId, database, view);
+
+  Hits found;
+  const Narrowing narrowing(query.Top());
+  std::string accounts;
+  for (const View& view : views) accounts += &view == &views.front() ? "?" : ", ?";
+  Rows row(database, kNodes + ("node.account IN (" + accounts + ")") + narrowing.sql + " ORDER BY node.id");
+  for (const View& view : views) row.Bind(view.account.accountId);
+  for (const std::string& argument : narrowing.arguments) row.Bind(argument);
+  Candidate node(database, row);
+  while (row.Next()) {
+    const std::string id = row.Text(kId), parent = row.Text(kParent);
+    Standings& account = standings.at(row.Text(kAccount));
+    node.Begin(!parent.empty() && account.Of(parent).folder == kTemporary);
+    if (query.Top() && !Matches(*query.Top(), node)) continue;
+    if (!(account.Of(id).rights & kRead)) continue;
+    ++found.total;
+    if (id > after && static_cast<int>(found.hits.size()) < limit) found.hits.push_back(Select(node, fields));
+  }
+  return found;
+}
+
+}  // namespace Cloud::Local

@@ -1,0 +1,361 @@
+#include "platform/cloud/local/tree.h"
+
+#include <algorithm>
+
+#include "platform/cloud/local/search.h"
+
+namespace Cloud::Local {
+namespace {
+
+constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
+
+Response Done() { return Response(nlohmann::json()); }
+
+// The names below the root of all colour objects.
+std::span<const std::string> BelowRoot(const Path& path) {
+  const auto& root = CalibrationRoot().Segments();
+  const std::span<const std::string> names = path.Segments();
+  if (names.size() < root.size() || !std::ranges::equal(root, names.first(root.size())) ||
+      std::ranges::find(names, std::string()) != names.end())
+    throw Refused{404, "No node can lie at " + path.ToString()};
+  return names.subspan(root.size());
+}
+
+std::string Text(const nlohmann::json& value) {
+  try {
+    return value.dump();
+  } catch (const nlohmann::json::type_error&) {
+    throw Refused{422, "Text that is not UTF-8"};
+  }
+}
+
+void CheckText(const std::string& text) { Text(text); }
+
+void CheckName(const std::string& name) {
+  if (name.empty()) throw Refused{404, "No node can have an empty name"};
+  CheckText(name);
+}
+
+}  // namespace
+
+Standing Tree::Need(Rights right, const Found& node) {
+  Standing standing = StandingOf(node.id);
+  if (!(standing.rights & right))
+    throw Refused{403, "Not allowed on \"" + node.name + "\": " + RightsText(right)};
+  return standing;
+}
+
+// The root and its folders stay: the path of an object with an empty name is its folder.
+void Tree::NeedMovable(const Found& node) {
+  if (node.parent.empty() || node.parent == root_)
+    throw Refused{403, "The folder \"" + node.name + "\" stays where it is"};
+}
+
+template <class... Arguments>
+std::optional<Tree::Found> Tree::Read(const char* condition, const Arguments&... arguments) {
+  Rows row(database_, std::string("SELECT id, parent, name, creator, state FROM node WHERE ") + condition,
+           arguments...);
+  if (!row.Next()) return std::nullopt;
+  return Found{row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Number(4)};
+}
+
+std::optional<Tree::Found> Tree::Child(const std::string& parent, const std::string& name) {
+  return Read("parent = ? AND name = ?", parent, name);
+}
+
+std::optional<Tree::Found> Tree::Find(Names names) {
+  std::optional<Found> found = Read("id = ?", root_);
+  for (const std::string& name : names) {
+    found = Child(found->id, name);
+    if (!found) break;
+  }
+  return found;
+}
+
+Tree::Found Tree::Get(const Path& path) {
+  auto found = Find(BelowRoot(path));
+  if (!found) throw Refused{404, "No node at " + path.ToString()};
+  return *std::move(found);
+}
+
+// Makes a folder directly below the root when it is missing.
+Tree::Found Tree::GetParentOfNew(Names names) {
+  if (names.empty()) throw Refused{403, "Only folders lie directly below the root"};
+  auto parent = Find(names);
+  if (!parent && names.size() == 1) {
+    Insert(root_, names.front(), "Folder");
+    parent = Child(root_, names.front());
+  }
+  if (!parent) throw Refused{404, "No node \"" + names.back() + "\" to lie in"};
+  Need(kCreate, *parent);
+  return *std::move(parent);
+}
+
+std::string Tree::Insert(const std::string& parent, const std::string& name, const std::string& type) {
+  CheckName(name);
+  CheckText(type);
+  if (Child(parent, name)) throw Refused{409, "The name \"" + name + "\" is taken"};
+  std::string id = RandomId();
+  Change(database_, "INSERT INTO node VALUES (?, ?, ?, ?, ?, 1, ?, ?)", id, view_.account.accountId, parent,
+         name, type, Now(), view_.user);
+  return id;
+}
+
+std::string Tree::Add(const Found& parent, const std::string& name, const Node& node) {
+  const bool inFolder = parent.parent == root_;
+  if (inFolder && parent.name == kTemporary)  // what was left there by publications that never ended
+    Change(database_, "DELETE FROM node WHERE parent = ? AND modified < ?", parent.id, Now() - 7 * kDay);
+
+  std::string id = Insert(parent.id, name, node.Type());
+  for (const Property& property : node.Properties()) Store(id, property);
+  if (inFolder) {
+    CopyRoles(id, StandingOf(parent.id));
+    Change(database_, "INSERT OR IGNORE INTO role VALUES (?, ?, ?)", id, RoleName(Role::Owner), view_.user);
+  }
+  return id;
+}
+
+void Tree::Store(const std::string& node, const Property& property) {
+  if (IsRepositoryField(property.name))
+    throw Refused{409, "\"" + property.name + "\" belongs to the repository"};
+  CheckText(property.name);
+  Change(database_, "INSERT OR REPLACE INTO property VALUES (?, ?, ?)", node, property.name,
+         Text(property.value));
+}
+
+void Tree::Touch(const std::string& node) {
+  Change(database_, "UPDATE node SET state = state + 1, modified = ? WHERE id = ?", Now(), node);
+}
+
+Response Tree::Do(const Requests::AddNode& request) {
+  const Names names = BelowRoot(request.path);
+  if (names.empty()) throw Refused{409, "The root exists"};
+  const Found parent = GetParentOfNew(names.first(names.size() - 1));
+  return Response(nlohmann::json{{"id", Add(parent, names.back(), request.node)}});
+}
+
+Response Tree::Do(const Requests::AddNodes& request) {
+  const Found parent = GetParentOfNew(BelowRoot(request.path));
+  for (const auto& [name, node] : request.children) Add(parent, name, node);
+  return Done();
+}
+
+Response Tree::Do(const Requests::GetNode& request) {
+  const Found node = Get(request.path);
+  Need(kRead, node);
+  nlohmann::json streams = nlohmann::json::object();
+  Rows row(database_, "SELECT stream, version, created FROM content WHERE node = ? AND version IS NOT NULL",
+           node.id);
+  while (row.Next())
+    streams[row.Text(0)] = {{"version", row.Number(1)}, {"status", {{"creationDate", row.Number(2)}}}};
+  return Response(nlohmann::json{
+      {"id", node.id}, {"state", node.state}, {"createdBy", node.creator}, {"content", streams}});
+}
+
+Response Tree::Do(const Requests::RenameNode& request) {
+  const Found node = Get(request.path);
+  NeedMovable(node);
+  Need(kWrite, node);
+  if (request.newName == node.name) return Done();
+  CheckName(request.newName);
+  if (Child(node.parent, request.newName))
+    throw Refused{409, "The name \"" + request.newName + "\" is taken"};
+  Change(database_, "UPDATE node SET name = ? WHERE id = ?", request.newName, node.id);
+  Touch(node.id);
+  return Done();
+}
+
+Response Tree::Do(const Requests::MoveNode& request) {
+  const Found node = Get(request.path);
+  NeedMovable(node);
+  Need(kDelete, node);
+  const Names names = BelowRoot(request.path), target = BelowRoot(request.targetFolder);
+  if (target.size() >= names.size() && std::ranges::equal(names, target.first(names.size())))
+    throw Refused{409, "\"" + node.name + "\" cannot lie inside itself"};
+  const Found parent = GetParentOfNew(target);
+  if (parent.id == node.parent) return Done();
+  if (Child(parent.id, node.name)) throw Refused{409, "The name \"" + node.name + "\" is taken"};
+  Change(database_, "UPDATE node SET parent = ? WHERE id = ?", parent.id, node.id);
+  Touch(node.id);
+  return Done();
+}
+
+void Tree::Delete(const Found& node) {
+  NeedMovable(node);
+  Need(kDelete, node);
+  Change(database_, "DELETE FROM node WHERE id = ?", node.id);
+}
+
+Response Tree::Do(const Requests::DeleteNode& request) {
+  const Found node = Get(request.path);
+  if (!request.id.empty() && request.id != node.id)
+    throw Refused{412, "Another node lies at " + request.path.ToString()};
+  Delete(node);
+  return Done();
+}
+
+Response Tree::Do(const Requests::DeleteNodeById& request) {
+  const auto node = Read("id = ? AND account = ?", request.id, view_.account.accountId);
+  if (!node) throw Refused{404, "No node with the identifier " + request.id};
+  Delete(*node);
+  return Done();
+}
+
+Response Tree::Do(const Requests::SetProperty& request) {
+  const Found node = Get(request.path);
+  Need(kWrite, node);
+  if (request.state != -1 && request.state != node.state)
+    throw Refused{412, "\"" + node.name + "\" has been changed in the meantime"};
+  Store(node.id, request.property);
+  Touch(node.id);
+  return Done();
+}
+
+Response Tree::Do(const Requests::GetProperty& request) {
+  const Found node = Get(request.path);
+  Need(kRead, node);
+  Rows row(database_, "SELECT value FROM property WHERE node = ? AND name = ?", node.id, request.name);
+  if (!row.Next()) throw Refused{404, "No property \"" + request.name + "\""};
+  return Response(nlohmann::json::parse(row.Text(0)));
+}
+
+Response Tree::Do(const Requests::DeleteProperty& request) {
+  const Found node = Get(request.path);
+  Need(kWrite, node);
+  if (Change(database_, "DELETE FROM property WHERE node = ? AND name = ?", node.id, request.name))
+    Touch(node.id);
+  return Done();
+}
+
+Response Tree::Do(const Requests::PostContent& request) {
+  const Found node = Get(request.path);
+  Need(kWrite, node);
+  CheckText(request.stream);
+  Change(database_, "DELETE FROM content WHERE version IS NULL AND created < ?", Now() - kDay);
+  const std::string id = RandomId();
+  Change(database_, "INSERT INTO content VALUES (?, ?, ?, NULL, ?, NULL)", id, node.id, request.stream,
+         Now());
+  return Response(nlohmann::json{{"address", address_ + id}});
+}
+
+Response Tree::Do(const Requests::PostContentStatus& request) {
+  const Found node = Get(request.path);
+  Need(kWrite, node);
+  Rows upload(database_,
+              "SELECT stream, length(data) FROM content "
+              "WHERE id = ? AND node = ? AND version IS NULL AND data IS NOT NULL",
+              request.text, node.id);
+  if (!upload.Next()) throw Refused{404, "No such upload"};
+  if (upload.Number(1) != request.size) throw Refused{412, "The upload has another size"};
+
+  const std::string stream = upload.Text(0);
+  Rows last(database_, "SELECT coalesce(max(version), 0) FROM content WHERE node = ? AND stream = ?", node.id,
+            stream);
+  last.Next();
+  const std::int64_t version = last.Number(0) + 1;
+  Change(database_, "DELETE FROM content WHERE node = ? AND stream = ? AND version IS NOT NULL", node.id,
+         stream);
+  Change(database_, "UPDATE content SET version = ?, created = ? WHERE id = ?", version, Now(), request.text);
+  Touch(node.id);
+  return Done();
+}
+
+Response Tree::Do(const Requests::GetContent& request) {
+  const Found node = Get(request.path);
+  Need(kDownload, node);
+  Rows row(database_, "SELECT id FROM content WHERE node = ? AND stream = ? AND version IS NOT NULL", node.id,
+           request.stream);
+  if (!row.Next()) throw Refused{404, "No stream \"" + request.stream + "\""};
+  return Response(303, address_ + row.Text(0));
+}
+
+void Tree::CheckRole(const std::string& role) {
+  if (role == RoleName(Role::Owner)) throw Refused{403, "Nobody changes the owners"};
+  for (const Role known : {Role::SuperUsers, Role::ReadOnly, Role::Users})
+    if (role == RoleName(known)) return;
+  throw Refused{404, "No role \"" + role + "\""};
+}
+
+void Tree::CheckPrincipal(const std::string& principal) {
+  for (const Role role : {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users})
+    if (principal == RoleName(role)) return;
+  Rows row(database_, "SELECT 1 FROM member WHERE account = ? AND principal = ?", view_.account.accountId,
+           principal);
+  if (!row.Next()) throw Refused{404, "\"" + principal + "\" does not belong to the account"};
+}
+
+// Gives a node roles of its own, those that have held there until now.
+void Tree::CopyRoles(const std::string& node, const Standing& standing) {
+  Change(database_, "INSERT OR IGNORE INTO role SELECT ?, name, principal FROM role WHERE node = ?", node,
+         standing.rolesNode);
+}
+
+void Tree::ChangeRole(const Path& path, const std::string& role, std::vector<std::string> principals,
+                      RoleChange change) {
+  const Found node = Get(path);
+  const Standing standing = Need(kManage, node);
+  CheckRole(role);
+  const auto holders = standing.roles->find(role);
+  std::erase_if(principals, [&](const std::string& principal) {
+    const bool holds =
+        holders != standing.roles->end() && std::ranges::binary_search(holders->second, principal);
+    return holds == (change == RoleChange::Add);
+  });
+  if (principals.empty()) return;
+
+  CopyRoles(node.id, standing);
+  for (const std::string& principal : principals) {
+    if (change == RoleChange::Add) CheckPrincipal(principal);
+    Change(database_,
+           change == RoleChange::Add ? "INSERT OR IGNORE INTO role VALUES (?, ?, ?)"
+                                     : "DELETE FROM role WHERE node = ? AND name = ? AND principal = ?",
+           node.id, role, principal);
+  }
+  Touch(node.id);
+}
+
+Response Tree::Do(const Requests::JsonPatchNode& request) {
+  std::vector<std::string> principals;
+  for (const nlohmann::json& principal : request.property.value) {
+    if (!principal.is_string()) throw Refused{422, "The members of a role are a list of texts"};
+    principals.push_back(principal);
+  }
+  ChangeRole(request.path, request.property.name, std::move(principals), RoleChange::Add);
+  return Done();
+}
+
+Response Tree::Do(const Requests::DeletePropertyValues& request) {
+  ChangeRole(request.path, request.role, request.principals, RoleChange::Remove);
+  return Done();
+}
+
+Response Tree::Do(const Requests::GetUserRoles& request) {
+  const Standing standing = Need(kRead, Get(request.path));
+  return Response(nlohmann::json{{"effectiveRoles", *standing.roles}});
+}
+
+Response Tree::Do(const Requests::GetACL& request) {
+  const Standing standing = StandingOf(Get(request.path).id);
+  const auto entry = [](const std::string& principal, const std::string& rights) {
+    return nlohmann::json{{"principal", principal}, {"ace", rights}};
+  };
+  nlohmann::json entries = nlohmann::json::array({entry(view_.user, RightsText(standing.rights))});
+  for (const auto& [principal, rights] : *standing.accessList) entries.push_back(entry(principal, rights));
+  return Response(nlohmann::json{{"aces", entries}});
+}
+
+Response Tree::Do(const Requests::SetACL& request) {
+  const Found node = Get(request.path);
+  Need(kManage, node);
+  Change(database_, "DELETE FROM access WHERE node = ?", node.id);
+  std::int64_t position = 0;
+  for (const auto& [principal, rights] : request.entries) {
+    CheckText(principal);
+    CheckText(rights);
+    Change(database_, "INSERT INTO access VALUES (?, ?, ?, ?)", node.id, position++, principal, rights);
+  }
+  Touch(node.id);
+  return Done();
+}
+
+}  // namespace Cloud::Local

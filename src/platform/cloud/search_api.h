@@ -1,0 +1,75 @@
+#pragma once
+
+#include <future>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/cloud/response.h"
+#include "platform/cloud/values.h"
+
+namespace Cloud {
+
+class Backend;
+
+// What a search compares or gives back: a property, or one of the fields that every node has from the
+// repository
+// ("nodeId", "name", "nodeType", "parentNodeId", "createdBy", "createdByFirstName", "createdByLastName",
+// "createdByEmail", "state", "modificationDate", "repo-accountNumber", "repo-repositoryID",
+// "isTempCalibrationObject", "contentVersion", "customContent").
+//
+// A field of type Nested is split at its full stops: "standardization.masterStandard.inkName" is member
+// "inkName" of member "masterStandard" of property "standardization", and hits carry it nested in the same
+// way.
+class Field {
+ public:
+  Field(PropertyType type, std::string name) : type_(type), name_(std::move(name)) {}
+  PropertyType Type() const { return type_; }
+  const std::string& Name() const { return name_; }
+
+ private:
+  PropertyType type_;
+  std::string name_;
+};
+
+// A condition over fields. Texts in Nested fields compare with A to Z folded, all other values as equal JSON.
+class Query {
+ public:
+  struct Term;  // the condition as data, for backends
+
+  Query() = default;
+  explicit Query(std::shared_ptr<const Term> top) : top_(std::move(top)) {}
+  static const Query sEmpty;  // neutral for && and ||; alone it matches everything
+
+  friend Query operator&&(const Query& a, const Query& b);
+  friend Query operator||(const Query& a, const Query& b);
+  const Term* Top() const { return top_.get(); }  // null when empty
+
+ private:
+  std::shared_ptr<const Term> top_;
+};
+Query operator==(const Field& field, const nlohmann::json& value);
+Query operator!=(const Field& field,
+                 const nlohmann::json& value);  // the opposite: also true where the field is missing
+
+struct Hits {
+  std::vector<nlohmann::json> hits;  // objects, ascending "nodeId"; a field the node lacks is left out
+  int total = 0;                     // all matches, whatever the page
+};
+
+class SearchAPI {
+ public:
+  explicit SearchAPI(std::shared_ptr<Backend> backend) : backend_(std::move(backend)) {}
+
+  // accountId empty: every account the user may read. after: "nodeId" of the last hit of the page before.
+  std::shared_future<WebSocketServer::TResponse<Hits>> QueryAndSelect(const std::string& accountId,
+                                                                      const Query& query,
+                                                                      const std::vector<Field>& fields,
+                                                                      int limit = 10000,
+                                                                      const std::string& after = {}) const;
+
+ private:
+  std::shared_ptr<Backend> backend_;
+};
+
+}  // namespace Cloud

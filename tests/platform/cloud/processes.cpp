@@ -1,0 +1,75 @@
+#include "platform/cloud/processes.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <map>
+#include <stdexcept>
+
+namespace {
+
+std::map<std::string, Task>& Tasks() {
+  static std::map<std::string, Task> tasks;
+  return tasks;
+}
+
+}  // namespace
+
+TaskName::TaskName(const std::string& name, Task task) { Tasks()[name] = std::move(task); }
+
+int RunTask(const std::vector<std::string>& nameAndArguments) {
+  return Tasks().at(nameAndArguments.at(0))({nameAndArguments.begin() + 1, nameAndArguments.end()});
+}
+
+Process::Process(const std::string& task, const std::vector<std::string>& arguments) {
+  std::vector<std::string> words{"test", "--task", task};
+  words.insert(words.end(), arguments.begin(), arguments.end());
+  std::vector<char*> argv;
+  for (std::string& word : words) argv.push_back(word.data());
+  argv.push_back(nullptr);
+
+  std::array<int, 2> ends;
+  if (pipe2(ends.data(), O_CLOEXEC) != 0) throw std::runtime_error("No pipe");
+  output_ = ends[0];
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+  const int failure = posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, argv.data(), environ);
+  posix_spawn_file_actions_destroy(&actions);
+  close(ends[1]);
+  if (failure) throw std::runtime_error("No process");
+}
+
+Process::~Process() {
+  if (process_) {
+    Kill();
+    Wait();
+  }
+  close(output_);
+}
+
+void Process::WaitForOutput() {
+  pollfd output{.fd = output_, .events = POLLIN, .revents = 0};
+  poll(&output, 1, -1);
+}
+
+void Process::Kill() { kill(process_, SIGKILL); }
+
+std::string Process::ReadOutput() {
+  std::string output;
+  std::array<char, 4096> part;
+  for (ssize_t size; (size = read(output_, part.data(), part.size())) > 0;) output.append(part.data(), size);
+  return output;
+}
+
+int Process::Wait() {
+  int status = 0;
+  waitpid(process_, &status, 0);
+  process_ = 0;
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}

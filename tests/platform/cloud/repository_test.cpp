@@ -1,0 +1,232 @@
+#include <SQLiteCpp/SQLiteCpp.h>
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "platform/cloud/requests.h"
+
+namespace {
+
+using Cloud::BulkMode;
+using Cloud::CalibrationRoot;
+using Cloud::Node;
+using Cloud::Path;
+using Cloud::Request;
+using Cloud::Role;
+using nlohmann::json;
+
+const Path kProfiles = CalibrationRoot() / "Profiles";
+const Path kTemp = CalibrationRoot() / "Temp";
+
+class Repository : public testing::Test {
+ protected:
+  Cloud::RepoAPI As(Role role) {
+    return folder_.As(folder_.northPeople[role]).GetRepoAPI(folder_.north.repositoryId);
+  }
+
+  // Every row of every table.
+  std::string Content() {
+    SQLite::Database database(folder_.Domain() + "/repository.sqlite");
+    std::string content;
+    for (const char* table :
+         {"account", "principal", "token", "member", "node", "property", "role", "access", "content"}) {
+      SQLite::Statement row(database, std::string("SELECT * FROM ") + table + " ORDER BY 1, 2, 3");
+      while (row.executeStep())
+        for (int i = 0; i < row.getColumnCount(); ++i) content += row.getColumn(i).getString() + '\n';
+    }
+    return content;
+  }
+
+  CloudRepository folder_;
+  Cloud::RepoAPI repository_ = As(Role::Users);
+};
+
+TEST_F(Repository, AnObjectKeepsWhatItHoldsWhenItIsRenamedAndMoved) {
+  const auto added =
+      Send(repository_.AddNode(kTemp / "press_1", Node({{"versionNumber", 26100}}, "Color:Profile")));
+  ASSERT_EQ(added.status(), 200) << added.message();
+  ASSERT_EQ(StoreStream(repository_, kTemp / "press_1", "content", "profile bytes"), 200);
+  ASSERT_EQ(Send(repository_.RenameNode(kTemp / "press_1", "press")).status(), 200);
+  ASSERT_EQ(Send(repository_.MoveNode(kTemp / "press", kProfiles)).status(), 200);
+
+  EXPECT_EQ(Send(repository_.GetNode(kTemp / "press")).status(), 404);
+  const json node = Send(repository_.GetNode(kProfiles / "press")).result();
+  EXPECT_EQ(node.at("id"), added.result().at("id"));
+  EXPECT_EQ(node.at("state"), 4) << "added, stream stored, renamed, moved";
+  EXPECT_EQ(node.at("createdBy"), folder_.northPeople[Role::Users].id);
+  EXPECT_EQ(node.at("content").at("content").at("version"), 1);
+  EXPECT_GT(node.at("content").at("content").at("status").at("creationDate"), 1'700'000'000'000);
+  EXPECT_EQ(Send(repository_.GetProperty(kProfiles / "press", "versionNumber")).result(), 26100);
+  EXPECT_EQ(ReadStream(repository_, kProfiles / "press", "content"), "profile bytes");
+}
+
+TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
+  const json id = Send(repository_.AddNode(kProfiles / "press", Node("Color:Profile"))).result().at("id");
+  ASSERT_EQ(Send(repository_.AddNode(kProfiles / "press" / "part", Node("Part"))).status(), 200);
+  ASSERT_EQ(Send(repository_.AddNode(kProfiles / "other", Node("Color:Profile"))).status(), 200);
+  const std::string before = Content();
+
+  const std::string notUtf8 = "\xC3";
+  const struct {
+    const char* what;
+    Request request;
+    int status;
+  } cases[] = {
+      {"a missing node", repository_.GetNode(kProfiles / "none"), 404},
+      {"a path elsewhere", repository_.GetNode({"UB:Resources", "Elsewhere"}), 404},
+      {"an empty name", repository_.AddNode(kProfiles / "", Node("Color:Profile")), 404},
+      {"a missing parent", repository_.AddNode(kProfiles / "none" / "part", Node("Part")), 404},
+      {"a missing property", repository_.GetProperty(kProfiles / "press", "none"), 404},
+      {"a missing stream", repository_.GetContent(kProfiles / "press", "content"), 404},
+      {"an upload nobody made", repository_.PostContentStatus(kProfiles / "press", "none", 0), 404},
+      {"an object directly below the root", repository_.MoveNode(kProfiles / "press", CalibrationRoot()),
+       403},
+      {"a folder moved", repository_.MoveNode(kProfiles, kTemp), 403},
+      {"a folder deleted", repository_.DeleteNode(kProfiles), 403},
+      {"the root renamed", repository_.RenameNode(CalibrationRoot(), "other"), 403},
+      {"a taken name", repository_.AddNode(kProfiles / "press", Node("Color:Profile")), 409},
+      {"a taken name among several",
+       repository_.AddNodes(kProfiles, {{"new", Node("A")}, {"press", Node("B")}}), 409},
+      {"a rename to a taken name", repository_.RenameNode(kProfiles / "other", "press"), 409},
+      {"a node inside itself", repository_.MoveNode(kProfiles / "press", kProfiles / "press" / "part"), 409},
+      {"a property of the repository's", repository_.SetProperty(kProfiles / "press", {"nodeId", "x"}), 409},
+      {"another node's identifier", repository_.DeleteNode(kProfiles / "other", id), 412},
+      {"an old state", repository_.SetProperty(kProfiles / "press", {"note", "x"}, 7), 412},
+      {"a name that is not UTF-8", repository_.RenameNode(kProfiles / "press", notUtf8), 422},
+      {"a value that is not UTF-8", repository_.SetProperty(kProfiles / "press", {"note", notUtf8}), 422},
+  };
+  for (const auto& [what, request, status] : cases) EXPECT_EQ(Send(request).status(), status) << what;
+  EXPECT_EQ(Content(), before);
+
+  EXPECT_EQ(Send(repository_.RenameNode(kProfiles / "press", "press")).status(), 200);
+  EXPECT_EQ(Send(repository_.DeleteProperty(kProfiles / "press", "none")).status(), 200);
+  EXPECT_EQ(Content(), before) << "nothing to do is no failure";
+}
+
+TEST_F(Repository, ReadersGetTheOldStreamUntilTheNewOneIsComplete) {
+  const Path path = kProfiles / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node("Color:Profile"))).status(), 200);
+  ASSERT_EQ(StoreStream(repository_, path, "content", "old"), 200);
+  const std::string oldAddress = Send(repository_.GetContent(path, "content")).message();
+
+  const json target = Send(repository_.PostContent(path, "content")).result();
+  const std::string bytes("new\0bytes", 9);
+  const auto upload = Cloud::uploadContentStreamToS3Server(bytes, target);
+  ASSERT_EQ(upload.status, 200);
+  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(target.at("address")).first, 404);
+  EXPECT_EQ(ReadStream(repository_, path, "content"), "old");
+  EXPECT_EQ(Send(repository_.PostContentStatus(path, upload.text, upload.size - 1)).status(), 412);
+
+  ASSERT_EQ(Send(repository_.PostContentStatus(path, upload.text, upload.size)).status(), 200);
+  EXPECT_EQ(ReadStream(repository_, path, "content"), bytes);
+  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(oldAddress).first, 404);
+  EXPECT_EQ(Cloud::uploadContentStreamToS3Server("late", target).status, 404)
+      << "a stored version never changes";
+  EXPECT_EQ(Send(repository_.GetNode(path)).result().at("content").at("content").at("version"), 2);
+}
+
+TEST_F(Repository, ABulkIsDoneWholeOrAsFarAsItGoes) {
+  const Path path = kProfiles / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node({{"note", "first"}}, "Color:Profile"))).status(), 200);
+  const std::string before = Content();
+
+  const auto add = repository_.AddNode(kTemp / "new", Node("Color:Profile"));
+  const auto missing = repository_.DeleteNode(kTemp / "none");
+  const auto set = repository_.SetProperty(path, {"note", "second"});
+  const auto taken = repository_.AddNode(path, Node("Color:Profile"));
+  const auto never = repository_.DeleteNode(path);
+  const auto inner = repository_.Bulk(BulkMode::Continue, {missing, set});
+  const std::vector<Request> requests{add, inner, taken, never};
+
+  const auto whole = repository_.Bulk(BulkMode::AllOrNothing, requests);
+  EXPECT_EQ(Send(whole).status(), 409) << "the first failure is the bulk's answer";
+  EXPECT_EQ(Content(), before);
+  const auto statuses = [&] {
+    std::vector<int> statuses;
+    for (const auto& request : {add, inner, missing, set, taken, never})
+      statuses.push_back(request->GetResponse().get().status());
+    return statuses;
+  };
+  EXPECT_THAT(statuses(), testing::ElementsAre(424, 424, 404, 424, 409, 424));
+
+  EXPECT_EQ(Send(repository_.Bulk(BulkMode::Continue, requests)).status(), 200);
+  EXPECT_THAT(statuses(), testing::ElementsAre(200, 200, 404, 200, 409, 200));
+  EXPECT_EQ(Send(repository_.GetNode(kTemp / "new")).status(), 200);
+  EXPECT_EQ(Send(repository_.GetNode(path)).status(), 404) << "the last request deleted it";
+}
+
+TEST_F(Repository, NamesMayHoldAnything) {
+  const char* const names[] = {"a/b", "..",   ".", "100%25", "it's \"quoted\"; --", "\xF0\x9F\x8E\xA8 ink",
+                               " ",   "a%2Fb"};
+  for (const std::string name : names) {
+    ASSERT_EQ(Send(repository_.AddNode(kTemp / (name + "_1"), Node({{name, name}}, name))).status(), 200)
+        << name;
+    ASSERT_EQ(StoreStream(repository_, kTemp / (name + "_1"), name, name), 200) << name;
+    ASSERT_EQ(Send(repository_.RenameNode(kTemp / (name + "_1"), name)).status(), 200) << name;
+    ASSERT_EQ(Send(repository_.MoveNode(kTemp / name, kProfiles)).status(), 200) << name;
+  }
+  const auto search = folder_.As(folder_.northPeople[Role::ReadOnly]).GetSearchAPI();
+  const Cloud::Field nameField(Cloud::PropertyType::Attribute, "name");
+  for (const std::string name : names) {
+    const Cloud::Field own(Cloud::PropertyType::Text, name);
+    const auto found =
+        search.QueryAndSelect(folder_.north.accountId, nameField == name, {nameField, own}).get();
+    ASSERT_EQ(found.result().total, 1) << name;
+    EXPECT_EQ(found.result().hits.front(), json({{"name", name}, {name, name}}));
+    EXPECT_EQ(ReadStream(repository_, kProfiles / name, name), name);
+  }
+  EXPECT_EQ((kProfiles / "a/b").ToString(), "UB:Resources/Calibration/Global/Profiles/a%2Fb");
+  EXPECT_EQ((kProfiles / "a%2Fb").ToString(), "UB:Resources/Calibration/Global/Profiles/a%252Fb");
+
+  std::vector<std::string> files;
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.Domain()))
+    files.push_back(entry.path().filename());
+  EXPECT_THAT(files, testing::ElementsAre("repository.sqlite"));
+}
+
+TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
+  for (const char* name : {"old", "recent"}) {
+    ASSERT_EQ(Send(repository_.AddNode(kTemp / name, Node("Color:Profile"))).status(), 200);
+    ASSERT_EQ(Send(repository_.AddNode(kProfiles / name, Node("Color:Profile"))).status(), 200);
+    ASSERT_EQ(Send(repository_.PostContent(kProfiles / name, "content")).status(), 200);
+  }
+  {
+    SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
+    database.exec("UPDATE node SET modified = modified - 8 * 86400000 WHERE name = 'old'");
+    database.exec(
+        "UPDATE content SET created = created - 2 * 86400000 WHERE node IN (SELECT id FROM node WHERE name = "
+        "'old')");
+  }
+  ASSERT_EQ(Send(repository_.AddNode(kTemp / "next", Node("Color:Profile"))).status(), 200);
+  EXPECT_EQ(Send(repository_.GetNode(kTemp / "old")).status(), 404);
+  EXPECT_EQ(Send(repository_.GetNode(kTemp / "recent")).status(), 200);
+  EXPECT_EQ(Send(repository_.GetNode(kProfiles / "old")).status(), 200) << "published objects stay";
+
+  ASSERT_EQ(Send(repository_.PostContent(kProfiles / "old", "content")).status(), 200);
+  SQLite::Database database(folder_.Domain() + "/repository.sqlite");
+  EXPECT_EQ(database.execAndGet("SELECT count(*) FROM content").getInt(), 2)
+      << "the recent and the new upload";
+}
+
+TEST_F(Repository, OfTwoChangesMadeFromTheSameStateOneIsRefused) {
+  const Path path = kProfiles / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node({{"date", 1}}, "Color:Profile"))).status(), 200);
+  auto colleague = As(Role::SuperUsers);
+  const int state = Send(repository_.GetNode(path)).result().at("state");
+
+  const auto publish = [&](const Cloud::RepoAPI& repository, const std::string& author) {
+    const auto upload =
+        Cloud::uploadContentStreamToS3Server(author, Send(repository.PostContent(path, "content")).result());
+    return repository.Bulk(
+        BulkMode::AllOrNothing,
+        {repository.SetProperty(path, {"date", 2}, state), repository.SetProperty(path, {"author", author}),
+         repository.PostContentStatus(path, upload.text, upload.size)});
+  };
+  const auto first = publish(repository_, "first"), second = publish(colleague, "second");
+  EXPECT_EQ(Send(second).status(), 200);
+  EXPECT_EQ(Send(first).status(), 412);
+  EXPECT_EQ(Send(repository_.GetProperty(path, "author")).result(), "second");
+  EXPECT_EQ(ReadStream(repository_, path, "content"), "second");
+}
+
+}  // namespace

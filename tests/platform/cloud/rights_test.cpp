@@ -1,0 +1,230 @@
+#include <gmock/gmock.h>
+
+#include <functional>
+
+#include "platform/cloud/requests.h"
+#include "platform/files/files.h"
+
+namespace {
+
+using Cloud::CalibrationRoot;
+using Cloud::Node;
+using Cloud::Path;
+using Cloud::RepoAPI;
+using Cloud::Request;
+using Cloud::Role;
+using nlohmann::json;
+using Person = CloudRepository::Person;
+
+const Path kBooks = CalibrationRoot() / "InkBooks";
+
+class Rights : public testing::Test {
+ protected:
+  RepoAPI As(const Person& person) { return folder_.As(person).GetRepoAPI(folder_.north.repositoryId); }
+  RepoAPI As(Role role) { return As(folder_.northPeople[role]); }
+  std::string Id(Role role) { return folder_.northPeople[role].id; }
+
+  CloudRepository folder_;
+};
+
+struct Object {
+  Path path;
+  std::string id, upload;
+};
+
+struct Operation {
+  const char* name;
+  std::function<Request(const RepoAPI&, const Object&)> prepare;
+  std::set<Role> allowed;
+};
+
+const std::set<Role> kEverybody{Role::Owner, Role::SuperUsers, Role::Users, Role::ReadOnly};
+const std::set<Role> kWriters{Role::Owner, Role::SuperUsers, Role::Users};
+const std::set<Role> kManagers{Role::Owner, Role::SuperUsers};
+
+const std::vector<Operation> kOperations{
+    {"GetNode", [](auto& r, auto& o) { return r.GetNode(o.path); }, kEverybody},
+    {"GetProperty", [](auto& r, auto& o) { return r.GetProperty(o.path, "note"); }, kEverybody},
+    {"GetUserRoles", [](auto& r, auto& o) { return r.GetUserRoles(o.path); }, kEverybody},
+    {"GetACL", [](auto& r, auto& o) { return r.GetACL(o.path); }, kEverybody},
+    {"GetContent", [](auto& r, auto& o) { return r.GetContent(o.path, "content"); }, kEverybody},
+    {"AddNode", [](auto& r, auto& o) { return r.AddNode(o.path / "ink", Node("Color:Ink")); }, kWriters},
+    {"AddNodes",
+     [](auto& r, auto& o) {
+       return r.AddNodes(o.path, {{"ink", Node("Color:Ink")}});
+     },
+     kWriters},
+    {"RenameNode", [](auto& r, auto& o) { return r.RenameNode(o.path, "renamed " + o.id); }, kWriters},
+    {"MoveNode", [](auto& r, auto& o) { return r.MoveNode(o.path, CalibrationRoot() / "Temp"); }, kWriters},
+    {"DeleteNode", [](auto& r, auto& o) { return r.DeleteNode(o.path, o.id); }, kWriters},
+    {"DeleteNodeById", [](auto& r, auto& o) { return r.DeleteNodeById(o.id); }, kWriters},
+    {"SetProperty",
+     [](auto& r, auto& o) {
+       return r.SetProperty(o.path, {"note", 2});
+     },
+     kWriters},
+    {"DeleteProperty", [](auto& r, auto& o) { return r.DeleteProperty(o.path, "note"); }, kWriters},
+    {"PostContent", [](auto& r, auto& o) { return r.PostContent(o.path, "content"); }, kWriters},
+    {"PostContentStatus", [](auto& r, auto& o) { return r.PostContentStatus(o.path, o.upload, 3); },
+     kWriters},
+    {"JsonPatchNode",
+     [](auto& r, auto& o) {
+       return r.JsonPatchNode(o.path, {"Calibration Users", {"Calibration ReadOnly"}});
+     },
+     kManagers},
+    {"DeletePropertyValues",
+     [](auto& r, auto& o) {
+       return r.DeletePropertyValues(o.path, "Calibration Users", {"Calibration Users"});
+     },
+     kManagers},
+    {"SetACL",
+     [](auto& r, auto& o) {
+       return r.SetACL(o.path, {{"Role:Calibration Users", "allow-read"}});
+     },
+     kManagers},
+};
+
+TEST_F(Rights, EveryRequestNeedsItsRight) {
+  const std::string expired = *folder_.Administration().IssueToken(Id(Role::Owner), std::chrono::seconds(-1));
+  const Person revoked = folder_.AddPerson("Rolf", "Revoked");
+  ASSERT_TRUE(folder_.Administration().SetMembership(folder_.north.accountId, revoked.id, Role::Owner));
+  ASSERT_TRUE(folder_.Administration().RevokeTokens(revoked.id));
+
+  struct Asker {
+    std::string name;
+    Person person;
+    std::function<int(const Operation&)> expected;
+  };
+  std::vector<Asker> askers;
+  for (const auto& [role, person] : folder_.northPeople)
+    askers.push_back({Cloud::RoleName(role), person, [role = role](const Operation& operation) {
+                        return operation.allowed.contains(role) ? 200 : 403;
+                      }});
+  askers.push_back({"another account's owner", folder_.southPeople[Role::Owner], [](auto&) { return 403; }});
+  const std::map<std::string, std::string> tokens{{"no token", ""},
+                                                  {"an expired token", expired},
+                                                  {"a revoked token", revoked.token},
+                                                  {"an unknown token", "not a token"}};
+  for (const auto& [name, token] : tokens) askers.push_back({name, {{}, token}, [](auto&) { return 401; }});
+
+  const auto creator = As(folder_.traveller);
+  std::string messages;
+  for (const Operation& operation : kOperations) {
+    for (const Asker& asker : askers) {
+      Object object{kBooks / (operation.name + asker.name), {}, {}};
+      const auto added = Send(creator.AddNode(object.path, Node({{"note", 1}}, "Color:InkBook")));
+      ASSERT_EQ(added.status(), 200) << added.message();
+      object.id = added.result().at("id");
+      ASSERT_EQ(StoreStream(creator, object.path, "content", "old"), 200);
+      const json target = Send(creator.PostContent(object.path, "content")).result();
+      object.upload = Cloud::uploadContentStreamToS3Server("new", target).text;
+
+      const auto response = Send(operation.prepare(As(asker.person), object));
+      const int status = response.status() == 303 ? 200 : response.status();
+      EXPECT_EQ(status, asker.expected(operation)) << operation.name << " by " << asker.name;
+      messages += response.message() + (response.status() == 200 ? response.result().dump() : "");
+    }
+  }
+
+  messages += folder_.As(revoked).GetString();
+  const std::string stored = *ReadFile(folder_.Domain() + "/repository.sqlite");
+  for (const Asker& asker : askers) {
+    if (asker.person.token.empty()) continue;
+    EXPECT_EQ(messages.find(asker.person.token), std::string::npos);
+    EXPECT_EQ(stored.find(asker.person.token), std::string::npos);
+  }
+}
+
+TEST_F(Rights, TheyEndWithTheNextRequest) {
+  const Path path = kBooks / "book";
+  ASSERT_EQ(Send(As(Role::Owner).AddNode(path, Node("Color:InkBook"))).status(), 200);
+  const auto user = As(Role::Users);
+  const auto change = user.SetProperty(path, {"note", 1});
+  EXPECT_EQ(Send(change).status(), 200);
+  ASSERT_TRUE(
+      folder_.Administration().SetMembership(folder_.north.accountId, Id(Role::Users), Role::ReadOnly));
+  EXPECT_EQ(Send(change).status(), 403);
+  EXPECT_EQ(Send(user.GetNode(path)).status(), 200);
+  ASSERT_TRUE(folder_.Administration().SetMembership(folder_.north.accountId, Id(Role::Users), Role::None));
+  EXPECT_EQ(Send(user.GetNode(path)).status(), 403);
+  ASSERT_TRUE(folder_.Administration().RevokeTokens(Id(Role::Users)));
+  EXPECT_EQ(Send(user.GetNode(path)).status(), 401);
+}
+
+TEST_F(Rights, WhoMakesAnObjectDecidesWhoUsesIt) {
+  const Path path = kBooks / "private", ink = path / "ink", other = kBooks / "other";
+  const auto creator = As(Role::Users), colleague = As(folder_.traveller), reader = As(Role::ReadOnly);
+  for (const Path& made : {path, ink, other})
+    ASSERT_EQ(Send(creator.AddNode(made, Node("Color:InkBook"))).status(), 200);
+  EXPECT_EQ(Send(colleague.SetProperty(ink, {"note", 1})).status(), 200);
+
+  EXPECT_EQ(Send(creator.DeletePropertyValues(path, "Calibration Users", {"Calibration Users"})).status(),
+            200);
+  EXPECT_EQ(Send(colleague.GetNode(path)).status(), 403);
+  EXPECT_EQ(Send(colleague.GetNode(ink)).status(), 403) << "the inks of a book follow the book";
+  EXPECT_EQ(Send(colleague.SetProperty(other, {"note", 1})).status(), 200);
+  EXPECT_EQ(Send(reader.GetNode(path)).status(), 200);
+
+  const std::string guest = folder_.traveller.id;
+  EXPECT_EQ(Send(creator.JsonPatchNode(path, {"Calibration ReadOnly", {guest}})).status(), 200);
+  EXPECT_EQ(Send(colleague.GetNode(ink)).status(), 200);
+  EXPECT_EQ(Send(colleague.SetProperty(ink, {"note", 1})).status(), 403);
+
+  const json roles = Send(creator.GetUserRoles(ink)).result().at("effectiveRoles");
+  std::vector<std::string> owners{"Owner", Id(Role::Users)}, readers{"Calibration ReadOnly", guest};
+  std::ranges::sort(owners);
+  std::ranges::sort(readers);
+  EXPECT_EQ(roles, json({{"Owner", owners},
+                         {"Calibration SuperUsers", {"Calibration SuperUsers"}},
+                         {"Calibration ReadOnly", readers}}));
+
+  const int state = Send(creator.GetNode(path)).result().at("state");
+  const struct {
+    const char* what;
+    Request request;
+    int status;
+  } cases[] = {
+      {"a member once more", creator.JsonPatchNode(path, {"Calibration ReadOnly", {guest}}), 200},
+      {"an absent member", creator.DeletePropertyValues(path, "Calibration Users", {guest}), 200},
+      {"a stranger",
+       creator.JsonPatchNode(path, {"Calibration Users", {folder_.southPeople[Role::Users].id}}), 404},
+      {"another owner", creator.JsonPatchNode(path, {"Owner", {guest}}), 403},
+      {"an owner less", creator.DeletePropertyValues(path, "Owner", {"Owner"}), 403},
+      {"an unknown role", creator.JsonPatchNode(path, {"Calibration Guests", {guest}}), 404},
+      {"no text", creator.JsonPatchNode(path, {"Calibration Users", {1}}), 422},
+  };
+  for (const auto& [what, request, status] : cases) EXPECT_EQ(Send(request).status(), status) << what;
+  EXPECT_EQ(Send(creator.GetNode(path)).result().at("state"), state) << "none of them changed anything";
+}
+
+TEST_F(Rights, AnAccessListSaysWhatARoleMayDo) {
+  const auto owner = As(Role::Owner), user = As(Role::Users);
+  const auto rightsOf = [](const RepoAPI& repository, const Path& path) {
+    return Cloud::AccessControlListFromJson(Send(repository.GetACL(path)).result()).at(0).second;
+  };
+  EXPECT_EQ(rightsOf(user, CalibrationRoot()),
+            "allow-read|allow-write|allow-delete|allow-create|allow-download");
+
+  const std::vector<std::pair<std::string, std::string>> list{
+      {"Role:Calibration Users", "allow-read|allow-write"}, {Id(Role::Users), "allow-manage-write"}};
+  ASSERT_EQ(Send(owner.SetACL(CalibrationRoot(), list)).status(), 200);
+  auto expected = list;
+  expected.insert(expected.begin(), {Id(Role::Users), "allow-read|allow-write|allow-manage-write"});
+  EXPECT_EQ(Cloud::AccessControlListFromJson(Send(user.GetACL(CalibrationRoot())).result()), expected);
+  EXPECT_EQ(rightsOf(As(Role::SuperUsers), CalibrationRoot()), "") << "the list replaces the one before";
+
+  ASSERT_EQ(Send(owner.SetACL(CalibrationRoot(), {})).status(), 200);
+  EXPECT_EQ(rightsOf(owner, CalibrationRoot()),
+            "allow-read|allow-write|allow-delete|allow-create|allow-download|allow-manage-write");
+  EXPECT_EQ(rightsOf(user, CalibrationRoot()), "");
+}
+
+TEST_F(Rights, EverybodyReadsTheStandardColourData) {
+  const auto repository =
+      folder_.As(folder_.northPeople[Role::ReadOnly]).GetRepoAPI(folder_.standardColorData.repositoryId);
+  EXPECT_EQ(Send(repository.GetProperty(kBooks / "standard inks" / "cyan", "caseSensitiveName")).result(),
+            "Cyan");
+  EXPECT_EQ(Send(repository.SetProperty(kBooks / "standard inks", {"note", 1})).status(), 403);
+}
+
+}  // namespace
