@@ -8,20 +8,16 @@ constexpr std::size_t kMostBytes = std::size_t{1} << 30;
 
 int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
 
-// The cell that a byte lies in, and its weight there from 0 at the cell's start to 255 at its end.
-struct Place {
-  std::uint32_t cell, weight;
-};
-
-std::array<Place, 256> PlacesOfBytes(int points) {
-  std::array<Place, 256> places;
+// Where bytes lie on the grid, in 255ths of their cell.
+std::array<std::uint16_t, 256> PositionsOfBytes(int points) {
+  std::array<std::uint16_t, 256> positions;
   int cell = 0;
   for (int byte = 0; byte < 256; ++byte) {
-    while (cell < points - 2 && Coordinate(cell + 1, points) <= byte) ++cell;
+    while (Coordinate(cell + 1, points) < byte) ++cell;
     const int start = Coordinate(cell, points), width = Coordinate(cell + 1, points) - start;
-    places[byte] = {std::uint32_t(cell), std::uint32_t((510 * (byte - start) + width) / (2 * width))};
+    positions[byte] = 255 * cell + ((byte - start) * md_tetrab::Slope(width) + 128) / 256;
   }
-  return places;
+  return positions;
 }
 
 std::size_t Vertices(int inputs, int points) {
@@ -37,7 +33,7 @@ md_tetrab::md_tetrab(int inputs, int outputs, int points)
       outputs(outputs),
       points(points),
       vertices(Vertices(inputs, points) * outputs + kSpareBytes),
-      entries(inputs) {
+      positions(inputs) {
   md_tetrab_LUT(*this, {}, {});
 }
 
@@ -74,22 +70,31 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 
 void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
                    std::span<const std::uint8_t* const> outputs) {
-  const auto through = [](std::span<const std::uint8_t* const> curves, std::size_t i, int byte) {
+  const auto through = [](std::span<const std::uint8_t* const> curves, int i, int byte) {
     return curves.empty() || !curves[i] ? byte : curves[i][byte];
   };
-  const auto places = PlacesOfBytes(table.points);
-  std::size_t step = table.outputs;
-  for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
+  const auto positions = PositionsOfBytes(table.points);
+  bool curved = false;
+  for (int i = 0; i < table.inputs; ++i) {
     for (int byte = 0; byte < 256; ++byte) {
-      const auto [cell, weight] = places[through(inputs, i, byte)];
-      table.entries[i][byte] = weight << 24 | std::uint32_t(table.HasCellNumbers() ? cell : cell * step);
+      const int value = through(inputs, i, byte);
+      table.positions[i][byte] = positions[value];
+      curved |= value != byte;
     }
   }
+  // On some other grids the arithmetic of the kernels rounds a coordinate differently.
+  table.hasComputablePositions = !curved && (table.points <= 22 || table.points == 33);
+
   table.outputCurves.clear();
-  if (std::ranges::all_of(outputs, [](auto* curve) { return !curve; })) return;
-  table.outputCurves.resize(table.outputs);
-  for (int j = 0; j < table.outputs; ++j)
-    for (int byte = 0; byte < 256; ++byte) table.outputCurves[j][byte] = through(outputs, j, byte);
+  for (int j = 0; j < table.outputs; ++j) {
+    md_tetrab::OutputCurve output{j, {}};
+    bool changes = false;
+    for (int byte = 0; byte < 256; ++byte) {
+      output.curve[byte] = through(outputs, j, byte);
+      changes |= output.curve[byte] != byte;
+    }
+    if (changes) table.outputCurves.push_back(output);
+  }
 }
 
 std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points) {

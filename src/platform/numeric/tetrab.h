@@ -31,13 +31,20 @@ class md_tetrab {
   std::vector<std::uint8_t> vertices;
   static constexpr std::size_t kSpareBytes = 3;
 
-  // For each value of an input, its weight in the cell above its place there: weight << 24 | place. The place
-  // is the cell's first corner, in bytes from the first vertex, or the number of the cell when the table is
-  // too large for 24 bits.
-  std::vector<std::array<std::uint32_t, 256>> entries;
-  bool HasCellNumbers() const { return vertices.size() - kSpareBytes > 1 << 24; }
+  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight.
+  std::vector<std::array<std::uint16_t, 256>> positions;
+  bool hasComputablePositions;  // by the kernels' arithmetic: no input has a curve, and the grid is one of
+                                // the usual
 
-  std::vector<Curve> outputCurves;  // none, or one for every output
+  // How much weight a byte adds in a cell of so many bytes, in 256ths.
+  static constexpr int Slope(int width) { return (256 * 255 + width / 2) / width; }
+
+  // Of the outputs that have one.
+  struct OutputCurve {
+    int output;
+    Curve curve;
+  };
+  std::vector<OutputCurve> outputCurves;
 };
 
 // A zeroed table of 1 to 32 inputs, 1 to 64 outputs and 2 to 256 points on every input. Null outside these

@@ -15,18 +15,90 @@
 #define TQOR_TETRAB_ONCE
 namespace {
 
-// Pixels on their way through a table: the entries of every input, then the outputs, four in a group.
 constexpr std::size_t kBlock = 256;
+
+// Pixels on their way through a table. Each step fills its rows for the whole block before the next one
+// begins, which keeps the processor busier than taking a few pixels all the way.
 struct Block {
-  alignas(64) std::uint32_t entries[32][kBlock];
-  alignas(64) std::uint32_t outputs[16][kBlock];
+  alignas(64) std::uint8_t bytes[4][kBlock];        // of each input, where pixels are packed
+  alignas(64) std::uint16_t positions[32][kBlock];  // of each input
+  alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
+  alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
+  alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
 };
 
-// What the vector kernels take: keys have 24 bits for the step from one grid point to the next.
-bool HasKernel(const md_tetrab& table) {
-  std::size_t largestStep = 1;
-  for (int i = 1; i < table.inputs; ++i) largestStep *= table.points;
-  return table.inputs <= 8 && largestStep < 1 << 24;
+std::size_t LargestStep(const md_tetrab& table) {
+  std::size_t vertices = 1;
+  for (int i = 1; i < table.inputs; ++i) vertices *= table.points;
+  return vertices;
+}
+
+// Whether the planes are neighbouring bytes.
+template <class Byte>
+bool AreNeighbours(Byte* const* planes, int count) {
+  for (int i = 1; i < count; ++i)
+    if (planes[i] != planes[0] + i) return false;
+  return planes[0];
+}
+
+void LookUpPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                     std::size_t count, Block& block) {
+  for (int i = 0; i < table.inputs; ++i) {
+    const std::uint16_t* const positions = table.positions[i].data();
+    const std::uint8_t* plane = in[i];
+    std::uint16_t* const found = block.positions[i];
+    std::size_t p = 0;
+    // Four at a time, which takes two thirds of the time: compilers do not unroll this loop by themselves.
+    for (; p + 4 <= count; p += 4, plane += 4 * step) {
+      const std::uint16_t four[] = {positions[plane[0]], positions[plane[step]], positions[plane[2 * step]],
+                                    positions[plane[3 * step]]};
+      std::copy_n(four, 4, found + p);
+    }
+    for (; p < count; ++p, plane += step) found[p] = positions[*plane];
+  }
+}
+
+// One pixel after the other, for any table.
+void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block) {
+  struct Side {
+    unsigned weight;
+    std::size_t step;
+  };
+  for (std::size_t p = 0; p < count; ++p) {
+    Side sides[33];
+    const std::uint8_t* corner = table.vertices.data();
+    std::size_t step = table.outputs;
+    for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
+      const unsigned position = block.positions[i][p],
+                     cell = position * 257 >> 16;  // position / 255, or one less
+      corner += cell * step;
+      sides[i] = {position - 255 * cell, step};
+    }
+    std::sort(sides, sides + table.inputs, [](const Side& a, const Side& b) { return a.weight > b.weight; });
+    sides[table.inputs] = {0, 0};
+
+    unsigned sums[64], before = 255;
+    std::fill_n(sums, table.outputs, 128);
+    for (int k = 0; k <= table.inputs; ++k) {
+      const unsigned share = before - sides[k].weight;
+      for (int j = 0; share && j < table.outputs; ++j) sums[j] += share * corner[j];
+      corner += sides[k].step;
+      before = sides[k].weight;
+    }
+    for (int j = 0; j < table.outputs; ++j)
+      reinterpret_cast<std::uint8_t*>(&block.outputs[j / 4][p])[j % 4] = (sums[j] + (sums[j] >> 8)) >> 8;
+  }
+}
+
+// Byte j of every pixel goes to plane j, unless that is null.
+void WriteBytes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
+                std::size_t count) {
+  if (step == 4 && AreNeighbours(planes, 4)) {
+    std::memcpy(planes[0], pixels, 4 * count);
+    return;
+  }
+  for (int j = 0; j < 4; ++j)
+    for (std::size_t p = 0; planes[j] && p < count; ++p) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
 // Batcher's network: the exchanges that sort n values, each as (upper, lower).
@@ -50,39 +122,6 @@ constexpr auto kSortingNetwork = [] {
   return network;
 }();
 
-// One pixel after the other, for any table.
-void InterpolatePlainly(const md_tetrab& table, Block& block, std::size_t count) {
-  std::size_t steps[32], step = table.outputs;
-  for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) steps[i] = step;
-
-  struct Side {
-    unsigned weight;
-    std::size_t step;
-  };
-  for (std::size_t p = 0; p < count; ++p) {
-    Side sides[33];
-    const std::uint8_t* corner = table.vertices.data();
-    for (int i = 0; i < table.inputs; ++i) {
-      const std::uint32_t entry = block.entries[i][p], place = entry & 0xFFFFFF;
-      corner += table.HasCellNumbers() ? place * steps[i] : place;
-      sides[i] = {entry >> 24, steps[i]};
-    }
-    std::sort(sides, sides + table.inputs, [](const Side& a, const Side& b) { return a.weight > b.weight; });
-    sides[table.inputs] = {0, 0};
-
-    unsigned sums[64], before = 255;
-    std::fill_n(sums, table.outputs, 128);
-    for (int k = 0; k <= table.inputs; ++k) {
-      const unsigned share = before - sides[k].weight;
-      for (int j = 0; share && j < table.outputs; ++j) sums[j] += share * corner[j];
-      corner += sides[k].step;
-      before = sides[k].weight;
-    }
-    for (int j = 0; j < table.outputs; ++j)
-      reinterpret_cast<std::uint8_t*>(&block.outputs[j / 4][p])[j % 4] = (sums[j] + (sums[j] >> 8)) >> 8;
-  }
-}
-
 }  // namespace
 #endif
 
@@ -92,13 +131,15 @@ namespace HWY_NAMESPACE {
 
 #if HWY_TARGET == HWY_SCALAR
 
-void Interpolate(const md_tetrab& table, Block& block, std::size_t count) {
-  InterpolatePlainly(table, block, count);
+void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                 std::size_t count, Block& block) {
+  LookUpPositions(table, in, step, count, block);
+  InterpolatePlainly(table, count, block);
 }
 
-void SplitPlanes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::size_t count) {
-  for (int j = 0; j < 4; ++j)
-    for (std::size_t p = 0; planes[j] && p < count; ++p) planes[j][p] = pixels[p] >> 8 * j;
+void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
+                std::size_t count) {
+  WriteBytes(pixels, planes, step, count);
 }
 
 #else
@@ -108,6 +149,67 @@ namespace hn = hwy::HWY_NAMESPACE;
 using Lanes = hn::ScalableTag<std::uint32_t>;
 using Vector = hn::Vec<Lanes>;
 constexpr std::size_t kLanes = hn::MaxLanes(Lanes());
+
+// Separates packed pixels of three or four bytes.
+void SeparatePixels(const std::uint8_t* pixels, int inputs, std::size_t count,
+                    std::uint8_t (*planes)[kBlock]) {
+  const hn::Repartition<std::uint8_t, Lanes> d;
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    hn::Vec<decltype(d)> first, second, third, fourth;
+    if (inputs == 4) {
+      hn::LoadInterleaved4(d, pixels + 4 * p, first, second, third, fourth);
+      hn::Store(fourth, d, planes[3] + p);
+    } else {
+      hn::LoadInterleaved3(d, pixels + 3 * p, first, second, third);
+    }
+    hn::Store(first, d, planes[0] + p);
+    hn::Store(second, d, planes[1] + p);
+    hn::Store(third, d, planes[2] + p);
+  }
+}
+
+// What a table without input curves looks up, by arithmetic, which is several times faster.
+void ComputePositions(int points, const std::uint8_t* bytes, std::size_t count, std::uint16_t* positions) {
+  const hn::ScalableTag<std::uint16_t> d;
+  const hn::Rebind<std::uint8_t, decltype(d)> d8;
+  const auto set = [d](int value) HWY_ATTR { return hn::Set(d, static_cast<std::uint16_t>(value)); };
+
+  // Cells are `narrow` bytes wide, or one more. Widths and slopes are in 256ths.
+  const int cells = points - 1, narrow = 255 / cells;
+  const int width = (65280 + cells / 2) / cells;
+  const int slope = md_tetrab::Slope(narrow), change = slope - md_tetrab::Slope(narrow + 1);
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    const auto byte = hn::PromoteTo(d, hn::LoadU(d8, bytes + p));
+    auto position = hn::Mul(byte, set(cells));
+    if (255 % cells != 0) {
+      const auto cell = hn::MulHigh(hn::SaturatedSub(position, set(cells / 2)), set(257));
+      const auto start = hn::Add(hn::Mul(cell, set(width)), set(128));
+      const auto startByte = hn::ShiftRight<8>(start),
+                 endByte = hn::ShiftRight<8>(hn::Add(start, set(width)));
+      const auto slopes =
+          hn::Sub(set(slope + narrow * change), hn::Mul(hn::Sub(endByte, startByte), set(change)));
+      const auto weight = hn::Add(hn::Mul(hn::Sub(byte, startByte), slopes), set(128));
+      position = hn::Add(hn::Mul(cell, set(255)), hn::ShiftRight<8>(weight));
+    }
+    hn::Store(position, d, positions + p);
+  }
+}
+
+void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                   std::size_t count, Block& block) {
+  const bool packed =
+      (table.inputs == 3 || table.inputs == 4) && step == table.inputs && AreNeighbours(in, table.inputs);
+  if (count == kBlock && table.hasComputablePositions && (packed || step == 1)) {
+    if (packed) SeparatePixels(in[0], table.inputs, count, block.bytes);
+    for (int i = 0; i < table.inputs; ++i)
+      ComputePositions(table.points, packed ? block.bytes[i] : in[i], count, block.positions[i]);
+  } else {
+    LookUpPositions(table, in, step, count, block);
+    // The next steps take whole vectors.
+    for (int i = 0; i < table.inputs; ++i)
+      std::fill(block.positions[i] + count, block.positions[i] + std::min(kBlock, count + kLanes), 0);
+  }
+}
 
 template <int n, std::size_t... i>
 HWY_INLINE void SortFalling(Vector (&keys)[n], std::index_sequence<i...>) {
@@ -119,115 +221,127 @@ HWY_INLINE void SortFalling(Vector (&keys)[n], std::index_sequence<i...>) {
   (exchange(keys[kSortingNetwork<n>[i].first], keys[kSortingNetwork<n>[i].second]), ...);
 }
 
-// Four bytes from each offset. Plain loads: they are no slower than gathers, which some processors hold back.
+// Finds the corners around every pixel and their shares in it.
+template <int inputs>
+void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
+  const Lanes d;
+  const hn::Repartition<std::uint16_t, Lanes> d16;
+  const hn::Repartition<std::uint8_t, Lanes> d8;
+  const hn::Rebind<std::uint16_t, Lanes> positions;
+  // Copies the highest byte of a lane into both its halves.
+  alignas(16) static constexpr std::uint8_t kHighest[16] = {3,  128, 3,  128, 7,  128, 7,  128,
+                                                            11, 128, 11, 128, 15, 128, 15, 128};
+  const auto highest = hn::LoadDup128(d8, kHighest);
+  const Vector low24 = hn::Set(d, 0xFFFFFF);
+
+  // A key is weight << 24 | step. Steps are in bytes, or in vertices where 24 bits do not hold the bytes.
+  const bool inBytes = LargestStep(table) * table.outputs < 1 << 24;
+  Vector steps[inputs];
+  std::uint32_t step = inBytes ? table.outputs : 1;
+  for (int i = inputs - 1; i >= 0; --i, step *= table.points) steps[i] = hn::Set(d, step);
+
+  for (std::size_t p = 0; p < count; p += kLanes) {
+    Vector keys[inputs], offset = hn::Zero(d);
+    for (int i = 0; i < inputs; ++i) {
+      const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
+      const auto cell = hn::MulHigh(position, hn::Set(d16, 257));  // position / 255, or one less
+      const auto weight = hn::Add(position, cell);                 // position - 255 cell, in the lower byte
+      offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), steps[i]));
+      keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), steps[i]);
+    }
+    SortFalling(keys, std::make_index_sequence<kSortingNetwork<inputs>.size()>());
+
+    Vector before = hn::Set(d, 0xFF00FF);
+    for (int k = 0; k < inputs; ++k) {
+      const Vector weight = hn::BitCast(d, hn::TableLookupBytesOr0(hn::BitCast(d8, keys[k]), highest));
+      hn::Store(offset, d, block.offsets[k] + p);
+      hn::Store(hn::Sub(before, weight), d, block.shares[k] + p);
+      offset = hn::Add(offset, hn::And(keys[k], low24));
+      before = weight;
+    }
+    hn::Store(offset, d, block.offsets[inputs] + p);
+    hn::Store(before, d, block.shares[inputs] + p);
+  }
+
+  if (inBytes) return;
+  for (int k = 0; k <= inputs; ++k)
+    for (std::size_t p = 0; p < count; ++p) block.offsets[k][p] *= table.outputs;
+}
+
+// Four bytes from each offset, by plain loads: gathers are slower. Offsets are read in pairs, because the
+// number of loads sets the speed of the whole conversion.
 template <class D>
 HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* base, const std::uint32_t* offsets) {
   if constexpr (hn::MaxLanes(D()) == 4) {
-    const hn::CappedTag<std::uint32_t, 1> one;
-    const hn::CappedTag<std::uint32_t, 2> two;
-    const auto at = [&](int i) HWY_ATTR {
-      return hn::LoadU(one, reinterpret_cast<const std::uint32_t*>(base + offsets[i]));
+    std::uint64_t pairs[2];
+    std::memcpy(pairs, offsets, sizeof pairs);
+    const auto at = [base](std::uint64_t offset) HWY_ATTR {
+      std::uint32_t bytes;
+      std::memcpy(&bytes, base + offset, sizeof bytes);
+      return bytes;
     };
-    return hn::Combine(d, hn::Combine(two, at(3), at(2)), hn::Combine(two, at(1), at(0)));
+    alignas(16) const std::uint32_t lanes[] = {at(std::uint32_t(pairs[0])), at(pairs[0] >> 32),
+                                               at(std::uint32_t(pairs[1])), at(pairs[1] >> 32)};
+    return hn::Load(d, lanes);
   } else {
     const hn::Half<D> half;
     return hn::Combine(d, Fetch(half, base, offsets + hn::MaxLanes(half)), Fetch(half, base, offsets));
   }
 }
 
-// The outputs of `groups` groups from the given one on.
-template <int inputs, int groups, bool cellNumbers>
-HWY_NOINLINE void InterpolateGroups(const md_tetrab& table, Block& block, std::size_t count, int group) {
+// Adds up the corners for the group of outputs that begins here in the first vertex.
+template <int corners>
+void SumCorners(const std::uint8_t* vertices, std::size_t count, const Block& block, std::uint32_t* outputs) {
   const Lanes d;
   const hn::Repartition<std::uint16_t, Lanes> d16;
-  const hn::Repartition<std::uint8_t, Lanes> d8;
-  const Vector low24 = hn::Set(d, 0xFFFFFF), even = hn::Set(d, 0xFF00FF);
-  // Copies the weight of a key, its highest byte, into both 16-bit halves.
-  alignas(16) static constexpr std::uint8_t kWeight[16] = {3,  128, 3,  128, 7,  128, 7,  128,
-                                                           11, 128, 11, 128, 15, 128, 15, 128};
-  const auto weightBytes = hn::LoadDup128(d8, kWeight);
-
-  const std::uint8_t* vertices = table.vertices.data() + 4 * group;
-  const Vector vertexSize = hn::Set(d, table.outputs);
-  Vector steps[inputs];
-  std::uint32_t step = cellNumbers ? 1 : table.outputs;
-  for (int i = inputs - 1; i >= 0; --i, step *= table.points) steps[i] = hn::Set(d, step);
-
-  HWY_ALIGN std::uint32_t offsets[inputs + 1][kLanes];
+  const Vector evenBytes = hn::Set(d, 0xFF00FF);
   for (std::size_t p = 0; p < count; p += kLanes) {
-    Vector keys[inputs], offset = hn::Zero(d);  // a key is weight << 24 | step
-    for (int i = 0; i < inputs; ++i) {
-      const Vector entry = hn::Load(d, block.entries[i] + p), place = hn::And(entry, low24);
-      offset = hn::Add(offset, cellNumbers ? hn::Mul(place, steps[i]) : place);
-      keys[i] = hn::Or(hn::AndNot(low24, entry), steps[i]);
+    auto even = hn::Set(d16, 128), odd = even;
+    for (int k = 0; k < corners; ++k) {
+      const Vector corner = Fetch(d, vertices, block.offsets[k] + p);
+      const auto share = hn::BitCast(d16, hn::Load(d, block.shares[k] + p));
+      even = hn::Add(even, hn::Mul(share, hn::BitCast(d16, hn::And(corner, evenBytes))));
+      odd = hn::Add(odd, hn::Mul(share, hn::ShiftRight<8>(hn::BitCast(d16, corner))));
     }
-    SortFalling(keys, std::make_index_sequence<kSortingNetwork<inputs>.size()>());
-    for (int k = 0; k <= inputs; ++k) {
-      hn::Store(cellNumbers ? hn::Mul(offset, vertexSize) : offset, d, offsets[k]);
-      if (k < inputs) offset = hn::Add(offset, hn::And(keys[k], low24));
-    }
-    // Without this GCC takes the offsets out of the vectors again, which is slower than loading them.
-    asm volatile("" ::: "memory");
-
-    for (int g = 0; g < groups; ++g) {
-      Vector corner = Fetch(d, vertices + 4 * g, offsets[0]);
-      auto even0 = hn::BitCast(d16, hn::And(corner, even)),
-           odd0 = hn::ShiftRight<8>(hn::BitCast(d16, corner));
-      auto evenSum = hn::Add(hn::Sub(hn::ShiftLeft<8>(even0), even0), hn::Set(d16, 128));  // 255 even0 + 128
-      auto oddSum = hn::Add(hn::Sub(hn::ShiftLeft<8>(odd0), odd0), hn::Set(d16, 128));
-      for (int k = 0; k < inputs; ++k) {
-        corner = Fetch(d, vertices + 4 * g, offsets[k + 1]);
-        const auto weight = hn::BitCast(d16, hn::TableLookupBytes(hn::BitCast(d8, keys[k]), weightBytes));
-        const auto even1 = hn::BitCast(d16, hn::And(corner, even));
-        const auto odd1 = hn::ShiftRight<8>(hn::BitCast(d16, corner));
-        // Differences wrap around, their sum comes out right.
-        evenSum = hn::Add(evenSum, hn::Mul(weight, hn::Sub(even1, even0)));
-        oddSum = hn::Add(oddSum, hn::Mul(weight, hn::Sub(odd1, odd0)));
-        even0 = even1, odd0 = odd1;
-      }
-      evenSum = hn::ShiftRight<8>(hn::Add(evenSum, hn::ShiftRight<8>(evenSum)));
-      oddSum = hn::Add(oddSum, hn::ShiftRight<8>(oddSum));
-      hn::Store(hn::Or(hn::BitCast(d, evenSum), hn::AndNot(even, hn::BitCast(d, oddSum))), d,
-                block.outputs[group + g] + p);
-    }
+    // A sum over 255 is (sum + sum / 256) / 256.
+    even = hn::ShiftRight<8>(hn::Add(even, hn::ShiftRight<8>(even)));
+    odd = hn::Add(odd, hn::ShiftRight<8>(odd));
+    hn::Store(hn::Or(hn::BitCast(d, even), hn::AndNot(evenBytes, hn::BitCast(d, odd))), d, outputs + p);
   }
 }
 
 template <int inputs>
-void InterpolateInputs(const md_tetrab& table, Block& block, std::size_t count) {
-  const int groups = (table.outputs + 3) / 4;
-  for (int group = 0; group < groups; group += 2) {
-    const bool pair = group + 1 < groups;
-    if (table.HasCellNumbers())
-      (pair ? InterpolateGroups<inputs, 2, true> : InterpolateGroups<inputs, 1, true>)(table, block, count,
-                                                                                       group);
-    else
-      (pair ? InterpolateGroups<inputs, 2, false> : InterpolateGroups<inputs, 1, false>)(table, block, count,
-                                                                                         group);
-  }
+void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) {
+  FindCorners<inputs>(table, count, block);
+  for (int j = 0; j < table.outputs; j += 4)
+    SumCorners<inputs + 1>(table.vertices.data() + j, count, block, block.outputs[j / 4]);
 }
 
-void Interpolate(const md_tetrab& table, Block& block, std::size_t count) {
-  if (!HasKernel(table)) return InterpolatePlainly(table, block, count);
+void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                 std::size_t count, Block& block) {
+  FindPositions(table, in, step, count, block);
+  if (table.inputs > 8 || LargestStep(table) >= 1 << 24) return InterpolatePlainly(table, count, block);
   constexpr decltype(&InterpolateInputs<1>) byInputs[] = {
       InterpolateInputs<1>, InterpolateInputs<2>, InterpolateInputs<3>, InterpolateInputs<4>,
       InterpolateInputs<5>, InterpolateInputs<6>, InterpolateInputs<7>, InterpolateInputs<8>};
-  byInputs[table.inputs - 1](table, block, count);
+  byInputs[table.inputs - 1](table, count, block);
 }
 
-// Byte j of every pixel goes to plane j, unless that is null.
-void SplitPlanes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::size_t count) {
+void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
+                std::size_t count) {
   const hn::Repartition<std::uint8_t, Lanes> d;
   std::size_t p = 0;
-  for (; p + hn::Lanes(d) <= count; p += hn::Lanes(d)) {
+  for (; step == 1 && p + hn::Lanes(d) <= count; p += hn::Lanes(d)) {
     hn::Vec<decltype(d)> bytes[4];
     hn::LoadInterleaved4(d, reinterpret_cast<const std::uint8_t*>(pixels + p), bytes[0], bytes[1], bytes[2],
                          bytes[3]);
     for (int j = 0; j < 4; ++j)
       if (planes[j]) hn::StoreU(bytes[j], d, planes[j] + p);
   }
+  std::uint8_t* rest[4] = {};
   for (int j = 0; j < 4; ++j)
-    for (std::size_t rest = p; planes[j] && rest < count; ++rest) planes[j][rest] = pixels[rest] >> 8 * j;
+    if (planes[j]) rest[j] = planes[j] + p * step;
+  WriteBytes(pixels + p, rest, step, count - p);
 }
 
 #endif
@@ -240,21 +354,13 @@ HWY_AFTER_NAMESPACE();
 namespace {
 
 HWY_EXPORT(Interpolate);
-HWY_EXPORT(SplitPlanes);
-
-// Whether the planes are the neighbouring bytes of packed pixels.
-template <class Byte>
-bool ArePacked(Byte* const* planes, int count) {
-  for (int i = 1; i < count; ++i)
-    if (planes[i] != planes[0] + i) return false;
-  return planes[0];
-}
+HWY_EXPORT(WriteGroup);
 
 bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs, std::size_t count) {
   const std::ptrdiff_t last = (count - 1) * step;
   for (int i = 0; i < inputs; ++i)
     if (in[i][0] != in[i][last]) return false;
-  if (step == inputs && ArePacked(in, inputs)) return std::memcmp(in[0], in[0] + step, last) == 0;
+  if (step == inputs && AreNeighbours(in, inputs)) return std::memcmp(in[0], in[0] + step, last) == 0;
   for (int i = 0; i < inputs; ++i) {
     if (step == 1 && std::memcmp(in[i], in[i] + 1, last) != 0) return false;
     for (std::size_t p = 1; step != 1 && p < count; ++p)
@@ -263,49 +369,10 @@ bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs,
   return true;
 }
 
-void LookUp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step, std::size_t count,
-            Block& block) {
-  for (int i = 0; i < table.inputs; ++i) {
-    const std::uint32_t* const entries = table.entries[i].data();
-    const std::uint8_t* const plane = in[i];
-    std::uint32_t* const found = block.entries[i];
-    for (std::size_t p = 0; p < count; ++p) found[p] = entries[plane[p * step]];
-    // The kernels read whole vectors.
-    std::fill(found + count, found + std::min(kBlock, count + 64), 0);
-  }
-}
-
-void PassCurves(const md_tetrab& table, Block& block, std::size_t count) {
-  for (std::size_t j = 0; j < table.outputCurves.size(); ++j) {
-    const std::uint8_t* const curve = table.outputCurves[j].data();
-    std::uint8_t* const bytes = reinterpret_cast<std::uint8_t*>(block.outputs[j / 4]) + j % 4;
+void PassCurves(const md_tetrab& table, std::size_t count, Block& block) {
+  for (const auto& [output, curve] : table.outputCurves) {
+    std::uint8_t* const bytes = reinterpret_cast<std::uint8_t*>(block.outputs[output / 4]) + output % 4;
     for (std::size_t p = 0; p < count; ++p) bytes[4 * p] = curve[bytes[4 * p]];
-  }
-}
-
-template <class Wanted>
-void WriteBytes(const Block& block, int j, std::uint8_t* plane, std::ptrdiff_t step, std::size_t count,
-                Wanted wanted) {
-  const std::uint8_t* const bytes = reinterpret_cast<const std::uint8_t*>(block.outputs[j / 4]) + j % 4;
-  for (std::size_t p = 0; p < count; ++p)
-    if (wanted(p)) plane[p * step] = bytes[4 * p];
-}
-
-void Write(const Block& block, int outputs, std::uint8_t* const* out, std::ptrdiff_t step,
-           std::size_t count) {
-  if (step == 4 && outputs == 4 && ArePacked(out, 4)) {
-    std::memcpy(out[0], block.outputs[0], 4 * count);
-    return;
-  }
-  for (int first = 0; first < outputs; first += 4) {
-    std::uint8_t* planes[4] = {};
-    std::copy(out + first, out + std::min(first + 4, outputs), planes);
-    if (step == 1) {
-      HWY_DYNAMIC_DISPATCH(SplitPlanes)(block.outputs[first / 4], planes, count);
-      continue;
-    }
-    for (int j = 0; j < 4; ++j)
-      if (planes[j]) WriteBytes(block, first + j, planes[j], step, count, [](std::size_t) { return true; });
   }
 }
 
@@ -316,33 +383,30 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       const std::uint8_t* hints, double tolerance) {
   Block block;
   const std::uint8_t* inputs[32];
-  std::uint8_t* outputs[64];
   std::copy_n(in, table.inputs, inputs);
-  std::copy_n(out, table.outputs, outputs);
 
-  for (std::size_t size; count; count -= size) {
-    size = std::min(count, kBlock);
+  for (std::size_t first = 0, size; first < count; first += size) {
+    size = std::min(count - first, kBlock);
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::size_t different = flat ? 1 : size;
-    LookUp(table, inputs, inStep, different, block);
-    HWY_DYNAMIC_DISPATCH(Interpolate)(table, block, different);
-    PassCurves(table, block, different);
-    if (flat)
-      for (int j = 0; j < table.outputs; j += 4)
-        std::fill_n(block.outputs[j / 4], size, block.outputs[j / 4][0]);
+    HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
+    PassCurves(table, different, block);
 
-    if (hints) {
-      for (int j = 0; j < table.outputs; ++j)
-        if (outputs[j])
-          WriteBytes(block, j, outputs[j], outStep, size,
-                     [&](std::size_t p) { return hints[p] > tolerance; });
-      hints += size;
-    } else {
-      Write(block, table.outputs, outputs, outStep, size);
+    for (int j = 0; j < table.outputs; j += 4) {
+      std::uint32_t* const pixels = block.outputs[j / 4];
+      if (flat) std::fill_n(pixels, size, pixels[0]);
+      std::uint8_t* planes[4] = {};
+      for (int k = 0; k < std::min(4, table.outputs - j); ++k)
+        if (out[j + k]) planes[k] = out[j + k] + first * outStep;
+      if (!hints) {
+        HWY_DYNAMIC_DISPATCH(WriteGroup)(pixels, planes, outStep, size);
+        continue;
+      }
+      for (std::size_t p = 0; p < size; ++p)
+        for (int k = 0; hints[first + p] > tolerance && k < 4; ++k)
+          if (planes[k]) planes[k][p * outStep] = pixels[p] >> 8 * k;
     }
     for (int i = 0; i < table.inputs; ++i) inputs[i] += size * inStep;
-    for (int j = 0; j < table.outputs; ++j)
-      if (outputs[j]) outputs[j] += size * outStep;
   }
 }
 #endif
