@@ -1,28 +1,16 @@
 #include "platform/numeric/tetrab.h"
 
 #include <gtest/gtest.h>
-#include <hwy/targets.h>
 
 #include <algorithm>
 #include <numeric>
 #include <random>
 
+#include "platform/numeric/every_target.h"
+
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-
-// Runs a check once on every instruction set of this machine.
-template <class Check>
-void OnEveryTarget(Check check) {
-  for (const std::int64_t target : hwy::SupportedAndGeneratedTargets()) {
-    SCOPED_TRACE(hwy::TargetName(target));
-    hwy::SetSupportedTargetsForTest(target);
-    hwy::GetChosenTarget().Update(hwy::SupportedTargets());
-    check();
-  }
-  hwy::SetSupportedTargetsForTest(0);
-  hwy::GetChosenTarget().Update(hwy::SupportedTargets());
-}
 
 int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
 

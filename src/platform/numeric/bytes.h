@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// Bytes as fractions of 255, and planes of them. Steps are the bytes between neighbouring pixels of a plane.
+
+// a b / 255 to the nearest, halves up.
+constexpr std::uint8_t mul(std::uint8_t a, std::uint8_t b) {
+  const unsigned t = a * b + 128;
+  return static_cast<std::uint8_t>((t + (t >> 8)) >> 8);
+}
+
+// Multiplies a plane into the accumulated one: acc = from[mul(to[acc], to[in])]. Where a pixel has a weight
+// w, the new value replaces the product in part: from[mul(mul(to[acc], to[in]), 255 - w) + mul(w, to[in])].
+// Weights are one byte for each pixel, without gaps, or null.
+void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
+              const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
+              const std::uint8_t (&from)[256]);
+
+// The larger and the smaller byte of both planes.
+void BlendMax(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
+              std::size_t count);
+void BlendMin(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
+              std::size_t count);
+
+// Interpolates between the 2^inputs corners of a cube, for up to 8 inputs. Bit d of a corner's number tells
+// whether input d is full there, and weightOf turns its bytes into the weight of the full side.
+void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                const std::uint8_t (&weightOf)[256], std::uint8_t* out, std::ptrdiff_t outStep,
+                std::size_t count);
