@@ -15,7 +15,7 @@ using nlohmann::json;
 
 constexpr int kVersion = 1;
 constexpr std::size_t kMostChildren = 1000;
-constexpr std::string_view kConditions = "ISLAG", kCurves = "DC";
+constexpr std::string_view kConditions = "ISLAG";
 
 // The stored members of each structure, read and written by the same list.
 template <class Member>
@@ -176,13 +176,12 @@ bool HasItsValues(const StrategyNode& node) {
 bool AreSound(std::vector<const StrategyNode*>& path) {
   const auto& children = path.back()->children;
   if (children.size() > kMostChildren) return false;
-  const auto isCurve = [](const StrategyNode& node) { return kCurves.find(node.type) != kCurves.npos; };
-  if (std::ranges::count_if(children, isCurve) > 1) return false;
+  if (std::ranges::count_if(children, IsCurve) > 1) return false;
 
   const std::string types = TypesFor(path);
   return std::ranges::all_of(children, [&](const StrategyNode& child) {
-    if (!HasItsValues(child) || (!isCurve(child) && types.find(child.type) == types.npos)) return false;
-    if (isCurve(child)) return child.children.empty();
+    if (!HasItsValues(child) || (!IsCurve(child) && types.find(child.type) == types.npos)) return false;
+    if (IsCurve(child)) return child.children.empty();
     path.push_back(&child);
     const bool sound = AreSound(path);
     path.pop_back();
@@ -234,16 +233,11 @@ bool IsSound(const StrategyData& data) {
 }
 
 std::string TypesFor(const std::vector<const StrategyNode*>& path) {
-  const auto has = [](char type) { return [type](const StrategyNode& node) { return node.type == type; }; };
   std::string types;
-  if (kCurves.find(path.back()->type) != kCurves.npos) return types;
+  if (IsCurve(*path.back())) return types;
   for (const char type : kConditions)
-    if (std::ranges::none_of(
-            path, has(type), [](auto* node) -> auto& { return *node; }))
-      types += type;
-  const auto& children = path.back()->children;
-  if (std::ranges::none_of(kCurves, [&](char type) { return std::ranges::any_of(children, has(type)); }))
-    types += kCurves;
+    if (std::ranges::find(path, type, &StrategyNode::type) == path.end()) types += type;
+  if (std::ranges::none_of(path.back()->children, IsCurve)) types += "DC";
   return types;
 }
 

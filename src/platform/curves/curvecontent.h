@@ -21,6 +21,9 @@ struct StrategyNode {
   std::vector<StrategyNode> children = {};
 };
 
+// Names a curve; every other node but the root is a condition.
+inline bool IsCurve(const StrategyNode& node) { return node.type == 'D' || node.type == 'C'; }
+
 struct StrategyData {
   std::string annotation;
   StrategyNode root;

@@ -4,22 +4,13 @@ using namespace Mavel;
 
 namespace {
 
-int Add(const ResourcePtr& combiner, const ToneCurve& course, int inverse) {
-  return With<CombinerData>(combiner, [&](CombinerData& data) -> int {
-    if (!course) return NoCurve;
-    const auto backwards = [course](double value) { return InverseOf(course, value); };
-    data.curves.push_back(inverse ? ToneCurve(backwards) : course);
-    return Done;
-  });
-}
-
 // Combines what `open` gives for each source.
 template <class Source, class Open>
 ResourcePtr Combine(const LibraryPtr& library, std::span<const Source> sources, int* refused,
                     const Open& open) {
   if (refused) *refused = -1;
   if (!library) return nullptr;
-  const auto combiner = std::make_shared<Resource>(library, CurveFile{}, CombinerData{});
+  auto combiner = std::make_shared<Resource>(library, CurveFile{}, CombinerData{});
   for (std::size_t i = 0; i < sources.size(); ++i) {
     if (MavelCombinerAddResource(combiner, open(sources[i]), 0) == Done) continue;
     if (refused) *refused = static_cast<int>(i);
@@ -45,5 +36,11 @@ int MavelCombinerAdd(const ResourcePtr& combiner, const std::string& name, int i
 }
 
 int MavelCombinerAddResource(const ResourcePtr& combiner, const ResourcePtr& curve, int inverse) {
-  return Add(combiner, CourseOf(curve), inverse);
+  return With<CombinerData>(combiner, [&](CombinerData& data) -> int {
+    const ToneCurve course = CourseOf(curve);
+    if (!course) return NoCurve;
+    const auto backwards = [course](double value) { return InverseOf(course, value); };
+    data.curves.push_back(inverse ? ToneCurve(backwards) : course);
+    return Done;
+  });
 }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "platform/curves/resource.h"
@@ -7,12 +8,12 @@ namespace Mavel {
 
 ToneCurve CourseOf(const ResourcePtr& curve) {
   if (const auto* data = DotGainOf(curve)) return MakeToneCurve(*data);
-  return With<CombinerData>(curve, [](const CombinerData& data) -> ToneCurve {
-    return [curves = data.curves](double value) {
-      for (const auto& next : curves) value = next(value);
-      return value;
-    };
-  });
+  const auto* combiner = curve ? std::get_if<CombinerData>(&curve->content) : nullptr;
+  if (!combiner) return {};
+  return [curves = combiner->curves](double value) {
+    for (const auto& next : curves) value = next(value);
+    return value;
+  };
 }
 
 namespace {
@@ -51,7 +52,7 @@ ResourcePtr CurveFor(const ResourcePtr& curve, const Question& question) {
 
 // What to print for a wanted percentage; empty when the desired curve is missing.
 ToneCurve CorrectionBy(const ResourcePtr& curve) {
-  const ToneCurve course = CourseOf(curve);
+  ToneCurve course = CourseOf(curve);
   const auto* data = DotGainOf(curve);
   if (!data || data->desiredCurve.empty() || curve->file.reference) return course;
   const ToneCurve desired = CourseOf(MavelResourceOpen(curve->library, data->desiredCurve + ".dgc", true));
@@ -66,7 +67,11 @@ int Compensate(const ResourcePtr& curve, const Question& question, Use use) {
   if (!std::isfinite(question.ruling) || !std::isfinite(question.angle)) return BadValue;
   const ToneCurve correction = CorrectionBy(CurveFor(curve, question));
   if (!correction) return NotThere;
-  use([&](double percent) { return correction(percent) / 100; });
+  use([&](double fraction) {
+    // What stays the same does so to the last bit: hosts truncate the values to bytes.
+    const double percent = 100 * fraction, corrected = correction(percent);
+    return corrected == percent ? fraction : corrected / 100;
+  });
   return Done;
 }
 
@@ -78,7 +83,8 @@ using namespace Mavel;
 int MavelResourceGetCompensationTable(const ResourcePtr& curve, const Question& question,
                                       std::span<double> table) {
   return Compensate(curve, question, [&](const auto& correct) {
-    for (std::size_t i = 0; i < table.size(); ++i) table[i] = correct(InputOf(i, table.size()));
+    const double last = std::max<double>(1, table.size() - 1.0);
+    for (std::size_t i = 0; i < table.size(); ++i) table[i] = correct(static_cast<double>(i) / last);
   });
 }
 
@@ -86,7 +92,7 @@ int MavelResourceGetCompensationValue(const ResourcePtr& curve, const Question& 
                                       double* result) {
   if (!curve) return NoCurve;
   if (!std::isfinite(value) || !result) return BadValue;
-  return Compensate(curve, question, [&](const auto& correct) { *result = correct(100 * value); });
+  return Compensate(curve, question, [&](const auto& correct) { *result = correct(value); });
 }
 
 int MavelResourceGetCompensationName(const ResourcePtr& curve, const Question& question, std::string& name) {

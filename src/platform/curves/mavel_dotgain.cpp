@@ -29,17 +29,19 @@ namespace {
 
 constexpr double kSameValue = 0.000001;
 
-int& TypeOf(DotGainData& data, int side) { return side ? data.rightMeasuredType : data.leftMeasuredType; }
-int TypeOf(const DotGainData& data, int side) {
+int& MeasuredType(DotGainData& data, int side) {
+  return side ? data.rightMeasuredType : data.leftMeasuredType;
+}
+int MeasuredType(const DotGainData& data, int side) {
   return side ? data.rightMeasuredType : data.leftMeasuredType;
 }
 
 // A host's number as the column keeps it, and back. Unit 0 is percent, any other the column's own type.
 double ForColumn(const DotGainData& data, int side, double value, int unit) {
-  return unit || !TypeOf(data, side) ? value : DensityFromPercent(value, data.maxDensity);
+  return unit || !MeasuredType(data, side) ? value : DensityFromPercent(value, data.maxDensity);
 }
 double FromColumn(const DotGainData& data, int side, double value, int unit) {
-  return unit || !TypeOf(data, side) ? value : PercentFromDensity(value, data.maxDensity);
+  return unit || !MeasuredType(data, side) ? value : PercentFromDensity(value, data.maxDensity);
 }
 
 int Insert(DotGainData& data, const std::array<double, 2>& pair) {
@@ -69,9 +71,9 @@ int Erase(DotGainData& data, double input, double output, int unit) {
 
 int SetType(const ResourcePtr& curve, int side, int type) {
   return Edit(curve, [&](DotGainData& data) {
-    if (type == TypeOf(data, side)) return Done;
+    if (type == MeasuredType(data, side)) return Done;
     for (auto& pair : data.pairs) pair[side] = FromColumn(data, side, pair[side], 0);
-    TypeOf(data, side) = type;
+    MeasuredType(data, side) = type;
     for (auto& pair : data.pairs) pair[side] = ForColumn(data, side, pair[side], 0);
     return Done;
   });
@@ -103,7 +105,7 @@ ResourcePtr MavelDGCNewFromASCIIFile(const LibraryPtr& library, const fs::path& 
     library->Report(text ? Damaged : Missing, Ostrel::ToUTF8String(file));
     return nullptr;
   }
-  const auto curve = MavelDGCNew(library, name.empty() ? Ostrel::ToUTF8String(file.stem()) + ".dgc" : name);
+  auto curve = MavelDGCNew(library, name.empty() ? Ostrel::ToUTF8String(file.stem()) + ".dgc" : name);
   Edit(curve, [&](DotGainData& data) {
     data.pairs = std::move(*pairs);
     return Done;

@@ -86,7 +86,7 @@ Status Library::Report(Status failure, const std::string& name) const {
   return failure;
 }
 
-std::uintptr_t NextHandle() {
+std::uintptr_t NextHandleNumber() {
   static std::atomic<std::uintptr_t> last = 0;
   return ++last;
 }
@@ -182,7 +182,7 @@ ResourcePtr MavelResourceOpen(const LibraryPtr& library, const std::string& name
 TQor::CurveResourceHandle MavelHandleOf(const ResourcePtr& curve) {
   if (!curve) return nullptr;
   if (!curve->handle) {
-    curve->handle = reinterpret_cast<TQor::CurveResourceHandle>(NextHandle());
+    curve->handle = NextHandle<TQor::CurveResourceHandle>();
     curve->library->handles[curve->handle] = curve;
   }
   return curve->handle;

@@ -68,13 +68,10 @@ std::vector<CurveFile> FilesNamedBy(const Library& library, const Content& conte
   const auto add = [&](const std::optional<CurveFile>& file) {
     if (file && library.Has(*file)) files.push_back(*file);
   };
-  const auto addTree = [&](const StrategyNode& node, const auto& self) -> void {
-    if (node.type == 'D' || node.type == 'C') add(library.Find(node.value));
-    for (const auto& child : node.children) self(child, self);
-  };
   if (const auto* curve = std::get_if<DotGainData>(&content))
     add(CurveFile{curve->desiredCurve + ".dgc", true});
-  if (const auto* strategy = std::get_if<StrategyData>(&content)) addTree(strategy->root, addTree);
+  if (const auto* strategy = std::get_if<StrategyData>(&content))
+    for (const auto& name : CurvesNamedBy(*strategy)) add(library.Find(name));
   if (const auto* set = std::get_if<SetData>(&content)) {
     for (const auto& entry : set->inks) add(library.Find(entry.curve));
     for (const auto& [name, kind] : set->objects)
@@ -120,7 +117,7 @@ Status Install(const Library& library, std::span<const PackedCurve> curves, std:
 }
 
 TQor::CurvePackHandle Keep(Library& library, Pack pack) {
-  const auto handle = reinterpret_cast<TQor::CurvePackHandle>(NextHandle());
+  const auto handle = NextHandle<TQor::CurvePackHandle>();
   library.packs.emplace(handle, std::move(pack));
   return handle;
 }

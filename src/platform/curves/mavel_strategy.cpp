@@ -8,8 +8,6 @@
 namespace Mavel {
 namespace {
 
-bool IsCurve(const StrategyNode& node) { return node.type == 'D' || node.type == 'C'; }
-
 // The nodes from the root to the one of this identifier; empty when there is none.
 template <class Node>
 std::vector<Node*> PathTo(Node& root, std::string_view identifier) {
@@ -33,53 +31,30 @@ std::string ChildOf(const std::string& parent, std::size_t index) {
 }
 std::string ParentOf(const std::string& node) { return node.substr(0, node.rfind('.')); }
 
-// What a condition asks for.
-Question AskedBy(const StrategyNode& node) {
-  Question question;
-  const double number = NumberOf(node.value).value_or(0);
-  switch (node.type) {
-    case 'I':
-      question.book = node.value;
-      question.ink = node.value2;
-      break;
-    case 'S':
-      question.dot = node.value;
-      break;
-    case 'L':
-      question.ruling = number;
-      break;
-    case 'A':
-      question.angle = number;
-      break;
-    case 'G':
-      question.data = static_cast<int>(number);
-      break;
-  }
-  return question;
-}
+bool IsSame(const std::string& a, const std::string& b) { return strcmp_ci(a, b) == 0; }
+bool IsNear(double a, double b) { return std::abs(a - b) <= 0.01; }
+double Number(const StrategyNode& node) { return NumberOf(node.value).value_or(0); }
 
 bool Holds(const StrategyNode& condition, const Question& question) {
-  const auto isSame = [](const std::string& a, const std::string& b) { return strcmp_ci(a, b) == 0; };
-  const auto isNear = [](double a, double b) { return std::abs(a - b) <= 0.01; };
-  const Question asked = AskedBy(condition);
   switch (condition.type) {
     case 'I':
-      return isSame(asked.book, question.book) && isSame(asked.ink, question.ink);
+      return IsSame(condition.value, question.book) && IsSame(condition.value2, question.ink);
     case 'S':
-      return isSame(asked.dot, question.dot);
+      return IsSame(condition.value, question.dot);
     case 'L':
-      return isNear(asked.ruling, question.ruling);
+      return IsNear(Number(condition), question.ruling);
     case 'A':
-      return isNear(asked.angle, question.angle);
+      return IsNear(Number(condition), question.angle);
     case 'G':
-      return asked.data == question.data;
+      return Number(condition) == question.data;
   }
   return false;
 }
 
 bool SaysTheSame(const StrategyNode& a, const StrategyNode& b) {
   if (a.type != b.type) return false;
-  return IsCurve(a) ? strcmp_ci(a.value, b.value) == 0 : Holds(a, AskedBy(b));
+  if (a.type == 'L' || a.type == 'A' || a.type == 'G') return IsNear(Number(a), Number(b));
+  return IsSame(a.value, b.value) && IsSame(a.value2, b.value2);
 }
 
 // Calls `visit` on every node in tree order.
@@ -168,6 +143,14 @@ int SetCurve(const ResourcePtr& strategy, const std::string& parent, const Strat
 
 std::string NameFor(const StrategyData& strategy, const Question& question) {
   return Seek(strategy.root, question);
+}
+
+std::vector<std::string> CurvesNamedBy(const StrategyData& strategy) {
+  std::vector<std::string> names;
+  ForEach(strategy.root, [&](const StrategyNode& node) {
+    if (IsCurve(node) && std::ranges::find(names, node.value) == names.end()) names.push_back(node.value);
+  });
+  return names;
 }
 
 }  // namespace Mavel
@@ -280,19 +263,17 @@ int MavelStrategySetCVCurveSetNode(const ResourcePtr& strategy, const std::strin
   return SetCurve(strategy, parent, {'I', book, ink}, {'C', set}, result);
 }
 
-std::set<std::string> MavelStrategyGetAllUsedCurves(const ResourcePtr& strategy) {
-  return Collect<std::set<std::string>>(strategy, [&](const StrategyNode& node, auto& found) {
-    std::string calibration;
-    if (IsCurve(node) && (strategy->library->Find(node.value) ||
-                          ParseCalibrationName(node.value, calibration) == kNoCalibrationName))
-      found.insert(node.value);
-  });
+std::vector<std::string> MavelStrategyGetReferencedObjects(const ResourcePtr& strategy) {
+  return With<StrategyData>(strategy, CurvesNamedBy);
 }
 
-std::vector<std::string> MavelStrategyGetReferencedObjects(const ResourcePtr& strategy) {
-  return Collect<std::vector<std::string>>(strategy, [](const StrategyNode& node, auto& found) {
-    if (IsCurve(node) && std::ranges::find(found, node.value) == found.end()) found.push_back(node.value);
-  });
+std::set<std::string> MavelStrategyGetAllUsedCurves(const ResourcePtr& strategy) {
+  std::set<std::string> files;
+  std::string calibration;
+  for (const auto& name : MavelStrategyGetReferencedObjects(strategy))
+    if (strategy->library->Find(name) || ParseCalibrationName(name, calibration) == kNoCalibrationName)
+      files.insert(name);
+  return files;
 }
 
 std::set<std::string> MavelStrategyGetAllUsedDotShapes(const ResourcePtr& strategy) {
@@ -303,7 +284,7 @@ std::set<std::string> MavelStrategyGetAllUsedDotShapes(const ResourcePtr& strate
 
 std::set<double> MavelStrategyGetAllUsedRulings(const ResourcePtr& strategy) {
   return Collect<std::set<double>>(strategy, [](const StrategyNode& node, auto& found) {
-    if (node.type == 'L') found.insert(AskedBy(node).ruling);
+    if (node.type == 'L') found.insert(Number(node));
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -97,8 +98,12 @@ class Resource {
   TQor::CurveResourceHandle handle = nullptr;  // once a host asked for it
 };
 
-// The next number for a handle, never 0 and never the same again.
-std::uintptr_t NextHandle();
+// Never null and never the same again.
+std::uintptr_t NextHandleNumber();
+template <class Handle>
+Handle NextHandle() {
+  return std::bit_cast<Handle>(NextHandleNumber());
+}
 
 // The answer of a function that lacks its curve: NoCurve or an empty value.
 template <class Answer>
@@ -122,5 +127,7 @@ ToneCurve CourseOf(const ResourcePtr& curve);
 
 // The curve that a strategy names for the question; empty when it names none.
 std::string NameFor(const StrategyData& strategy, const Question& question);
+// Every curve that a strategy names, each once, in tree order.
+std::vector<std::string> CurvesNamedBy(const StrategyData& strategy);
 
 }  // namespace Mavel

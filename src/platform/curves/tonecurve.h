@@ -19,8 +19,8 @@ struct DotGainData {
   // The reference curve aimed at, without ".dgc"; empty: none.
   std::string desiredCurve = {};
 
-  // {input, output}, in any order; inputs may repeat. Numbers are percent (type 0) or densities above paper
-  // (1).
+  // {input, output}, in any order; inputs may repeat. Numbers of type 0 are percent, of type 1 densities
+  // above paper.
   std::vector<std::array<double, 2>> pairs = {};
   int leftMeasuredType = 0;   // of the inputs
   int rightMeasuredType = 0;  // of the outputs

@@ -180,7 +180,7 @@ TEST(DotGainCurve, CorrectsTowardsItsDesiredCurve) {
 
   std::vector<double> table(256);
   EXPECT_EQ(MavelResourceGetCompensationTable(MavelDGCNew(curves.library), {}, table), Done);
-  for (std::size_t i = 0; i < table.size(); ++i) EXPECT_NEAR(table[i], i / 255.0, 1e-15);
+  for (std::size_t i = 0; i < table.size(); ++i) EXPECT_EQ(table[i], i / 255.0);
   EXPECT_EQ(MavelResourceGetCompensationTable(press, {}, std::span(table).first(1)), Done);
   EXPECT_EQ(table[0], 0);
 }

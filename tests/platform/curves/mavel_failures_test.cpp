@@ -133,3 +133,9 @@ TEST(CurveFunctions, AnswerFailureWithoutALibrary) {
   EXPECT_EQ(MavelResourceImport(none, "a", "", nullptr), NoCurve);
   EXPECT_FALSE(MavelResourceGetImportInfo(none, "a").readable);
 }
+
+TEST(CurveFunctions, GiveExceptionsACodeOfTheirOwn) {
+  const TQor::CurveException failure(Exception{"out of memory", 7});
+  EXPECT_EQ(static_cast<int>(failure.code), -1007);
+  EXPECT_EQ(failure.message, "out of memory");
+}

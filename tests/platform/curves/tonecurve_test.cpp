@@ -139,6 +139,22 @@ TEST(ToneCurve, FollowsItsPairsAndSettings) {
   }
 }
 
+TEST(ToneCurve, HoldsCalibrationCurvesInItsRange) {
+  DotGainData data;
+  for (const char* name : {"<A69>0|1.05", "<D70>0|1.05", "<H70>0|1.099"}) {
+    data.calibration = name;
+    const auto curve = MakeToneCurve(data);
+    double before = 0;
+    for (double x = 0; x <= 100; x += 0.25) {
+      EXPECT_GE(curve(x), before) << name << " at " << x;
+      EXPECT_LE(curve(x), 100) << name << " at " << x;
+      before = curve(x);
+    }
+  }
+  data.calibration = "<I50>";
+  EXPECT_FALSE(MakeToneCurve(data));
+}
+
 TEST(ToneCurve, RoundsWithoutOvershooting) {
   DotGainData data = WithPairs({{20, 60}, {40, 60}, {45, 95}});
   data.optimize = 1;
