@@ -103,6 +103,26 @@ TEST_F(Publishing, AColleaguesObjectOfTheSameNameSurvives) {
   }
 }
 
+TEST_F(Publishing, OneConnectionServesSeveralThreads) {
+  constexpr int kThreads = 6, kEach = 10;
+  const auto connection = folder_.As(folder_.traveller);
+  const auto repository = connection.GetRepoAPI(folder_.north.repositoryId);
+  const auto query = Cloud::Field(Cloud::PropertyType::Attribute, "nodeType") == "Color:Profile";
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (int i = 0; i < kEach; ++i) {
+        const std::string name = std::to_string(thread) + "/" + std::to_string(i);
+        EXPECT_EQ(Publisher(repository).Publish(kProfiles, name, StreamsOf(name)), 200);
+        EXPECT_EQ(AuthorOf(repository, kProfiles / name), name);
+        EXPECT_GT(connection.GetSearchAPI().QueryAndSelect({}, query, {}).get().result().total, i);
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(connection.GetSearchAPI().QueryAndSelect({}, query, {}).get().result().total, kThreads * kEach);
+}
+
 // Dies at the exchange with the given number.
 const TaskName dieWhilePublishing("die while publishing", [](const std::vector<std::string>& arguments) {
   const int moment = std::stoi(arguments.at(3));

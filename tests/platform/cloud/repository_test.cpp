@@ -1,5 +1,7 @@
 #include <SQLiteCpp/SQLiteCpp.h>
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 
@@ -206,6 +208,25 @@ TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
   SQLite::Database database(folder_.Domain() + "/repository.sqlite");
   EXPECT_EQ(database.execAndGet("SELECT count(*) FROM content").getInt(), 2)
       << "the recent and the new upload";
+}
+
+TEST_F(Repository, AFullDiskChangesNothing) {
+  const Path path = kProfiles / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node("Color:Profile"))).status(), 200);
+  const std::string before = Content();
+  const auto set = repository_.SetProperty(path, {"note", std::string(1'000'000, 'x')});
+
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit full{.rlim_cur = 200'000, .rlim_max = usual.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_EQ(Send(set).status(), 500);
+  setrlimit(RLIMIT_FSIZE, &usual);
+  signal(SIGXFSZ, SIG_DFL);
+
+  EXPECT_EQ(Content(), before);
+  EXPECT_EQ(Send(set).status(), 200);
 }
 
 TEST_F(Repository, OfTwoChangesMadeFromTheSameStateOneIsRefused) {

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
-#include <cstdio>
+#include <ctime>
 #include <map>
 #include <optional>
 
@@ -15,41 +14,22 @@ namespace {
 using nlohmann::json;
 
 // The columns that kNodes reads.
-enum Column {
-  kId,
-  kName,
-  kType,
-  kParent,
-  kCreator,
-  kFirst,
-  kLast,
-  kEmail,
-  kState,
-  kModified,
-  kAccount,
-  kRepository
-};
-constexpr const char* kNodes =
-    "SELECT node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, "
-    "creator.email, "
-    "node.state, node.modified, node.account, account.repository FROM node JOIN account ON account.id = "
-    "node.account "
-    "LEFT JOIN principal AS creator ON creator.id = node.creator WHERE ";
+enum Column { kId, kName, kType, kParent, kCreator, kFirst, kLast, kEmail, kState, kDate, kAccount, kRepo };
+constexpr const char* kNodes = R"(
+SELECT node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, creator.email,
+       node.state, node.modified, node.account, account.repository
+FROM node JOIN account ON account.id = node.account
+          LEFT JOIN principal AS creator ON creator.id = node.creator
+WHERE )";
 
 // 2024-03-01T12:00:00.250Z
 std::string DateText(std::int64_t time) {
-  using namespace std::chrono;
-  const sys_time<milliseconds> moment{milliseconds(time)};
-  const auto day = floor<days>(moment);
-  const year_month_day date(day);
-  const hh_mm_ss clock(moment - day);
-  std::array<char, 64> text;
-  std::snprintf(text.data(), text.size(), "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ",
-                static_cast<int>(date.year()), static_cast<unsigned>(date.month()),
-                static_cast<unsigned>(date.day()), static_cast<int>(clock.hours().count()),
-                static_cast<int>(clock.minutes().count()), static_cast<int>(clock.seconds().count()),
-                static_cast<int>(clock.subseconds().count()));
-  return text.data();
+  const std::time_t seconds = time / 1000;
+  std::tm utc;
+  gmtime_r(&seconds, &utc);
+  std::array<char, 32> text;
+  std::strftime(text.data(), text.size(), "%FT%T.", &utc);
+  return text.data() + std::to_string(1000 + time % 1000).substr(1) + 'Z';
 }
 
 // The node that the search looks at, with its properties as far as anybody asks for them.
@@ -78,32 +58,32 @@ class Candidate {
     return value;
   }
 
-  std::optional<json> Text(Column column) const {
+  // The fields that come from the repository; nothing when the node lacks one.
+  template <Column column>
+  std::optional<json> Text() {
     return row_.IsNull(column) ? std::nullopt : std::optional<json>(row_.Text(column));
   }
-  std::optional<json> State() const { return row_.Number(kState); }
-  std::optional<json> ModificationDate() const { return DateText(row_.Number(kModified)); }
-  std::optional<json> IsTemporary() const { return temporary_; }
-  std::optional<json> ContentVersion() { return Streams().at(0); }
-  std::optional<json> CustomContent() { return Streams().at(1); }
+  std::optional<json> State() { return row_.Number(kState); }
+  std::optional<json> ModificationDate() { return DateText(row_.Number(kDate)); }
+  std::optional<json> IsTemporary() { return temporary_; }
+  std::optional<json> ContentVersion() {
+    Rows stream(database_,
+                "SELECT version FROM content WHERE node = ? AND stream = 'content' AND version IS NOT NULL",
+                row_.Text(kId));
+    return stream.Next() ? stream.Number(0) : 0;
+  }
+  std::optional<json> CustomContent() {
+    Rows stream(database_,
+                "SELECT stream FROM content WHERE node = ? AND stream <> 'content' AND version IS NOT NULL "
+                "ORDER BY stream",
+                row_.Text(kId));
+    json names = json::array();
+    while (stream.Next()) names.push_back(stream.Text(0));
+    return names;
+  }
 
  private:
   const json* Top(const std::string& name);
-
-  // The version of the main stream, and the names of the others.
-  json Streams() {
-    json version = 0, others = json::array();
-    Rows stream(database_,
-                "SELECT stream, version FROM content WHERE node = ? AND version IS NOT NULL ORDER BY stream",
-                row_.Text(kId));
-    while (stream.Next()) {
-      if (stream.Text(0) == "content")
-        version = stream.Number(1);
-      else
-        others.push_back(stream.Text(0));
-    }
-    return json::array({version, others});
-  }
 
   std::optional<json> Property(const std::string& name) {
     Rows property(database_, "SELECT value FROM property WHERE node = ? AND name = ?", row_.Text(kId), name);
@@ -118,36 +98,32 @@ class Candidate {
 
 struct RepositoryField {
   std::string_view name;
-  std::optional<json> (*read)(Candidate&);
+  std::optional<json> (Candidate::*read)();
 };
 
-template <Column column>
-std::optional<json> Text(Candidate& node) {
-  return node.Text(column);
-}
-
 constexpr std::array<RepositoryField, 15> kRepositoryFields{
-    {{"nodeId", Text<kId>},
-     {"name", Text<kName>},
-     {"nodeType", Text<kType>},
-     {"parentNodeId", Text<kParent>},
-     {"createdBy", Text<kCreator>},
-     {"createdByFirstName", Text<kFirst>},
-     {"createdByLastName", Text<kLast>},
-     {"createdByEmail", Text<kEmail>},
-     {"repo-accountNumber", Text<kAccount>},
-     {"repo-repositoryID", Text<kRepository>},
-     {"state", [](Candidate& node) { return node.State(); }},
-     {"modificationDate", [](Candidate& node) { return node.ModificationDate(); }},
-     {"isTempCalibrationObject", [](Candidate& node) { return node.IsTemporary(); }},
-     {"contentVersion", [](Candidate& node) { return node.ContentVersion(); }},
-     {"customContent", [](Candidate& node) { return node.CustomContent(); }}}};
+    {{"nodeId", &Candidate::Text<kId>},
+     {"name", &Candidate::Text<kName>},
+     {"nodeType", &Candidate::Text<kType>},
+     {"parentNodeId", &Candidate::Text<kParent>},
+     {"createdBy", &Candidate::Text<kCreator>},
+     {"createdByFirstName", &Candidate::Text<kFirst>},
+     {"createdByLastName", &Candidate::Text<kLast>},
+     {"createdByEmail", &Candidate::Text<kEmail>},
+     {"repo-accountNumber", &Candidate::Text<kAccount>},
+     {"repo-repositoryID", &Candidate::Text<kRepo>},
+     {"state", &Candidate::State},
+     {"modificationDate", &Candidate::ModificationDate},
+     {"isTempCalibrationObject", &Candidate::IsTemporary},
+     {"contentVersion", &Candidate::ContentVersion},
+     {"customContent", &Candidate::CustomContent}}};
 
 const json* Candidate::Top(const std::string& name) {
   auto known = values_.find(name);
   if (known == values_.end()) {
     const auto own = std::ranges::find(kRepositoryFields, name, &RepositoryField::name);
-    known = values_.emplace(name, own == kRepositoryFields.end() ? Property(name) : own->read(*this)).first;
+    known =
+        values_.emplace(name, own == kRepositoryFields.end() ? Property(name) : (this->*own->read)()).first;
   }
   return known->second ? &*known->second : nullptr;
 }

@@ -44,6 +44,7 @@ CREATE TABLE access   (node TEXT NOT NULL REFERENCES node ON DELETE CASCADE, pos
 CREATE TABLE content  (id TEXT PRIMARY KEY, node TEXT NOT NULL REFERENCES node ON DELETE CASCADE,
                        stream TEXT NOT NULL, version INTEGER,                 -- NULL: upload not completed
                        created INTEGER NOT NULL, data BLOB, UNIQUE (node, stream, version)) STRICT;
+CREATE INDEX upload ON content (created) WHERE version IS NULL;
 )";
 
 std::int64_t Pragma(Database& database, const std::string& name) {

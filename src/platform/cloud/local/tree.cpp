@@ -75,7 +75,7 @@ std::optional<Tree::Found> Tree::Find(Names names) {
 Tree::Found Tree::Get(const Path& path) {
   auto found = Find(BelowRoot(path));
   if (!found) throw Refused{404, "No node at " + path.ToString()};
-  return *std::move(found);
+  return *found;
 }
 
 // Makes a folder directly below the root when it is missing.
@@ -88,7 +88,7 @@ Tree::Found Tree::GetParentOfNew(Names names) {
   }
   if (!parent) throw Refused{404, "No node \"" + names.back() + "\" to lie in"};
   Need(kCreate, *parent);
-  return *std::move(parent);
+  return *parent;
 }
 
 std::string Tree::Insert(const std::string& parent, const std::string& name, const std::string& type) {
@@ -316,9 +316,10 @@ void Tree::ChangeRole(const Path& path, const std::string& role, std::vector<std
 
 Response Tree::Do(const Requests::JsonPatchNode& request) {
   std::vector<std::string> principals;
-  for (const nlohmann::json& principal : request.property.value) {
-    if (!principal.is_string()) throw Refused{422, "The members of a role are a list of texts"};
-    principals.push_back(principal);
+  try {
+    principals = request.property.value;
+  } catch (const nlohmann::json::type_error&) {
+    throw Refused{422, "The members of a role are a list of texts"};
   }
   ChangeRole(request.path, request.property.name, std::move(principals), RoleChange::Add);
   return Done();
