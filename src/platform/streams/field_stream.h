@@ -19,8 +19,8 @@
 //
 // A reader that does not find what it should fails the stream, answers false and leaves 0 or an empty result.
 
-// stream << OpenBracket, stream >> OpenBracket. Reading skips blanks, and takes the braces of older files,
-// too.
+// stream << OpenBracket, stream >> OpenBracket. Reading skips blanks; it also takes the braces of older
+// files.
 std::ostream& OpenBracket(std::ostream& out);
 std::istream& OpenBracket(std::istream& in);
 std::ostream& CloseBracket(std::ostream& out);
@@ -49,8 +49,8 @@ bool ReadCount(std::istream& in, int most, int& count);
 // Up to the next blank or line end, which it takes: an empty word stays empty and shifts nothing.
 bool ReadWord(std::istream& in, std::string& word);
 bool ReadString(std::istream& in, std::string& text);
-bool ReadCString(std::istream& in, std::string& text,
-                 std::size_t most = 1000);  // takes a longer one whole and cuts it
+// Takes any text whole, but gives no more than its first `most` bytes.
+bool ReadCString(std::istream& in, std::string& text, std::size_t most = 1000);
 bool ReadBinary(std::istream& in, std::vector<char>& bytes);
 // Raw bytes. Memory grows with what arrives, so that a false count costs nothing.
 bool ReadBytes(std::istream& in, std::uint64_t count, std::string& bytes);
@@ -60,20 +60,20 @@ bool ReadBytes(std::istream& in, std::uint64_t count, std::string& bytes);
 bool ReadUpTo(std::istream& in, std::string_view marker);
 bool ReadCharUpTo(std::istream& in, std::string_view marker, std::string& text);
 
-// What became of a field whose key is known to the reader or not.
+// What a reader did with a field.
 enum class FieldAnswer {
-  read,     // the value was read; what follows is skipped up to behind the marker
-  unknown,  // so is everything
-  taken,    // the marker was read, too
-  stop
+  read,     // took the value; the rest is skipped up to behind the marker
+  unknown,  // took nothing; all is skipped
+  taken,    // took the marker, too
+  stop      // wants no more of the block
 };
 enum class BlockEnd {
   closed,
-  cut,           // the stream failed, in a field or between two
-  cutAtUnknown,  // the stream failed while an unknown field was skipped
+  cut,           // the stream failed
+  cutAtUnknown,  // the same while an unknown field was skipped
   stopped
 };
-// Reads the fields of a block, from behind its opening to behind its closing bracket. `field` is called with
-// each key, and the value comes next in the stream.
+// Reads a block from behind its opening to behind its closing bracket. `field` is called for each field, with
+// its key, when the value comes next in the stream.
 BlockEnd ReadFields(std::istream& in, std::string_view marker,
                     const std::function<FieldAnswer(const std::string& key)>& field);

@@ -192,7 +192,7 @@ std::string CCalibrationCurveParams::GetText() const {
 
 std::string CCalibrationCurveParams::GetParameterText() const {
   const auto fixed = [](double value) { return FormatFixed(value, 7); };
-  const std::string limits = fixed(minimum_) + '|' + fixed(maximum_);
+  std::string limits = fixed(minimum_) + '|' + fixed(maximum_);
   if (!IsFlexible()) return limits;
   const auto& [keep0, highlight, keep100, shadow] = flexible_;
   return limits + '|' + fixed(keep0) + '|' + std::to_string(highlight) + '|' + fixed(keep100) + '|' +
@@ -202,7 +202,7 @@ std::string CCalibrationCurveParams::GetParameterText() const {
 std::string CCalibrationCurveParams::GetDescription(Style style) const {
   const auto& [keep0, highlight, keep100, shadow] = flexible_;
   if (style == Style::labelled) {
-    const std::string limits = "Min=" + Percent(minimum_, 2) + ", Max=" + Percent(maximum_, 2);
+    std::string limits = "Min=" + Percent(minimum_, 2) + ", Max=" + Percent(maximum_, 2);
     if (!IsFlexible()) return limits;
     return limits + ", Keep0%=" + Percent(keep0, 2) + ", Highlight=" + std::to_string(highlight) +
            ", Keep100%=" + (keep100 >= 1 ? '1' : '0') + ", Shadow=" + std::to_string(shadow);

@@ -7,11 +7,14 @@
 enum class CurveEnd { highlight, shadow };
 
 // How a calibration curve treats its ends. As constructed it leaves them to the letter and the number.
+//
+// A shape code tells how far an end reaches into the curve and how steeply it begins: 12 as the digits 1 and
+// 2 (of 9), 11520 as the numbers 15 and 20 (of 99). 0 and 10000 say nothing.
 struct FlexibleValues {
-  double keep0 = 0;   // inputs up to this one print nothing
-  int highlight = 0;  // shape codes: 0 and 10000 none, 1 to 9999 two digits, above 10000 two numbers up to 99
+  double keep0 = 0;    // inputs up to this one print nothing
+  int highlight = 0;   // shape code
   double keep100 = 1;  // above 0: full input prints fully, whatever the maximum
-  int shadow = 0;
+  int shadow = 0;      // shape code
 };
 
 template <class T>

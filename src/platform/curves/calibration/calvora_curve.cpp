@@ -21,11 +21,11 @@ End EndOf(const CCalibrationCurveParams& params, CurveEnd side) {
   return {1, -1, {1, params.GetMaximum()}, flexible.shadow};
 }
 
-// A shape code holds two numbers: how far the end reaches into the curve, and how steeply it begins. Below 0:
-// the code says nothing.
+// The two numbers of a shape code, from 0 to 1; below 0 the code doesn't tell.
 double ShapeJunctionFactor(int code) {
   if (code < 1 || code == 10000) return -1;
-  return code > 10000 ? (code - 10000) / 100 / 99.0 : code / 10 / 9.0;
+  const int reach = code > 10000 ? (code - 10000) / 100 : code / 10;
+  return reach / (code > 10000 ? 99.0 : 9.0);
 }
 
 double ShapeSlopeFactor(int code) {

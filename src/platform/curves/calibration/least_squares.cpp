@@ -16,8 +16,8 @@ std::vector<double> LeastSquaresFit(std::span<const FitPoint> points, int count)
   }
   normal.Invert();
   const Matrix solution = normal * right;
-  std::vector<double> coefficients;
-  for (int i = 0; i < count; ++i) coefficients.push_back(solution[i][0]);
+  std::vector<double> coefficients(count);
+  for (int i = 0; i < count; ++i) coefficients[i] = solution[i][0];
   return coefficients;
 }
 
