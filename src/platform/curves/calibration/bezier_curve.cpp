@@ -38,10 +38,10 @@ std::optional<CBezierCurve> CBezierCurve::MakeCubic(const Tangent& end, const Ta
   const auto nearEnd = IntersectTangents(end, middle), nearJoint = IntersectTangents(joint, middle);
   if (!nearEnd || !nearJoint) return std::nullopt;
   // Between end and joint, so that x rises all along the curve.
-  const auto [left, right] = std::minmax({end.x, joint.x});
-  const auto [low, high] = std::minmax({end.y, joint.y});
+  const auto width = std::minmax({end.x, joint.x}), height = std::minmax({end.y, joint.y});
   const auto limited = [&](const CurvePoint& point) {
-    return CurvePoint{std::clamp(point.x, left, right), std::clamp(point.y, low, high)};
+    return CurvePoint{std::clamp(point.x, width.first, width.second),
+                      std::clamp(point.y, height.first, height.second)};
   };
   return CBezierCurve({{{end.x, end.y}, limited(*nearEnd), limited(*nearJoint), {joint.x, joint.y}}});
 }
