@@ -1,0 +1,257 @@
+#include "platform/icc/iccprofile.h"
+
+#include <algorithm>
+#include <boost/locale/encoding_utf.hpp>
+#include <ostream>
+
+#include "platform/files/files.h"
+#include "platform/icc/iccmake.h"
+#include "platform/icc/littlecms.h"
+#include "platform/text/fold.h"
+#include "platform/text/words.h"
+
+namespace {
+
+// Where the fields of the header lie, and the table of tags behind it.
+constexpr std::size_t kVersion = 8, kClass = 12, kSpace = 16, kDate = 24, kMagic = 36, kId = 84,
+                      kAfterId = 100, kTagCount = 128, kTags = 132;
+constexpr std::size_t kTagEntry = 12;
+
+constexpr auto kPrivateTag = static_cast<cmsTagSignature>(0x51564244);  // "QVBD"
+// The type "data", and that the data are binary.
+constexpr std::string_view kPrivateTagStart("data\0\0\0\0\0\0\0\1", 12);
+
+// Big-endian; 0 beyond the end.
+std::uint32_t NumberAt(std::string_view bytes, std::size_t place, int size = 4) {
+  if (place + size > bytes.size()) return 0;
+  std::uint32_t number = 0;
+  for (const char byte : bytes.substr(place, size)) number = number << 8 | static_cast<std::uint8_t>(byte);
+  return number;
+}
+
+// Empty without the tag, or when it reaches beyond the profile.
+std::string_view FindTag(std::string_view profile, std::uint32_t signature) {
+  const std::size_t end = kTags + kTagEntry * std::size_t{NumberAt(profile, kTagCount)};
+  for (std::size_t entry = kTags; entry < std::min(end, profile.size()); entry += kTagEntry) {
+    if (NumberAt(profile, entry) != signature) continue;
+    const std::size_t place = NumberAt(profile, entry + 4), size = NumberAt(profile, entry + 8);
+    return place + size <= profile.size() ? profile.substr(place, size) : std::string_view{};
+  }
+  return {};
+}
+
+// The grid points of the first axis of a tag, 0 without a table.
+int GridPoints(std::string_view tag) {
+  switch (NumberAt(tag, 0)) {
+    case cmsSigLut8Type:
+    case cmsSigLut16Type:
+      return NumberAt(tag, 10, 1);
+    case cmsSigLutAtoBType:
+    case cmsSigLutBtoAType: {
+      const std::uint32_t table = NumberAt(tag, 24);
+      return table ? NumberAt(tag, table, 1) : 0;
+    }
+    default:
+      return 0;
+  }
+}
+
+std::string GetText(std::string_view profile, cmsInfoType which) {
+  const auto handle = OpenProfile(profile);
+  if (!handle) return {};
+  std::wstring text(cmsGetProfileInfo(handle.get(), which, "en", "US", nullptr, 0) / sizeof(wchar_t), L'\0');
+  cmsGetProfileInfo(handle.get(), which, "en", "US", text.data(), text.size() * sizeof(wchar_t));
+  text.resize(std::min(text.find(L'\0'), text.size()));
+
+  // A text of bytes comes with the sign of each byte extended.
+  const auto isByte = [](wchar_t unit) { return unit < 0x80; };
+  if (std::ranges::all_of(text, isByte)) return ToUtf8(std::string(text.begin(), text.end()));
+  return boost::locale::conv::utf_to_utf<char>(text);
+}
+
+// Device spaces whose channels have a meaning of their own.
+struct NamedSpace {
+  cmsColorSpaceSignature space;
+  std::string_view book;
+  std::array<std::string_view, 4> inks;  // empty behind the last
+};
+constexpr std::array<NamedSpace, 5> kNamedSpaces{
+    {{cmsSigCmykData, "process", {"Cyan", "Magenta", "Yellow", "Black"}},
+     {cmsSigCmyData, "process", {"Cyan", "Magenta", "Yellow"}},
+     {cmsSigGrayData, "process", {"Black"}},
+     {cmsSigRgbData, "rgb", {"R_ph", "G_ph", "B_ph"}},
+     {cmsSigLabData, "lab", {"L", "a", "b"}}}};
+
+std::string_view BookOfColorant(std::string_view ink) {
+  constexpr std::string_view process[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  constexpr std::string_view classic[] = {"Red", "Orange", "Green", "Blue", "Violet"};
+  const auto isInk = [ink](std::string_view name) { return strcmp_ci(name, ink) == 0; };
+  if (std::ranges::any_of(process, isInk)) return "process";
+  if (std::ranges::any_of(classic, isInk)) return "ClassicColors";
+  return "icc";
+}
+
+// The names in the profile's table of colorants, as far as it has them.
+std::vector<std::string> ColorantNames(cmsHPROFILE profile, int count) {
+  std::vector<std::string> names(count);
+  const auto* table = static_cast<cmsNAMEDCOLORLIST*>(cmsReadTag(profile, cmsSigColorantTableTag));
+  for (int i = 0; table && i < count; ++i) {
+    char name[cmsMAX_PATH] = "";
+    cmsNamedColorInfo(table, i, name, nullptr, nullptr, nullptr, nullptr);
+    names[i] = ToUtf8(normstr(name));
+  }
+  constexpr std::string_view usual[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  for (int i = 0; i < count; ++i)
+    if (names[i].empty()) names[i] = i < 4 ? usual[i] : "Ink" + std::to_string(i + 1);
+  return names;
+}
+
+}  // namespace
+
+TICCHead::TICCHead(std::string_view firstBytes)
+    : size_(NumberAt(firstBytes, 0)), display_(NumberAt(firstBytes, kClass) == cmsSigDisplayClass) {
+  error_ = firstBytes.size() < kTagCount || NumberAt(firstBytes, kMagic) != cmsMagicNumber || size_ < kTags ||
+           size_ > kMaximumProfileSize;
+}
+
+TICCDeviceProf::TICCDeviceProf(const fs::path& file) {
+  const auto state = GetFileState(file);
+  if (!state || state->size > kMaximumProfileSize) return;
+  if (auto bytes = ReadFile(file)) *this = FromBytes(std::move(*bytes));
+}
+
+TICCDeviceProf TICCDeviceProf::FromBytes(std::string bytes) {
+  TICCDeviceProf profile;
+  profile.inks_ = ReadInks(bytes);
+  if (profile.inks_.empty()) return profile;
+
+  profile.bytes_ = std::move(bytes);
+  const auto isBlack = [](const Ink& ink) { return strcmp_ci(ink.name, "Black") == 0; };
+  const auto black = std::ranges::find_if(profile.inks_, isBlack);
+  if (black != profile.inks_.end())
+    profile.blackInk_ = static_cast<int>(black - profile.inks_.begin());
+  else if (profile.inks_.size() >= 4)
+    profile.blackInk_ = 3;
+  else if (profile.inks_.size() == 1)
+    profile.blackInk_ = 0;
+  return profile;
+}
+
+std::vector<TICCDeviceProf::Ink> TICCDeviceProf::ReadInks(std::string_view profile) {
+  const TICCHead head(profile);
+  if (head.ErrNo() != 0 || profile.size() < head.GetProfileSize() || profile.size() > kMaximumProfileSize)
+    return {};
+  const auto handle = OpenProfile(profile);
+  if (!handle) return {};
+  constexpr cmsProfileClassSignature devices[] = {cmsSigInputClass, cmsSigDisplayClass, cmsSigOutputClass,
+                                                  cmsSigColorSpaceClass};
+  if (std::ranges::count(devices, cmsGetDeviceClass(handle.get())) == 0) return {};
+
+  std::vector<Ink> inks;
+  const auto space = cmsGetColorSpace(handle.get());
+  const auto named = std::ranges::find(kNamedSpaces, space, &NamedSpace::space);
+  if (named != kNamedSpaces.end()) {
+    for (const auto ink : named->inks)
+      if (!ink.empty()) inks.push_back({std::string(ink), std::string(named->book)});
+    return inks;
+  }
+  const int colorants = _cmsLCMScolorSpace(space) - PT_MCH1 + 1;
+  if (colorants < 1 || colorants > 15) return {};
+  for (const auto& name : ColorantNames(handle.get(), colorants))
+    inks.push_back({name, std::string(BookOfColorant(name))});
+  return inks;
+}
+
+int TICCDeviceProf::Save(const fs::path& file) const {
+  return GetError() == 0 && SaveFile(file, bytes_) ? 0 : -1;
+}
+
+void TICCDeviceProf::ForBinaryStream(std::ostream& out, bool hashForm) const {
+  if (!hashForm || bytes_.empty()) {
+    out << bytes_;
+    return;
+  }
+  std::string same = bytes_;
+  std::fill(same.begin() + kDate, same.begin() + kMagic, '\0');
+  std::fill(same.begin() + kId, same.begin() + kAfterId, '\0');
+  out << same;
+}
+
+std::string_view TICCDeviceProf::GetType() const {
+  switch (NumberAt(bytes_, kClass)) {
+    case cmsSigOutputClass:
+      return "print";
+    case cmsSigInputClass:
+      return "scanrf";
+    default:
+      return "mon";
+  }
+}
+
+std::pair<double, double> TICCDeviceProf::GetQorEncoding() const {
+  return GetType() == "print" ? std::pair(0., 200.) : std::pair(255., 0.);
+}
+
+bool TICCDeviceProf::IsLabProfile() const { return NumberAt(bytes_, kSpace) == cmsSigLabData; }
+
+bool TICCDeviceProf::IsVanu() const {
+  return GetError() == 0 && bytes_.compare(kCreatorPlace, kOwnCreator.size(), kOwnCreator) == 0;
+}
+
+std::optional<int> TICCDeviceProf::GetNrOfGridPointsMultidimLut(TICCTagTable table) const {
+  const bool toLab = table == TICCTagTable::sA2B1;
+  for (const std::uint32_t tag :
+       {toLab ? cmsSigAToB1Tag : cmsSigBToA1Tag, toLab ? cmsSigAToB0Tag : cmsSigBToA0Tag})
+    if (const int points = GridPoints(FindTag(bytes_, tag))) return points;
+  return std::nullopt;
+}
+
+std::string TICCDeviceProf::GetProfileName() const {
+  const std::string description = normstr(GetProfileDescription());
+  return description.empty() ? "Unnamed profile" : std::string(CutText(description, 255));
+}
+
+std::string TICCDeviceProf::GetProfileDescription() const { return GetText(bytes_, cmsInfoDescription); }
+
+std::string TICCDeviceProf::GetCopyRight() const { return GetText(bytes_, cmsInfoCopyright); }
+
+std::array<double, 3> TICCDeviceProf::GetMediaWhite() const {
+  const auto handle = OpenProfile(bytes_);
+  const auto* white =
+      handle ? static_cast<cmsCIEXYZ*>(cmsReadTag(handle.get(), cmsSigMediaWhitePointTag)) : nullptr;
+  if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0) return WhiteOfFormat();
+  return {white->X, white->Y, white->Z};
+}
+
+TICCDeviceProf::HeaderData TICCDeviceProf::GetHeaderData() const {
+  const auto date = [this](int field) { return NumberAt(bytes_, kDate + 2 * field, 2); };
+  const auto byte = [](std::uint32_t number) { return static_cast<std::uint8_t>(number); };
+  return {.major = byte(NumberAt(bytes_, kVersion, 1)),
+          .minor = byte(NumberAt(bytes_, kVersion + 1, 1) >> 4),
+          .month = byte(date(1)),
+          .day = byte(date(2)),
+          .hour = byte(date(3)),
+          .minute = byte(date(4)),
+          .year = date(0)};
+}
+
+std::optional<std::string_view> TICCDeviceProf::GetVanuPrivateTag() const {
+  const std::string_view tag = FindTag(bytes_, kPrivateTag);
+  if (!tag.starts_with(kPrivateTagStart)) return std::nullopt;
+  return tag.substr(kPrivateTagStart.size());
+}
+
+int TICCDeviceProf::CreateQVBDTag(std::string_view bytes) {
+  const auto handle = OpenProfile(bytes_);
+  const std::string tag = std::string(kPrivateTagStart).append(bytes);
+  if (!handle || !cmsWriteRawTag(handle.get(), kPrivateTag, tag.data(), tag.size())) return -1;
+  std::string changed = SaveProfile(handle.get());
+  if (changed.empty()) return -1;
+
+  // Little CMS writes a header of its own. All of the old one still holds but the size and the profile ID.
+  std::copy(bytes_.begin() + 4, bytes_.begin() + kId, changed.begin() + 4);
+  std::fill(changed.begin() + kId, changed.begin() + kAfterId, '\0');
+  std::copy(bytes_.begin() + kAfterId, bytes_.begin() + kTagCount, changed.begin() + kAfterId);
+  bytes_ = std::move(changed);
+  return 0;
+}

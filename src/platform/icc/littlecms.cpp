@@ -1,0 +1,53 @@
+#include "platform/icc/littlecms.h"
+
+#include <lcms2_plugin.h>
+
+#include <cstdlib>
+
+#include "platform/icc/iccprofile.h"
+#include "platform/text/messages.h"
+
+namespace {
+
+// Tables of bytes are held as 16-bit numbers.
+constexpr cmsUInt32Number kLargestBlock = 2 * kMaximumProfileSize;
+
+void* Allocate(cmsContext, cmsUInt32Number size) {
+  return size <= kLargestBlock ? std::malloc(size) : nullptr;
+}
+
+void* Reallocate(cmsContext, void* block, cmsUInt32Number size) {
+  return size <= kLargestBlock ? std::realloc(block, size) : nullptr;
+}
+
+void Free(cmsContext, void* block) { std::free(block); }
+
+void Warn(cmsContext, cmsUInt32Number, const char* text) { reuse_warn(3, text); }
+
+}  // namespace
+
+cmsContext GetCmsContext() {
+  static const cmsContext context = [] {
+    cmsPluginMemHandler memory{};
+    memory.base = {cmsPluginMagicNumber, 2000, cmsPluginMemHandlerSig, nullptr};
+    memory.MallocPtr = Allocate;
+    memory.FreePtr = Free;
+    memory.ReallocPtr = Reallocate;
+    const cmsContext made = cmsCreateContext(&memory, nullptr);
+    cmsSetLogErrorHandlerTHR(made, Warn);
+    return made;
+  }();
+  return context;
+}
+
+ProfileHandle OpenProfile(std::string_view bytes) {
+  return ProfileHandle(cmsOpenProfileFromMemTHR(GetCmsContext(), bytes.data(), bytes.size()));
+}
+
+std::string SaveProfile(cmsHPROFILE profile) {
+  cmsUInt32Number size = 0;
+  if (!cmsSaveProfileToMem(profile, nullptr, &size) || size > kMaximumProfileSize) return {};
+  std::string bytes(size, '\0');
+  if (!cmsSaveProfileToMem(profile, bytes.data(), &size)) return {};
+  return bytes;
+}

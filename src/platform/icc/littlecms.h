@@ -1,0 +1,35 @@
+#pragma once
+
+#include <lcms2.h>
+
+#include <array>
+#include <memory>
+#include <string>
+#include <string_view>
+
+// What the .cpp files of this folder share of Little CMS.
+
+// The one context of the process. It refuses blocks larger than any that a profile of the permitted size
+// needs, whatever sizes a damaged one claims; its messages become warnings.
+cmsContext GetCmsContext();
+
+template <auto Close>
+struct CloseWith {
+  template <class T>
+  void operator()(T* handle) const {
+    Close(handle);
+  }
+};
+using ProfileHandle = std::unique_ptr<void, CloseWith<cmsCloseProfile>>;
+
+// Reads a copy of the bytes. Null when they are no profile.
+ProfileHandle OpenProfile(std::string_view bytes);
+
+// Empty when the profile cannot be written, or would exceed the permitted size.
+std::string SaveProfile(cmsHPROFILE profile);
+
+// The D50 of the ICC format, which its XYZ are relative to.
+inline std::array<double, 3> WhiteOfFormat() {
+  const cmsCIEXYZ& white = *cmsD50_XYZ();
+  return {white.X, white.Y, white.Z};
+}
