@@ -19,6 +19,16 @@ double Expand(double compressed) {
   return cube > kEpsilon ? cube : (116 * compressed - 16) / kKappa;
 }
 
+// With the weights for graphic arts; those of Little CMS are for textiles.
+double SquareCIE1994(ColorIn reference, ColorIn sample) {
+  const double chroma = std::hypot(reference[1], reference[2]);
+  const double dL = reference[0] - sample[0], da = reference[1] - sample[1], db = reference[2] - sample[2];
+  const double dC = chroma - std::hypot(sample[1], sample[2]);
+  const double squareOfHue = std::max(da * da + db * db - dC * dC, 0.0);
+  const double weightC = 1 + 0.045 * chroma, weightH = 1 + 0.015 * chroma;
+  return dL * dL + dC * dC / (weightC * weightC) + squareOfHue / (weightH * weightH);
+}
+
 constexpr std::array kColorSpaces{"CIELAB", "CIE LHC", "XYZ", "xyY"};
 enum ColorSpaceNumber { kLab, kLHC, kXYZ, kxyY };
 
@@ -116,11 +126,10 @@ double TLabSpace::CalcSCTV(ColorIn tint, ColorIn paper, ColorIn solid) {
 }
 
 double TLabSpace::SquareDifference(ColorIn a, ColorIn b, TQor::DifferenceFunction function) {
+  if (function == TQor::DifferenceFunction::CIE1994) return SquareCIE1994(a, b);
   const cmsCIELab first{a[0], a[1], a[2]}, second{b[0], b[1], b[2]};
   const auto difference = [&] {
     switch (function) {
-      case TQor::DifferenceFunction::CIE1994:
-        return cmsCIE94DeltaE(&first, &second);
       case TQor::DifferenceFunction::CIE2000:
         return cmsCIE2000DeltaE(&first, &second, 1, 1, 1);
       case TQor::DifferenceFunction::CMC21:

@@ -119,18 +119,24 @@ TEST(Differences, Ciede2000AgreesWithItsPublishedPairs) {
 }
 
 TEST(Differences, EachNumberHasItsFormula) {
-  const Color reference{50, 30, 0}, sample{54, 33, 0};
-  // Worked by hand: dL = 4, dC = 3, no difference of hue.
-  const double lightness = 0.040975 * 50 / (1 + 0.01765 * 50);
-  const double chroma = 0.0638 * 30 / (1 + 0.0131 * 30) + 0.638;
+  // Worked by hand from the published formulas: 4 in lightness, then 3 in chroma or in hue.
+  const Color reference{50, 30, 0}, stronger{54, 33, 0},
+      turned{50, 30 * 0.995, 30 * std::sqrt(1 - 0.995 * 0.995)};
+  const double hue = 3;  // the chord
+  const double cmcL = 0.040975 * 50 / (1 + 0.01765 * 50), cmcC = 0.0638 * 30 / (1 + 0.0131 * 30) + 0.638;
+  const auto bfdL = [](double L) { return 54.6 * std::log10(100 * std::pow((L + 16) / 116, 3) + 1.5); };
   const struct {
     DifferenceFunction function;
+    Color a, b;
     double difference;
-  } cases[] = {{DifferenceFunction::CIE1976, 5},
-               {DifferenceFunction::CMC21, std::hypot(4 / (2 * lightness), 3 / chroma)},
-               {DifferenceFunction::CMC11, std::hypot(4 / lightness, 3 / chroma)}};
-  for (const auto& [function, difference] : cases) {
-    const double square = TLabSpace::CalcSquareDeltaEConvertedStatic(reference, sample, function);
+  } cases[] = {{DifferenceFunction::CIE1976, reference, stronger, 5},
+               {DifferenceFunction::CIE1994, reference, stronger, std::hypot(4, 3 / (1 + 0.045 * 30))},
+               {DifferenceFunction::CIE1994, reference, turned, hue / (1 + 0.015 * 30)},
+               {DifferenceFunction::CMC21, reference, stronger, std::hypot(4 / (2 * cmcL), 3 / cmcC)},
+               {DifferenceFunction::CMC11, reference, stronger, std::hypot(4 / cmcL, 3 / cmcC)},
+               {DifferenceFunction::BFD, {50, 0, 0}, {60, 0, 0}, bfdL(60) - bfdL(50)}};
+  for (const auto& [function, a, b, difference] : cases) {
+    const double square = TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, function);
     EXPECT_NEAR(std::sqrt(square), difference, 1e-9) << static_cast<int>(function);
   }
   ASSERT_EQ(TColorSpace::GetDifferenceFunctionList(0).size(), 6u);
