@@ -57,6 +57,13 @@ CieTable IncandescentPower() {
   return power;
 }
 
+// 0 far from every black body.
+double ColorTemperature(double x, double y) {
+  const cmsCIExyY chromaticity{x, y, 1};
+  double kelvin = 0;
+  return cmsTempFromWhitePoint(&kelvin, &chromaticity) ? kelvin : 0;
+}
+
 TSpectrum EverySecond(const CieTable& power) {
   std::array<double, TSpectrum::kCount> values;
   for (int i = 0; i < TSpectrum::kCount; ++i) values[i] = power[2 * i];
@@ -117,8 +124,7 @@ IlluminantData::IlluminantData(std::string_view name, const CieTable& power, dou
   const double sum = white[0] + white[1] + white[2];
   x = white[0] / sum;
   y = white[1] / sum;
-  const cmsCIExyY chromaticity{x, y, 1};
-  if (kelvin == 0 && IsUsable() && !cmsTempFromWhitePoint(&this->kelvin, &chromaticity)) this->kelvin = 0;
+  if (kelvin == 0) this->kelvin = ColorTemperature(x, y);
 }
 
 bool IlluminantData::IsUsable() const {

@@ -31,7 +31,11 @@ std::optional<std::string_view> TakeValue(std::string_view& text, std::string_vi
 
 std::optional<std::vector<double>> TakeAllNumbers(std::string_view text) {
   std::vector<double> numbers;
-  while (const auto number = ScanNumber<double>(text)) numbers.push_back(*number);
+  while (true) {
+    const auto number = ScanNumber<double>(text);
+    if (!number) break;
+    numbers.push_back(*number);
+  }
   if (text.find_first_not_of(kBlanks) != std::string_view::npos) return std::nullopt;
   return numbers;
 }

@@ -121,9 +121,14 @@ std::optional<double> ReadNumber(std::string_view word) {
   return whole(plain);
 }
 
+struct Fields {
+  std::size_t count = 0;
+  std::map<std::string, int, LessCi> places;  // of two with one name the first
+};
+
 struct Header {
   std::map<std::string, std::string, LessCi> keywords;
-  std::vector<std::string> fields;
+  Fields fields;
   bool hasData = false;
 
   std::string_view Find(std::string_view keyword) const {
@@ -132,14 +137,14 @@ struct Header {
   }
 };
 
-std::vector<std::string> ReadFields(Lines& lines) {
-  std::vector<std::string> fields;
+Fields ReadFields(Lines& lines) {
+  Fields fields;
   std::string_view line;
   Words words;
   while (lines.Next(line)) {
     SplitLine(line, Split::words, words);
     if (!words.empty() && IsSameWord(words[0], "END_DATA_FORMAT")) break;
-    std::ranges::transform(words, std::back_inserter(fields), Unquote);
+    for (const std::string_view word : words) fields.places.emplace(Unquote(word), fields.count++);
   }
   return fields;
 }
@@ -178,56 +183,62 @@ TQor::TLayoutInfo ReadLayout(const Header& header) {
   return layout;
 }
 
-// Where each of the names stands among the fields; empty when one is missing.
-std::vector<int> FindFields(const std::vector<std::string>& fields, const std::vector<std::string>& names) {
+// Where each of the names stands; empty when one is missing.
+std::vector<int> FindFields(const Fields& fields, const std::vector<std::string>& names) {
   std::vector<int> places;
   for (const std::string& name : names) {
-    const auto found =
-        std::ranges::find_if(fields, [&](const std::string& field) { return IsSameWord(field, name); });
-    if (found == fields.end()) return {};
-    places.push_back(static_cast<int>(found - fields.begin()));
+    const auto field = fields.places.find(name);
+    if (field == fields.places.end()) return {};
+    places.push_back(field->second);
   }
   return places;
 }
 
-// The names of all fields that belong together with a device value's: "3CLR_2" or "CMYKOG_O". Empty for any
-// other field.
-std::vector<std::string> DeviceFields(const std::string& field, std::size_t most) {
-  const std::string start = field.substr(0, field.find('_'));
-  std::vector<std::string> names;
-
-  std::string_view rest = start;
+// The fields "3CLR_1", "3CLR_2" and "3CLR_3", given the first.
+std::vector<int> FindNumberedFields(const Fields& fields, std::string_view first) {
+  std::string_view rest = first;
   const auto count = ScanNumber<int>(rest);
-  if (count && IsSameWord(rest, "CLR") && *count > 0 && static_cast<std::size_t>(*count) <= most)
-    for (int i = 1; i <= *count; ++i) names.push_back(start + '_' + std::to_string(i));
-
-  const std::string letters = JsonHelpers::ToLower(start);
-  const bool areInks = letters.starts_with("cmy") &&
-                       letters.find_first_not_of(kInkLetters) == std::string::npos &&
-                       std::set(letters.begin(), letters.end()).size() == letters.size();
-  if (areInks)
-    for (const char letter : letters) names.push_back(start + '_' + letter);
-  return names;
+  if (!count || !IsSameWord(rest, "CLR_1")) return {};
+  const std::string start(first.substr(0, first.size() - 1));
+  std::vector<int> places;
+  for (int channel = 1; channel <= *count; ++channel) {
+    const auto field = fields.places.find(start + std::to_string(channel));
+    if (field == fields.places.end()) return {};
+    places.push_back(field->second);
+  }
+  return places;
 }
 
-std::vector<int> FindDeviceFields(const std::vector<std::string>& fields) {
-  for (const std::string& field : fields) {
-    const auto names = DeviceFields(field, fields.size());
-    if (const auto places = FindFields(fields, names); !places.empty()) return places;
-  }
-  return {};
+// The fields "CMYKO_C", "CMYKO_M" and so on, given any of them.
+std::vector<int> FindInkFields(const Fields& fields, std::string_view name) {
+  const std::string inks = JsonHelpers::ToLower(name.substr(0, name.find('_')));
+  const bool differ = std::set(inks.begin(), inks.end()).size() == inks.size();
+  if (!inks.starts_with("cmy") || inks.find_first_not_of(kInkLetters) != std::string::npos || !differ)
+    return {};
+  std::vector<std::string> names;
+  for (const char ink : inks) names.push_back(inks + '_' + ink);
+  return FindFields(fields, names);
+}
+
+// A table has the device values whose fields begin first.
+std::vector<int> FindDeviceFields(const Fields& fields) {
+  std::vector<int> first;
+  for (const auto& [name, place] : fields.places)
+    for (const auto& found : {FindNumberedFields(fields, name), FindInkFields(fields, name)})
+      if (!found.empty() && (first.empty() || found < first)) first = found;
+  return first;
 }
 
 // Places by wavelength.
-std::map<int, int> FindSpectralFields(const std::vector<std::string>& fields) {
+std::map<int, int> FindSpectralFields(const Fields& fields) {
   constexpr double kShortest = 1, kLongest = 1e6;
   std::map<int, int> places;
-  for (std::size_t i = 0; i < fields.size(); ++i) {
+  for (const auto& [name, place] : fields.places) {
     for (const std::string_view start : {"SPECTRAL_NM", "SPECTRAL_", "SPEC_", "NM", "R_"}) {
-      if (!StartsWithCi(fields[i], start)) continue;
-      const auto wavelength = ReadNumber(std::string_view(fields[i]).substr(start.size()));
+      if (!StartsWithCi(name, start)) continue;
+      const auto wavelength = ReadNumber(std::string_view(name).substr(start.size()));
       if (wavelength && *wavelength >= kShortest && *wavelength <= kLongest)
-        places.emplace(std::lround(*wavelength), i);
+        places.emplace(std::lround(*wavelength), place);
       break;
     }
   }
@@ -297,9 +308,9 @@ void TCgats::ReadText(std::string_view bytes) {
   const std::string text = ToUtf8(bytes);
   Lines lines(text);
   const Header header = ReadHeader(lines);
-  if (!header.hasData && header.fields.empty()) return;
+  if (!header.hasData && header.fields.count == 0) return;
   if (!header.hasData) return SetError(kNoValidText, "BEGIN_DATA is missing");
-  if (header.fields.empty()) return SetError(kNoValidText, "BEGIN_DATA_FORMAT is missing");
+  if (header.fields.count == 0) return SetError(kNoValidText, "BEGIN_DATA_FORMAT is missing");
 
   Columns columns;
   const auto takeNumbers = [&columns](const std::vector<int>& fields, Values& values) {
@@ -319,16 +330,15 @@ void TCgats::ReadText(std::string_view bytes) {
     columns.texts.emplace_back(field, &sampleNames_);
   for (const int field : FindFields(header.fields, {"TQOR_BOOK"})) columns.texts.emplace_back(field, &books_);
 
-  const auto samples = ReadSamples(lines, header.fields.size(), columns);
+  const auto samples = ReadSamples(lines, header.fields.count, columns);
   if (const auto* wrong = std::get_if<std::string>(&samples)) return SetError(kNoValidText, *wrong);
   nrSamples_ = std::get<int>(samples);
   nrTables_ = 1;
 
-  // Others may give reflectance in percent.
-  const auto& reflectance = spectra_.all;
-  constexpr double kBrightest = 2;
-  const bool isOurs = header.Find("ORIGINATOR") == kOriginator;
-  if (!isOurs && std::ranges::any_of(reflectance, [](double value) { return value > kBrightest; }))
+  // Others may give reflectance in percent; not even fluorescent paper reaches 2.
+  const bool isPercent = header.Find("ORIGINATOR") != kOriginator &&
+                         std::ranges::any_of(spectra_.all, [](double value) { return value > 2; });
+  if (isPercent)
     for (double& value : spectra_.all) value /= 100;
 
   layout_ = ReadLayout(header);
