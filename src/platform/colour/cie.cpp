@@ -36,12 +36,13 @@ CieTable DaylightPower(double nominal) {
                              : -2.0064e9 / (T * T * T) + 1.9018e6 / (T * T) + 247.48 / T + 0.237040;
   const double y = -3 * x * x + 2.870 * x - 0.275;
   const double M = 0.0241 + 0.2562 * x - 0.7341 * y;
-  const auto rounded = [](double factor) { return std::round(factor * 1000) / 1000; };
-  const double M1 = rounded((-1.3515 - 1.7703 * x + 5.9114 * y) / M);
-  const double M2 = rounded((0.0300 - 31.4424 * x + 30.0717 * y) / M);
+  const auto round = [](double number, double steps) { return std::round(number * steps) / steps; };
+  const double M1 = round((-1.3515 - 1.7703 * x + 5.9114 * y) / M, 1000);
+  const double M2 = round((0.0300 - 31.4424 * x + 30.0717 * y) / M, 1000);
   const auto& [S0, S1, S2] = kDaylightComponents;
   CieTable power;
-  for (int i = 0; i < kCieCount; ++i) power[i] = S0[i] + M1 * S1[i] + M2 * S2[i];
+  // The factors have three decimals and the components two, so that five are exact.
+  for (int i = 0; i < kCieCount; ++i) power[i] = round(S0[i] + M1 * S1[i] + M2 * S2[i], 1e5);
   return power;
 }
 
