@@ -147,16 +147,17 @@ class Backend {
  public:
   virtual ~Backend() = default;
 
-  virtual void Run(const std::string& repositoryId,
-                   RepoAPIFunction& request) = 0;  // answers its children too
+  // Answers the request and all its children.
+  virtual void Run(const std::string& repositoryId, RepoAPIFunction& request) = 0;
   virtual WebSocketServer::TResponse<Hits> Search(const std::string& accountId, const Query& query,
                                                   const std::vector<Field>& fields, int limit,
                                                   const std::string& after) = 0;
   virtual WebSocketServer::TResponse<SignedInUser> GetSignedInUser() = 0;
-  virtual WebSocketServer::TResponse<std::vector<Account>>
-  GetAccounts() = 0;  // all the user may read, by name
-  virtual WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(
-      const std::string& accountId) = 0;  // and groups
+  // All that the user may read, by name.
+  virtual WebSocketServer::TResponse<std::vector<Account>> GetAccounts() = 0;
+  // The groups too.
+  virtual WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) = 0;
+  // Those known; members and groups of any account.
   virtual WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
                                                                      const std::vector<std::string>& ids) = 0;
   virtual UploadResult Upload(const std::string& address, const std::string& content) = 0;

@@ -16,8 +16,9 @@ class IamAPI {
  public:
   explicit IamAPI(std::shared_ptr<Backend> backend) : backend_(std::move(backend)) {}
 
-  // {id: {"type": "iam:user" | "iam:group" | "iam:equipment", "equipmentType", "displayName", "nodeId": id,
-  // "email"}}. Unknown ids are left out; who once belonged to an account stays known.
+  // {id: {"type": "iam:user" | "iam:group" | "iam:equipment",
+  //       "equipmentType": text, "displayName": text, "nodeId": id, "email": text}}
+  // Unknown ids are left out; who once belonged to an account stays known.
   std::shared_future<Response> GetUserInfoForIds(const std::string& accountId,
                                                  const std::vector<std::string>& ids) const;
 
@@ -60,7 +61,7 @@ class VanuCloudAccountAPI {
   std::shared_ptr<Backend> backend_;
 };
 
-EquipmentType RefineEquipmentType(
-    const std::string& text);  // "printer" in any case is Printer, the rest Other
+// "printer" in any letter case is Printer, the rest Other.
+EquipmentType RefineEquipmentType(const std::string& text);
 
 }  // namespace Cloud

@@ -25,8 +25,7 @@ class RepoAPIFunction {
   RepoAPIFunction(std::shared_ptr<Backend> backend, std::string repositoryId, RequestData data);
 
   std::shared_future<Response> operator()();  // sends, also again; a bulk sends its children again too
-  // Of the last sending, alone or inside a bulk. Waiting for a request that was never sent throws
-  // std::future_error.
+  // Of the last sending, alone or inside a bulk. Waiting for one never sent throws std::future_error.
   std::shared_future<Response> GetResponse() const { return response_; }
   void ResetResponse() { response_ = {}; }
   // The requests of a bulk. Those of a list are named "000000", "000001", ..., so name order is list order.
@@ -66,11 +65,10 @@ class RepoAPI {
   // The parent must exist, but a folder directly below CalibrationRoot() is made when first needed; nothing
   // but such folders lies there (403). Result: {"id": text}.
   Request AddNode(const Path& path, const Node& node) const;
-  Request AddNodes(const Path& parent,
-                   const std::vector<std::pair<std::string, Node>>& children) const;  // all or none
+  // All or none.
+  Request AddNodes(const Path& parent, const std::vector<std::pair<std::string, Node>>& children) const;
   // {"id": text, "state": int, "createdBy": principal id,
-  //  "content": {stream name: {"version": int from 1, "status": {"creationDate": ms since 1970}}}}, all
-  //  streams
+  //  "content": {name of each stream: {"version": int from 1, "status": {"creationDate": ms since 1970}}}}
   Request GetNode(const Path& path) const;
   // Both keep identifier, children, properties, streams and roles. Renaming to the present name is 200.
   Request RenameNode(const Path& path, const std::string& newName) const;
@@ -82,8 +80,8 @@ class RepoAPI {
   // 412 unless state is -1 or the node's state at this moment.
   Request SetProperty(const Path& path, const Property& property, int state = -1) const;
   Request GetProperty(const Path& path, const std::string& name) const;  // result: the value
-  Request DeleteProperty(const Path& path,
-                         const std::string& name) const;  // 200 when absent: events are replayed
+  // 200 when absent: clients repeat what they are not sure of.
+  Request DeleteProperty(const Path& path, const std::string& name) const;
 
   // Storing a stream: PostContent, upload, PostContentStatus with what the upload gave. Only the last changes
   // the node: until then readers get the old version, afterwards the old address answers 404.
@@ -96,11 +94,10 @@ class RepoAPI {
   Request DeletePropertyValues(const Path& path, const std::string& role,
                                const std::vector<std::string>& principals) const;
   Request GetUserRoles(const Path& path) const;  // {"effectiveRoles": {role: [principal ids, ascending]}}
-  // {"aces": [{"principal": id, "ace": rights joined by "|"}]}; the first entry holds the asking user's own
-  // rights.
+  // {"aces": [{"principal": id, "ace": rights joined by "|"}]}; first come the asking user's own rights.
   Request GetACL(const Path& path) const;
-  Request SetACL(const Path& path,
-                 const std::vector<std::pair<std::string, std::string>>& entries) const;  // replaces
+  // Replaces the list of the node; without entries the one above holds again.
+  Request SetACL(const Path& path, const std::vector<std::pair<std::string, std::string>>& entries) const;
 
   // The children run in the repository of the bulk.
   Request Bulk(BulkMode mode, const std::vector<Request>& requests) const;

@@ -12,15 +12,14 @@ namespace Cloud {
 
 class Backend;
 
-// What a search compares or gives back: a property, or one of the fields that every node has from the
-// repository
-// ("nodeId", "name", "nodeType", "parentNodeId", "createdBy", "createdByFirstName", "createdByLastName",
-// "createdByEmail", "state", "modificationDate", "repo-accountNumber", "repo-repositoryID",
-// "isTempCalibrationObject", "contentVersion", "customContent").
+// What a search compares or gives back: a property, or one of these, which every node has from the
+// repository: "nodeId", "name", "nodeType", "parentNodeId", "createdBy", "createdByFirstName",
+// "createdByLastName", "createdByEmail", "state", "modificationDate", "repo-accountNumber",
+// "repo-repositoryID", "isTempCalibrationObject" (it lies below "Temp"), "contentVersion" (of the stream
+// "content", 0 without one) and "customContent" (names of the other streams).
 //
 // A field of type Nested is split at its full stops: "standardization.masterStandard.inkName" is member
-// "inkName" of member "masterStandard" of property "standardization", and hits carry it nested in the same
-// way.
+// "inkName" of member "masterStandard" of property "standardization". Hits nest it in the same way.
 class Field {
  public:
   Field(PropertyType type, std::string name) : type_(type), name_(std::move(name)) {}
@@ -49,8 +48,8 @@ class Query {
   std::shared_ptr<const Term> top_;
 };
 Query operator==(const Field& field, const nlohmann::json& value);
-Query operator!=(const Field& field,
-                 const nlohmann::json& value);  // the opposite: also true where the field is missing
+// The opposite: also true where the field is missing.
+Query operator!=(const Field& field, const nlohmann::json& value);
 
 struct Hits {
   std::vector<nlohmann::json> hits;  // objects, ascending "nodeId"; a field the node lacks is left out

@@ -17,8 +17,7 @@ class Path {
   Path operator/(const std::string& segment) const;
   Path operator/(const Path& below) const;
   const std::vector<std::string>& Segments() const { return segments_; }
-  // Segments joined by "/"; inside one, "%" is written %25 and "/" %2F. Sent to other clients, never parsed
-  // here.
+  // Segments joined by "/"; inside one, "%" is written %25 and "/" %2F. For other clients, never parsed here.
   std::string ToString() const;
 
  private:

@@ -18,8 +18,8 @@ class Publisher {
   int Publish(const Cloud::Path& folder, const std::string& name, const Streams& streams);
   // The same for a book of so many inks, added in several steps.
   int PublishBook(const std::string& name, int inks);
-  // Sends a request, again as long as the answer is 420. The status of the first failure, also among
-  // `counted`.
+  // Sends a request, again as long as the answer is 420. The status of the first failure, those of the
+  // counted children included.
   int Run(const Cloud::Request& request, const std::vector<Cloud::Request>& counted = {});
 
   std::function<bool()> isCancelled = [] { return false; };  // asked after every answer

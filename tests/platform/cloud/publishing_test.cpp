@@ -2,9 +2,11 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <algorithm>
 #include <chrono>
 #include <iostream>
 #include <random>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -98,7 +100,7 @@ TEST_F(Publishing, AColleaguesObjectOfTheSameNameSurvives) {
     });
     const int status = publisher.Publish(kProfiles, name, StreamsOf("user"));
     if (seen <= moment) break;
-    EXPECT_EQ(std::minmax(status, colleaguesStatus), std::minmax(200, 409));
+    EXPECT_THAT((std::vector{status, colleaguesStatus}), testing::UnorderedElementsAre(200, 409));
     EXPECT_EQ(AuthorOf(repository_, kProfiles / name), status == 200 ? "user" : "colleague");
   }
 }
@@ -190,8 +192,7 @@ TEST_F(Publishing, WhatWasAnsweredOutlivesTheProcessAndNoBookLacksAnInk) {
 
 constexpr int kObjects = 500;
 
-// Publishes objects, and renames, moves or deletes three of four, while the repository often asks to slow
-// down.
+// Publishes objects and renames, moves or deletes most, while the repository often asks to slow down.
 const TaskName workALot("work a lot", [](const std::vector<std::string>& arguments) {
   int seen = 0;
   const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {

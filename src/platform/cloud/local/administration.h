@@ -15,8 +15,8 @@ class Storage;
 // no token. Empty or false: failed.
 class Administration {
  public:
-  static std::optional<Administration> Open(
-      const std::string& folder);  // makes folder and database when missing
+  // Makes folder and database when missing. The folder is an absolute path on a local disk.
+  static std::optional<Administration> Open(const std::string& folder);
 
   std::optional<UbaInfo> AddAccount(const std::string& name, const std::string& companyCode,
                                     bool standardColorData = false);
@@ -24,10 +24,10 @@ class Administration {
   std::optional<std::string> AddPrincipal(UserType type, const std::string& firstName,
                                           const std::string& lastName, const std::string& email,
                                           const std::string& equipmentType = {});
-  bool SetMembership(const std::string& accountId, const std::string& principalId,
-                     Role role);  // None ends it
-  std::optional<std::string> IssueToken(const std::string& principalId,
-                                        std::chrono::seconds lifetime);  // 64 hex digits
+  // Role::None ends it.
+  bool SetMembership(const std::string& accountId, const std::string& principalId, Role role);
+  // 64 hexadecimal digits.
+  std::optional<std::string> IssueToken(const std::string& principalId, std::chrono::seconds lifetime);
   bool RevokeTokens(const std::string& principalId);
 
  private:

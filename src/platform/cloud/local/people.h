@@ -8,11 +8,11 @@
 namespace Cloud::Local {
 
 SignedInUser DescribeSignedInUser(Database& database, const std::string& user);
-std::vector<Account> ListAccounts(Database& database,
-                                  const std::string& user);  // that he may read, by name
-std::vector<UserInfo> ListMembers(Database& database,
-                                  const std::string& accountId);  // and the groups
-std::vector<UserInfo> ListPrincipals(Database& database,
-                                     const std::vector<std::string>& ids);  // the known ones
+// Accounts that the user may read, by name.
+std::vector<Account> ListAccounts(Database& database, const std::string& user);
+// Members and groups.
+std::vector<UserInfo> ListMembers(Database& database, const std::string& accountId);
+// Those of the principals that are known.
+std::vector<UserInfo> ListPrincipals(Database& database, const std::vector<std::string>& ids);
 
 }  // namespace Cloud::Local

@@ -30,8 +30,8 @@ struct View {
 View ViewAccount(Database& database, const std::string& user, const std::string& accountId);
 View ViewRepository(Database& database, const std::string& user, const std::string& repositoryId);
 std::vector<View> ViewAll(Database& database, const std::string& user);  // by name
-std::string RootOf(Database& database,
-                   const std::string& accountId);  // the identifier of its root node
+// The identifier of the account's root node.
+std::string RootOf(Database& database, const std::string& accountId);
 
 using Roles = std::map<std::string, std::vector<std::string>>;        // principals by role, both ascending
 using AccessList = std::vector<std::pair<std::string, std::string>>;  // principal and rights
