@@ -86,14 +86,17 @@ void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs
   table.hasComputablePositions = !curved && (table.points <= 22 || table.points == 33);
 
   table.outputCurves.clear();
-  for (int j = 0; j < table.outputs; ++j) {
-    md_tetrab::OutputCurve output{j, {}};
+  for (int first = 0; first < table.outputs; first += 4) {
+    md_tetrab::OutputCurves curves{first, {}};
     bool changes = false;
-    for (int byte = 0; byte < 256; ++byte) {
-      output.curve[byte] = through(outputs, j, byte);
-      changes |= output.curve[byte] != byte;
+    for (int j = 0; j < std::min(4, table.outputs - first); ++j) {
+      for (int byte = 0; byte < 256; ++byte) {
+        const std::uint32_t value = through(outputs, first + j, byte);
+        curves.shifted[j][byte] = value << 8 * j;
+        changes |= value != std::uint32_t(byte);
+      }
     }
-    if (changes) table.outputCurves.push_back(output);
+    if (changes) table.outputCurves.push_back(curves);
   }
 }
 
@@ -104,7 +107,7 @@ std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points) 
   md_tetrab_LUT(source, {}, {});
 
   // One row of vertices at a time: they differ in the last input only.
-  std::vector<md_tetrab::Curve> coordinates(table.inputs);
+  std::vector<std::array<std::uint8_t, 256>> coordinates(table.inputs);
   std::vector<const std::uint8_t*> in;
   for (const auto& plane : coordinates) in.push_back(plane.data());
   for (int point = 0; point < points; ++point) coordinates.back()[point] = Coordinate(point, points);

@@ -18,8 +18,6 @@
 // Tables are copied like values. Reading is safe on any number of threads, writing is not.
 class md_tetrab {
  public:
-  using Curve = std::array<std::uint8_t, 256>;
-
   // Use md_tetrab_new, which checks the numbers.
   md_tetrab(int inputs, int outputs, int points);
 
@@ -39,12 +37,12 @@ class md_tetrab {
   // How much weight a byte adds in a cell of so many bytes, in 256ths.
   static constexpr int Slope(int width) { return (256 * 255 + width / 2) / width; }
 
-  // Of the outputs that have one.
-  struct OutputCurve {
-    int output;
-    Curve curve;
+  // Curves of four outputs, each entry in the place of its output: the bytes that come out are one sum.
+  struct OutputCurves {
+    int firstOutput;
+    std::array<std::array<std::uint32_t, 256>, 4> shifted;
   };
-  std::vector<OutputCurve> outputCurves;
+  std::vector<OutputCurves> outputCurves;  // none for outputs that no curve changes
 };
 
 // A zeroed table of 1 to 32 inputs, 1 to 64 outputs and 2 to 256 points on every input. Null outside these

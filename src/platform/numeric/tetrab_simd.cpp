@@ -370,9 +370,13 @@ bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs,
 }
 
 void PassCurves(const md_tetrab& table, std::size_t count, Block& block) {
-  for (const auto& [output, curve] : table.outputCurves) {
-    std::uint8_t* const bytes = reinterpret_cast<std::uint8_t*>(block.outputs[output / 4]) + output % 4;
-    for (std::size_t p = 0; p < count; ++p) bytes[4 * p] = curve[bytes[4 * p]];
+  for (const auto& [firstOutput, curves] : table.outputCurves) {
+    std::uint32_t* const pixels = block.outputs[firstOutput / 4];
+    for (std::size_t p = 0; p < count; ++p) {
+      const std::uint32_t bytes = pixels[p];
+      pixels[p] = curves[0][bytes & 255] + curves[1][bytes >> 8 & 255] + curves[2][bytes >> 16 & 255] +
+                  curves[3][bytes >> 24];
+    }
   }
 }
 
