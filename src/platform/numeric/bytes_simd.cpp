@@ -15,7 +15,7 @@ HWY_BEFORE_NAMESPACE();
 namespace {
 namespace HWY_NAMESPACE {
 
-constexpr std::size_t kBlock = 256;
+constexpr std::ptrdiff_t kBlock = 256;
 
 // Passes bytes through a map. Nearly all maps are v or 255 - v, which need no look-ups.
 class Map {
@@ -26,11 +26,11 @@ class Map {
   }
 
   void Pass(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
-            std::size_t count) const {
+            std::ptrdiff_t count) const {
     if (isFlip_ && inStep == 1 && outStep == 1)
-      for (std::size_t p = 0; p < count; ++p) out[p] = in[p] ^ flip_;
+      for (std::ptrdiff_t p = 0; p < count; ++p) out[p] = in[p] ^ flip_;
     else
-      for (std::size_t p = 0; p < count; ++p) out[p * outStep] = table_[in[p * inStep]];
+      for (std::ptrdiff_t p = 0; p < count; ++p) out[p * outStep] = table_[in[p * inStep]];
   }
 
  private:
@@ -40,20 +40,20 @@ class Map {
 };
 
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-              const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
+              const std::uint8_t* weights, std::ptrdiff_t count, const std::uint8_t (&to)[256],
               const std::uint8_t (&from)[256]) {
   const Map toFraction(to), fromFraction(from);
   std::uint8_t added[kBlock], result[kBlock];
-  for (std::size_t size; count; count -= size) {
+  for (std::ptrdiff_t size; count; count -= size) {
     size = std::min(count, kBlock);
     toFraction.Pass(in, inStep, added, 1, size);
     toFraction.Pass(acc, accStep, result, 1, size);
     if (weights) {
-      for (std::size_t p = 0; p < size; ++p)
+      for (std::ptrdiff_t p = 0; p < size; ++p)
         result[p] = mul(mul(result[p], added[p]), 255 - weights[p]) + mul(weights[p], added[p]);
       weights += size;
     } else {
-      for (std::size_t p = 0; p < size; ++p) result[p] = mul(result[p], added[p]);
+      for (std::ptrdiff_t p = 0; p < size; ++p) result[p] = mul(result[p], added[p]);
     }
     fromFraction.Pass(result, 1, acc, accStep, size);
     in += size * inStep;
@@ -63,26 +63,26 @@ void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, 
 
 // Both shares are rounded by themselves; their sum stays below 256.
 void Mix(std::uint8_t* HWY_RESTRICT empty, const std::uint8_t* HWY_RESTRICT full,
-         const std::uint8_t* HWY_RESTRICT weights, std::size_t count) {
-  for (std::size_t p = 0; p < count; ++p)
+         const std::uint8_t* HWY_RESTRICT weights, std::ptrdiff_t count) {
+  for (std::ptrdiff_t p = 0; p < count; ++p)
     empty[p] = mul(empty[p], 255 - weights[p]) + mul(full[p], weights[p]);
 }
 
 void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                 const std::uint8_t (&weightOf)[256], std::uint8_t* out, std::ptrdiff_t outStep,
-                std::size_t count) {
-  constexpr std::size_t kPixels = 64;  // the values of all corners stay in the first cache
+                std::ptrdiff_t count) {
+  constexpr std::ptrdiff_t kPixels = 64;  // the values of all corners stay in the first cache
   std::uint8_t values[256][kPixels], weights[8][kPixels] = {};
   const Map toWeight(weightOf);
-  for (std::size_t first = 0; first < count; first += kPixels) {
-    const std::size_t size = std::min(kPixels, count - first);
+  for (std::ptrdiff_t first = 0; first < count; first += kPixels) {
+    const std::ptrdiff_t size = std::min(kPixels, count - first);
     for (int d = 0; d < inputs; ++d) toWeight.Pass(in[d] + first * inStep, inStep, weights[d], 1, size);
     for (int corner = 0; corner < 1 << inputs; ++corner)
       std::memset(values[corner], corners[corner], kPixels);
     for (int d = inputs - 1; d >= 0; --d)
       for (int corner = 0; corner < 1 << d; ++corner)
         Mix(values[corner], values[corner + (1 << d)], weights[d], kPixels);
-    for (std::size_t p = 0; p < size; ++p) out[(first + p) * outStep] = values[0][p];
+    for (std::ptrdiff_t p = 0; p < size; ++p) out[(first + p) * outStep] = values[0][p];
   }
 }
 
@@ -97,11 +97,11 @@ HWY_EXPORT(MixCorners);
 
 template <class Choose>
 void Blend(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-           std::size_t count, Choose choose) {
+           std::ptrdiff_t count, Choose choose) {
   if (inStep == 1 && accStep == 1)
-    for (std::size_t p = 0; p < count; ++p) acc[p] = choose(acc[p], in[p]);
+    for (std::ptrdiff_t p = 0; p < count; ++p) acc[p] = choose(acc[p], in[p]);
   else
-    for (std::size_t p = 0; p < count; ++p) acc[p * accStep] = choose(acc[p * accStep], in[p * inStep]);
+    for (std::ptrdiff_t p = 0; p < count; ++p) acc[p * accStep] = choose(acc[p * accStep], in[p * inStep]);
 }
 
 }  // namespace

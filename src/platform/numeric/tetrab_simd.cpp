@@ -5,6 +5,8 @@
 
 #include "platform/numeric/tetrab.h"
 
+// The kernels keep vectors in arrays, which those of variable length do not allow.
+#define HWY_DISABLED_TARGETS (HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "platform/numeric/tetrab_simd.cpp"
 #include "hwy/foreach_target.h"
@@ -92,13 +94,13 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
 
 // Byte j of every pixel goes to plane j, unless that is null.
 void WriteBytes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
-                std::size_t count) {
+                std::ptrdiff_t count) {
   if (step == 4 && AreNeighbours(planes, 4)) {
     std::memcpy(planes[0], pixels, 4 * count);
     return;
   }
   for (int j = 0; j < 4; ++j)
-    for (std::size_t p = 0; planes[j] && p < count; ++p) planes[j][p * step] = pixels[p] >> 8 * j;
+    for (std::ptrdiff_t p = 0; planes[j] && p < count; ++p) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
 // Batcher's network: the exchanges that sort n values, each as (upper, lower).
@@ -138,7 +140,7 @@ void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
 }
 
 void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
-                std::size_t count) {
+                std::ptrdiff_t count) {
   WriteBytes(pixels, planes, step, count);
 }
 
@@ -213,7 +215,7 @@ void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::p
 
 template <int n, std::size_t... i>
 HWY_INLINE void SortFalling(Vector (&keys)[n], std::index_sequence<i...>) {
-  const auto exchange = [](Vector& upper, Vector& lower) HWY_ATTR {
+  [[maybe_unused]] const auto exchange = [](Vector& upper, Vector& lower) HWY_ATTR {
     const Vector larger = hn::Max(upper, lower);
     lower = hn::Min(upper, lower);
     upper = larger;
@@ -328,10 +330,11 @@ void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
 }
 
 void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
-                std::size_t count) {
+                std::ptrdiff_t count) {
   const hn::Repartition<std::uint8_t, Lanes> d;
-  std::size_t p = 0;
-  for (; step == 1 && p + hn::Lanes(d) <= count; p += hn::Lanes(d)) {
+  constexpr std::ptrdiff_t atOnce = hn::MaxLanes(d);
+  std::ptrdiff_t p = 0;
+  for (; step == 1 && p + atOnce <= count; p += atOnce) {
     hn::Vec<decltype(d)> bytes[4];
     hn::LoadInterleaved4(d, reinterpret_cast<const std::uint8_t*>(pixels + p), bytes[0], bytes[1], bytes[2],
                          bytes[3]);
@@ -356,14 +359,14 @@ namespace {
 HWY_EXPORT(Interpolate);
 HWY_EXPORT(WriteGroup);
 
-bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs, std::size_t count) {
+bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs, std::ptrdiff_t count) {
   const std::ptrdiff_t last = (count - 1) * step;
   for (int i = 0; i < inputs; ++i)
     if (in[i][0] != in[i][last]) return false;
   if (step == inputs && AreNeighbours(in, inputs)) return std::memcmp(in[0], in[0] + step, last) == 0;
   for (int i = 0; i < inputs; ++i) {
     if (step == 1 && std::memcmp(in[i], in[i] + 1, last) != 0) return false;
-    for (std::size_t p = 1; step != 1 && p < count; ++p)
+    for (std::ptrdiff_t p = 1; step != 1 && p < count; ++p)
       if (in[i][0] != in[i][p * step]) return false;
   }
   return true;
@@ -380,19 +383,27 @@ void PassCurves(const md_tetrab& table, std::size_t count, Block& block) {
   }
 }
 
+void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
+                 std::ptrdiff_t count, const std::uint8_t* hints, double tolerance) {
+  for (int j = 0; j < 4; ++j)
+    for (std::ptrdiff_t p = 0; planes[j] && p < count; ++p)
+      if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
+}
+
 }  // namespace
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const std::uint8_t* hints, double tolerance) {
   Block block;
-  const std::uint8_t* inputs[32];
-  std::copy_n(in, table.inputs, inputs);
+  const std::uint8_t* inputs[32] = {};
+  const std::ptrdiff_t end = count;
+  for (std::ptrdiff_t first = 0, size; first < end; first += size) {
+    size = std::min<std::ptrdiff_t>(end - first, kBlock);
+    for (int i = 0; i < table.inputs; ++i) inputs[i] = in[i] + first * inStep;
 
-  for (std::size_t first = 0, size; first < count; first += size) {
-    size = std::min(count - first, kBlock);
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
-    const std::size_t different = flat ? 1 : size;
+    const std::ptrdiff_t different = flat ? 1 : size;
     HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
     PassCurves(table, different, block);
 
@@ -402,15 +413,11 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k)
         if (out[j + k]) planes[k] = out[j + k] + first * outStep;
-      if (!hints) {
+      if (hints)
+        WriteHinted(pixels, planes, outStep, size, hints + first, tolerance);
+      else
         HWY_DYNAMIC_DISPATCH(WriteGroup)(pixels, planes, outStep, size);
-        continue;
-      }
-      for (std::size_t p = 0; p < size; ++p)
-        for (int k = 0; hints[first + p] > tolerance && k < 4; ++k)
-          if (planes[k]) planes[k][p * outStep] = pixels[p] >> 8 * k;
     }
-    for (int i = 0; i < table.inputs; ++i) inputs[i] += size * inStep;
   }
 }
 #endif
