@@ -24,15 +24,14 @@ class md_tetrab {
   int inputs, outputs, points;
 
   // Output j of the vertex at grid index i0, i1, ... is byte ((i0 K + i1) K + ...) outputs + j: the last
-  // input moves fastest. A few bytes follow the last vertex, so that four bytes can be read from any output
-  // on.
+  // input moves fastest. Spare bytes follow, so that four bytes can be read from any output on.
   std::vector<std::uint8_t> vertices;
   static constexpr std::size_t kSpareBytes = 3;
 
-  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight.
+  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight. Without input
+  // curves, and on the usual grids, the kernels can compute that.
   std::vector<std::array<std::uint16_t, 256>> positions;
-  bool hasComputablePositions;  // by the kernels' arithmetic: no input has a curve, and the grid is one of
-                                // the usual
+  bool hasComputablePositions;
 
   // How much weight a byte adds in a cell of so many bytes, in 256ths.
   static constexpr int Slope(int width) { return (256 * 255 + width / 2) / width; }

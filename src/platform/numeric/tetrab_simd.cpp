@@ -71,8 +71,8 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
     const std::uint8_t* corner = table.vertices.data();
     std::size_t step = table.outputs;
     for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
-      const unsigned position = block.positions[i][p],
-                     cell = position * 257 >> 16;  // position / 255, or one less
+      const unsigned position = block.positions[i][p];
+      const unsigned cell = position * 257 >> 16;  // position / 255, or one less at its end
       corner += cell * step;
       sides[i] = {position - 255 * cell, step};
     }
@@ -92,15 +92,11 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
   }
 }
 
-// Byte j of every pixel goes to plane j, unless that is null.
+// Byte j of the pixels from first to end goes to plane j, unless that is null.
 void WriteBytes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
-                std::ptrdiff_t count) {
-  if (step == 4 && AreNeighbours(planes, 4)) {
-    std::memcpy(planes[0], pixels, 4 * count);
-    return;
-  }
+                std::ptrdiff_t first, std::ptrdiff_t end) {
   for (int j = 0; j < 4; ++j)
-    for (std::ptrdiff_t p = 0; planes[j] && p < count; ++p) planes[j][p * step] = pixels[p] >> 8 * j;
+    for (std::ptrdiff_t p = first; planes[j] && p < end; ++p) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
 // Batcher's network: the exchanges that sort n values, each as (upper, lower).
@@ -141,7 +137,7 @@ void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
 
 void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
                 std::ptrdiff_t count) {
-  WriteBytes(pixels, planes, step, count);
+  WriteBytes(pixels, planes, step, 0, count);
 }
 
 #else
@@ -170,7 +166,7 @@ void SeparatePixels(const std::uint8_t* pixels, int inputs, std::size_t count,
   }
 }
 
-// What a table without input curves looks up, by arithmetic, which is several times faster.
+// What tables without input curves would look up. Arithmetic is several times faster.
 void ComputePositions(int points, const std::uint8_t* bytes, std::size_t count, std::uint16_t* positions) {
   const hn::ScalableTag<std::uint16_t> d;
   const hn::Rebind<std::uint8_t, decltype(d)> d8;
@@ -178,7 +174,7 @@ void ComputePositions(int points, const std::uint8_t* bytes, std::size_t count, 
 
   // Cells are `narrow` bytes wide, or one more. Widths and slopes are in 256ths.
   const int cells = points - 1, narrow = 255 / cells;
-  const int width = (65280 + cells / 2) / cells;
+  const int width = (256 * 255 + cells / 2) / cells;
   const int slope = md_tetrab::Slope(narrow), change = slope - md_tetrab::Slope(narrow + 1);
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     const auto byte = hn::PromoteTo(d, hn::LoadU(d8, bytes + p));
@@ -186,10 +182,10 @@ void ComputePositions(int points, const std::uint8_t* bytes, std::size_t count, 
     if (255 % cells != 0) {
       const auto cell = hn::MulHigh(hn::SaturatedSub(position, set(cells / 2)), set(257));
       const auto start = hn::Add(hn::Mul(cell, set(width)), set(128));
-      const auto startByte = hn::ShiftRight<8>(start),
-                 endByte = hn::ShiftRight<8>(hn::Add(start, set(width)));
-      const auto slopes =
-          hn::Sub(set(slope + narrow * change), hn::Mul(hn::Sub(endByte, startByte), set(change)));
+      const auto startByte = hn::ShiftRight<8>(start);
+      const auto endByte = hn::ShiftRight<8>(hn::Add(start, set(width)));
+      const auto wider = hn::Sub(hn::Sub(endByte, startByte), set(narrow));  // 0 or 1
+      const auto slopes = hn::Sub(set(slope), hn::Mul(wider, set(change)));
       const auto weight = hn::Add(hn::Mul(hn::Sub(byte, startByte), slopes), set(128));
       position = hn::Add(hn::Mul(cell, set(255)), hn::ShiftRight<8>(weight));
     }
@@ -199,18 +195,24 @@ void ComputePositions(int points, const std::uint8_t* bytes, std::size_t count, 
 
 void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                    std::size_t count, Block& block) {
-  const bool packed =
-      (table.inputs == 3 || table.inputs == 4) && step == table.inputs && AreNeighbours(in, table.inputs);
-  if (count == kBlock && table.hasComputablePositions && (packed || step == 1)) {
-    if (packed) SeparatePixels(in[0], table.inputs, count, block.bytes);
-    for (int i = 0; i < table.inputs; ++i)
-      ComputePositions(table.points, packed ? block.bytes[i] : in[i], count, block.positions[i]);
-  } else {
+  const int inputs = table.inputs;
+  const bool packed = (inputs == 3 || inputs == 4) && step == inputs && AreNeighbours(in, inputs);
+  if (!table.hasComputablePositions || (step != 1 && !packed) || count < 32) {
     LookUpPositions(table, in, step, count, block);
     // The next steps take whole vectors.
-    for (int i = 0; i < table.inputs; ++i)
+    for (int i = 0; i < inputs; ++i)
       std::fill(block.positions[i] + count, block.positions[i] + std::min(kBlock, count + kLanes), 0);
+    return;
   }
+  // Whole vectors are read here, too: the last pixels are copied to where there is room behind them.
+  std::uint8_t copy[4 * kBlock];
+  const auto withRoom = [&](const std::uint8_t* bytes, std::size_t size) {
+    return count == kBlock ? bytes : static_cast<const std::uint8_t*>(std::memcpy(copy, bytes, size));
+  };
+  if (packed) SeparatePixels(withRoom(in[0], inputs * count), inputs, count, block.bytes);
+  for (int i = 0; i < inputs; ++i)
+    ComputePositions(table.points, packed ? block.bytes[i] : withRoom(in[i], count), count,
+                     block.positions[i]);
 }
 
 template <int n, std::size_t... i>
@@ -246,7 +248,7 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
     Vector keys[inputs], offset = hn::Zero(d);
     for (int i = 0; i < inputs; ++i) {
       const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
-      const auto cell = hn::MulHigh(position, hn::Set(d16, 257));  // position / 255, or one less
+      const auto cell = hn::MulHigh(position, hn::Set(d16, 257));  // as above
       const auto weight = hn::Add(position, cell);                 // position - 255 cell, in the lower byte
       offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), steps[i]));
       keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), steps[i]);
@@ -331,6 +333,10 @@ void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
 
 void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
                 std::ptrdiff_t count) {
+  if (step == 4 && AreNeighbours(planes, 4)) {
+    std::memcpy(planes[0], pixels, 4 * count);
+    return;
+  }
   const hn::Repartition<std::uint8_t, Lanes> d;
   constexpr std::ptrdiff_t atOnce = hn::MaxLanes(d);
   std::ptrdiff_t p = 0;
@@ -341,10 +347,7 @@ void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::p
     for (int j = 0; j < 4; ++j)
       if (planes[j]) hn::StoreU(bytes[j], d, planes[j] + p);
   }
-  std::uint8_t* rest[4] = {};
-  for (int j = 0; j < 4; ++j)
-    if (planes[j]) rest[j] = planes[j] + p * step;
-  WriteBytes(pixels + p, rest, step, count - p);
+  WriteBytes(pixels, planes, step, p, count);
 }
 
 #endif

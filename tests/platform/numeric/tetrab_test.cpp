@@ -79,9 +79,10 @@ std::vector<Byte*> PlanesOf(Byte* first, int planes, std::ptrdiff_t distance) {
 }  // namespace
 
 TEST(ByteTable, ConvertsTheSameBytesInEveryLayoutOnEveryTarget) {
-  const Shape shapes[] = {{1, 1, 2},  {1, 4, 256}, {2, 3, 33}, {3, 3, 33}, {3, 4, 17}, {4, 4, 16}, {4, 4, 17},
-                          {4, 1, 9},  {5, 4, 13},  {5, 7, 6},  {6, 4, 9},  {6, 4, 13}, {7, 4, 7},  {7, 8, 5},
-                          {8, 13, 4}, {8, 4, 8},   {9, 4, 3},  {12, 2, 2}, {3, 64, 5}, {4, 4, 65}};
+  const Shape shapes[] = {{1, 1, 2},  {1, 4, 256}, {2, 3, 33}, {3, 3, 33}, {3, 4, 17}, {4, 4, 16},
+                          {4, 4, 17}, {4, 1, 9},   {5, 4, 13}, {5, 7, 6},  {6, 4, 9},  {6, 4, 13},
+                          {7, 4, 7},  {7, 8, 5},   {8, 13, 4}, {8, 4, 8},  {9, 4, 3},  {12, 2, 2},
+                          {3, 64, 5}, {4, 4, 65},  {8, 60, 6}};
   const std::size_t count = 1000;
   std::mt19937 random(1);
   for (const auto& shape : shapes) {
@@ -107,6 +108,24 @@ TEST(ByteTable, ConvertsTheSameBytesInEveryLayoutOnEveryTarget) {
       for (std::size_t p = 0; p < count; ++p)
         for (int j = 0; j < outputs; ++j) result[p * outputs + j] = planes[j * count + p];
       EXPECT_TRUE(result == expected) << "planar";
+    });
+  }
+}
+
+TEST(ByteTable, ConvertsOnePixelAsItDoesMany) {
+  std::mt19937 random(5);
+  Bytes all(256);
+  std::iota(all.begin(), all.end(), 0);
+  for (int points = 2; points <= 256; ++points) {
+    const auto table = RandomTable({1, 1, points}, random);
+    OnEveryTarget([&] {
+      Bytes together(256), alone(256);
+      const std::uint8_t* in = all.data();
+      std::uint8_t* out = together.data();
+      md_tetrab_interp(*table, &in, 1, &out, 1, 256);
+      for (out = alone.data(); out != alone.data() + 256; ++in, ++out)
+        md_tetrab_interp(*table, &in, 1, &out, 1, 1);
+      EXPECT_TRUE(together == alone) << points << " points";
     });
   }
 }
