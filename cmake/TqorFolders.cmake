@@ -4,7 +4,8 @@
 add_library(tqor_settings INTERFACE)
 target_include_directories(tqor_settings INTERFACE
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/src>)
-target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror)
+target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror
+  $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)  # GCC 12 warns falsely of a literal added to a temporary string
 
 # tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text.
 function(tqor_folder folder)
