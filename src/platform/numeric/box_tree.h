@@ -1,0 +1,111 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <span>
+#include <utility>
+#include <vector>
+
+struct Box {
+  std::array<float, 3> low, high;
+
+  void Add(const Box& other) {
+    for (int i = 0; i < 3; ++i) {
+      low[i] = std::min(low[i], other.low[i]);
+      high[i] = std::max(high[i], other.high[i]);
+    }
+  }
+
+  // Without branches, which would be guessed wrong half of the time.
+  bool Holds(const std::array<float, 3>& p) const {
+    return (low[0] <= p[0]) & (p[0] <= high[0]) & (low[1] <= p[1]) & (p[1] <= high[1]) & (low[2] <= p[2]) &
+           (p[2] <= high[2]);
+  }
+
+  float SquareDistance(const std::array<float, 3>& p) const {
+    float sum = 0;
+    for (int i = 0; i < 3; ++i) {
+      const float beside = std::max(std::max(low[i] - p[i], p[i] - high[i]), 0.0f);
+      sum += beside * beside;
+    }
+    return sum;
+  }
+};
+
+// Finds items by the boxes around them, in groups of neighbours.
+class BoxTree {
+ public:
+  static constexpr std::uint32_t kGroup = 8;
+
+  BoxTree() = default;
+  BoxTree(std::span<const std::uint32_t> items, std::span<const Box> boxes);
+
+  // Calls visit(item) for the members of every group whose common box holds the point, until it answers true.
+  template <class Visit>
+  void Around(const std::array<float, 3>& point, Visit visit) const {
+    for (std::uint32_t at = 0; at < nodes_.size();) {
+      const Node& node = nodes_[at];
+      if (!node.box.Holds(point)) {
+        at = node.next;
+        continue;
+      }
+      if (node.first != kInner)
+        for (std::uint32_t item : GroupOf(node))
+          if (visit(item)) return;
+      ++at;
+    }
+  }
+
+  // Calls visit(group) for groups whose boxes `matters` accepts, near boxes first. `squareReach` ends the
+  // search and may shrink on the way.
+  template <class Matters, class Visit>
+  void Nearest(const std::array<float, 3>& point, const float& squareReach, Matters matters,
+               Visit visit) const {
+    struct Waiting {
+      float square;
+      std::uint32_t node;
+    };
+    Waiting waiting[64];
+    int count = 0;
+    const auto wait = [&](const Waiting& part) {
+      if (part.square < squareReach && matters(nodes_[part.node].box)) waiting[count++] = part;
+    };
+    if (!nodes_.empty()) wait({nodes_[0].box.SquareDistance(point), 0});
+    while (count) {
+      const auto [square, at] = waiting[--count];
+      if (square >= squareReach) continue;
+      if (nodes_[at].first != kInner) {
+        visit(GroupOf(nodes_[at]));
+        continue;
+      }
+      const std::uint32_t first = at + 1, second = nodes_[first].next;
+      Waiting near{nodes_[first].box.SquareDistance(point), first};
+      Waiting far{nodes_[second].box.SquareDistance(point), second};
+      if (far.square < near.square) std::swap(near, far);
+      wait(far);
+      wait(near);
+    }
+  }
+
+ private:
+  static constexpr std::uint32_t kInner = ~0u;
+
+  // A part stands before its two halves, and `next` after all of it. The smallest parts are groups of items.
+  struct Node {
+    Box box;
+    std::uint32_t next, first;
+  };
+  struct Entry {
+    std::array<float, 3> centre;
+    std::uint32_t number;
+  };
+
+  Box Build(std::span<Entry> entries, std::uint32_t first, std::span<const Box> boxes);
+  std::span<const std::uint32_t> GroupOf(const Node& node) const {
+    return std::span(items_).subspan(node.first, std::min<std::size_t>(kGroup, items_.size() - node.first));
+  }
+
+  std::vector<Node> nodes_;
+  std::vector<std::uint32_t> items_;
+};

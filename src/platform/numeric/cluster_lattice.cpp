@@ -1,0 +1,408 @@
+#include <Eigen/Dense>
+#include <bit>
+#include <cmath>
+#include <optional>
+
+#include "platform/numeric/box_tree.h"
+#include "platform/numeric/cluster_model.h"
+#include "platform/numeric/geometry.h"
+#include "platform/numeric/triangle_group.h"
+
+namespace {
+
+using Vector = Eigen::Vector3d;
+using Colour = ClusterModel::Colour;
+using Plane = ClusterModel::Plane;
+
+Vector ToVector(const Colour& colour) { return {colour[0], colour[1], colour[2]}; }
+
+// The levels of a parameter, and after how many points it changes.
+struct Axis {
+  std::vector<double> levels;
+  std::uint32_t stride;
+};
+
+// Nothing when the points are no full grid.
+std::optional<std::vector<Axis>> FindGrid(const ClusterModel::Samples& samples) {
+  constexpr double kSame = 1e-9;
+  const std::size_t width = samples.parameters, count = samples.values.size() / width;
+  const auto value = [&](std::size_t point, std::size_t parameter) {
+    return samples.values[point * width + parameter];
+  };
+
+  std::vector<Axis> axes(width);
+  for (std::size_t p = 0; p < width; ++p) {
+    auto& [levels, stride] = axes[p];
+    const auto isFirst = [&](std::size_t point) { return std::abs(value(point, p) - value(0, p)) <= kSame; };
+    for (stride = 1; stride < count && isFirst(stride);) ++stride;
+    levels = {value(0, p)};
+    for (std::size_t i = stride; i < count && !isFirst(i); i += stride) levels.push_back(value(i, p));
+    for (std::size_t i = 0, level = 0; i < count; level = (level + 1) % levels.size())
+      for (const std::size_t end = std::min<std::size_t>(i + stride, count); i < end; ++i)
+        if (std::abs(value(i, p) - levels[level]) > kSame) return std::nullopt;
+  }
+
+  std::vector<const Axis*> order;
+  for (const Axis& axis : axes) order.push_back(&axis);
+  std::ranges::stable_sort(order, {}, &Axis::stride);
+  std::size_t points = 1;
+  for (const Axis* axis : order) {
+    if (axis->stride != points) return std::nullopt;
+    points *= axis->levels.size();
+  }
+  if (points != count) return std::nullopt;
+  return axes;
+}
+
+// A cell's corners are numbered by the axes along which they lie on the far side, one bit each. Its six
+// tetrahedra share the diagonal from corner 0 to corner 7; each takes two neighbours of this ring around it.
+constexpr std::array<int, 7> kRing = {1, 3, 2, 6, 4, 5, 1};
+constexpr std::uint32_t kTetrahedra = 6;
+
+// The faces of tetrahedron i, numbered side * kTetrahedra + i: towards the next tetrahedron of the cell, and
+// those on the cell's far and near side.
+enum Side : std::uint32_t { kNext, kFar, kNear };
+constexpr std::uint32_t kFaces = 3 * kTetrahedra;
+constexpr auto kCornersOfFace = [] {
+  std::array<std::array<int, 3>, kFaces> faces;
+  for (std::uint32_t i = 0; i < kTetrahedra; ++i) {
+    faces[kNext * kTetrahedra + i] = {0, kRing[i + 1], 7};
+    faces[kFar * kTetrahedra + i] = {kRing[i], kRing[i + 1], 7};
+    faces[kNear * kTetrahedra + i] = {0, kRing[i], kRing[i + 1]};
+  }
+  return faces;
+}();
+constexpr std::uint32_t kFaceBits = 5;
+
+// A plane as seen from a colour.
+struct Cut {
+  Cut(const Plane& plane, const Vector& colour) : normal(plane[0], plane[1], plane[2]) {
+    height = (normal.dot(colour) + plane[3]) / normal.norm();
+    normal.normalize();
+  }
+
+  double HeightOf(const Vector& wayFromColour) const { return normal.dot(wayFromColour) + height; }
+
+  bool Meets(const Box& box, const Vector& colour) const {
+    constexpr double kRounding = 1e-9;
+    const Vector low(box.low[0], box.low[1], box.low[2]), high(box.high[0], box.high[1], box.high[2]);
+    const double half = normal.cwiseAbs().dot(high - low) / 2;
+    return std::abs(HeightOf((low + high) / 2 - colour)) <= half + kRounding;
+  }
+
+  Vector normal;  // of length 1
+  double height;  // of the colour above the plane
+};
+
+class Lattice : public ClusterModel {
+ public:
+  // `lab` has one number more than the points need, so that every point can be read as four numbers.
+  Lattice(std::vector<Axis> axes, std::vector<float> lab);
+
+  double Nearest(const Colour& colour, const Plane* plane, std::span<double> parameters) const override;
+  bool IsWithin(const Colour& colour, double distance) const override;
+
+ private:
+  // One of the axes that move: the step to the next point, and how many cells lie along it.
+  struct Way {
+    std::uint32_t stride = 0, cells = 1;
+  };
+  // A colour as a mixture of grid points that share a cell.
+  struct Place {
+    std::array<std::uint32_t, 4> points;
+    std::array<double, 4> weights;
+  };
+  struct Found {
+    Place place;
+    double squareDistance;
+  };
+
+  std::vector<std::uint32_t> FindSurface(std::span<const std::uint32_t> cells,
+                                         const std::array<Way, 3>& ways);
+  std::vector<std::int8_t> FindTurns(std::span<const std::uint32_t> cells);
+
+  std::optional<Place> Inside(const Colour& colour) const;
+  bool MayHold(std::uint32_t cell, const Colour& colour) const;
+  bool Search(std::uint32_t cell, const Vector& colour, std::optional<Place>& found) const;
+  std::optional<Found> OnSurface(const Colour& colour, const Cut* cut, float reach) const;
+  std::optional<Found> OnFace(std::uint32_t face, const Vector& colour, const Cut* cut) const;
+  void Mix(const Place& place, std::span<double> parameters) const;
+
+  Vector At(std::uint32_t point) const { return {lab_[3 * point], lab_[3 * point + 1], lab_[3 * point + 2]}; }
+  std::uint32_t PointOf(std::uint32_t face, int corner) const {
+    return (face >> kFaceBits) + faceCorners_[face % (1 << kFaceBits)][corner];
+  }
+  Box BoxAround(std::uint32_t point, std::span<const std::uint32_t> corners) const;
+
+  std::vector<Axis> axes_;
+  std::vector<float> lab_;
+  std::array<std::uint32_t, 8> corners_{};  // of a cell, from its first point on
+  std::array<std::array<std::uint32_t, 3>, kFaces> faceCorners_;
+  double turn_ = 1;  // of most tetrahedra
+  BoxTree cells_;    // by their first points; none with fewer than three axes
+  BoxTree surface_;  // the cell's first point << kFaceBits | the number of the face
+};
+
+Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
+    : axes_(std::move(axes)), lab_(std::move(lab)) {
+  std::array<Way, 3> ways;
+  int moving = 0;
+  for (const auto& [levels, stride] : axes_)
+    if (levels.size() > 1) ways[moving++] = {stride, static_cast<std::uint32_t>(levels.size() - 1)};
+  for (int corner = 0; corner < 8; ++corner)
+    for (int way = 0; way < 3; ++way)
+      if (corner >> way & 1) corners_[corner] += ways[way].stride;
+  for (std::uint32_t face = 0; face < kFaces; ++face)
+    for (int i = 0; i < 3; ++i) faceCorners_[face][i] = corners_[kCornersOfFace[face][i]];
+
+  std::vector<std::uint32_t> cells;
+  for (std::uint32_t k = 0; k < ways[2].cells; ++k)
+    for (std::uint32_t j = 0; j < ways[1].cells; ++j)
+      for (std::uint32_t i = 0; i < ways[0].cells; ++i)
+        cells.push_back(i * ways[0].stride + j * ways[1].stride + k * ways[2].stride);
+  const auto faces = FindSurface(cells, ways);
+
+  std::vector<Box> boxes;
+  for (std::uint32_t face : faces)
+    boxes.push_back(BoxAround(face >> kFaceBits, faceCorners_[face % (1 << kFaceBits)]));
+  surface_ = BoxTree(faces, boxes);
+  if (moving < 3) return;
+  boxes.clear();
+  for (std::uint32_t cell : cells) boxes.push_back(BoxAround(cell, corners_));
+  cells_ = BoxTree(cells, boxes);
+}
+
+// The outer faces of the grid, and the inner ones where the map folds back. With fewer than three axes a cell
+// is flat, and the near faces of its first two tetrahedra are all of it.
+std::vector<std::uint32_t> Lattice::FindSurface(std::span<const std::uint32_t> cells,
+                                                const std::array<Way, 3>& ways) {
+  std::vector<std::uint32_t> faces;
+  const auto add = [&](std::uint32_t cell, Side side, std::uint32_t i) {
+    faces.push_back(cell << kFaceBits | (side * kTetrahedra + i));
+  };
+  if (!ways[2].stride) {
+    for (std::uint32_t cell : cells)
+      for (std::uint32_t i : {0, 1}) add(cell, kNear, i);
+    return faces;
+  }
+
+  const auto turns = FindTurns(cells);
+  const std::array<std::uint32_t, 3> steps = {1, ways[0].cells, ways[0].cells * ways[1].cells};
+  for (std::uint32_t c = 0; c < cells.size(); ++c) {
+    for (std::uint32_t i = 0; i < kTetrahedra; ++i) {
+      // The axes along which the far and the near face look, and which tetrahedron lies behind the far one.
+      const int up = std::countr_zero(unsigned(kRing[i] & kRing[i + 1]));
+      const int down = std::countr_zero(~unsigned(kRing[i] | kRing[i + 1]));
+      const std::uint32_t behind = (i + (i % 2 ? 4 : 2)) % kTetrahedra;
+      const bool last = c / steps[up] % ways[up].cells == ways[up].cells - 1;
+
+      const int turn = turns[c * kTetrahedra + i];
+      if (turn != turns[c * kTetrahedra + (i + 1) % kTetrahedra]) add(cells[c], kNext, i);
+      if (last || turn != turns[(c + steps[up]) * kTetrahedra + behind]) add(cells[c], kFar, i);
+      if (c / steps[down] % ways[down].cells == 0) add(cells[c], kNear, i);
+    }
+  }
+  return faces;
+}
+
+// For each tetrahedron 1 or -1, which change where the map folds back, or 0 when it is flat.
+std::vector<std::int8_t> Lattice::FindTurns(std::span<const std::uint32_t> cells) {
+  constexpr double kFlat = 1e-3;  // of the mean volume
+  std::vector<double> volumes;
+  double sum = 0, size = 0;
+  for (std::uint32_t cell : cells) {
+    const Vector start = At(cell), diagonal = At(cell + corners_[7]) - start;
+    Vector before = At(cell + corners_[kRing[0]]) - start;
+    for (std::uint32_t i = 0; i < kTetrahedra; ++i) {
+      const Vector after = At(cell + corners_[kRing[i + 1]]) - start;
+      volumes.push_back(before.dot(after.cross(diagonal)));
+      sum += volumes.back();
+      size += std::abs(volumes.back());
+      before = after;
+    }
+  }
+  turn_ = sum < 0 ? -1 : 1;
+  const double flat = kFlat * size / volumes.size();
+  std::vector<std::int8_t> turns;
+  for (double volume : volumes) turns.push_back(std::abs(volume) <= flat ? 0 : volume < 0 ? -1 : 1);
+  return turns;
+}
+
+Box Lattice::BoxAround(std::uint32_t point, std::span<const std::uint32_t> corners) const {
+  constexpr float kFar = std::numeric_limits<float>::infinity();
+  Box box{{kFar, kFar, kFar}, {-kFar, -kFar, -kFar}};
+  for (std::uint32_t corner : corners) {
+    const float* lab = &lab_[3 * (point + corner)];
+    box.Add({{lab[0], lab[1], lab[2]}, {lab[0], lab[1], lab[2]}});
+  }
+  return box;
+}
+
+double Lattice::Nearest(const Colour& colour, const Plane* plane, std::span<double> parameters) const {
+  constexpr double kTouches = 0.001;
+  constexpr float kAnywhere = std::numeric_limits<float>::infinity();
+  if (const auto place = Inside(colour)) {
+    Mix(*place, parameters);
+    return 0;
+  }
+  std::optional<Found> found;
+  if (plane) {
+    const Cut cut(*plane, ToVector(colour));
+    found = OnSurface(colour, &cut, kAnywhere);
+  }
+  if (!found) found = OnSurface(colour, nullptr, kAnywhere);
+  Mix(found->place, parameters);
+  const double distance = std::sqrt(found->squareDistance);
+  return distance < kTouches ? 0 : distance;
+}
+
+bool Lattice::IsWithin(const Colour& colour, double distance) const {
+  return Inside(colour) || OnSurface(colour, nullptr, distance);
+}
+
+// Where the map folds back, a tetrahedron that is turned as most are goes before others.
+std::optional<Lattice::Place> Lattice::Inside(const Colour& colour) const {
+  const Vector target = ToVector(colour);
+  std::optional<Place> found;
+  cells_.Around(colour,
+                [&](std::uint32_t cell) { return MayHold(cell, colour) && Search(cell, target, found); });
+  return found;
+}
+
+bool Lattice::MayHold(std::uint32_t cell, const Colour& colour) const {
+  using Quad = Eigen::Array4f;
+  const Quad target(colour[0], colour[1], colour[2], 0);
+  Quad low = Quad::Map(&lab_[3 * cell]), high = low;
+  for (std::uint32_t corner : corners_) {
+    const Quad here = Quad::Map(&lab_[3 * (cell + corner)]);
+    low = low.min(here);
+    high = high.max(here);
+  }
+  const Quad beyond = (low - target).max(target - high);
+  return (beyond[0] <= 0) & (beyond[1] <= 0) & (beyond[2] <= 0);
+}
+
+// Looks for a tetrahedron that holds the colour. True ends the search: it is turned as most are.
+bool Lattice::Search(std::uint32_t cell, const Vector& colour, std::optional<Place>& found) const {
+  constexpr double kRounding = 1e-6;
+  const Vector start = At(cell), target = colour - start, diagonal = At(cell + corners_[7]) - start;
+  const Vector across = diagonal.cross(target);
+  const double touches = kRounding * diagonal.squaredNorm() * diagonal.norm();
+
+  // Seen along the diagonal, the colour lies between two neighbours of the ring, one to either side of it.
+  std::array<Vector, kRing.size()> ring;
+  std::array<double, kRing.size()> side;
+  for (std::size_t i = 0; i < kRing.size(); ++i) {
+    ring[i] = At(cell + corners_[kRing[i]]) - start;
+    side[i] = ring[i].dot(across);
+  }
+  for (std::uint32_t i = 0; i < kTetrahedra; ++i) {
+    if (std::min(side[i], side[i + 1]) > touches || std::max(side[i], side[i + 1]) < -touches) continue;
+    const double volume = ring[i].dot(ring[i + 1].cross(diagonal));
+    const double first = side[i + 1] / volume, second = -side[i] / volume;
+    const double end = ring[i].dot(ring[i + 1].cross(target)) / volume;
+    const double rest = 1 - first - second - end;
+    if (!(std::min({first, second, end, rest}) >= -kRounding)) continue;
+    const bool usual = volume * turn_ > 0;
+    if (usual || !found)
+      found = {{cell, cell + corners_[kRing[i]], cell + corners_[kRing[i + 1]], cell + corners_[7]},
+               {rest, first, second, end}};
+    if (usual) return true;
+  }
+  return false;
+}
+
+// The nearest point of the surface, or of its cut, if it is nearer than `reach`.
+std::optional<Lattice::Found> Lattice::OnSurface(const Colour& colour, const Cut* cut, float reach) const {
+  const Vector target = ToVector(colour);
+  std::optional<Found> found;
+  float squareReach = reach * reach;
+  const auto matters = [&](const Box& box) { return !cut || cut->Meets(box, target); };
+  surface_.Nearest(colour, squareReach, matters, [&](std::span<const std::uint32_t> faces) {
+    TriangleGroup group;
+    for (std::size_t i = 0; i < faces.size(); ++i)
+      for (int corner = 0; corner < 3; ++corner)
+        for (int axis = 0; axis < 3; ++axis)
+          group.corners[corner][axis][i] = lab_[3 * PointOf(faces[i], corner) + axis] - colour[axis];
+    if (cut) {
+      group.FindDistancesOnPlane({float(cut->normal[0]), float(cut->normal[1]), float(cut->normal[2])},
+                                 cut->height);
+    } else {
+      group.FindDistances();
+    }
+    // The group's distances are rounded; they tell which faces are worth a closer look.
+    const std::span squares(group.squares, faces.size());
+    for (auto least = std::ranges::min_element(squares); *least < squareReach;
+         least = std::ranges::min_element(squares)) {
+      *least = std::numeric_limits<float>::infinity();
+      const auto exact = OnFace(faces[least - squares.begin()], target, cut);
+      if (!exact || exact->squareDistance >= squareReach) continue;
+      found = exact;
+      squareReach = exact->squareDistance;
+    }
+  });
+  return found;
+}
+
+std::optional<Lattice::Found> Lattice::OnFace(std::uint32_t face, const Vector& colour,
+                                              const Cut* cut) const {
+  Place place{{PointOf(face, 0), PointOf(face, 1), PointOf(face, 2), PointOf(face, 0)}, {}};
+  std::array<Vector, 3> corners;
+  for (int i = 0; i < 3; ++i) corners[i] = At(place.points[i]) - colour;
+  if (!cut) {
+    Triangle triangle;
+    for (int i = 0; i < 3; ++i) Vector::Map(triangle[i].data()) = corners[i];
+    const auto nearest =
+        ClosestOnTriangle(std::array{0.0, 0.0, 0.0}, triangle, std::span(place.weights).first<3>());
+    return Found{place, Vector::Map(nearest.data()).squaredNorm()};
+  }
+
+  // The plane parts one corner from the others and crosses the two edges from there.
+  std::array<double, 3> heights;
+  for (int i = 0; i < 3; ++i) heights[i] = cut->HeightOf(corners[i]);
+  const auto above = std::ranges::count_if(heights, [](double height) { return height >= 0; });
+  if (above == 0 || above == 3) return std::nullopt;
+  const int alone =
+      std::ranges::find_if(heights, [&](double height) { return (height >= 0) == (above == 1); }) -
+      heights.begin();
+  const int second = (alone + 1) % 3, third = (alone + 2) % 3;
+  const double toSecond = heights[alone] / (heights[alone] - heights[second]);
+  const double toThird = heights[alone] / (heights[alone] - heights[third]);
+  const Vector start = corners[alone] + toSecond * (corners[second] - corners[alone]);
+  const Vector way = corners[alone] + toThird * (corners[third] - corners[alone]) - start;
+  const double length = way.squaredNorm();
+  const double t = length > 0 ? std::clamp(-way.dot(start) / length, 0.0, 1.0) : 0;
+  place.weights[second] = (1 - t) * toSecond;
+  place.weights[third] = t * toThird;
+  place.weights[alone] = 1 - place.weights[second] - place.weights[third];
+  return Found{place, (start + t * way).squaredNorm()};
+}
+
+// Along every axis the points of a place have the same level or two neighbouring ones.
+void Lattice::Mix(const Place& place, std::span<double> parameters) const {
+  for (std::size_t p = 0; p < axes_.size(); ++p) {
+    const auto& [levels, stride] = axes_[p];
+    std::array<std::uint32_t, 4> level;
+    for (int i = 0; i < 4; ++i) level[i] = place.points[i] / stride % levels.size();
+    const std::uint32_t low = std::ranges::min(level), high = std::ranges::max(level);
+    double onHigh = 0, all = 0;
+    for (int i = 0; i < 4; ++i) {
+      const double weight = std::max(place.weights[i], 0.0);
+      all += weight;
+      if (level[i] != low) onHigh += weight;
+    }
+    parameters[p] = std::lerp(levels[low], levels[high], onHigh / all);
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<const ClusterModel> MakeClusterLattice(const ClusterModel::Samples& samples) {
+  if (samples.lab.size() / 3 >> (32 - kFaceBits)) return nullptr;
+  auto axes = FindGrid(samples);
+  if (!axes || std::ranges::count_if(*axes, [](const Axis& axis) { return axis.levels.size() > 1; }) > 3)
+    return nullptr;
+  std::vector<float> lab(samples.lab.size() + 1);
+  std::ranges::copy(samples.lab, lab.begin());
+  return std::make_unique<Lattice>(std::move(*axes), std::move(lab));
+}
