@@ -24,9 +24,9 @@ class md_tetrab {
   int inputs, outputs, points;
 
   // Output j of the vertex at grid index i0, i1, ... is byte ((i0 K + i1) K + ...) outputs + j: the last
-  // input moves fastest. Spare bytes follow, so that four bytes can be read from any output on.
+  // input moves fastest. Spare bytes follow, so that eight bytes can be read from any output on.
   std::vector<std::uint8_t> vertices;
-  static constexpr std::size_t kSpareBytes = 3;
+  static constexpr std::size_t kSpareBytes = 7;
 
   // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight. Without input
   // curves, and on the usual grids, the kernels can compute that.

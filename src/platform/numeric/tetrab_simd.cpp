@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "platform/numeric/tetrab.h"
@@ -22,6 +23,7 @@ constexpr std::size_t kBlock = 256;
 // Pixels on their way through a table. Each step fills its rows for the whole block before the next one
 // begins, which keeps the processor busier than taking a few pixels all the way.
 struct Block {
+  bool isWanted[16];                                // each group of four outputs
   alignas(64) std::uint8_t bytes[4][kBlock];        // of each input, where pixels are packed
   alignas(64) std::uint16_t positions[32][kBlock];  // of each input
   alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
@@ -38,9 +40,9 @@ std::size_t LargestStep(const md_tetrab& table) {
 // Whether the planes are neighbouring bytes.
 template <class Byte>
 bool AreNeighbours(Byte* const* planes, int count) {
-  for (int i = 1; i < count; ++i)
-    if (planes[i] != planes[0] + i) return false;
-  return planes[0];
+  for (int i = 0; i < count; ++i)
+    if (!planes[i] || planes[i] != planes[0] + i) return false;
+  return true;
 }
 
 void LookUpPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -92,11 +94,21 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
   }
 }
 
+template <int bytes>
+void WriteNeighbours(const std::uint8_t* pixels, std::uint8_t* plane, std::ptrdiff_t step,
+                     std::ptrdiff_t first, std::ptrdiff_t end) {
+  for (std::ptrdiff_t p = first; p < end; ++p) std::memcpy(plane + p * step, pixels + 4 * p, bytes);
+}
+
 // Byte j of the pixels from first to end goes to plane j, unless that is null.
 void WriteBytes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
                 std::ptrdiff_t first, std::ptrdiff_t end) {
-  for (int j = 0; j < 4; ++j)
-    for (std::ptrdiff_t p = first; planes[j] && p < end; ++p) planes[j][p * step] = pixels[p] >> 8 * j;
+  const auto bytes = reinterpret_cast<const std::uint8_t*>(pixels);
+  if (AreNeighbours(planes, 4)) return WriteNeighbours<4>(bytes, planes[0], step, first, end);
+  int j = 0;
+  if (AreNeighbours(planes, 3)) WriteNeighbours<3>(bytes, planes[0], step, first, end), j = 3;
+  for (; j < 4; ++j)
+    if (planes[j]) WriteNeighbours<1>(bytes + j, planes[j], step, first, end);
 }
 
 // Batcher's network: the exchanges that sort n values, each as (upper, lower).
@@ -272,53 +284,71 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
     for (std::size_t p = 0; p < count; ++p) block.offsets[k][p] *= table.outputs;
 }
 
-// Four bytes from each offset, by plain loads: gathers are slower. Offsets are read in pairs, because the
+// One lane from each offset, by plain loads: gathers are slower. Offsets are read in pairs, because the
 // number of loads sets the speed of the whole conversion.
 template <class D>
 HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* base, const std::uint32_t* offsets) {
-  if constexpr (hn::MaxLanes(D()) == 4) {
-    std::uint64_t pairs[2];
-    std::memcpy(pairs, offsets, sizeof pairs);
-    const auto at = [base](std::uint64_t offset) HWY_ATTR {
-      std::uint32_t bytes;
-      std::memcpy(&bytes, base + offset, sizeof bytes);
-      return bytes;
+  const hn::Half<D> half;
+  if constexpr (hn::MaxLanes(D()) == 2) {
+    std::uint64_t pair;
+    std::memcpy(&pair, offsets, sizeof pair);
+    const auto at = [=](std::uint64_t offset) HWY_ATTR {
+      return hn::LoadU(half, reinterpret_cast<const hn::TFromD<D>*>(base + offset));
     };
-    alignas(16) const std::uint32_t lanes[] = {at(std::uint32_t(pairs[0])), at(pairs[0] >> 32),
-                                               at(std::uint32_t(pairs[1])), at(pairs[1] >> 32)};
-    return hn::Load(d, lanes);
+    return hn::Combine(d, at(pair >> 32), at(static_cast<std::uint32_t>(pair)));
   } else {
-    const hn::Half<D> half;
     return hn::Combine(d, Fetch(half, base, offsets + hn::MaxLanes(half)), Fetch(half, base, offsets));
   }
 }
 
-// Adds up the corners for the group of outputs that begins here in the first vertex.
-template <int corners>
-void SumCorners(const std::uint8_t* vertices, std::size_t count, const Block& block, std::uint32_t* outputs) {
-  const Lanes d;
-  const hn::Repartition<std::uint16_t, Lanes> d16;
-  const Vector evenBytes = hn::Set(d, 0xFF00FF);
-  for (std::size_t p = 0; p < count; p += kLanes) {
+// Adds up the corners for the outputs that begin here in the first vertex: a group of four, or two groups
+// with lanes of 64 bits.
+template <class Lane, int corners>
+void SumCorners(const std::uint8_t* vertices, std::size_t count, const Block& block,
+                std::uint32_t (*outputs)[kBlock]) {
+  constexpr bool isPair = sizeof(Lane) == 8;
+  const hn::ScalableTag<Lane> d;
+  const hn::Repartition<std::uint16_t, decltype(d)> d16;
+  const hn::Rebind<std::uint32_t, decltype(d)> d32;
+  const auto evenBytes = hn::Set(d, static_cast<Lane>(0xFF00FF00FF00FF));
+  const auto sharesAt = [&](const std::uint32_t* shares) HWY_ATTR {
+    if constexpr (isPair) {
+      const auto low = hn::PromoteTo(d, hn::Load(d32, shares));
+      return hn::BitCast(d16, hn::Or(low, hn::ShiftLeft<32>(low)));
+    } else {
+      return hn::BitCast(d16, hn::Load(d, shares));
+    }
+  };
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     auto even = hn::Set(d16, 128), odd = even;
     for (int k = 0; k < corners; ++k) {
-      const Vector corner = Fetch(d, vertices, block.offsets[k] + p);
-      const auto share = hn::BitCast(d16, hn::Load(d, block.shares[k] + p));
+      const auto corner = Fetch(d, vertices, block.offsets[k] + p);
+      const auto share = sharesAt(block.shares[k] + p);
       even = hn::Add(even, hn::Mul(share, hn::BitCast(d16, hn::And(corner, evenBytes))));
       odd = hn::Add(odd, hn::Mul(share, hn::ShiftRight<8>(hn::BitCast(d16, corner))));
     }
     // A sum over 255 is (sum + sum / 256) / 256.
     even = hn::ShiftRight<8>(hn::Add(even, hn::ShiftRight<8>(even)));
     odd = hn::Add(odd, hn::ShiftRight<8>(odd));
-    hn::Store(hn::Or(hn::BitCast(d, even), hn::AndNot(evenBytes, hn::BitCast(d, odd))), d, outputs + p);
+    const auto sums = hn::Or(hn::BitCast(d, even), hn::AndNot(evenBytes, hn::BitCast(d, odd)));
+    if constexpr (isPair) {
+      hn::Store(hn::TruncateTo(d32, sums), d32, outputs[0] + p);
+      hn::Store(hn::TruncateTo(d32, hn::ShiftRight<32>(sums)), d32, outputs[1] + p);
+    } else {
+      hn::Store(sums, d, outputs[0] + p);
+    }
   }
 }
 
 template <int inputs>
 void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) {
   FindCorners<inputs>(table, count, block);
-  for (int j = 0; j < table.outputs; j += 4)
-    SumCorners<inputs + 1>(table.vertices.data() + j, count, block, block.outputs[j / 4]);
+  for (int group = 0; 4 * group < table.outputs; group += 2) {
+    const auto sum = block.isWanted[group + 1] ? SumCorners<std::uint64_t, inputs + 1>
+                                               : SumCorners<std::uint32_t, inputs + 1>;
+    if (block.isWanted[group] || block.isWanted[group + 1])
+      sum(table.vertices.data() + 4 * group, count, block, block.outputs + group);
+  }
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -399,6 +429,9 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const std::uint8_t* hints, double tolerance) {
   Block block;
+  std::fill_n(block.isWanted, 16, false);
+  for (int j = 0; j < table.outputs; j += 4)
+    block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
   const std::uint8_t* inputs[32] = {};
   const std::ptrdiff_t end = count;
   for (std::ptrdiff_t first = 0, size; first < end; first += size) {
@@ -411,6 +444,7 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
     PassCurves(table, different, block);
 
     for (int j = 0; j < table.outputs; j += 4) {
+      if (!block.isWanted[j / 4]) continue;
       std::uint32_t* const pixels = block.outputs[j / 4];
       if (flat) std::fill_n(pixels, size, pixels[0]);
       std::uint8_t* planes[4] = {};

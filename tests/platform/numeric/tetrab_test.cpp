@@ -161,6 +161,31 @@ TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance)
   }
 }
 
+TEST(ByteTable, WritesOnlyThePlanesAskedFor) {
+  const int outputs = 11;
+  const std::size_t count = 300;
+  std::mt19937 random(6);
+  const auto table = RandomTable({3, outputs, 5}, random);
+  const Bytes pixels = RandomBytes(3 * count, random);
+  const auto in = PlanesOf(pixels.data(), 3, 1);
+  Bytes all(outputs * count);
+  md_tetrab_interp(*table, in.data(), 3, PlanesOf(all.data(), outputs, 1).data(), outputs, count);
+
+  for (const unsigned wanted :
+       {0b00000000001u, 0b11111110000u, 0b00001110111u, 0b11000001000u, 0b00000000000u}) {
+    Bytes some(outputs * count), expected(outputs * count);
+    auto out = PlanesOf(some.data(), outputs, 1);
+    for (int j = 0; j < outputs; ++j) {
+      if (wanted >> j & 1)
+        for (std::size_t p = 0; p < count; ++p) expected[p * outputs + j] = all[p * outputs + j];
+      else
+        out[j] = nullptr;
+    }
+    md_tetrab_interp(*table, in.data(), 3, out.data(), outputs, count);
+    EXPECT_TRUE(some == expected) << "planes " << wanted;
+  }
+}
+
 TEST(ByteTable, ReadsAPlaneOfStepZeroAndWritesBackwards) {
   std::mt19937 random(3);
   const auto table = RandomTable({2, 1, 17}, random);
