@@ -69,19 +69,29 @@ TEST(CalibrationCurve, RisesWithoutJumps) {
       }
 }
 
-// The slope at an end is told in hundredths; the lowest one is a borderline case of the geometry.
-TEST(CalibrationCurve, ChangesLittleFromOneShapeToTheNext) {
+// The lowest slope of a shape code is a borderline case of the geometry.
+TEST(CalibrationCurve, ChangesLittleFromOneHighlightToTheNext) {
   for (char letter = 'A'; letter <= 'H'; ++letter)
     for (int number = 20; number <= 70; ++number)
       for (const int code : {10100, 14000, 19900}) {
         const std::string name = std::string{'<', letter} + std::to_string(number) + ">0|1|0|";
-        const auto shape = [&](int c) {
-          return CurveOf(name + std::to_string(c) + "|1|" + std::to_string(c));
-        };
-        const CCalvoraCurve lowest = shape(code), next = shape(code + 1);
-        for (double x = 0.01; x < 1; x += 0.01)
+        const CCalvoraCurve lowest = CurveOf(name + std::to_string(code) + "|1|0"),
+                            next = CurveOf(name + std::to_string(code + 1) + "|1|0");
+        for (double x = 0.01; x < 0.5; x += 0.01)
           ASSERT_NEAR(lowest.GetY(x), next.GetY(x), 0.005) << name << code;
       }
+}
+
+// In the shadows rounding decides the borderline case. The first three names have the course that differs
+// from that of the next code, the others the one that resembles it.
+TEST(CalibrationCurve, KeepsTheShadowsOfStoredNames) {
+  struct {
+    const char* name;
+    double x, y;
+  } cases[] = {{"<A20>0|1|0|0|1|1", 0.87, 0.629031},        {"<G28>0|1|0|0|1|81", 0.81, 0.645749},
+               {"<A21>0|0.97|0|0|1|15400", 0.89, 0.816906}, {"<D50>0|0.97|0|0|1|21", 0.85, 0.874158},
+               {"<C40>0|1|0|0|1|31", 0.85, 0.878729},       {"<H60>0|0.95|0|0|1|1", 0.9, 0.930278}};
+  for (const auto& [name, x, y] : cases) EXPECT_NEAR(CurveOf(name).GetY(x), y, 1e-6) << name;
 }
 
 TEST(CalibrationCurve, FindsTheInputOfAnOutput) {

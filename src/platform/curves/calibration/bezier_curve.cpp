@@ -33,17 +33,18 @@ std::optional<CBezierCurve> CBezierCurve::MakeQuadric(CurveEnd side, ValueRange<
   return CBezierCurve({end, towardsBend(end.x, end.y), towardsBend(joint.x, joint.y), {joint.x, joint.y}});
 }
 
-std::optional<CBezierCurve> CBezierCurve::MakeCubic(const Tangent& end, const Tangent& joint,
+std::optional<CBezierCurve> CBezierCurve::MakeCubic(const Tangent& left, const Tangent& right,
                                                     const Tangent& middle) {
-  const auto nearEnd = IntersectTangents(end, middle), nearJoint = IntersectTangents(joint, middle);
-  if (!nearEnd || !nearJoint) return std::nullopt;
-  // Between end and joint, so that x rises all along the curve.
-  const auto width = std::minmax({end.x, joint.x}), height = std::minmax({end.y, joint.y});
-  const auto limited = [&](const CurvePoint& point) {
-    return CurvePoint{std::clamp(point.x, width.first, width.second),
-                      std::clamp(point.y, height.first, height.second)};
+  const auto nearLeft = IntersectTangents(left, middle), nearRight = IntersectTangents(middle, right);
+  if (!nearLeft || !nearRight) return std::nullopt;
+  // Between the ends, so that x rises all along the curve.
+  const auto between = [](double low, double value, double high) {
+    return std::min(std::max(value, low), high);
   };
-  return CBezierCurve({{{end.x, end.y}, limited(*nearEnd), limited(*nearJoint), {joint.x, joint.y}}});
+  const auto limited = [&](const CurvePoint& point) {
+    return CurvePoint{between(left.x, point.x, right.x), between(left.y, point.y, right.y)};
+  };
+  return CBezierCurve({{{left.x, left.y}, limited(*nearLeft), limited(*nearRight), {right.x, right.y}}});
 }
 
 CBezierCurve::CBezierCurve(std::array<CurvePoint, 4> points) {

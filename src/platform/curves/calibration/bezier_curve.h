@@ -24,8 +24,8 @@ class CBezierCurve {
   // With one bend, as far from the end as from the joint unless the end would become too flat or too steep.
   static std::optional<CBezierCurve> MakeQuadric(CurveEnd side, ValueRange<double> slopes,
                                                  const CurvePoint& end, const Tangent& joint);
-  // With the slope given for the end, too, and drawn towards the line through `middle`.
-  static std::optional<CBezierCurve> MakeCubic(const Tangent& end, const Tangent& joint,
+  // With both slopes given, and drawn towards the line through `middle`.
+  static std::optional<CBezierCurve> MakeCubic(const Tangent& left, const Tangent& right,
                                                const Tangent& middle);
 
   double GetBezierY(double x) const;  // 0 to the left of the curve, 1 to its right

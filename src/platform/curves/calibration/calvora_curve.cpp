@@ -52,16 +52,18 @@ std::optional<Handles> FindHandles(const CCalibrationCurveParams& params, const 
   if (steepness < 0) return std::nullopt;
   const double flat = params.GetFlatAngle(), steep = params.GetSteepAngle(), angle = std::atan(joint.slope);
   const double width = end.inward * (joint.x - end.point.x), height = end.inward * (joint.y - end.point.y);
-  const double length = std::hypot(width, height) / 3;
+  const double length = std::sqrt(width * width + height * height) / 3;
   // What the joint's handle leaves to that of the end.
-  const double dx = width - length * std::cos(angle), dy = height - length * std::sin(angle);
+  const CurvePoint fromJoint = Along(joint, -end.inward * length);
+  const double dx = end.inward * (fromJoint.x - end.point.x), dy = end.inward * (fromJoint.y - end.point.y);
   if (std::cos(steep) * length > dx)
     return Handles{width / (std::cos(angle) + std::cos(steep)), std::tan(steep)};
   if (std::sin(flat) * length > dy)
     return Handles{height / (std::sin(angle) + std::sin(flat)), std::tan(flat)};
 
-  const double flattest = length >= dx ? std::acos(dx / length) : flat;
-  const double steepest = length > dy ? std::asin(dy / length) : steep;
+  const double restX = length * length - dx * dx, restY = length * length - dy * dy;
+  const double flattest = std::atan(restX >= 0 ? std::sqrt(restX) / dx : std::tan(flat));
+  const double steepest = std::atan(restY > 0 ? dy / std::sqrt(restY) : std::tan(steep));
   if (flattest > steepest) return std::nullopt;
   return Handles{length, std::tan(flattest + steepness * (steepest - flattest))};
 }
@@ -135,20 +137,21 @@ ValueRange<double> CCalvoraCurve::Slopes() const {
 // Goes inwards until the curve can rise from its end to there, and further when the shape or a high minimum
 // (a low maximum) asks for it.
 double CCalvoraCurve::FindJunction(CurveEnd side, const BaseCurve& base) const {
-  constexpr double kFirst = 0.24, kLast = 0.49, kStep = 0.005, kDepthPerLimit = 8;
+  constexpr double kStep = 0.005, kDepthPerLimit = 8;
+  const bool highlight = side == CurveEnd::highlight;
+  const double first = highlight ? 0.24 : 0.76, last = highlight ? 0.49 : 0.51;
   const End end = EndOf(params_, side);
   const double leastSlope = std::tan(2 * params_.GetFlatAngle());
-  const auto slopeFromEnd = [&](double depth) {
-    const double x = end.corner + end.inward * depth;
-    return (base.GetValue(x) - end.point.y) / (x - end.corner);
-  };
-  double depth = kFirst;
-  while (depth < kLast && leastSlope > slopeFromEnd(depth)) depth += kStep;
+  const auto slopeFromEnd = [&](double x) { return (base.GetValue(x) - end.point.y) / (x - end.corner); };
+  const auto isBefore = [&](double x) { return end.inward * (last - x) > 0; };
+  double x = first;
+  while (isBefore(x) && leastSlope > slopeFromEnd(x)) x += end.inward * kStep;
+  if (!isBefore(x)) return last;
 
   const double factor = ShapeJunctionFactor(end.shape);
-  depth = factor >= 0 ? depth + (kLast - depth) * factor
-                      : std::max(depth, kDepthPerLimit * end.inward * (end.point.y - end.corner));
-  return end.corner + end.inward * std::min(depth, kLast);
+  if (factor >= 0) return x + (last - x) * factor;
+  const double byLimit = end.corner + kDepthPerLimit * (end.point.y - end.corner);
+  return std::clamp(byLimit, std::min(x, last), std::max(x, last));
 }
 
 std::optional<CBezierCurve> CCalvoraCurve::BuildEndSegment(CurveEnd side, const BaseCurve& base,
@@ -160,12 +163,19 @@ std::optional<CBezierCurve> CCalvoraCurve::BuildEndSegment(CurveEnd side, const 
     const Tangent outer{end.point.x, end.point.y, handles->endSlope};
     const CurvePoint fromEnd = Along(outer, end.inward * handles->length);
     const CurvePoint fromJoint = Along(joint, -end.inward * handles->length);
-    // The handles often end one above the other. The line through both is then upright, whatever rounding
-    // made of it.
-    const double width = std::max(end.inward * (fromJoint.x - fromEnd.x), 1e-9);
-    double slope = end.inward * (fromJoint.y - fromEnd.y) / width;
-    if (side == CurveEnd::highlight) slope = std::min(slope, slopes.high);
-    if (auto cubic = CBezierCurve::MakeCubic(outer, joint, {fromEnd.x, fromEnd.y, slope})) return cubic;
+    // With the lowest slope of a shape code the handles end one above the other, and rounding decides which
+    // course the shadows take. Names that people have stored stand for what it has decided: so the order of
+    // operations up to here is part of their meaning.
+    double slope = slopes.high;
+    if (end.inward * (fromJoint.x - fromEnd.x) > 0) {
+      slope = (fromJoint.y - fromEnd.y) / (fromJoint.x - fromEnd.x);
+      if (side == CurveEnd::highlight) slope = std::min(slope, slopes.high);
+    }
+    const Tangent middle{fromEnd.x, fromEnd.y, slope};
+    const bool highlight = side == CurveEnd::highlight;
+    if (auto cubic = highlight ? CBezierCurve::MakeCubic(outer, joint, middle)
+                               : CBezierCurve::MakeCubic(joint, outer, middle))
+      return cubic;
   }
   return CBezierCurve::MakeQuadric(side, slopes, end.point, joint);
 }
