@@ -1,6 +1,8 @@
 #include "platform/text/topic_text.h"
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 
 #include "platform/text/fold.h"
 
@@ -170,23 +172,31 @@ RdbTopic& TopicText::Add(std::string_view topic, NameCase letters) {
 }
 
 bool TopicText::Remove(std::string_view topic, NameCase letters, std::ptrdiff_t* walk) {
-  const std::string name(topic);  // the caller may have taken it from a topic that goes
-  const std::size_t before = topics_.size();
-  for (auto at = Position(name, letters); at != kNone; at = Position(name, letters)) {
-    const auto [begin, end] = numbersByName_.equal_range(HashName(name));
-    numbersByName_.erase(std::find_if(begin, end, [&](const auto& e) { return e.second == numbers_[at]; }));
-    numbers_.erase(numbers_.begin() + at);
-    topics_.erase(topics_.begin() + at);
-    if (walk && *walk >= static_cast<std::ptrdiff_t>(at)) --*walk;
+  std::vector<std::ptrdiff_t> positions;
+  for (auto [entry, end] = numbersByName_.equal_range(HashName(topic)); entry != end;) {
+    const std::size_t position = Position(entry->second);
+    const bool goes = SameName(topics_[position].name, topic, letters);
+    if (goes) positions.push_back(static_cast<std::ptrdiff_t>(position));
+    entry = goes ? numbersByName_.erase(entry) : std::next(entry);
   }
-  return topics_.size() < before;
+  std::ranges::sort(positions, std::greater());
+  for (const std::ptrdiff_t position : positions) {
+    numbers_.erase(numbers_.begin() + position);
+    topics_.erase(topics_.begin() + position);
+    if (walk && *walk >= position) --*walk;
+  }
+  return !positions.empty();
+}
+
+std::size_t TopicText::Position(std::size_t number) const {
+  return std::ranges::lower_bound(numbers_, number) - numbers_.begin();
 }
 
 std::size_t TopicText::Position(std::string_view topic, NameCase letters) const {
   std::size_t first = kNone;
   const auto [begin, end] = numbersByName_.equal_range(HashName(topic));
   for (auto entry = begin; entry != end; ++entry) {
-    const std::size_t position = std::ranges::lower_bound(numbers_, entry->second) - numbers_.begin();
+    const std::size_t position = Position(entry->second);
     if (position < first && SameName(topics_[position].name, topic, letters)) first = position;
   }
   return first;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -38,7 +39,7 @@ struct RdbTopic {
 };
 
 // Topics keep their order, and looking one up takes the same time among thousands. Several may have the same
-// name when they come from a text.
+// name when they come from a text. A topic stays where it is in memory until one is removed.
 class TopicText {
  public:
   // Any text parses, also one with a byte-order mark, with CR LF, or without a last line end.
@@ -47,7 +48,7 @@ class TopicText {
   // `equals` stands between an item's name and value: "=\t" in resource files, "=" in cache files.
   std::string Format(std::string_view equals) const;
 
-  const std::vector<RdbTopic>& Topics() const { return topics_; }
+  const std::deque<RdbTopic>& Topics() const { return topics_; }
 
   // The first topic of that name; null without one. Its items may be changed, its name not.
   const RdbTopic* Find(std::string_view topic, NameCase letters = NameCase::any) const;
@@ -63,13 +64,14 @@ class TopicText {
  private:
   static constexpr std::size_t kNone = -1;
 
+  std::size_t Position(std::size_t number) const;
   std::size_t Position(std::string_view topic, NameCase letters) const;
   RdbTopic& Append(std::string name);
 
-  std::vector<RdbTopic> topics_;
+  std::deque<RdbTopic> topics_;
   // Each topic has a number that it keeps when others go. They rise with the topics' order, and the index
   // finds them by the hash of the folded name.
-  std::vector<std::size_t> numbers_;
+  std::deque<std::size_t> numbers_;
   std::unordered_multimap<std::size_t, std::size_t> numbersByName_;
 };
 

@@ -114,6 +114,25 @@ TEST(TopicText, ReplacesAndRemovesByName) {
   EXPECT_EQ(text.Find("a"), &text.Topics()[1]);
 }
 
+TEST(TopicText, KeepsTopicsInPlaceWhileOthersAreAdded) {
+  TopicText text;
+  const RdbTopic* const first = &text.Add("first");
+  for (int i = 0; i < 100; ++i) text.Add(std::to_string(i));
+  EXPECT_EQ(text.Find("first"), first);
+}
+
+TEST(TopicText, LosesThousandsOfTopicsInNoTime) {
+  constexpr int kTopics = 200'000;
+  std::string lines;
+  for (int i = 0; i < kTopics; ++i) lines += "[same]\n";
+  auto text = TopicText::Parse(lines);
+  EXPECT_TRUE(text.Remove("same"));
+  for (int i = 0; i < kTopics; ++i) text.Add(std::to_string(i));
+  for (int i = 0; i < kTopics; ++i) text.Add(std::to_string(i));
+  for (int i = 0; i < kTopics; ++i) EXPECT_TRUE(text.Remove(std::to_string(i)));
+  EXPECT_TRUE(text.Topics().empty());
+}
+
 TEST(TopicText, CanBeWalkedWhileTopicsGo) {
   auto text = TopicText::Parse("[a]\n[b]\n[A]\n[c]\n[d]\n");
   std::string met;
