@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <string>
 #include <thread>
 
@@ -45,12 +46,17 @@ class FileLock {
   pid_t holder_ = getpid();
 };
 
-std::shared_ptr<FileLock> flock_get(const fs::path& lockFile) {
+namespace {
+
+// Null when the lock cannot be taken; `held` tells whether that is because somebody holds it.
+std::shared_ptr<FileLock> TakeLock(const fs::path& lockFile, bool& held) {
+  held = false;
   for (;;) {
     const int descriptor = open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     if (descriptor < 0) return nullptr;
     struct flock range = WholeFile();
     if (fcntl(descriptor, F_OFD_SETLK, &range) != 0) {
+      held = errno == EAGAIN;
       close(descriptor);
       return nullptr;
     }
@@ -63,6 +69,19 @@ std::shared_ptr<FileLock> flock_get(const fs::path& lockFile) {
     }
     close(descriptor);
   }
+}
+
+}  // namespace
+
+std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milliseconds patience) {
+  std::shared_ptr<FileLock> lock;
+  bool held = false;
+  const auto attempt = [&] {
+    lock = TakeLock(lockFile, held);
+    return !held;
+  };
+  ThreadHelpers::TryWithTimeout(attempt, patience);
+  return lock;
 }
 
 bool flock_held(const fs::path& lockFile) {

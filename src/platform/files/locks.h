@@ -11,8 +11,9 @@
 // process.
 class FileLock;
 
-// Never waits. Null when somebody holds the lock already, or the folder is missing.
-std::shared_ptr<FileLock> flock_get(const fs::path& lockFile);
+// Null when somebody else holds the lock for longer than the patience; at once when there can be no such
+// file, since the folder is missing or write-protected.
+std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milliseconds patience = {});
 
 // Asks without taking. A file that a crashed holder left does not count, an empty one put there by hand does.
 bool flock_held(const fs::path& lockFile);

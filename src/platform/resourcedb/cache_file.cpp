@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <chrono>
 #include <iterator>
 
 #include "platform/files/locks.h"
@@ -48,8 +47,7 @@ bool TCacheFile::RemoveTopic(std::string_view topic, Form form) {
 bool TCacheFile::CopyTopic(const TCacheFile& from, std::string_view topic) {
   const RdbTopic* const source = from.text_.Find(topic, NameCase::exact);
   if (!source) return false;
-  const RdbTopic copied = *source;
-  Touch(copied.name).items = copied.items;
+  Touch(source->name).items = source->items;
   return true;
 }
 
@@ -107,16 +105,11 @@ TopicText TCacheFile::Merge(TopicText file) const {
 }
 
 bool TCacheFile::Save() {
-  constexpr std::chrono::seconds kPatience(3);
   tookOutsideChanges_ = false;
   if (touched_.empty()) return true;
 
-  std::shared_ptr<FileLock> lock;
-  const auto take = [&] {
-    lock = flock_get(fs::path(file_).replace_extension(".lock"));
-    return lock != nullptr;
-  };
-  if (!ThreadHelpers::TryWithTimeout(take, kPatience)) return false;
+  const auto lock = flock_get(fs::path(file_).replace_extension(".lock"), std::chrono::seconds(3));
+  if (!lock) return false;
 
   const auto found = GetFileState(file_);
   const auto bytes = found ? ReadFile(file_) : std::string();

@@ -10,6 +10,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <csignal>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/files/files.h"
@@ -56,6 +57,21 @@ TEST_F(Locks, HaveOneHolder) {
   EXPECT_FALSE(fs::exists(file));
   EXPECT_TRUE(flock_get(file));
   EXPECT_FALSE(flock_get(folder.Path() / "missing" / "book.lock"));
+}
+
+TEST_F(Locks, AreWaitedForOnlyWhileSomebodyHoldsThem) {
+  using Clock = std::chrono::steady_clock;
+  auto lock = flock_get(file);
+  const auto begin = Clock::now();
+  EXPECT_FALSE(flock_get(file, 50ms));
+  EXPECT_GE(Clock::now() - begin, 50ms);
+  const std::jthread holder([&] {
+    std::this_thread::sleep_for(50ms);
+    lock.reset();
+  });
+  EXPECT_TRUE(flock_get(file, 60s));
+  EXPECT_FALSE(flock_get(folder.Path() / "missing" / "book.lock", 60s));
+  EXPECT_LT(Clock::now() - begin, 30s);
 }
 
 TEST_F(Locks, KeepProcessesFromEachOther) {

@@ -77,6 +77,15 @@ TEST_F(CacheFile, TopicsAreWalkedCopiedAndEmptied) {
   EXPECT_EQ(Written(), "[a]\n[b]\ny=2\n[c]\nz=3\n");
 }
 
+TEST_F(CacheFile, TakesTextsFromItsOwnTopics) {
+  TCacheFile file(file_, false);
+  file.AddTopic("0", stored);
+  const RdbTopic* last = file.ScanTopics(true);
+  for (int i = 1; i < 100; ++i, last = file.ScanTopics(false))
+    file.AddItem(std::to_string(i), "before", last->name, stored, stored);
+  for (int i = 1; i < 100; ++i) EXPECT_EQ(file.Search<int>(std::to_string(i), "before"), i - 1);
+}
+
 TEST_F(CacheFile, SaveKeepsWhatOthersChanged) {
   ASSERT_TRUE(SaveFile(file_, "[a]\nx=1\n[b]\nx=1\n[c]\nx=1\n"));
   TCacheFile first(file_, false), second(file_, false);
@@ -102,6 +111,8 @@ TEST_F(CacheFile, SaveKeepsWhatOthersChanged) {
 
 TEST_F(CacheFile, LosesNoTopicOfManyProcesses) {
   constexpr int kProcesses = 8, kTopics = 100;
+  const TemporaryFolder memory("/dev/shm");  // on a disk they would mostly wait for the disk
+  const fs::path shared = memory.Path() / "shared.res";
   int reports[2];
   ASSERT_EQ(pipe(reports), 0);
   const auto start = [&](const std::string& process) {
@@ -109,7 +120,7 @@ TEST_F(CacheFile, LosesNoTopicOfManyProcesses) {
     if (child != 0) return child;
     for (int i = 0; i < kTopics; ++i) {
       const std::string topic = process + "_" + std::to_string(i) + "\n";
-      TCacheFile file(file_, true);
+      TCacheFile file(shared, true);
       file.AddItem(topic.substr(0, topic.size() - 1), "value", i, stored);
       while (!file.Save()) continue;
       if (write(reports[1], topic.data(), topic.size()) < 0) break;
@@ -120,7 +131,7 @@ TEST_F(CacheFile, LosesNoTopicOfManyProcesses) {
   for (int i = 1; i < kProcesses; ++i) children.push_back(start(std::to_string(i)));
 
   const auto expectWhole = [&] {
-    TCacheFile file(file_, false);
+    TCacheFile file(shared, false);
     ASSERT_NE(file.GetStatus(), 1);
     for (auto* topic = file.ScanTopics(true); topic; topic = file.ScanTopics(false))
       EXPECT_TRUE(topic->Find("value")) << topic->name;
@@ -128,7 +139,7 @@ TEST_F(CacheFile, LosesNoTopicOfManyProcesses) {
   std::mt19937 random(1);
   for (int victim = 0; victim < 20; ++victim) {
     const pid_t child = start("victim" + std::to_string(victim));
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 50'000));
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 10'000));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
     expectWhole();
@@ -144,7 +155,7 @@ TEST_F(CacheFile, LosesNoTopicOfManyProcesses) {
   close(reports[0]);
   EXPECT_GE(std::ranges::count(names, '\n'), (kProcesses - 1) * kTopics);
 
-  const TCacheFile file(file_, false);
+  const TCacheFile file(shared, false);
   std::istringstream lines(names);
   for (std::string name; std::getline(lines, name);) EXPECT_TRUE(file.Search<int>(name, "value")) << name;
 }
