@@ -39,6 +39,7 @@ std::optional<std::string> ReadFile(const fs::path& path) {
 AtomicFile::AtomicFile(const fs::path& target, Access access)
     : target_(Followed(target)), draft_(DraftIn(target_.parent_path())) {
   stream_.setstate(std::ios::failbit);
+  if (target_.empty()) return;
   struct stat before;
   const bool replaces = stat(target_.c_str(), &before) == 0;
   if (replaces && (!S_ISREG(before.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS) != 0))

@@ -25,7 +25,8 @@ class AtomicFile {
   AtomicFile(const AtomicFile&) = delete;
   AtomicFile& operator=(const AtomicFile&) = delete;
 
-  // Binary, can seek. Failed when the folder is missing, or the target is write-protected or no regular file.
+  // Binary, can seek. Failed when the path is empty, as of a refused name, when the folder is missing, and
+  // when the target is write-protected or no regular file.
   std::ostream& Stream() { return stream_; }
 
   // False when any write failed: the old content then stays. The new content outlasts a power failure.

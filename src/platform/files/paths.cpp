@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <boost/filesystem/directory.hpp>
 #include <boost/filesystem/operations.hpp>
+#include <climits>
 #include <cstdlib>
 #include <ctime>
 #include <mutex>
@@ -120,7 +121,7 @@ bool IsPlainName(std::string_view name) {
 }
 
 fs::path PathInTree(const fs::path& root, const fs::path& relative) {
-  if (root.empty() || relative.has_root_path()) return {};
+  if (root.empty() || relative.has_root_path() || relative.size() >= PATH_MAX) return {};
   fs::path inside;
   for (const fs::path& element : relative.lexically_normal()) {
     const std::string& name = element.native();

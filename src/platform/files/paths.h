@@ -23,7 +23,7 @@ bool IsPlainName(std::string_view name);
 
 // The path below the root, without "." and "..". An element that is missing as written but present in other
 // letter case takes the spelling on disk (the first in byte order). Empty when the path is absolute or leaves
-// the root, when an element cannot be a file name, and when the root is empty.
+// the root, when it or an element is longer than the system allows, and when the root is empty.
 fs::path PathInTree(const fs::path& root, const fs::path& relative);
 
 // Regular files whose extension is exactly this one ("json", without the full stop), in byte order. A missing

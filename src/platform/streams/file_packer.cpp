@@ -106,8 +106,9 @@ void FilePacker::StartWriting(std::string_view description) {
 int FilePacker::WriteItem(std::string_view item, std::string_view bytes) {
   if (!target_) return End(notOpened);
   std::ostream& out = target_->Stream();
-  // An archive that lacks an item must never take its place.
-  if (!out || !WriteEntry(archive_.get(), std::string(item), bytes)) out.setstate(std::ios::failbit);
+  // An archive that lacks an item, or has one that no reader takes, must never take its place.
+  if (!out || bytes.size() > kLargestItem || !WriteEntry(archive_.get(), std::string(item), bytes))
+    out.setstate(std::ios::failbit);
   return End(out ? done : notWritten);
 }
 

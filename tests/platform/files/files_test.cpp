@@ -92,6 +92,7 @@ TEST_F(Files, CannotBeSavedWhereNothingMayBeWritten) {
   EXPECT_FALSE(SaveFile(root / "folder", "new"));
   EXPECT_FALSE(SaveFile(root / "missing" / "file", "new"));
   EXPECT_FALSE(SaveFile("/dev/null", "new"));
+  EXPECT_FALSE(AtomicFile("").Stream());
   EXPECT_EQ(Count(), 3);
 }
 

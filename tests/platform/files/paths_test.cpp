@@ -23,6 +23,8 @@ class InTree : public testing::Test {
 
 TEST_F(InTree, PathsStayBelowTheRoot) {
   const std::string longest(255, 'n');
+  std::string endless;
+  for (int i = 0; i < 200'000; ++i) endless += "a/";
   struct {
     std::string relative, expected;
   } cases[] = {
@@ -38,6 +40,7 @@ TEST_F(InTree, PathsStayBelowTheRoot) {
       {"//host/x", "outside"},
       {longest + "n/x", "outside"},
       {std::string("a\0b", 3), "outside"},
+      {endless, "outside"},
   };
   for (const auto& [relative, expected] : cases) {
     const fs::path path = PathInTree(root, relative);
