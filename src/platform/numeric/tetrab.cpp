@@ -1,6 +1,7 @@
 #include "platform/numeric/tetrab.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -18,6 +19,18 @@ std::array<std::uint16_t, 256> PositionsOfBytes(int points) {
     positions[byte] = 255 * cell + ((byte - start) * md_tetrab::Slope(width) + 128) / 256;
   }
   return positions;
+}
+
+using Curves = std::span<const std::uint8_t* const>;
+
+int Through(Curves curves, int i, int byte) { return curves.empty() || !curves[i] ? byte : curves[i][byte]; }
+
+// Empty unless the curve is byte ^ flip.
+std::optional<std::uint8_t> FlipOf(Curves curves, int i) {
+  const int flip = Through(curves, i, 0);
+  for (int byte = 0; byte < 256; ++byte)
+    if (Through(curves, i, byte) != (byte ^ flip)) return std::nullopt;
+  return flip;
 }
 
 std::size_t Vertices(int inputs, int points) {
@@ -68,36 +81,28 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
   return std::span(table.vertices).first(table.vertices.size() - md_tetrab::kSpareBytes);
 }
 
-void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
-                   std::span<const std::uint8_t* const> outputs) {
-  const auto through = [](std::span<const std::uint8_t* const> curves, int i, int byte) {
-    return curves.empty() || !curves[i] ? byte : curves[i][byte];
-  };
+void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
   const auto positions = PositionsOfBytes(table.points);
-  bool curved = false;
-  for (int i = 0; i < table.inputs; ++i) {
-    for (int byte = 0; byte < 256; ++byte) {
-      const int value = through(inputs, i, byte);
-      table.positions[i][byte] = positions[value];
-      curved |= value != byte;
-    }
-  }
+  table.inputFlip = FlipOf(inputs, 0).value_or(0);
   // On some other grids the arithmetic of the kernels rounds a coordinate differently.
-  table.hasComputablePositions = !curved && (table.points <= 22 || table.points == 33);
-
-  table.outputCurves.clear();
-  for (int first = 0; first < table.outputs; first += 4) {
-    md_tetrab::OutputCurves curves{first, {}};
-    bool changes = false;
-    for (int j = 0; j < std::min(4, table.outputs - first); ++j) {
-      for (int byte = 0; byte < 256; ++byte) {
-        const std::uint32_t value = through(outputs, first + j, byte);
-        curves.shifted[j][byte] = value << 8 * j;
-        changes |= value != std::uint32_t(byte);
-      }
-    }
-    if (changes) table.outputCurves.push_back(curves);
+  table.hasComputablePositions = table.points <= 22 || table.points == 33;
+  for (int i = 0; i < table.inputs; ++i) {
+    for (int byte = 0; byte < 256; ++byte) table.positions[i][byte] = positions[Through(inputs, i, byte)];
+    table.hasComputablePositions &= FlipOf(inputs, i) == table.inputFlip;
   }
+
+  table.outputCurves.assign((table.outputs + 3) / 4, {});
+  for (int j = 0; j < table.outputs; ++j) {
+    auto& group = table.outputCurves[j / 4];
+    if (const auto flip = FlipOf(outputs, j))
+      group.flip |= *flip << 8 * (j % 4);
+    else
+      group.shifted.resize(4);
+  }
+  for (int j = 0; j < table.outputs; ++j)
+    if (auto& shifted = table.outputCurves[j / 4].shifted; !shifted.empty())
+      for (int byte = 0; byte < 256; ++byte)
+        shifted[j % 4][byte] = std::uint32_t(Through(outputs, j, byte)) << 8 * (j % 4);
 }
 
 std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points) {

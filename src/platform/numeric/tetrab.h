@@ -28,20 +28,23 @@ class md_tetrab {
   std::vector<std::uint8_t> vertices;
   static constexpr std::size_t kSpareBytes = 7;
 
-  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight. Without input
-  // curves, and on the usual grids, the kernels can compute that.
+  // Where each value of an input lies on the grid, in 255ths of a cell: 255 cell + weight. On the usual grids
+  // the kernels compute that by themselves when every input has the curve value ^ inputFlip, that is no curve
+  // or 255 - value.
   std::vector<std::array<std::uint16_t, 256>> positions;
   bool hasComputablePositions;
+  std::uint8_t inputFlip;
 
   // How much weight a byte adds in a cell of so many bytes, in 256ths.
   static constexpr int Slope(int width) { return (256 * 255 + width / 2) / width; }
 
-  // Curves of four outputs, each entry in the place of its output: the bytes that come out are one sum.
+  // The output curves of each group of four: value ^ flip for all, or four tables with each entry in the
+  // place of its output, so that the sum of the entries is the group.
   struct OutputCurves {
-    int firstOutput;
-    std::array<std::array<std::uint32_t, 256>, 4> shifted;
+    std::uint32_t flip;
+    std::vector<std::array<std::uint32_t, 256>> shifted;
   };
-  std::vector<OutputCurves> outputCurves;  // none for outputs that no curve changes
+  std::vector<OutputCurves> outputCurves;
 };
 
 // A zeroed table of 1 to 32 inputs, 1 to 64 outputs and 2 to 256 points on every input. Null outside these

@@ -179,17 +179,18 @@ void SeparatePixels(const std::uint8_t* pixels, int inputs, std::size_t count,
 }
 
 // What tables without input curves would look up. Arithmetic is several times faster.
-void ComputePositions(int points, const std::uint8_t* bytes, std::size_t count, std::uint16_t* positions) {
+void ComputePositions(const md_tetrab& table, const std::uint8_t* bytes, std::size_t count,
+                      std::uint16_t* positions) {
   const hn::ScalableTag<std::uint16_t> d;
   const hn::Rebind<std::uint8_t, decltype(d)> d8;
   const auto set = [d](int value) HWY_ATTR { return hn::Set(d, static_cast<std::uint16_t>(value)); };
 
   // Cells are `narrow` bytes wide, or one more. Widths and slopes are in 256ths.
-  const int cells = points - 1, narrow = 255 / cells;
+  const int cells = table.points - 1, narrow = 255 / cells;
   const int width = (256 * 255 + cells / 2) / cells;
   const int slope = md_tetrab::Slope(narrow), change = slope - md_tetrab::Slope(narrow + 1);
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    const auto byte = hn::PromoteTo(d, hn::LoadU(d8, bytes + p));
+    const auto byte = hn::PromoteTo(d, hn::Xor(hn::LoadU(d8, bytes + p), hn::Set(d8, table.inputFlip)));
     auto position = hn::Mul(byte, set(cells));
     if (255 % cells != 0) {
       const auto cell = hn::MulHigh(hn::SaturatedSub(position, set(cells / 2)), set(257));
@@ -223,8 +224,7 @@ void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::p
   };
   if (packed) SeparatePixels(withRoom(in[0], inputs * count), inputs, count, block.bytes);
   for (int i = 0; i < inputs; ++i)
-    ComputePositions(table.points, packed ? block.bytes[i] : withRoom(in[i], count), count,
-                     block.positions[i]);
+    ComputePositions(table, packed ? block.bytes[i] : withRoom(in[i], count), count, block.positions[i]);
 }
 
 template <int n, std::size_t... i>
@@ -405,14 +405,17 @@ bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs,
   return true;
 }
 
-void PassCurves(const md_tetrab& table, std::size_t count, Block& block) {
-  for (const auto& [firstOutput, curves] : table.outputCurves) {
-    std::uint32_t* const pixels = block.outputs[firstOutput / 4];
-    for (std::size_t p = 0; p < count; ++p) {
-      const std::uint32_t bytes = pixels[p];
-      pixels[p] = curves[0][bytes & 255] + curves[1][bytes >> 8 & 255] + curves[2][bytes >> 16 & 255] +
-                  curves[3][bytes >> 24];
-    }
+void PassCurves(const md_tetrab::OutputCurves& curves, std::size_t count, std::uint32_t* pixels) {
+  const auto& [flip, shifted] = curves;
+  if (shifted.empty()) {
+    if (flip != 0)
+      for (std::size_t p = 0; p < count; ++p) pixels[p] ^= flip;
+    return;
+  }
+  for (std::size_t p = 0; p < count; ++p) {
+    const std::uint32_t bytes = pixels[p];
+    pixels[p] = shifted[0][bytes & 255] + shifted[1][bytes >> 8 & 255] + shifted[2][bytes >> 16 & 255] +
+                shifted[3][bytes >> 24];
   }
 }
 
@@ -441,11 +444,11 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::ptrdiff_t different = flat ? 1 : size;
     HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
-    PassCurves(table, different, block);
 
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
       std::uint32_t* const pixels = block.outputs[j / 4];
+      PassCurves(table.outputCurves[j / 4], different, pixels);
       if (flat) std::fill_n(pixels, size, pixels[0]);
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k)

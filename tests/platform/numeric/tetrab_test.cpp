@@ -134,29 +134,42 @@ TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance)
   const std::size_t count = 1000;
   std::mt19937 random(2);
   const auto table = RandomTable({4, 4, 9}, random);
-  const Bytes pixels = RandomPixels(4, count, random), hints = RandomBytes(count, random);
-  const Bytes before = RandomBytes(256, random), after = RandomBytes(256, random);
-  const std::uint8_t* const inputCurves[] = {nullptr, before.data(), nullptr, before.data()};
-  const std::uint8_t* const outputCurves[] = {after.data(), nullptr, nullptr, after.data()};
-  md_tetrab_LUT(*table, inputCurves, outputCurves);
+  const Bytes pixels = RandomPixels(4, count, random), someHints = RandomBytes(count, random);
+  const Bytes any = RandomBytes(256, random), other = RandomBytes(256, random);
+  Bytes reversed(256);
+  std::iota(reversed.rbegin(), reversed.rend(), 0);
+  const auto through = [](const std::uint8_t* curve, std::uint8_t byte) {
+    return curve ? curve[byte] : byte;
+  };
 
-  for (const bool hinted : {false, true}) {
+  using Planes = std::vector<const std::uint8_t*>;
+  const Planes in = {nullptr, any.data(), nullptr, any.data()}, allReversed(4, reversed.data());
+  const Planes out = {other.data(), nullptr, nullptr, reversed.data()};
+  const struct {
+    const char* name;
+    const Planes &inputs, &outputs;
+    const std::uint8_t* hints;
+  } cases[] = {{"any curves", in, out, nullptr},
+               {"any curves, with hints", in, out, someHints.data()},
+               {"reversed bytes", allReversed, allReversed, nullptr}};
+  for (const auto& [name, inputs, outputs, hints] : cases) {
+    SCOPED_TRACE(name);
+    md_tetrab_LUT(*table, inputs, outputs);
     Bytes expected = pixels;
     for (std::size_t p = 0; p < count; ++p) {
-      const std::uint8_t* pixel = &pixels[4 * p];
-      const Bytes result = Expected(*table, {pixel[0], before[pixel[1]], pixel[2], before[pixel[3]]});
-      if (hinted && hints[p] <= 99.5) continue;
-      expected[4 * p] = after[result[0]];
-      expected[4 * p + 1] = result[1];
-      expected[4 * p + 3] = after[result[3]];
+      Bytes pixel;
+      for (int i = 0; i < 4; ++i) pixel.push_back(through(inputs[i], pixels[4 * p + i]));
+      const Bytes result = Expected(*table, pixel);
+      for (int j : {0, 1, 3})
+        if (!hints || hints[p] > 99.5) expected[4 * p + j] = through(outputs[j], result[j]);
     }
-    OnEveryTarget([&] {
+    OnEveryTarget([&, hints = hints] {
       Bytes image = pixels;
       auto planes = PlanesOf(image.data(), 4, 1);
-      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+      const Planes source(planes.begin(), planes.end());
       planes[2] = nullptr;
-      md_tetrab_interp(*table, in.data(), 4, planes.data(), 4, count, hinted ? hints.data() : nullptr, 99.5);
-      EXPECT_TRUE(image == expected) << (hinted ? "with hints" : "without hints");
+      md_tetrab_interp(*table, source.data(), 4, planes.data(), 4, count, hints, 99.5);
+      EXPECT_TRUE(image == expected);
     });
   }
 }
