@@ -29,6 +29,33 @@ double SquareCIE1994(ColorIn reference, ColorIn sample) {
   return dL * dL + dC * dC / (weightC * weightC) + squareOfHue / (weightH * weightH);
 }
 
+// Luo and Rigg's. That of Little CMS takes the mean of 1 and 359 degrees for 180, and hues for differing in
+// one direction only.
+double SquareBFD(ColorIn a, ColorIn b) {
+  const auto lightness = [](double L) { return 54.6 * std::log10(100 * Expand((L + 16) / 116) + 1.5); };
+  const double chromaA = std::hypot(a[1], a[2]), chromaB = std::hypot(b[1], b[2]);
+  const double dL = lightness(b[0]) - lightness(a[0]), dC = chromaB - chromaA;
+  const double da = b[1] - a[1], db = b[2] - a[2];
+  const double turn = a[1] * b[2] - a[2] * b[1];
+  const double dH = std::copysign(std::sqrt(std::max(da * da + db * db - dC * dC, 0.0)), turn);
+
+  const double chroma = (chromaA + chromaB) / 2;
+  const double hue = std::atan2(a[2] * chromaB + b[2] * chromaA, a[1] * chromaB + b[1] * chromaA);
+  const auto wave = [hue](int count, double degrees) {
+    return std::cos(count * hue + degrees * std::numbers::pi / 180);
+  };
+  const double G = std::sqrt(std::pow(chroma, 4) / (std::pow(chroma, 4) + 14000));
+  const double T = 0.627 + 0.055 * wave(1, -254) - 0.040 * wave(2, -136) + 0.070 * wave(3, -31) +
+                   0.049 * wave(4, 114) - 0.015 * wave(5, -103);
+  const double weightC = 0.035 * chroma / (1 + 0.00365 * chroma) + 0.521;
+  const double weightH = weightC * (G * T + 1 - G);
+  const double tilt = std::sqrt(std::pow(chroma, 6) / (std::pow(chroma, 6) + 7e7)) *
+                      (-0.260 * wave(1, -308) - 0.379 * wave(2, -160) - 0.636 * wave(3, 254) +
+                       0.226 * wave(4, 140) - 0.194 * wave(5, 280));
+  const double C = dC / weightC, H = dH / weightH;
+  return dL * dL + C * C + H * H + tilt * C * H;
+}
+
 constexpr std::array kColorSpaces{"CIELAB", "CIE LHC", "XYZ", "xyY"};
 enum ColorSpaceNumber { kLab, kLHC, kXYZ, kxyY };
 
@@ -127,6 +154,7 @@ double TLabSpace::CalcSCTV(ColorIn tint, ColorIn paper, ColorIn solid) {
 
 double TLabSpace::SquareDifference(ColorIn a, ColorIn b, TQor::DifferenceFunction function) {
   if (function == TQor::DifferenceFunction::CIE1994) return SquareCIE1994(a, b);
+  if (function == TQor::DifferenceFunction::BFD) return SquareBFD(a, b);
   const cmsCIELab first{a[0], a[1], a[2]}, second{b[0], b[1], b[2]};
   const auto difference = [&] {
     switch (function) {
@@ -136,8 +164,6 @@ double TLabSpace::SquareDifference(ColorIn a, ColorIn b, TQor::DifferenceFunctio
         return cmsCMCdeltaE(&first, &second, 2, 1);
       case TQor::DifferenceFunction::CMC11:
         return cmsCMCdeltaE(&first, &second, 1, 1);
-      case TQor::DifferenceFunction::BFD:
-        return cmsBFDdeltaE(&first, &second);
       default:
         return cmsDeltaE(&first, &second);
     }

@@ -143,6 +143,18 @@ TEST(Differences, EachNumberHasItsFormula) {
   EXPECT_STREQ(TColorSpace::GetDifferenceFunctionList(0)[2], "CIE 2000");
 }
 
+// A magenta whose hue passes 0, and a blue, where hue and chroma count together.
+TEST(Differences, BfdIsTheSameBothWays) {
+  const struct {
+    Color a, b;
+    double difference;
+  } pairs[] = {{{48, 74, -3}, {48, 73.9, 1}, 2.266328}, {{30, 15, -45}, {30, 18, -48}, 1.647688}};
+  for (const auto& [a, b, difference] : pairs)
+    for (const double square : {TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, DifferenceFunction::BFD),
+                                TLabSpace::CalcSquareDeltaEConvertedStatic(b, a, DifferenceFunction::BFD)})
+      EXPECT_NEAR(std::sqrt(square), difference, 1e-5) << a[0];
+}
+
 TEST(Differences, ToneValuesRunFromPaperToSolid) {
   const Color paper{95, 0, -3}, solid{50, 70, 20}, middle{72.5, 35, 8.5};
   EXPECT_DOUBLE_EQ(TLabSpace::CalcSCTV(paper, paper, solid), 0);
