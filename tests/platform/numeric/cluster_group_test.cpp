@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/numeric/every_target.h"
 #include "platform/numeric/geometry.h"
 #include "support/block_press.h"
 
@@ -108,21 +109,23 @@ TEST(ClusterGroup, FindsTheNearestColourOfAll) {
   for (const auto& [what, map] : cases) {
     const auto group = Sampled(map, Grid(kLevels));
     const auto faces = AllFaces(map, kLevels);
-    int outside = 0;
-    for (const Point& lab : Random(400, {0, -100, -100}, {100, 100, 100})) {
-      Point found, weights;
-      const double distance = -*group->InterpolateNParPenal(lab, found);
-      if (distance == 0) continue;
-      ++outside;
-      double nearest = 1e9;
-      for (const Triangle& face : faces)
-        nearest =
-            std::min(nearest, vect_distance(ClosestOnTriangle(lab, face, weights).data(), lab.data(), 3));
-      EXPECT_NEAR(distance, nearest, 1e-4) << what;
-      EXPECT_NEAR(vect_distance(map(found).data(), lab.data(), 3), distance, 2) << what;
-      EXPECT_EQ(group->IsInside(lab), distance <= 0.25) << what;
-    }
-    EXPECT_GT(outside, 200) << what;
+    OnEveryTarget([&] {
+      int outside = 0;
+      for (const Point& lab : Random(200, {0, -100, -100}, {100, 100, 100})) {
+        Point found, weights;
+        const double distance = -*group->InterpolateNParPenal(lab, found);
+        if (distance == 0) continue;
+        ++outside;
+        double nearest = 1e9;
+        for (const Triangle& face : faces)
+          nearest =
+              std::min(nearest, vect_distance(ClosestOnTriangle(lab, face, weights).data(), lab.data(), 3));
+        EXPECT_NEAR(distance, nearest, 1e-4) << what;
+        EXPECT_NEAR(vect_distance(map(found).data(), lab.data(), 3), distance, 2) << what;
+        EXPECT_EQ(group->IsInside(lab), distance <= 0.25) << what;
+      }
+      EXPECT_GT(outside, 100) << what;
+    });
   }
 }
 
@@ -142,13 +145,15 @@ TEST(ClusterGroup, StaysOnAPlane) {
       {"a plane that misses", {130, 80, 20}, {1, 0, 0, -130}, {100, 50, 20}},
       {"a side of the box", {100, 70, 20}, {1, 0, 0, -100}, {100, 50, 20}},
   };
-  for (const auto& [what, lab, plane, nearest] : cases) {
-    Point found;
-    EXPECT_NEAR(*group->InterpolatePar(lab, plane, found), -vect_distance(lab.data(), nearest.data(), 3),
-                1e-4)
-        << what;
-    EXPECT_LT(vect_distance(Straight(found).data(), nearest.data(), 3), 1e-3) << what;
-  }
+  OnEveryTarget([&] {
+    for (const auto& [what, lab, plane, nearest] : cases) {
+      Point found;
+      EXPECT_NEAR(*group->InterpolatePar(lab, plane, found), -vect_distance(lab.data(), nearest.data(), 3),
+                  1e-4)
+          << what;
+      EXPECT_LT(vect_distance(Straight(found).data(), nearest.data(), 3), 1e-3) << what;
+    }
+  });
 }
 
 TEST(ClusterGroup, AnswersFromFewOrFlatSamples) {
