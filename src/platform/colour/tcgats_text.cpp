@@ -265,6 +265,7 @@ std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount,
     if (IsSameWord(words[0], "END_DATA")) return samples;
     if (line.find('\t') != std::string_view::npos) {
       SplitLine(line, Split::cells, cells);
+      if (cells.size() == fieldCount + 1 && cells.back().empty()) cells.pop_back();  // a tab ended the line
       if (cells.size() == fieldCount) words.swap(cells);
     }
     if (words.size() != fieldCount) return wrong("a sample does not have one value for each field");

@@ -49,16 +49,38 @@ Points MeasuredPoints(const DotGainData& data) {
   return points;
 }
 
+// Means of points that lie close together, each with their number.
+struct Group {
+  double x, y, count;
+};
+std::vector<Group> Grouped(const Points& points, double width) {
+  std::vector<Group> groups;
+  for (auto first = points.begin(); first != points.end();) {
+    Group group{0, 0, 0};
+    const double end = first->x + width;
+    for (; first != points.end() && (group.count == 0 || first->x < end); ++first) {
+      group.x += first->x;
+      group.y += first->y;
+      ++group.count;
+    }
+    groups.push_back({group.x / group.count, group.y / group.count, group.count});
+  }
+  return groups;
+}
+
 // Moves each output to the least-squares line through its neighbourhood, whose weights fall to 0 at `reach`.
 // Straight courses and lone points stay.
 Points Smoothed(const Points& points, double reach) {
+  // So that a point never has more neighbours than a few hundred. Steps of a 256th, or wider, stay alone.
+  constexpr double kGroupsPerReach = 260;
+  const auto groups = Grouped(points, reach / kGroupsPerReach);
   Points smoothed = points;
   for (auto& [x, y] : smoothed) {
-    const auto begin = std::ranges::upper_bound(points, x - reach, {}, &Point::x);
+    const auto begin = std::ranges::upper_bound(groups, x - reach, {}, &Group::x);
     double w = 0, wx = 0, wy = 0, wxx = 0, wxy = 0;
-    for (auto near = begin; near != points.end() && near->x < x + reach; ++near) {
+    for (auto near = begin; near != groups.end() && near->x < x + reach; ++near) {
       const double dx = near->x - x, dy = near->y - y;
-      const double weight = 1 - std::abs(dx) / reach;
+      const double weight = near->count * (1 - std::abs(dx) / reach);
       w += weight;
       wx += weight * dx;
       wy += weight * dy;
@@ -66,7 +88,8 @@ Points Smoothed(const Points& points, double reach) {
       wxy += weight * dx * dy;
     }
     const double determinant = w * wxx - wx * wx;
-    if (determinant > 0) y = Limit(y + (wxx * wy - wx * wxy) / determinant, 0, 100);
+    // One group alone gives no line, only what rounding leaves.
+    if (determinant > 1e-9 * w * wxx) y = Limit(y + (wxx * wy - wx * wxy) / determinant, 0, 100);
   }
   return smoothed;
 }

@@ -171,12 +171,13 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
       "1 \"a b\" none 0 10 20 30,5 40 100 7 81 79  # first\n"
       "\n"
       "2\tPaper White\t\t0\t0\t0\t0\t0\t0\t7\t3e1\t.5\n"
+      "3\tWarm Red\t\t0\t0\t0\t0\t0\t0\t7\t3e1\t.5\t\n"
       "end_data\n"
       "BEGIN_DATA\n"
       "and so on\n");
   ASSERT_EQ(table.GetErrorCode(), 0) << table.GetErrorText();
   EXPECT_EQ(table.GetNrTables(), 1);
-  ASSERT_EQ(table.GetNrSamples(), 2);
+  ASSERT_EQ(table.GetNrSamples(), 3);
   EXPECT_TRUE(table.IsNColorDefined());
   EXPECT_FALSE(table.ContainsXyz());
   EXPECT_THAT(table.GetCoordinates(0), ElementsAre(0, 10, 20, 30.5, 40, 100));
@@ -185,6 +186,7 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
   EXPECT_THAT(table.GetSpectrum(1), ElementsAre(0.005, 0.3));
   EXPECT_EQ(table.GetSampleName(0), "a b");
   EXPECT_EQ(table.GetSampleName(1), "Paper White");
+  EXPECT_EQ(table.GetSampleName(2), "Warm Red");
 }
 
 TEST(Cgats, TellsWhereATextIsWrong) {

@@ -119,6 +119,9 @@ TEST(ToneCurve, FollowsItsPairsAndSettings) {
       {"points beyond the reach of the smoothing",
        with({{40, 50}, {50, 62}}, [](auto& data) { data.smoothingFactor = 10; }),
        {{40, 50}, {50, 62}}},
+      {"a step with nothing near it",
+       with({{89.91, 32.1}, {89.92, 57.8}}, [](auto& data) { data.smoothingFactor = 10; }),
+       {{89.91, 32.1}, {89.92, 57.8}}},
       // Slopes 1.3 and 0.7 meet in 1.3 * 0.7 / 1.
       {"a rounded course",
        with({{50, 65}}, [](auto& data) { data.optimize = 1; }),
@@ -161,6 +164,15 @@ TEST(ToneCurve, RoundsWithoutOvershooting) {
   const auto curve = MakeToneCurve(data);
   for (double x : {20.0, 27.0, 33.0, 40.0}) EXPECT_DOUBLE_EQ(curve(x), 60) << "at " << x;
   EXPECT_GT(curve(19), 58) << "comes in level";
+}
+
+// In a moment: the time does not grow with the square of their number.
+TEST(ToneCurve, SmoothsTensOfThousandsOfPairs) {
+  DotGainData data;
+  data.smoothingFactor = 100;
+  for (int i = 1; i < 50'000; ++i) data.pairs.push_back({i / 500.0, 10 + 0.8 * i / 500 + (i % 2 ? 5 : -5)});
+  const auto curve = MakeToneCurve(data);
+  for (double x : {1.0, 30.0, 50.0, 99.0}) EXPECT_NEAR(curve(x), 10 + 0.8 * x, 0.01) << x;
 }
 
 TEST(ToneCurve, InvertsToTheFirstInputThatReaches) {
