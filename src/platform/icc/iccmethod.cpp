@@ -96,33 +96,38 @@ TICCDeviceMethod::TICCDeviceMethod(void* profile, int inks, const std::array<dou
   const auto space = cmsGetColorSpace(profile);
   if (space == cmsSigLabData) channels_ = Channels::Lab;
   if (space == cmsSigRgbData || space == cmsSigGrayData) channels_ = Channels::Light;
-  for (int i = 0; i < 3; ++i) scale_[i] = paper[i] / WhiteOfFormat()[i];
+  const auto white = WhiteOfFormat();
+  for (int i = 0; i < 3; ++i) {
+    fromFormat_[i] = paper[i] / white[i];
+    toFormat_[i] = white[i] / paper[i];
+  }
 }
 
 int TICCDeviceMethod::Convert(std::span<const double> in, std::span<double> out, double* extra) const {
+  if (!AreFinite(in.first(toDevice_ ? 3 : inks_))) return -1;
   if (extra) *extra = 0;
   if (!toDevice_) {
     const ColorOut xyz = out.first<3>();
     FromDevice(in, xyz);
     ToXYZ(xyz);
-    return AreFinite(xyz) ? 0 : -1;
+    return 0;
   }
   Color color;
   FromXYZ(in.first<3>(), color);
   const std::span<double> device = out.first(inks_);
   ToDevice(toDevice_, color, device);
   if (extra && fromDevice_) *extra = GamutDistance(color, device);
-  return AreFinite(device) ? 0 : -1;
+  return 0;
 }
 
 void TICCDeviceMethod::ToXYZ(ColorOut color) const {
   if (!connectsXYZ_) return TLabSpace(paper_).LabToXYZ(color, color);
-  for (int i = 0; i < 3; ++i) color[i] *= scale_[i];
+  for (int i = 0; i < 3; ++i) color[i] *= fromFormat_[i];
 }
 
 void TICCDeviceMethod::FromXYZ(ColorIn xyz, ColorOut color) const {
   if (!connectsXYZ_) return TLabSpace(paper_).XYZToLab(xyz, color);
-  for (int i = 0; i < 3; ++i) color[i] = xyz[i] / scale_[i];
+  for (int i = 0; i < 3; ++i) color[i] = xyz[i] * toFormat_[i];
 }
 
 void TICCDeviceMethod::FromDevice(std::span<const double> device, ColorOut color) const {
@@ -143,9 +148,12 @@ void TICCDeviceMethod::ToDevice(const Transform& transform, const Color& color,
   cmsDoTransform(transform.get(), color.data(), device.data(), 1);
   if (channels_ == Channels::Lab)
     for (int i = 1; i < 3; ++i) device[i] = FromLabChannel(device[i]);
+  if (channels_ == Channels::Ink)
+    for (double& value : device) value = 1 - value;
+  // Values outside are rare. Vectors, which std::clamp becomes, would wait for the values just written.
   for (double& value : device) {
-    value = std::clamp(value, 0., 1.);
-    if (channels_ == Channels::Ink) value = 1 - value;
+    if (value < 0) value = 0;
+    if (value > 1) value = 1;
   }
 }
 

@@ -71,16 +71,15 @@ std::string GetText(std::string_view profile, cmsInfoType which) {
 
 // Device spaces whose channels have a meaning of their own.
 struct NamedSpace {
-  cmsColorSpaceSignature space;
+  std::string_view space;
   std::string_view book;
   std::array<std::string_view, 4> inks;  // empty behind the last
 };
-constexpr std::array<NamedSpace, 5> kNamedSpaces{
-    {{cmsSigCmykData, "process", {"Cyan", "Magenta", "Yellow", "Black"}},
-     {cmsSigCmyData, "process", {"Cyan", "Magenta", "Yellow"}},
-     {cmsSigGrayData, "process", {"Black"}},
-     {cmsSigRgbData, "rgb", {"R_ph", "G_ph", "B_ph"}},
-     {cmsSigLabData, "lab", {"L", "a", "b"}}}};
+constexpr std::array<NamedSpace, 5> kNamedSpaces{{{"CMYK", "process", {"Cyan", "Magenta", "Yellow", "Black"}},
+                                                  {"CMY ", "process", {"Cyan", "Magenta", "Yellow"}},
+                                                  {"GRAY", "process", {"Black"}},
+                                                  {"RGB ", "rgb", {"R_ph", "G_ph", "B_ph"}},
+                                                  {"Lab ", "lab", {"L", "a", "b"}}}};
 
 std::string_view BookOfColorant(std::string_view ink) {
   constexpr std::string_view process[] = {"Cyan", "Magenta", "Yellow", "Black"};
@@ -141,23 +140,22 @@ std::vector<TICCDeviceProf::Ink> TICCDeviceProf::ReadInks(std::string_view profi
   const TICCHead head(profile);
   if (head.ErrNo() != 0 || profile.size() < head.GetProfileSize() || profile.size() > kMaximumProfileSize)
     return {};
+  constexpr std::string_view devices[] = {"scnr", "mntr", "prtr", "spac"};
   const auto handle = OpenProfile(profile);
-  if (!handle) return {};
-  constexpr cmsProfileClassSignature devices[] = {cmsSigInputClass, cmsSigDisplayClass, cmsSigOutputClass,
-                                                  cmsSigColorSpaceClass};
-  if (std::ranges::count(devices, cmsGetDeviceClass(handle.get())) == 0) return {};
+  if (!handle || std::ranges::count(devices, profile.substr(kClass, 4)) == 0) return {};
 
   std::vector<Ink> inks;
-  const auto space = cmsGetColorSpace(handle.get());
+  const std::string_view space = profile.substr(kSpace, 4);
   const auto named = std::ranges::find(kNamedSpaces, space, &NamedSpace::space);
   if (named != kNamedSpaces.end()) {
     for (const auto ink : named->inks)
       if (!ink.empty()) inks.push_back({std::string(ink), std::string(named->book)});
     return inks;
   }
-  const int colorants = _cmsLCMScolorSpace(space) - PT_MCH1 + 1;
-  if (colorants < 1 || colorants > 15) return {};
-  for (const auto& name : ColorantNames(handle.get(), colorants))
+  // "1CLR" to "FCLR" have as many colorants as their digit says.
+  const std::size_t colorants = std::string_view("0123456789ABCDEF").find(space[0]);
+  if (!space.ends_with("CLR") || colorants == 0 || colorants == std::string_view::npos) return {};
+  for (const auto& name : ColorantNames(handle.get(), static_cast<int>(colorants)))
     inks.push_back({name, std::string(BookOfColorant(name))});
   return inks;
 }

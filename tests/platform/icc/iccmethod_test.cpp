@@ -134,8 +134,9 @@ TEST_F(InstalledProfiles, ConvertTheSameOnManyThreads) {
   for (const auto& bytes :
        {ReadProfile("ghostscript/default_cmyk.icc"), ReadProfile("sRGB.icc"), SevenInkProfile()}) {
     const auto profile = TICCDeviceProf::FromBytes(bytes);
-    const auto toXYZ = profile.GetMethod({kToXYZ, 1}), fromXYZ = profile.GetMethod({kFromXYZ, 0});
+    const auto toXYZ = profile.GetMethod({kToXYZ, 1});
     const auto convert = [&] {
+      const auto fromXYZ = profile.GetMethod({kFromXYZ, 0});  // made on many threads at once, too
       std::mt19937 random(1);
       std::uniform_real_distribution<double> anyValue(0, 1);
       std::vector<double> results, device(profile.GetNrInks());
@@ -227,6 +228,15 @@ TEST_F(InstalledProfiles, TellHowFarAColourIsFromTheirGamut) {
       fromXYZ->Convert(light, device, &extra);
       EXPECT_NEAR(extra, 10, 0.5);
     }
+  }
+}
+
+TEST_F(InstalledProfiles, ConvertNothingButNumbers) {
+  const TICCDeviceProf display(ProfilePath("sRGB.icc"));
+  for (const auto direction : {kToXYZ, kFromXYZ}) {
+    Color out{7, 7, 7};
+    EXPECT_EQ(display.GetMethod({direction, 1})->Convert(Color{0.5, std::nan(""), 0.5}, out), -1);
+    EXPECT_EQ(out, (Color{7, 7, 7}));
   }
 }
 
