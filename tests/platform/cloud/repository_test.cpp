@@ -112,7 +112,8 @@ TEST_F(Repository, ReadersGetTheOldStreamUntilTheNewOneIsComplete) {
   const std::string oldAddress = Send(repository_.GetContent(path, "content")).message();
 
   const json target = Send(repository_.PostContent(path, "content")).result();
-  const std::string bytes("new\0bytes", 9);
+  std::string bytes(10'000'001, '\0');  // zeros between letters, more than the database takes at once
+  for (std::size_t i = 0; i < bytes.size(); i += 1'000) bytes[i] = static_cast<char>('a' + i / 1'000 % 26);
   const auto upload = Cloud::uploadContentStreamToS3Server(bytes, target);
   ASSERT_EQ(upload.status, 200);
   EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(target.at("address")).first, 404);

@@ -17,6 +17,11 @@ Rows::~Rows() {
   database_.idle_.insert(std::move(statement_));
 }
 
+std::string_view Rows::Bytes(int column) const {
+  const SQLite::Column bytes = Statement().getColumn(column);
+  return {static_cast<const char*>(bytes.getBlob()), static_cast<std::size_t>(bytes.getBytes())};
+}
+
 void Rows::Bind(Blob value) {
   Statement().bindNoCopy(++bound_, value.bytes.data(), static_cast<int>(value.bytes.size()));
 }

@@ -49,6 +49,7 @@ class Rows {
   bool Next() { return Statement().executeStep(); }
   int Change() { return Statement().exec(); }  // instead of Next: the number of rows changed
   std::string Text(int column) const { return Statement().getColumn(column).getString(); }  // empty for NULL
+  std::string_view Bytes(int column) const;  // until the next row
   std::int64_t Number(int column) const { return Statement().getColumn(column).getInt64(); }
   bool IsNull(int column) const { return Statement().isColumnNull(column); }
 

@@ -14,6 +14,7 @@ namespace {
 using WebSocketServer::TResponse;
 
 constexpr std::size_t kLargestContent = 900'000'000;
+constexpr std::size_t kPart = 4'000'000;  // the database copies one part at a time, not the whole stream
 
 template <class What, class... Kinds>
 constexpr bool kIsAnyOf = (std::is_same_v<What, Kinds> || ...);
@@ -178,8 +179,13 @@ UploadResult LocalBackend::Upload(const std::string& address, const std::string&
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
     if (content.size() > kLargestContent) throw Refused{413, "Content above 900,000,000 bytes"};
-    if (!Change(database, "UPDATE content SET data = ? WHERE id = ? AND version IS NULL", Blob{content}, id))
+    if (!Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL",
+                static_cast<std::int64_t>(content.size()), id))
       throw Refused{404, "No such upload"};
+    Change(database, "DELETE FROM part WHERE content = ?", id);  // what an earlier attempt brought
+    for (std::size_t position = 0; position < content.size(); position += kPart)
+      Change(database, "INSERT INTO part VALUES (?, ?, ?)", id, static_cast<std::int64_t>(position),
+             Blob{std::string_view(content).substr(position, kPart)});
   });
   if (refused) return {refused->status, refused->message, 0};
   return {200, id, static_cast<std::int64_t>(content.size())};
@@ -189,9 +195,11 @@ std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
   const std::string id = address.substr(address.rfind('?') + 1);
   std::string content;
   const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
-    Rows row(database, "SELECT data FROM content WHERE id = ? AND version IS NOT NULL", id);
-    if (!row.Next()) throw Refused{404, "No such stream"};
-    content = row.Text(0);
+    Rows stream(database, "SELECT size FROM content WHERE id = ? AND version IS NOT NULL", id);
+    if (!stream.Next()) throw Refused{404, "No such stream"};
+    content.reserve(std::min(static_cast<std::size_t>(stream.Number(0)), kLargestContent));
+    Rows part(database, "SELECT data FROM part WHERE content = ? ORDER BY position", id);
+    while (part.Next()) content += part.Bytes(0);
   });
   if (refused) return {refused->status, refused->message};
   return {200, std::move(content)};

@@ -34,16 +34,22 @@ CREATE TABLE node     (id TEXT PRIMARY KEY, account TEXT NOT NULL REFERENCES acc
                        name TEXT NOT NULL, type TEXT NOT NULL,                -- folders: "Folder"
                        state INTEGER NOT NULL, modified INTEGER NOT NULL, creator TEXT NOT NULL,
                        UNIQUE (parent, name)) STRICT;
-CREATE INDEX node_type ON node (account, type, name);
+CREATE INDEX node_name ON node (account, type, name);
+CREATE INDEX node_parent ON node (account, type, parent);
 CREATE TABLE property (node TEXT NOT NULL REFERENCES node ON DELETE CASCADE, name TEXT NOT NULL,
-                       value TEXT NOT NULL, PRIMARY KEY (node, name)) STRICT; -- compact JSON
+                       value TEXT NOT NULL,                                   -- compact JSON
+                       PRIMARY KEY (node, name)) STRICT, WITHOUT ROWID;
 CREATE TABLE role     (node TEXT NOT NULL REFERENCES node ON DELETE CASCADE, name TEXT NOT NULL,
                        principal TEXT NOT NULL, PRIMARY KEY (node, name, principal)) STRICT;
 CREATE TABLE access   (node TEXT NOT NULL REFERENCES node ON DELETE CASCADE, position INTEGER NOT NULL,
                        principal TEXT NOT NULL, rights TEXT NOT NULL, PRIMARY KEY (node, position)) STRICT;
 CREATE TABLE content  (id TEXT PRIMARY KEY, node TEXT NOT NULL REFERENCES node ON DELETE CASCADE,
                        stream TEXT NOT NULL, version INTEGER,                 -- NULL: upload not completed
-                       created INTEGER NOT NULL, data BLOB, UNIQUE (node, stream, version)) STRICT;
+                       created INTEGER NOT NULL, size INTEGER,                -- NULL: nothing uploaded
+                       UNIQUE (node, stream, version)) STRICT;
+CREATE TABLE part     (content TEXT NOT NULL REFERENCES content ON DELETE CASCADE,
+                       position INTEGER NOT NULL, data BLOB NOT NULL,         -- the bytes from this position on
+                       PRIMARY KEY (content, position)) STRICT;
 CREATE INDEX upload ON content (created) WHERE version IS NULL;
 )";
 
@@ -56,6 +62,9 @@ std::int64_t Pragma(Database& database, const std::string& name) {
 std::unique_ptr<Database> Open(const std::string& folder, int flags) {
   auto database = std::make_unique<Database>(folder + "/repository.sqlite", flags, kPatience);
   database->Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
+  // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
+  // as writing them.
+  database->Execute("PRAGMA cache_size=-32000; PRAGMA secure_delete=FAST");
   return database;
 }
 

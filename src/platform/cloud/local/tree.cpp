@@ -242,8 +242,8 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
   Rows upload(database_,
-              "SELECT stream, length(data) FROM content "
-              "WHERE id = ? AND node = ? AND version IS NULL AND data IS NOT NULL",
+              "SELECT stream, size FROM content "
+              "WHERE id = ? AND node = ? AND version IS NULL AND size IS NOT NULL",
               request.text, node.id);
   if (!upload.Next()) throw Refused{404, "No such upload"};
   if (upload.Number(1) != request.size) throw Refused{412, "The upload has another size"};
