@@ -219,6 +219,29 @@ TEST_F(Rights, AnAccessListSaysWhatARoleMayDo) {
   EXPECT_EQ(rightsOf(user, CalibrationRoot()), "");
 }
 
+TEST_F(Rights, WhatHoldsForTheAccountHoldsForObjectsThatWereThereBefore) {
+  const Path path = kBooks / "book";
+  ASSERT_EQ(Send(As(Role::Users).AddNode(path, Node("Color:InkBook"))).status(), 200);
+  const auto owner = As(Role::Owner);
+  const Request requests[] = {
+      owner.SetACL(CalibrationRoot(), {{"Role:Calibration Users", "allow-read|allow-write"},
+                                       {"Role:Calibration ReadOnly", "allow-read"}}),
+      owner.JsonPatchNode(CalibrationRoot(), {"Calibration Users", {"Calibration SuperUsers"}})};
+  for (const Request& request : requests) ASSERT_EQ(Send(request).status(), 200);
+  EXPECT_EQ(Send(As(Role::SuperUsers).SetProperty(path, {"note", 1})).status(), 200);
+  EXPECT_EQ(Send(As(folder_.traveller).DeleteNode(path)).status(), 403);
+  EXPECT_EQ(Send(As(Role::Users).DeleteNode(path)).status(), 200) << "who made it stays an owner";
+}
+
+TEST_F(Rights, AMoveGivesNone) {
+  const Path own = kBooks / "own", book = kBooks / "book";
+  const auto user = As(Role::Users);
+  ASSERT_EQ(Send(user.AddNode(own, Node("Color:InkBook"))).status(), 200);
+  ASSERT_EQ(Send(As(folder_.traveller).AddNode(book, Node("Color:InkBook"))).status(), 200);
+  EXPECT_EQ(Send(user.MoveNode(book, own)).status(), 403) << "the owner of a book owns what lies in it";
+  EXPECT_EQ(Send(user.MoveNode(book, CalibrationRoot() / "Temp")).status(), 200);
+}
+
 TEST_F(Rights, EverybodyReadsTheStandardColourData) {
   const auto repository =
       folder_.As(folder_.northPeople[Role::ReadOnly]).GetRepoAPI(folder_.standardColorData.repositoryId);

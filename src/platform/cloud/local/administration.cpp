@@ -6,6 +6,7 @@
 
 #include "platform/cloud/local/rights.h"
 #include "platform/cloud/local/storage.h"
+#include "platform/text/words.h"
 
 namespace Cloud::Local {
 namespace {
@@ -47,8 +48,8 @@ std::optional<UbaInfo> Administration::AddAccount(const std::string& name, const
   UbaInfo account;
   account.accountId = RandomId();
   account.repositoryId = RandomId();
-  account.companyCode = companyCode;
-  account.accountName = name;
+  account.companyCode = ToUtf8(companyCode);
+  account.accountName = ToUtf8(name);
   const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
     Change(database, "INSERT INTO account VALUES (?, ?, ?, ?, ?)", account.accountId, account.repositoryId,
            account.companyCode, account.accountName, std::int64_t{standardColorData});
@@ -64,7 +65,7 @@ std::optional<std::string> Administration::AddPrincipal(UserType type, const std
   const std::string id = RandomId();
   const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
     Change(database, "INSERT INTO principal VALUES (?, ?, ?, ?, ?, ?)", id, static_cast<std::int64_t>(type),
-           firstName, lastName, email, equipmentType);
+           ToUtf8(firstName), ToUtf8(lastName), ToUtf8(email), ToUtf8(equipmentType));
   });
   return refused ? std::nullopt : std::optional(id);
 }

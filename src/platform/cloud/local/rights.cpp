@@ -107,41 +107,43 @@ std::string RootOf(Database& database, const std::string& accountId) {
 
 const Standing& Standings::Of(const std::string& node) {
   const auto known = known_.find(node);
-  return known != known_.end() ? known->second : known_.emplace(node, Read(node)).first->second;
+  return known != known_.end() ? known->second : known_.emplace(node, At(Find(node))).first->second;
 }
 
-Standing Standings::Read(const std::string& node) {
-  std::string parent, name;
-  if (Rows row(database_, "SELECT parent, name FROM node WHERE id = ?", node); row.Next()) {
-    parent = row.Text(0);
-    name = row.Text(1);
-  } else {
-    throw Refused{404, "No such node"};
-  }
+Place Standings::Find(const std::string& node) {
+  Rows row(database_,
+           std::string("SELECT parent, name, creator, ") + kStoresRights + " FROM node WHERE id = ?", node);
+  if (!row.Next()) throw Refused{404, "No such node"};
+  return {node, row.Text(0), row.Text(1), row.Text(2), row.Number(3) != 0};
+}
 
+Standing Standings::At(const Place& place) {
   Standing standing;
-  if (!parent.empty()) {
-    standing = Of(parent);
-    if (standing.parent.empty()) standing.folder = name;
+  if (!place.parent.empty()) {
+    standing = Of(place.parent);
+    if (standing.folder.empty())
+      standing.folder = place.name;
+    else if (standing.maker.empty())
+      standing.maker = place.creator;
   }
-  standing.parent = parent;
+  if (place.storesRights) ReadStored(place.id, standing);
+  standing.rights = RightsFrom(standing);
+  return standing;
+}
 
+void Standings::ReadStored(const std::string& node, Standing& standing) {
   Roles roles;
   Rows role(database_, "SELECT name, principal FROM role WHERE node = ? ORDER BY name, principal", node);
   while (role.Next()) roles[role.Text(0)].push_back(role.Text(1));
-
-  AccessList accessList;
-  Rows entry(database_, "SELECT principal, rights FROM access WHERE node = ? ORDER BY position", node);
-  while (entry.Next()) accessList.emplace_back(entry.Text(0), entry.Text(1));
-
-  if (roles.empty() && accessList.empty()) return standing;
   if (!roles.empty()) {
     standing.rolesNode = node;
     standing.roles = std::make_shared<const Roles>(std::move(roles));
   }
+
+  AccessList accessList;
+  Rows entry(database_, "SELECT principal, rights FROM access WHERE node = ? ORDER BY position", node);
+  while (entry.Next()) accessList.emplace_back(entry.Text(0), entry.Text(1));
   if (!accessList.empty()) standing.accessList = std::make_shared<const AccessList>(std::move(accessList));
-  standing.rights = RightsFrom(standing);
-  return standing;
 }
 
 Rights Standings::RightsFrom(const Standing& standing) const {
@@ -155,7 +157,7 @@ Rights Standings::RightsFrom(const Standing& standing) const {
     const auto holders = standing.roles->find(role);
     return holders != standing.roles->end() && std::ranges::any_of(holders->second, isUser);
   };
-  if (hasRole(RoleName(Role::Owner))) return kAll;
+  if (standing.maker == view_.user || hasRole(RoleName(Role::Owner))) return kAll;
 
   Rights rights = everybody;
   for (const auto& [principal, text] : *standing.accessList) {

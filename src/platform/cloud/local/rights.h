@@ -40,22 +40,35 @@ const AccessList& FirstAccessList();  // that an account starts with
 
 // What holds at a node.
 struct Standing {
-  std::string parent;     // empty for the root
-  std::string folder;     // the node directly below the root that this one is or lies in; empty for the root
+  std::string folder;  // name of the folder directly below the root that the node is or lies in
+  // Who made the object, a node directly in such a folder, that the node is or lies in: one of its owners.
+  std::string maker;
   std::string rolesNode;  // the nearest node, this one or above, that stores roles
   std::shared_ptr<const Roles> roles = std::make_shared<const Roles>();
   std::shared_ptr<const AccessList> accessList = std::make_shared<const AccessList>();
   Rights rights = 0;  // of the user
 };
 
-// The standing of an account's nodes. Remembers what it has read: not to be kept over a change.
+// A node as far as its standing depends on it.
+struct Place {
+  std::string id, parent, name, creator;  // parent: empty for the root
+  bool storesRights;                      // roles or an access list
+};
+// The value of storesRights, in a query of the table node.
+inline constexpr const char* kStoresRights =
+    "EXISTS (SELECT 1 FROM role WHERE role.node = node.id) OR "
+    "EXISTS (SELECT 1 FROM access WHERE access.node = node.id)";
+
+// The standing of an account's nodes. Remembers what it has looked up: not to be kept over a change.
 class Standings {
  public:
   Standings(Database& database, const View& view) : database_(database), view_(view) {}
   const Standing& Of(const std::string& node);
+  Standing At(const Place& place);
 
  private:
-  Standing Read(const std::string& node);
+  Place Find(const std::string& node);
+  void ReadStored(const std::string& node, Standing& standing);
   Rights RightsFrom(const Standing& standing) const;
 
   Database& database_;

@@ -13,14 +13,28 @@ namespace {
 
 using nlohmann::json;
 
-// The columns that kNodes reads.
-enum Column { kId, kName, kType, kParent, kCreator, kFirst, kLast, kEmail, kState, kDate, kAccount, kRepo };
-constexpr const char* kNodes = R"(
-SELECT node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, creator.email,
-       node.state, node.modified, node.account, account.repository
-FROM node JOIN account ON account.id = node.account
-          LEFT JOIN principal AS creator ON creator.id = node.creator
-WHERE )";
+// What a search reads of every node, followed by kStoresRights.
+enum Column {
+  kId,
+  kName,
+  kType,
+  kParent,
+  kCreator,
+  kFirst,
+  kLast,
+  kEmail,
+  kState,
+  kDate,
+  kAccount,
+  kRepo,
+  kHasRights
+};
+constexpr const char* kColumns =
+    "node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, creator.email, "
+    "node.state, node.modified, node.account, account.repository, ";
+constexpr const char* kTables =
+    " FROM node JOIN account ON account.id = node.account "
+    "LEFT JOIN principal AS creator ON creator.id = node.creator ";
 
 // 2024-03-01T12:00:00.250Z
 std::string DateText(std::int64_t time) {
@@ -209,18 +223,21 @@ Hits Search(Database& database, const std::vector<View>& views, const Query& que
   const Narrowing narrowing(query.Top());
   std::string accounts;
   for (const View& view : views) accounts += &view == &views.front() ? "?" : ", ?";
-  Rows row(database, kNodes + ("node.account IN (" + accounts + ")") + narrowing.sql + " ORDER BY node.id");
+  Rows row(database, std::string("SELECT ") + kColumns + kStoresRights + kTables + "WHERE node.account IN (" +
+                         accounts + ")" + narrowing.sql + " ORDER BY node.id");
   for (const View& view : views) row.Bind(view.account.accountId);
   for (const std::string& argument : narrowing.arguments) row.Bind(argument);
   Candidate node(database, row);
   while (row.Next()) {
-    const std::string id = row.Text(kId), parent = row.Text(kParent);
-    Standings& account = standings.at(row.Text(kAccount));
-    node.Begin(!parent.empty() && account.Of(parent).folder == kTemporary);
+    const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
+                      row.Number(kHasRights) != 0};
+    const Standing standing = standings.at(row.Text(kAccount)).At(place);
+    if (!(standing.rights & kRead)) continue;
+    node.Begin(standing.folder == kTemporary && !standing.maker.empty());
     if (query.Top() && !Matches(*query.Top(), node)) continue;
-    if (!(account.Of(id).rights & kRead)) continue;
     ++found.total;
-    if (id > after && static_cast<int>(found.hits.size()) < limit) found.hits.push_back(Select(node, fields));
+    if (place.id > after && static_cast<int>(found.hits.size()) < limit)
+      found.hits.push_back(Select(node, fields));
   }
   return found;
 }

@@ -102,16 +102,11 @@ std::string Tree::Insert(const std::string& parent, const std::string& name, con
 }
 
 std::string Tree::Add(const Found& parent, const std::string& name, const Node& node) {
-  const bool inFolder = parent.parent == root_;
-  if (inFolder && parent.name == kTemporary)  // what was left there by publications that never ended
+  if (parent.parent == root_ && parent.name == kTemporary)  // what publications that never ended left there
     Change(database_, "DELETE FROM node WHERE parent = ? AND modified < ?", parent.id, Now() - 7 * kDay);
 
   std::string id = Insert(parent.id, name, node.Type());
   for (const Property& property : node.Properties()) Store(id, property);
-  if (inFolder) {
-    CopyRoles(id, StandingOf(parent.id));
-    Change(database_, "INSERT OR IGNORE INTO role VALUES (?, ?, ?)", id, RoleName(Role::Owner), view_.user);
-  }
   return id;
 }
 
@@ -168,7 +163,7 @@ Response Tree::Do(const Requests::RenameNode& request) {
 Response Tree::Do(const Requests::MoveNode& request) {
   const Found node = Get(request.path);
   NeedMovable(node);
-  Need(kDelete, node);
+  const Rights rights = Need(kDelete, node).rights;
   const Names names = BelowRoot(request.path), target = BelowRoot(request.targetFolder);
   if (target.size() >= names.size() && std::ranges::equal(names, target.first(names.size())))
     throw Refused{409, "\"" + node.name + "\" cannot lie inside itself"};
@@ -176,6 +171,8 @@ Response Tree::Do(const Requests::MoveNode& request) {
   if (parent.id == node.parent) return Done();
   if (Child(parent.id, node.name)) throw Refused{409, "The name \"" + node.name + "\" is taken"};
   Change(database_, "UPDATE node SET parent = ? WHERE id = ?", parent.id, node.id);
+  if (StandingOf(node.id).rights & ~rights)
+    throw Refused{403, "Moving \"" + node.name + "\" there would give rights on it"};
   Touch(node.id);
   return Done();
 }
@@ -284,12 +281,6 @@ void Tree::CheckPrincipal(const std::string& principal) {
   if (!row.Next()) throw Refused{404, "\"" + principal + "\" does not belong to the account"};
 }
 
-// Gives a node roles of its own, those that have held there until now.
-void Tree::CopyRoles(const std::string& node, const Standing& standing) {
-  Change(database_, "INSERT OR IGNORE INTO role SELECT ?, name, principal FROM role WHERE node = ?", node,
-         standing.rolesNode);
-}
-
 void Tree::ChangeRole(const Path& path, const std::string& role, std::vector<std::string> principals,
                       RoleChange change) {
   const Found node = Get(path);
@@ -303,7 +294,9 @@ void Tree::ChangeRole(const Path& path, const std::string& role, std::vector<std
   });
   if (principals.empty()) return;
 
-  CopyRoles(node.id, standing);
+  if (standing.rolesNode != node.id)  // from now on the node has roles of its own
+    Change(database_, "INSERT INTO role SELECT ?, name, principal FROM role WHERE node = ?", node.id,
+           standing.rolesNode);
   for (const std::string& principal : principals) {
     if (change == RoleChange::Add) CheckPrincipal(principal);
     Change(database_,
@@ -332,7 +325,12 @@ Response Tree::Do(const Requests::DeletePropertyValues& request) {
 
 Response Tree::Do(const Requests::GetUserRoles& request) {
   const Standing standing = Need(kRead, Get(request.path));
-  return Response(nlohmann::json{{"effectiveRoles", *standing.roles}});
+  Roles roles = *standing.roles;
+  if (!standing.maker.empty()) {
+    auto& owners = roles[RoleName(Role::Owner)];
+    owners.insert(std::ranges::lower_bound(owners, standing.maker), standing.maker);
+  }
+  return Response(nlohmann::json{{"effectiveRoles", roles}});
 }
 
 Response Tree::Do(const Requests::GetACL& request) {

@@ -67,7 +67,6 @@ class Tree {
   enum class RoleChange { Add, Remove };
   void ChangeRole(const Path& path, const std::string& role, std::vector<std::string> principals,
                   RoleChange change);
-  void CopyRoles(const std::string& node, const Standing& standing);
 
   Database& database_;
   std::string address_;
