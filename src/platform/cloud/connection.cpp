@@ -62,7 +62,9 @@ std::shared_ptr<Backend> MakeBackend(const std::string& domain,
 
 UploadResult uploadContentStreamToS3Server(const std::string& content,
                                            const nlohmann::json& uploadInformation) {
-  const std::string address = uploadInformation.is_object() ? uploadInformation.value("address", "") : "";
+  const auto found = uploadInformation.find("address");
+  const bool isGiven = found != uploadInformation.end() && found->is_string();
+  const std::string address = isGiven ? found->get<std::string>() : std::string();
   return BackendAt(address)->Upload(address, content);
 }
 

@@ -84,6 +84,14 @@ TEST(Identity, MembersAreFoundByNameAndInPages) {
                                     {"email", ""}}}}));
 }
 
+TEST(Identity, NamesInAnotherEncodingBecomeUtf8) {
+  CloudRepository folder;
+  const auto id = *folder.Administration().AddPrincipal(Cloud::UserType::User, "J\xF6rg", "M\xFCller", "");
+  const auto iam = folder.As(folder.traveller).GetIamAPI();
+  const json user = iam.GetUserInfoForIds(folder.north.accountId, {id}).get().result().at(id);
+  EXPECT_EQ(user.at("displayName"), "M\xC3\xBCller, J\xC3\xB6rg");
+}
+
 TEST(Connection, OnlyFoldersWithARepositoryAnswer) {
   const TemporaryFolder folder;
   const std::string path = Ostrel::ToUTF8String(folder.Path());
@@ -100,6 +108,8 @@ TEST(Connection, OnlyFoldersWithARepositoryAnswer) {
     EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(domain + "?id").first, 503) << domain;
     EXPECT_EQ(Cloud::uploadContentStreamToS3Server("bytes", {{"address", domain}}).status, 503) << domain;
   }
+  for (const json& information : {json(), json("text"), json({{"address", 1}})})
+    EXPECT_EQ(Cloud::uploadContentStreamToS3Server("bytes", information).status, 503) << information;
   EXPECT_TRUE(std::filesystem::is_empty(path)) << "asking makes nothing";
 }
 
