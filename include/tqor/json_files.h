@@ -13,7 +13,8 @@ namespace TQor {
 enum class EncryptionType : std::int32_t { None = 0, AES256 = 1 };
 
 // The first JSON value of the file; text behind it doesn't count. Empty when there is no such file, or it
-// holds no JSON in this form. With `retry`, a file that cannot be opened is tried for half a second.
+// holds no JSON in this form, or more than 1,000 levels of it. With `retry`, a file that cannot be opened is
+// tried for half a second.
 TQOR_EXPORT std::shared_ptr<nlohmann::json> JsonFromFile(const std::filesystem::path& path,
                                                          EncryptionType encryption, bool retry);
 

@@ -6,6 +6,7 @@
 #include <optional>
 #include <sstream>
 #include <string>
+#include <string_view>
 
 #include "platform/files/ciphers.h"
 #include "platform/files/files.h"
@@ -32,6 +33,25 @@ std::optional<std::string> EncryptJsonText(std::string_view text, EncryptionType
   return key ? AES256Encrypt(text, *key) : std::nullopt;
 }
 
+// Whoever copies or writes a document needs stack for each of its levels; no resource has more than a dozen.
+bool HasTooManyLevels(std::string_view text) {
+  constexpr int kMostLevels = 1000;
+  int level = 0;
+  bool inString = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const char c = text[i];
+    if (c == '"') inString = !inString;
+    if (inString) {
+      i += c == '\\';  // what follows is part of the string
+    } else if (c == '[' || c == '{') {
+      if (++level > kMostLevels) return true;
+    } else if (c == ']' || c == '}') {
+      --level;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, EncryptionType encryption,
@@ -41,7 +61,7 @@ std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, Encr
   const std::chrono::milliseconds patience(retry ? 500 : 0);
   if (!ThreadHelpers::TryWithTimeout(read, patience)) return nullptr;
   if (encryption != EncryptionType::None) text = DecryptJsonText(*text, encryption);
-  if (!text) return nullptr;
+  if (!text || HasTooManyLevels(*text)) return nullptr;
   auto document = std::make_shared<json>();
   std::istringstream(std::move(*text)) >> *document;
   return document;
@@ -67,6 +87,9 @@ std::string_view AreaFolderName(int area) { return area == 1 ? "r" : "w"; }
 bool CommitJsonFile(const fs::path& temporary, const fs::path& current, const fs::path& backup) {
   boost::system::error_code error;
   if (!fs::exists(temporary, error)) return false;
+  // Who may read or change the document stays the same.
+  if (const auto former = fs::status(current, error); fs::is_regular_file(former))
+    fs::permissions(temporary, former.permissions(), error);
   fs::remove(backup, error);
   fs::create_hard_link(current, backup, error);
   if (error) fs::copy_file(current, backup, error);  // some file systems have no links

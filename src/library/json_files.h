@@ -14,6 +14,7 @@ std::string_view JsonFileKindExtension(JsonFileKind kind);
 // "r" for area 1, "w" for every other.
 std::string_view AreaFolderName(int area);
 
-// Puts the temporary file in the place of the current one, which becomes the only backup. There is a current
-// file at every moment. False when that fails; without a temporary file nothing changes.
+// Puts the temporary file in the place of the current one, whose rights it takes and which becomes the only
+// backup. There is a current file at every moment. False when that fails; without a temporary file nothing
+// changes.
 bool CommitJsonFile(const fs::path& temporary, const fs::path& current, const fs::path& backup);

@@ -68,6 +68,16 @@ TEST_F(JsonFiles, ReadAsTheirFirstValue) {
   }
 }
 
+TEST_F(JsonFiles, ThatWouldOverrunTheStackAreRefused) {
+  const auto nested = [](int levels) { return std::string(levels, '[') + std::string(levels, ']'); };
+  ASSERT_TRUE(SaveFile(file, R"(["\"\\", ")" + nested(100'000) + "\"," + nested(999) + "]"));
+  const auto read = Read();
+  ASSERT_TRUE(read);
+  EXPECT_TRUE(Write(*read));
+  ASSERT_TRUE(SaveFile(file, nested(100'000)));
+  EXPECT_FALSE(Read());
+}
+
 TEST_F(JsonFiles, ThatAreEncipheredOpenUnderTheirKeyFileOnly) {
   ASSERT_TRUE(Write(document, EncryptionType::AES256, true));
   EXPECT_EQ(fs::file_size(file), document.dump().size() + 32);
@@ -118,6 +128,7 @@ TEST_F(JsonFiles, KeepTheFormerDocumentAsTheirOnlyBackup) {
   ASSERT_TRUE(commit("1"));
   EXPECT_EQ(ReadFile(file), "1");
   EXPECT_FALSE(fs::exists(backup));
+  fs::permissions(file, fs::perms(0660));
   for (const char* text : {"2", "3"}) {
     const auto former = ReadFile(file);
     ASSERT_TRUE(commit(text));
@@ -125,6 +136,7 @@ TEST_F(JsonFiles, KeepTheFormerDocumentAsTheirOnlyBackup) {
     EXPECT_EQ(ReadFile(backup), former);
     EXPECT_FALSE(fs::exists(temporary));
   }
+  EXPECT_EQ(fs::status(file).permissions(), fs::perms(0660));
   EXPECT_FALSE(CommitJsonFile(temporary, file, backup));
   EXPECT_EQ(ReadFile(file), "3");
   EXPECT_EQ(ReadFile(backup), "2");
