@@ -1,4 +1,5 @@
-// Single colours through ICC profiles, against Little CMS asked directly, and on all threads against one.
+// Single colours through ICC profiles, against Little CMS asked directly and on all threads against one.
+// Without --quick also ink amounts for Lab colours.
 //
 // Prints a line for each case: its name, millions of colours a second of the engine and of the peer, their
 // ratio.
@@ -9,6 +10,7 @@
 #include <random>
 #include <string>
 
+#include "clusters.h"
 #include "measure.h"
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
@@ -116,4 +118,6 @@ int main(int argc, char** argv) {
   Measure(comparison, "CMYK",
           ReadProfile("/usr/share/color/icc/ghostscript/default_cmyk.icc", "libgs-common"));
   Measure(comparison, "sRGB", ReadProfile("/usr/share/color/icc/sRGB.icc", "icc-profiles-free"));
+  // One round of them may take seconds: too long for a quick look.
+  if (argc == 1) CompareClusters(comparison);
 }

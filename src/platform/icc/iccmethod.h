@@ -19,9 +19,9 @@ struct TICCMethodContext {
 // Any number of threads may use one method.
 class TICCDeviceMethod {
  public:
-  // 0, or -1 when a value is no finite number. `extra` becomes 0 for a colour inside the
-  // gamut, else its distance to the nearest colour that the profile prints; towards XYZ it is always 0. Input
-  // and output may be the same array.
+  // 0, or -1 when a value is no finite number. `extra` becomes 0 for a colour inside the gamut, else its
+  // distance to the nearest colour that the profile prints; towards XYZ it is always 0. Input and output may
+  // be the same array.
   int Convert(std::span<const double> in, std::span<double> out, double* extra = nullptr) const;
 
  private:
@@ -49,8 +49,8 @@ class TICCDeviceMethod {
   enum class Channels { Ink, Light, Lab } channels_ = Channels::Ink;
   bool connectsXYZ_;
   std::array<double, 3> paper_;
-  std::array<double, 3> fromFormat_,
-      toFormat_;  // factors between the XYZ of the format and those on the paper
+  // Factors between the XYZ of the format and those on the paper.
+  std::array<double, 3> fromFormat_, toFormat_;
   // Towards XYZ only fromDevice_ is there. Backwards toDevice_ converts; the other two belong together and
   // tell the gamut, unless the profile has no data for them.
   Transform fromDevice_, toDevice_, toNearest_;

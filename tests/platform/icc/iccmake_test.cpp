@@ -1,6 +1,7 @@
 #include "platform/icc/iccmake.h"
 
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "platform/colour/cie.h"

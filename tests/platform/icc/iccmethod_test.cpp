@@ -65,9 +65,10 @@ class Peer {
   }
 
   Color ToXYZ(std::vector<double> device) const {
-    for (double& value : device) value = IsLight() ? value : 100 * (1 - value);
     if (space_ == cmsSigLabData)
-      device = {100 - device[0], 256 * (0.5 - device[1] / 100), 256 * (0.5 - device[2] / 100)};
+      device = {100 * device[0], 256 * (device[1] - 0.5), 256 * (device[2] - 0.5)};
+    else if (!IsLight())
+      for (double& value : device) value = 100 * (1 - value);
     Color xyz;
     cmsDoTransform(toXYZ_, device.data(), xyz.data(), 1);
     for (double& value : xyz) value *= 100;
@@ -109,7 +110,7 @@ TEST_F(InstalledProfiles, ConvertAsLittleCmsDoesByEveryIntent) {
       // Relative results of the peer miss the colour of the paper, and its white is rounded.
       Color share;
       for (int c = 0; c < 3; ++c)
-        share[c] = WhiteOfD50()[c] / 100 / (intent == 3 ? d50[c] : d50[c] * d50[c] / paper[c]);
+        share[c] = WhiteOfD50()[c] / 100 / d50[c] * (intent == 3 ? 1 : paper[c] / d50[c]);
 
       std::mt19937 random(1);
       std::uniform_real_distribution<double> anyValue(0, 1);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <random>
 #include <sstream>
 
@@ -89,6 +90,7 @@ TEST(IccProfile, RefusesWhatIsNoDevice) {
       {"a link", BytesOf(NewProfile(cmsSigLinkClass, cmsSigCmykData))},
       {"an abstract profile", BytesOf(NewProfile(cmsSigAbstractClass, cmsSigLabData))},
       {"a space without colorants", BytesOf(NewProfile(cmsSigColorSpaceClass, cmsSigXYZData))},
+      {"an unknown space", std::string(device).replace(16, 4, "\x93\x51\xb2\xd9")},
       {"too large", device + std::string(kMaximumProfileSize, '\0')}};
   for (const auto& [name, bytes] : cases) {
     SCOPED_TRACE(name);

@@ -3,10 +3,8 @@
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
-#include <functional>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "platform/files/files.h"
 
