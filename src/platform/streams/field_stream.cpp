@@ -87,14 +87,13 @@ bool ReadCounted(std::istream& in, Bytes& bytes) {
 
 // Appends what comes up to the end of the marker, or at least the last `kept` bytes of it.
 bool AppendUpTo(std::istream& in, std::string_view marker, std::string& text, std::size_t kept) {
-  return TakeFrom(in, [&](std::streambuf& from) {
-    for (int c = from.sbumpc(); c != kEnd; c = from.sbumpc()) {
-      text += static_cast<char>(c);
-      if (text.back() == marker.back() && text.ends_with(marker)) return true;
-      if (text.size() / 2 > kept) text.erase(0, text.size() - kept);
-    }
-    return false;
-  });
+  for (std::string part; std::getline(in, part, marker.back()) && !in.eof();) {
+    text.append(part) += marker.back();
+    if (text.ends_with(marker)) return true;
+    if (text.size() / 2 > kept) text.erase(0, text.size() - kept);
+  }
+  in.setstate(std::ios::failbit);
+  return false;
 }
 
 }  // namespace
