@@ -36,7 +36,7 @@ struct Box {
 // Finds items by the boxes around them, in groups of neighbours.
 class BoxTree {
  public:
-  static constexpr std::uint32_t kGroup = 8;
+  static constexpr std::uint32_t kGroup = 16;
 
   BoxTree() = default;
   BoxTree(std::span<const std::uint32_t> items, std::span<const Box> boxes);

@@ -284,7 +284,7 @@ bool Lattice::MayHold(std::uint32_t cell, const Colour& colour) const {
 
 // Looks for a tetrahedron that holds the colour. True ends the search: it is turned as most are.
 bool Lattice::Search(std::uint32_t cell, const Vector& colour, std::optional<Place>& found) const {
-  constexpr double kRounding = 1e-6;
+  constexpr double kRounding = 1e-6, kFlat = 1e-18;
   const Vector start = At(cell), target = colour - start, diagonal = At(cell + corners_[7]) - start;
   const Vector across = diagonal.cross(target);
   const double touches = kRounding * diagonal.squaredNorm() * diagonal.norm();
@@ -299,6 +299,8 @@ bool Lattice::Search(std::uint32_t cell, const Vector& colour, std::optional<Pla
   for (std::uint32_t i = 0; i < kTetrahedra; ++i) {
     if (std::min(side[i], side[i + 1]) > touches || std::max(side[i], side[i + 1]) < -touches) continue;
     const double volume = ring[i].dot(ring[i + 1].cross(diagonal));
+    const double size = ring[i].squaredNorm() * ring[i + 1].squaredNorm() * diagonal.squaredNorm();
+    if (volume * volume <= kFlat * size) continue;
     const double first = side[i + 1] / volume, second = -side[i] / volume;
     const double end = ring[i].dot(ring[i + 1].cross(target)) / volume;
     const double rest = 1 - first - second - end;

@@ -28,9 +28,11 @@ std::optional<double> Meet(const Triangle& triangle, const Vector& start, const 
 
 }  // namespace
 
-// By the region of the plane in which the point's foot lies: a corner's, an edge's or the triangle's own.
+// By the region of the plane in which the point's foot lies: a corner's, an edge's or the triangle's own. A
+// triangle without area has no region of its own.
 std::array<double, 3> ClosestOnTriangle(PointIn point, const Triangle& triangle,
                                         std::span<double, 3> weights) {
+  constexpr double kFlat = 1e-12;
   const Vector p = From(point), a = From(triangle[0]), b = From(triangle[1]), c = From(triangle[2]);
   const Vector ab = b - a, ac = c - a;
   const double abFromA = ab.dot(p - a), acFromA = ac.dot(p - a);
@@ -40,6 +42,7 @@ std::array<double, 3> ClosestOnTriangle(PointIn point, const Triangle& triangle,
   const double areaB = abFromC * acFromA - abFromA * acFromC;
   const double areaC = abFromA * acFromB - abFromB * acFromA;
   const double bcFromB = acFromB - abFromB, cbFromC = abFromC - acFromC;
+  const double flat = kFlat * ab.squaredNorm() * ac.squaredNorm();
 
   const auto at = [&](double onB, double onC) {
     weights[0] = 1 - onB - onC, weights[1] = onB, weights[2] = onC;
@@ -48,9 +51,9 @@ std::array<double, 3> ClosestOnTriangle(PointIn point, const Triangle& triangle,
   if (abFromA <= 0 && acFromA <= 0) return at(0, 0);
   if (abFromB >= 0 && bcFromB <= 0) return at(1, 0);
   if (acFromC >= 0 && cbFromC <= 0) return at(0, 1);
-  if (areaC <= 0 && abFromA >= 0 && abFromB <= 0) return at(abFromA / (abFromA - abFromB), 0);
-  if (areaB <= 0 && acFromA >= 0 && acFromC <= 0) return at(0, acFromA / (acFromA - acFromC));
-  if (areaA <= 0 && bcFromB >= 0 && cbFromC >= 0) {
+  if (areaC <= flat && abFromA > 0 && abFromB < 0) return at(abFromA / (abFromA - abFromB), 0);
+  if (areaB <= flat && acFromA > 0 && acFromC < 0) return at(0, acFromA / (acFromA - acFromC));
+  if (areaA <= flat && bcFromB > 0 && cbFromC > 0) {
     const double onC = bcFromB / (bcFromB + cbFromC);
     return at(1 - onC, onC);
   }

@@ -9,7 +9,7 @@
 using PointIn = std::span<const double, 3>;
 using Triangle = std::array<std::array<double, 3>, 3>;
 
-// The nearest point of a triangle with area, and its three corner weights.
+// The nearest point of a triangle, and its three corner weights.
 std::array<double, 3> ClosestOnTriangle(PointIn point, const Triangle& triangle,
                                         std::span<double, 3> weights);
 

@@ -1,11 +1,11 @@
 #pragma once
 
-// Eight triangles seen from a point, which lies at the origin; for vector units.
+// Triangles seen from a point, which lies at the origin; for vector units.
 struct TriangleGroup {
-  static constexpr int kSize = 8;
+  static constexpr int kSize = 16;
 
-  alignas(32) float corners[3][3][kSize];  // by corner and axis
-  alignas(32) float squares[kSize];        // of the distances found
+  alignas(64) float corners[3][3][kSize];  // by corner and axis
+  alignas(64) float squares[kSize];        // of the distances found
 
   void FindDistances();
 

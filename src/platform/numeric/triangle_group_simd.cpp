@@ -53,6 +53,7 @@ HWY_INLINE V SquareToLine(const Point& start, const Point& way) {
 
 // Of the nearest points of the plane and of the three edges.
 void FindDistances(TriangleGroup& group) {
+  constexpr float kFlat = 1e-5f;  // below this the area is mostly rounding
   const Tag d;
   for (size_t i = 0; i < TriangleGroup::kSize; i += hn::Lanes(d)) {
     const Point a = Load(group.corners[0], i), b = Load(group.corners[1], i), c = Load(group.corners[2], i);
@@ -62,7 +63,8 @@ void FindDistances(TriangleGroup& group) {
     const V onB = hn::Sub(hn::Mul(abac, aac), hn::Mul(acac, aab));
     const V onC = hn::Sub(hn::Mul(abac, aab), hn::Mul(abab, aac));
     const V onA = hn::Sub(area, hn::Add(onB, onC));
-    const auto within = hn::Gt(hn::Min(onA, hn::Min(onB, onC)), hn::Zero(d));
+    const V flat = hn::Mul(hn::Set(d, kFlat), hn::Mul(abab, acac));
+    const auto within = hn::And(hn::Gt(hn::Min(onA, hn::Min(onB, onC)), hn::Zero(d)), hn::Gt(area, flat));
     const Point foot = Along(Along(a, hn::Div(onB, area), ab), hn::Div(onC, area), ac);
     const V edges = hn::Min(SquareToLine(a, ab), hn::Min(SquareToLine(a, ac), SquareToLine(b, Minus(c, b))));
     hn::Store(hn::IfThenElse(within, Dot(foot, foot), edges), d, group.squares + i);

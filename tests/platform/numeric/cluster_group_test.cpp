@@ -100,6 +100,21 @@ TEST(ClusterGroup, FindsTheDeviceValuesOfPrintableColours) {
   EXPECT_GE(near, 9900);
 }
 
+// Beyond half of each ink nothing changes any more, so that most of the grid has no volume, or not even an
+// area.
+TEST(ClusterGroup, FindsColoursOfInksThatSaturate) {
+  const auto map = [](const Point& p) {
+    return Press({std::max(p[0], 0.5), std::max(p[1], 0.5), std::max(p[2], 0.5)});
+  };
+  const auto group = Sampled(map, Grid(17));
+  for (const Point& device : Random(10'000, {0, 0, 0}, {1, 1, 1})) {
+    const Point lab = map(device);
+    Point found;
+    EXPECT_GT(*group->InterpolateNParPenal(lab, found), -0.05);
+    EXPECT_LT(vect_distance(map(found).data(), lab.data(), 3), 0.1);
+  }
+}
+
 TEST(ClusterGroup, FindsTheNearestColourOfAll) {
   constexpr int kLevels = 7;
   struct {

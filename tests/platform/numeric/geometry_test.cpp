@@ -55,6 +55,19 @@ TEST(Geometry, FindsTheNearestPointOfATriangle) {
   }
 }
 
+TEST(Geometry, FindsTheNearestPointOfTrianglesWithoutArea) {
+  const Point a{0, 0, 0}, b{3, 0, 0}, c{9, 0, 0}, beside{6, 2, 0};
+  struct {
+    Triangle triangle;
+    Point nearest;
+  } cases[] = {{{a, b, c}, {6, 0, 0}}, {{c, a, b}, {6, 0, 0}}, {{b, c, a}, {6, 0, 0}}, {{a, a, c}, {6, 0, 0}},
+               {{a, c, a}, {6, 0, 0}}, {{c, a, a}, {6, 0, 0}}, {{a, a, a}, a},         {{a, a, b}, b}};
+  for (const auto& [triangle, nearest] : cases) {
+    Point weights;
+    EXPECT_THAT(ClosestOnTriangle(beside, triangle, weights), Near(nearest));
+  }
+}
+
 TEST(Geometry, MeetsATriangleWithAnEndlessLine) {
   const Point up{0, 0, 2}, level{1, 0, 0};
   struct {
