@@ -1,0 +1,141 @@
+#include "platform/numeric/lab_to_proc_table.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/numeric/corners.h"
+
+namespace {
+
+// How many colours one call of a Lab-to-device function gets: enough to keep all cores busy.
+constexpr std::size_t kMostAtOnce = 50'000;
+
+}  // namespace
+
+LabToProcTable::LabToProcTable(int outputs, int stepL, int stepA, int stepB, int reduction)
+    : outputs_(outputs), reduction_(reduction) {
+  const int steps[] = {stepL, stepA, stepB};
+  std::uint32_t stride = 1;
+  for (int i = 0; i < 3; ++i) {
+    const int width = i == 0 ? 128 : 256;
+    axes_[i] = {double(128 - width), steps[i], width / steps[i] + 1, stride};
+    stride *= axes_[i].entries;
+  }
+  values_.resize(std::size_t{stride} * outputs + InFours(1) - 1);
+}
+
+std::size_t LabToProcTable::GetNrEntries() const { return axes_[2].stride * axes_[2].entries; }
+std::span<float> LabToProcTable::GetValues() { return std::span(values_).first(GetNrEntries() * outputs_); }
+
+std::array<int, 3> LabToProcTable::IndexOf(std::size_t entry) const {
+  const int l = axes_[0].entries, a = axes_[1].entries;
+  return {int(entry % l), int(entry / l % a), int(entry / l / a)};
+}
+
+std::vector<LabToProcTable::Range> LabToProcTable::RangesNear(
+    const std::vector<std::array<double, 3>>& points, int distance) const {
+  const auto around = [&](const std::array<double, 3>& point, int i) {
+    const double place = (point[i] - axes_[i].start) / axes_[i].step;
+    return Range{int(std::max(0.0, std::ceil(place - distance))),
+                 int(std::min(axes_[i].entries - 1.0, std::floor(place + distance)))};
+  };
+  std::vector<Range> ranges(axes_[1].entries * axes_[2].entries, {axes_[0].entries, -1});
+  for (const auto& point : points) {
+    const Range l = around(point, 0), a = around(point, 1), b = around(point, 2);
+    for (int ib = b.first; ib <= b.last; ++ib) {
+      for (int ia = a.first; ia <= a.last; ++ia) {
+        Range& range = ranges[ib * axes_[1].entries + ia];
+        range = {std::min(range.first, l.first), std::max(range.last, l.last)};
+      }
+    }
+  }
+  return ranges;
+}
+
+int LabToProcTable::Ask(const LabToDevice& labToDevice, std::span<const std::uint32_t> entries) {
+  std::vector<double> lab, device;
+  for (std::size_t first = 0, end; first < entries.size(); first = end) {
+    end = std::min(entries.size(), first + kMostAtOnce);
+    lab.clear();
+    for (const std::uint32_t entry : entries.subspan(first, end - first)) {
+      const auto index = IndexOf(entry);
+      for (int i = 0; i < 3; ++i) lab.push_back(axes_[i].start + index[i] * axes_[i].step);
+    }
+    device.resize((end - first) * outputs_);
+    const double all = entries.size();
+    if (const int stop = labToDevice(lab.data(), end - first, device.data(), first / all, end / all))
+      return stop;
+    for (std::size_t i = first; i < end; ++i)
+      std::copy_n(&device[(i - first) * outputs_], outputs_, &values_[std::size_t{entries[i]} * outputs_]);
+  }
+  return 0;
+}
+
+// Takes an entry from the eight around it that are always exact.
+void LabToProcTable::InterpolateEntry(std::size_t entry) {
+  const auto index = IndexOf(entry);
+  std::size_t corners[8] = {};
+  double shares[8];
+  std::ranges::fill(shares, 1);
+  for (int i = 0; i < 3; ++i) {
+    const Axis& axis = axes_[i];
+    const int lower = index[i] / reduction_ * reduction_,
+              upper = std::min(lower + reduction_, axis.entries - 1);
+    const double fraction = upper > lower ? double(index[i] - lower) / (upper - lower) : 0;
+    for (int c = 0; c < 8; ++c) {
+      const bool isUpper = c >> i & 1;
+      corners[c] += (isUpper ? upper : lower) * axis.stride;
+      shares[c] *= isUpper ? fraction : 1 - fraction;
+    }
+  }
+  for (int j = 0; j < outputs_; ++j) {
+    double sum = 0;
+    for (int c = 0; c < 8; ++c) sum += shares[c] * values_[corners[c] * outputs_ + j];
+    values_[entry * outputs_ + j] = sum;
+  }
+}
+
+int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
+                              const LabToDevice& labToDevice, bool approximate, int intermediate) {
+  std::vector<Range> near;
+  if (approximate) near = RangesNear(points, intermediate);
+  const auto isExact = [&](std::size_t entry) {
+    if (!approximate) return true;
+    const auto index = IndexOf(entry);
+    const Range& range = near[index[2] * axes_[1].entries + index[1]];
+    if (range.first <= index[0] && index[0] <= range.last) return true;
+    for (int i = 0; i < 3; ++i)
+      if (index[i] % reduction_ && index[i] != axes_[i].entries - 1) return false;
+    return true;
+  };
+
+  std::vector<std::uint32_t> exact, others;
+  for (std::size_t entry = 0; entry < GetNrEntries(); ++entry)
+    (isExact(entry) ? exact : others).push_back(entry);
+  if (const int stop = Ask(labToDevice, exact)) return stop;
+  for (const std::uint32_t entry : others) InterpolateEntry(entry);
+  return 0;
+}
+
+void LabToProcTable::Interpolate(const float* lab, float* out, std::size_t count) const {
+  const std::uint64_t steps[] = {axes_[0].stride, axes_[1].stride, axes_[2].stride};
+  ColourBlock block;
+  for (std::size_t size; count > 0; count -= size, lab += 3 * size) {
+    size = std::min(count, ColourBlock::kColours);
+    for (int i = 0; i < 3; ++i) {
+      const float start = axes_[i].start, part = 1.0f / axes_[i].step, last = axes_[i].entries - 1;
+      for (std::size_t p = 0; p < size; ++p) {
+        const float place = std::min(std::max(0.0f, (lab[3 * p + i] - start) * part), last);
+        const std::int32_t cell = place;
+        const std::int32_t distance = (place - cell) * ColourBlock::kWhole;
+        block.positions[i][p] = ColourBlock::MakePosition(distance, cell * steps[i]);
+      }
+    }
+    FindCorners(3, steps, size, block);
+    for (std::size_t p = 0; p < size; ++p, out += outputs_) {
+      const float* corners[4];
+      for (int k = 0; k < 4; ++k) corners[k] = &values_[block.corners[k][p] * outputs_];
+      MixCorners(block, p, 3, corners, outputs_, out);
+    }
+  }
+}

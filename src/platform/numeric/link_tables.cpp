@@ -1,0 +1,269 @@
+#include "platform/numeric/link_tables.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+#include <utility>
+
+#include "platform/numeric/corners.h"
+
+namespace {
+
+// A table of up to so many rows finds points by number: row << kBitsInRow | grid index on the link's first
+// ink.
+constexpr double kMostRows = 1 << 28;
+constexpr int kBitsInRow = 6, kInRow = (1 << kBitsInRow) - 1;
+
+// The first value of a point that is not calculated yet.
+constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
+
+// Finds where each byte lies among the gradations of an ink.
+void FindPositions(std::span<const std::uint8_t> gradations, std::uint64_t step,
+                   ColourBlock::Position (&positions)[256]) {
+  const std::size_t last = gradations.size() - 1;
+  std::size_t cell = 0;
+  for (std::uint32_t byte = 0; byte < 256; ++byte) {
+    if (cell < last && byte == gradations[cell + 1]) ++cell;
+    const std::uint32_t distance = cell == last ? 0
+                                                : (byte - gradations[cell]) * ColourBlock::kWhole /
+                                                      (gradations[cell + 1] - gradations[cell]);
+    positions[byte] = ColourBlock::MakePosition(distance, cell * step);
+  }
+}
+
+}  // namespace
+
+SharedBuffer::SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
+                           const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint)
+    : valuesPerPoint_(valuesPerPoint),
+      stride_(InFours(valuesPerPoint)),
+      rowLength_(resolutions[0] * stride_) {
+  for (const auto& group : groups) {
+    std::uint64_t inks = 0;
+    for (std::size_t i = 0; i < group.size(); ++i) inks |= std::uint64_t{group[i]} << i;
+    groups_.push_back(inks);
+    groupBits_ = group.size();
+  }
+
+  const auto occurTogether = [this](std::uint64_t inks) {
+    const std::uint64_t told = inks & ((std::uint64_t{1} << groupBits_) - 1);
+    return groups_.empty() || std::ranges::any_of(groups_, [told](auto group) { return !(told & ~group); });
+  };
+  double points = 0;
+  for (std::uint64_t inks = 0; inks >> resolutions.size() == 0; ++inks) {
+    if (!occurTogether(inks)) continue;
+    double inside = 1;
+    for (std::size_t i = 0; i < resolutions.size(); ++i)
+      if (inks >> i & 1) inside *= resolutions[i] - 1;
+    points += inside;
+  }
+  total = std::min(points, double(UINT32_MAX));
+}
+
+std::size_t SharedBuffer::PlaceHash::operator()(const Place& place) const {
+  const auto halves = std::bit_cast<std::array<std::uint64_t, 2>>(place);
+  return (halves[0] ^ std::rotl(halves[1], 29)) * 0x9E3779B97F4A7C15 >> 16;
+}
+
+float* SharedBuffer::RowOf(Place place) {
+  place[0] = 0;
+  auto& row = rows_[place];
+  if (row.empty()) row.assign(rowLength_, kMissing);
+  return row.data();
+}
+
+VariableResolutionTable::VariableResolutionTable(std::vector<std::uint8_t> highest,
+                                                 std::vector<std::vector<std::uint8_t>> gradations,
+                                                 SharedBuffer& buffer, const std::vector<bool>& inks)
+    : buffer_(buffer), highest_(std::move(highest)), gradations_(std::move(gradations)) {
+  for (std::size_t place = 0; place < inks.size(); ++place)
+    if (inks[place]) inks_.push_back({place, 1, {}});
+
+  double rows = 1;
+  for (std::size_t i = 0; i < inks_.size(); ++i)
+    if (inks_[i].place != 0) rows *= gradations_[i].size();
+  if (inks_.size() <= ColourBlock::kMostInputs && rows <= kMostRows)
+    rows_.reset(static_cast<float**>(std::calloc(std::size_t(rows), sizeof(float*))));
+
+  std::uint64_t row = 1 << kBitsInRow;
+  for (std::size_t i = inks_.size(); i-- > 0;) {
+    Ink& ink = inks_[i];
+    if (rows_ && ink.place != 0) {
+      ink.step = row;
+      row *= gradations_[i].size();
+    }
+    FindPositions(gradations_[i], ink.step, ink.positions);
+  }
+}
+
+void VariableResolutionTable::Free::operator()(float** rows) const { std::free(rows); }
+
+void VariableResolutionTable::SetSinglePointCalculationCallBack(
+    std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback) {
+  callback_ = std::move(callback);
+}
+
+bool VariableResolutionTable::IsRegular() const {
+  return std::ranges::all_of(gradations_, [](const auto& levels) {
+    const int width = levels[1] - levels[0];
+    return std::ranges::adjacent_find(levels, [width](int a, int b) { return b - a != width; }) ==
+           levels.end();
+  });
+}
+
+std::uint64_t VariableResolutionTable::GetBufferSize() const {
+  std::uint64_t size = 1;
+  for (const auto& levels : gradations_)
+    if (__builtin_mul_overflow(size, levels.size(), &size)) return UINT64_MAX;
+  return size;
+}
+
+SharedBuffer::Place VariableResolutionTable::PlaceOf(const std::uint8_t* gridIndices) const {
+  SharedBuffer::Place place{};
+  for (std::size_t i = 0; i < inks_.size(); ++i) place[inks_[i].place] = gridIndices[i];
+  return place;
+}
+
+// The values of a point, calculated if they are missing.
+float* VariableResolutionTable::Calculate(const std::uint8_t* gridIndices) {
+  const SharedBuffer::Place place = PlaceOf(gridIndices);
+  const std::lock_guard lock(buffer_.mutex_);
+  float* const row = buffer_.RowOf(place);
+  float* const values = row + place[0] * buffer_.stride_;
+  if (std::isnan(*values)) {
+    std::vector<float> calculated(buffer_.valuesPerPoint_);
+    callback_->Calculate(gridIndices, calculated.data());
+    // Conversions look at the first value without the lock: it comes last.
+    std::copy(calculated.begin() + 1, calculated.end(), values + 1);
+    std::atomic_ref(*values).store(std::isnan(calculated[0]) ? 0 : calculated[0], std::memory_order_release);
+  }
+  if (rows_) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < inks_.size(); ++i) number += gridIndices[i] * inks_[i].step;
+    std::atomic_ref(rows_[number >> kBitsInRow]).store(row, std::memory_order_release);
+  }
+  return values;
+}
+
+float* VariableResolutionTable::Calculate(std::uint64_t number) {
+  std::uint8_t gridIndices[ColourBlock::kMostInputs];
+  for (std::size_t i = 0; i < inks_.size(); ++i) {
+    const bool isRow = inks_[i].place == 0;
+    gridIndices[i] = isRow ? number & kInRow : number / inks_[i].step;
+    if (!isRow) number %= inks_[i].step;
+  }
+  return Calculate(gridIndices);
+}
+
+void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
+  for (std::size_t i = 0; i < inks_.size(); ++i) at.device[i] = 1 - gradations_[i][at.gridIndices[i]] / 255.0;
+  const SharedBuffer::Place place = PlaceOf(at.gridIndices.data());
+  const std::lock_guard lock(buffer_.mutex_);
+  at.values = buffer_.RowOf(place) + place[0] * buffer_.stride_;
+}
+
+VariableResTable::Iterator VariableResolutionTable::GetBufferStart(bool calculate) {
+  const std::size_t inks = inks_.size();
+  VariableResTable::Iterator at{nullptr, std::vector<double>(inks), false, std::vector<std::uint8_t>(inks)};
+  VisitPoint(at);
+  if (calculate) EnsureIteratorHasConversion(at);
+  return at;
+}
+
+void VariableResolutionTable::GetNextBufferPoint(VariableResTable::Iterator& at) {
+  std::size_t i = inks_.size();
+  while (i > 0 && at.gridIndices[i - 1] == highest_[i - 1]) at.gridIndices[--i] = 0;
+  if (i > 0) {
+    ++at.gridIndices[i - 1];
+    VisitPoint(at);
+  } else {
+    at.end = true;
+    at.values = nullptr;
+  }
+}
+
+void VariableResolutionTable::EnsureIteratorHasConversion(const VariableResTable::Iterator& at) {
+  Calculate(at.gridIndices.data());
+}
+
+void VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step,
+                                                  float* out, std::size_t count,
+                                                  const std::uint32_t* pixels) {
+  const int inks = inks_.size();
+  const std::size_t valuesPerPoint = buffer_.valuesPerPoint_, stride = buffer_.stride_;
+  std::uint64_t steps[ColourBlock::kMostInputs];
+  for (int i = 0; i < inks; ++i) steps[i] = inks_[i].step;
+
+  ColourBlock block;
+  float missing = kMissing;
+  float* points[ColourBlock::kColours][ColourBlock::kMostInputs + 1];
+  for (std::size_t size; count > 0; count -= size, pixels += size) {
+    size = std::min(count, ColourBlock::kColours);
+    for (int i = 0; i < inks; ++i) {
+      const std::uint8_t* const plane = planes[i];
+      const auto& positions = inks_[i].positions;
+      for (std::size_t p = 0; p < size; ++p) block.positions[i][p] = positions[plane[pixels[p] * step]];
+    }
+    FindCorners(inks, steps, size, block);
+    // Finding all points of the block before any is read lets the processor fetch them at the same time.
+    for (int k = 0; k <= inks; ++k) {
+      for (std::size_t p = 0; p < size; ++p) {
+        const std::uint64_t number = block.corners[k][p];
+        float* const row = std::atomic_ref(rows_[number >> kBitsInRow]).load(std::memory_order_acquire);
+        points[p][k] = row ? row + (number & kInRow) * stride : &missing;
+        __builtin_prefetch(points[p][k]);
+      }
+    }
+    for (std::size_t p = 0; p < size; ++p, out += valuesPerPoint) {
+      for (int k = 0; k <= inks; ++k)
+        if (std::isnan(std::atomic_ref(*points[p][k]).load(std::memory_order_acquire)))
+          points[p][k] = Calculate(block.corners[k][p]);
+      MixCorners(block, p, inks, points[p], valuesPerPoint, out);
+    }
+  }
+}
+
+void VariableResolutionTable::InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step,
+                                                   float* out, std::size_t count,
+                                                   const std::uint32_t* pixels) {
+  struct Side {
+    std::uint32_t distance;
+    std::size_t ink;
+  };
+  const std::size_t inks = inks_.size();
+  std::unordered_map<SharedBuffer::Place, const float*, SharedBuffer::PlaceHash> known;
+  for (std::size_t p = 0; p < count; ++p, out += buffer_.valuesPerPoint_) {
+    SharedBuffer::Place corner{};
+    Side sides[SharedBuffer::kMostInks + 1] = {};
+    for (std::size_t i = 0; i < inks; ++i) {
+      const ColourBlock::Position position = inks_[i].positions[planes[i][pixels[p] * step]];
+      corner[i] = ColourBlock::NumberOf(position);
+      sides[i] = {ColourBlock::DistanceOf(position), i};
+    }
+    std::sort(sides, sides + inks, [](const Side& a, const Side& b) { return a.distance > b.distance; });
+
+    std::fill_n(out, buffer_.valuesPerPoint_, 0.0f);
+    std::uint32_t before = ColourBlock::kWhole;
+    for (const auto& [distance, ink] : sides) {
+      if (before > distance) {
+        const float*& values = known[corner];
+        if (!values) values = Calculate(corner.data());
+        const float share = float(before - distance) / ColourBlock::kWhole;
+        for (std::size_t j = 0; j < buffer_.valuesPerPoint_; ++j) out[j] += share * values[j];
+      }
+      if (distance == 0) break;
+      ++corner[ink];
+      before = distance;
+    }
+  }
+}
+
+void VariableResolutionTable::RegularInterpolate(const std::uint8_t* const* planes, std::ptrdiff_t step,
+                                                 float* out, std::size_t count, const std::uint32_t* pixels) {
+  const auto interpolate =
+      rows_ ? &VariableResolutionTable::InterpolateNumbered : &VariableResolutionTable::InterpolateSearching;
+  (this->*interpolate)(planes, step, out, count, pixels);
+}

@@ -1,0 +1,127 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace VariableResTable {
+
+// Calculates the values of a grid point, given by its index on each ink of the table. Called by one thread at
+// a time, while other threads may wait for it: it must not convert through the link's own tables.
+struct SinglePointCalculationCallBack {
+  virtual ~SinglePointCalculationCallBack() = default;
+  virtual void Calculate(const std::uint8_t* gridIndices, float* out) = 0;
+};
+
+// A place on the walk over a table's grid points. Values may be written there while no conversion runs.
+struct Iterator {
+  float* values;               // NaN until the point is calculated or written; null at the end
+  std::vector<double> device;  // of each ink 1 - gradation / 255: 1 is paper
+  bool end;
+
+  std::vector<std::uint8_t> gridIndices;
+};
+
+}  // namespace VariableResTable
+
+// The grid values that all sub-tables of one link share: a point at which some inks are absent exists once,
+// whichever combinations of inks it belongs to.
+class SharedBuffer {
+ public:
+  static constexpr std::size_t kMostInks = 15;
+
+  // Resolutions are the gradations of each ink of the link. Sets `total` to the number of points, at most
+  // 2^32 - 1: those whose inks occur together in a group, or all when there are no groups.
+  SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint32_t& total,
+               const std::vector<std::vector<bool>>& groups, std::uint32_t valuesPerPoint);
+
+  // The groups as sets of inks, the first ink in the lowest bit, and how many inks they tell about.
+  std::span<const std::uint64_t> GetGroups() const { return groups_; }
+  std::uint32_t GetGroupBits() const { return groupBits_; }
+
+ private:
+  friend class VariableResolutionTable;
+
+  // The grid index of each ink of the link.
+  using Place = std::array<std::uint8_t, 16>;
+  struct PlaceHash {
+    std::size_t operator()(const Place& place) const;
+  };
+
+  // The values of all points that differ from this one in the first ink only: `stride_` for each of them, NaN
+  // first where they are missing. For holders of the lock.
+  float* RowOf(Place place);
+
+  std::size_t valuesPerPoint_, stride_, rowLength_;
+  std::vector<std::uint64_t> groups_;
+  std::uint32_t groupBits_ = 0;
+
+  std::mutex mutex_;
+  std::unordered_map<Place, std::vector<float>, PlaceHash> rows_;
+};
+
+// The table of one combination of inks over the points of a shared buffer, with gradations of its own on
+// every ink. Only points that a conversion meets are ever calculated.
+class VariableResolutionTable {
+ public:
+  // The highest grid index and the gradations, rising from 0 to 255, of the inks that are set in `inks`.
+  VariableResolutionTable(std::vector<std::uint8_t> highest,
+                          std::vector<std::vector<std::uint8_t>> gradations, SharedBuffer& buffer,
+                          const std::vector<bool>& inks);
+
+  // To be set before anything is calculated.
+  void SetSinglePointCalculationCallBack(
+      std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback);
+
+  const std::vector<std::uint8_t>& GetHighestIndices() const { return highest_; }
+  const std::vector<std::vector<std::uint8_t>>& GetGradations() const { return gradations_; }
+  bool IsRegular() const;  // the gradations of every ink are evenly spaced
+
+  // The number of points, at most 2^64 - 1.
+  std::uint64_t GetBufferSize() const;
+
+  // Walks over all points from the one without ink on; the last ink moves fastest. A step calculates nothing.
+  VariableResTable::Iterator GetBufferStart(bool calculate);
+  void GetNextBufferPoint(VariableResTable::Iterator& at);
+  void EnsureIteratorHasConversion(const VariableResTable::Iterator& at);
+
+  // Interpolates at the listed pixels of the planes, one for each ink, and writes the values pixel after
+  // pixel. Any number of threads may do so at once; a missing point is calculated by the first that needs it.
+  void RegularInterpolate(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
+                          std::size_t count, const std::uint32_t* pixels);
+
+ private:
+  struct Ink {
+    std::size_t place;             // among the inks of the link
+    std::uint64_t step;            // between the numbers of neighbouring points
+    std::uint64_t positions[256];  // of each byte
+  };
+  struct Free {
+    void operator()(float** rows) const;
+  };
+
+  SharedBuffer::Place PlaceOf(const std::uint8_t* gridIndices) const;
+  float* Calculate(const std::uint8_t* gridIndices);
+  float* Calculate(std::uint64_t number);
+  void VisitPoint(VariableResTable::Iterator& at);
+
+  void InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
+                           std::size_t count, const std::uint32_t* pixels);
+  void InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
+                            std::size_t count, const std::uint32_t* pixels);
+
+  SharedBuffer& buffer_;
+  std::vector<std::uint8_t> highest_;
+  std::vector<std::vector<std::uint8_t>> gradations_;
+  std::vector<Ink> inks_;
+  std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback_;
+
+  // The rows of the shared buffer that conversions have met. Memory is taken only around these. Null for
+  // tables of too many rows or inks, whose conversions search for points instead.
+  std::unique_ptr<float*[], Free> rows_;
+};

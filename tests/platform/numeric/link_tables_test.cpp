@@ -1,0 +1,209 @@
+#include "platform/numeric/link_tables.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <random>
+#include <thread>
+
+#include "platform/numeric/every_target.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using Point = std::vector<int>;  // a grid index on each ink
+using testing::ElementsAre;
+
+Bytes EvenGradations() {
+  Bytes levels(18);
+  for (int i = 0; i < 18; ++i) levels[i] = 15 * i;
+  return levels;
+}
+
+// Calculates a sum over the gradations of all inks, which interpolation reproduces, and counts the points.
+struct Sum : VariableResTable::SinglePointCalculationCallBack {
+  Sum(std::vector<Bytes> gradations, std::map<Point, int>& calls)
+      : gradations(std::move(gradations)), calls(calls) {}
+
+  void Calculate(const std::uint8_t* gridIndices, float* out) override {
+    ++calls[Point(gridIndices, gridIndices + gradations.size())];
+    out[0] = out[1] = out[2] = 0;
+    for (std::size_t i = 0; i < gradations.size(); ++i)
+      for (int j = 0; j < 3; ++j) out[j] += gradations[i][gridIndices[i]] * Factor(i, j);
+  }
+  static float Factor(std::size_t ink, int value) { return 0.125f * (1 + (ink + value) % 4); }
+
+  std::vector<Bytes> gradations;
+  std::map<Point, int>& calls;
+};
+
+// A link's tables over all or some of its inks.
+struct Link {
+  explicit Link(std::vector<Bytes> gradations) : gradations(std::move(gradations)) {
+    Bytes resolutions;
+    for (const auto& levels : this->gradations) resolutions.push_back(levels.size());
+    std::uint32_t total;
+    buffer = std::make_unique<SharedBuffer>(resolutions, total, std::vector<std::vector<bool>>(), 3);
+  }
+
+  std::unique_ptr<VariableResolutionTable> MakeTable(const std::vector<bool>& inks) {
+    std::vector<Bytes> own;
+    Bytes highest;
+    for (std::size_t i = 0; i < inks.size(); ++i) {
+      if (!inks[i]) continue;
+      own.push_back(gradations[i]);
+      highest.push_back(gradations[i].size() - 1);
+    }
+    auto table = std::make_unique<VariableResolutionTable>(highest, own, *buffer, inks);
+    table->SetSinglePointCalculationCallBack(std::make_unique<Sum>(own, calls));
+    return table;
+  }
+
+  std::vector<Bytes> gradations;
+  std::unique_ptr<SharedBuffer> buffer;
+  std::map<Point, int> calls;
+};
+
+struct Image {
+  Image(int inks, std::size_t count) : bytes(inks * count), pixels(count) {
+    std::mt19937 random(1);
+    for (auto& byte : bytes) byte = random();
+    for (int i = 0; i < inks; ++i) planes.push_back(&bytes[i]);
+    std::iota(pixels.rbegin(), pixels.rend(), 0);
+  }
+  Bytes bytes;  // packed
+  std::vector<const std::uint8_t*> planes;
+  std::vector<std::uint32_t> pixels;  // from the last to the first
+};
+
+}  // namespace
+
+TEST(SubTable, ReproducesSumsOfInksOnAnyGradations) {
+  const Bytes uneven = {0, 1, 9, 100, 101, 254, 255};
+  for (const int inks : {1, 4, 8, 9, 15}) {  // from nine on points are found in another way
+    SCOPED_TRACE(inks);
+    std::vector<Bytes> gradations(inks, uneven);
+    gradations[0] = EvenGradations();
+    Link link(gradations);
+    const auto table = link.MakeTable(std::vector<bool>(inks, true));
+    const Image image(inks, 300);
+    std::vector<float> results(3 * 300), again(3 * 300);
+    table->RegularInterpolate(image.planes.data(), inks, results.data(), 300, image.pixels.data());
+    OnEveryTarget([&] {
+      table->RegularInterpolate(image.planes.data(), inks, again.data(), 300, image.pixels.data());
+      EXPECT_TRUE(again == results);
+    });
+    for (std::size_t p = 0; p < 300; ++p) {
+      for (int j = 0; j < 3; ++j) {
+        float sum = 0;
+        for (int i = 0; i < inks; ++i) sum += image.planes[i][image.pixels[p] * inks] * Sum::Factor(i, j);
+        EXPECT_NEAR(results[3 * p + j], sum, 1e-3);
+      }
+    }
+  }
+}
+
+TEST(SubTable, CalculatesEachPointOnceOnAnyNumberOfThreads) {
+  const int inks = 5;
+  const std::size_t count = 8000, threads = 8, part = count / threads;
+  const Image image(inks, count);
+  std::vector<float> expected(3 * count), results(3 * count);
+  Link alone(std::vector(inks, EvenGradations())), shared(alone.gradations);
+  const std::vector<bool> all(inks, true);
+  alone.MakeTable(all)->RegularInterpolate(image.planes.data(), inks, expected.data(), count,
+                                           image.pixels.data());
+  {
+    const auto table = shared.MakeTable(all);
+    std::vector<std::jthread> crew;
+    for (std::size_t first = 0; first < count; first += part)
+      crew.emplace_back([&, first] {
+        table->RegularInterpolate(image.planes.data(), inks, &results[3 * first], part, &image.pixels[first]);
+        // Again over the points of all threads.
+        std::vector<float> again(3 * count);
+        table->RegularInterpolate(image.planes.data(), inks, again.data(), count, image.pixels.data());
+        EXPECT_TRUE(again == expected);
+      });
+  }
+  EXPECT_TRUE(results == expected);
+  EXPECT_EQ(shared.calls, alone.calls);
+  for (const auto& [point, times] : shared.calls) ASSERT_EQ(times, 1);
+}
+
+TEST(SubTable, CalculatesOnlyCornersWithAShare) {
+  Link link(std::vector(3, EvenGradations()));
+  const auto table = link.MakeTable({true, true, true});
+  const Bytes pixel = {255, 30, 37};
+  const std::uint8_t* const planes[] = {&pixel[0], &pixel[1], &pixel[2]};
+  const std::uint32_t first = 0;
+  float values[3];
+  table->RegularInterpolate(planes, 1, values, 1, &first);
+  EXPECT_EQ(link.calls, (std::map<Point, int>{{{17, 2, 2}, 1}, {{17, 2, 3}, 1}}));
+}
+
+TEST(SubTable, SharesPointsAtWhichAnInkIsAbsent) {
+  Link link({{0, 100, 255}, {0, 255}, {0, 255}});
+  const auto pair = link.MakeTable({true, false, true}), all = link.MakeTable({true, true, true});
+  for (auto at = pair->GetBufferStart(true); !at.end; pair->GetNextBufferPoint(at))
+    pair->EnsureIteratorHasConversion(at);
+  EXPECT_EQ(link.calls.size(), 6u);
+
+  std::size_t missing = 0;
+  for (auto at = all->GetBufferStart(false); !at.end; all->GetNextBufferPoint(at)) {
+    EXPECT_EQ(std::isnan(at.values[0]), at.device[1] != 1);
+    missing += std::isnan(at.values[0]);
+  }
+  EXPECT_EQ(missing, 6u);
+}
+
+TEST(SubTable, WalksWithTheLastInkFastestAndKeepsWhatIsWrittenThere) {
+  Link link({{0, 51, 255}, {0, 255}});
+  const auto table = link.MakeTable({true, true});
+  EXPECT_EQ(table->GetBufferSize(), 6u);
+  std::vector<std::vector<double>> devices;
+  for (auto at = table->GetBufferStart(false); !at.end; table->GetNextBufferPoint(at)) {
+    std::fill_n(at.values, 3, devices.size());
+    devices.push_back(at.device);
+  }
+  using Device = std::vector<double>;
+  EXPECT_THAT(devices, ElementsAre(Device{1, 1}, Device{1, 0}, Device{0.8, 1}, Device{0.8, 0}, Device{0, 1},
+                                   Device{0, 0}));
+
+  const Bytes pixel = {51, 255};
+  const std::uint8_t* const planes[] = {&pixel[0], &pixel[1]};
+  const std::uint32_t first = 0;
+  float values[3];
+  table->RegularInterpolate(planes, 1, values, 1, &first);
+  EXPECT_THAT(values, ElementsAre(3, 3, 3));
+  EXPECT_TRUE(link.calls.empty());
+}
+
+TEST(SubTable, IsRegularWhenEveryInkIsEvenlyGraded) {
+  Bytes uneven;
+  for (int level = 0; level < 256; level += 8) uneven.push_back(level);
+  uneven.push_back(255);
+  Link link({EvenGradations(), uneven});
+  EXPECT_TRUE(link.MakeTable({true, false})->IsRegular());
+  EXPECT_FALSE(link.MakeTable({true, true})->IsRegular());
+}
+
+TEST(SharedBuffer, CountsThePointsOfItsGroups) {
+  const std::vector<std::vector<bool>> groups = {{true, true, false}, {false, true, true}};
+  const struct {
+    Bytes resolutions;
+    std::vector<std::vector<bool>> groups;
+    std::uint32_t total;
+  } cases[] = {{{3, 3, 3}, {}, 27}, {{3, 3, 3}, groups, 15}, {Bytes(15, 33), {}, UINT32_MAX}};
+  for (const auto& [resolutions, groups, expected] : cases) {
+    std::uint32_t total = 0;
+    const SharedBuffer buffer(resolutions, total, groups, 3);
+    EXPECT_EQ(total, expected);
+    EXPECT_EQ(buffer.GetGroups().size(), groups.size());
+    EXPECT_EQ(buffer.GetGroupBits(), groups.empty() ? 0 : 3);
+  }
+  std::uint32_t total;
+  EXPECT_THAT(SharedBuffer(Bytes{3, 3, 3}, total, groups, 3).GetGroups(), ElementsAre(3, 6));
+}
