@@ -23,8 +23,8 @@ inline Group MakeGroup(int inks, const std::vector<Device>& devices, const std::
 }
 
 inline std::vector<Colour> Print(const std::vector<Device>& devices) {
-  std::vector<Colour> colours;
-  for (const Device& device : devices) colours.push_back(BlockPressLab(device));
+  std::vector<Colour> colours(devices.size());
+  std::ranges::transform(devices, colours.begin(), BlockPressLab);
   return colours;
 }
 

@@ -17,11 +17,7 @@ struct Box {
     }
   }
 
-  // Without branches, which would be guessed wrong half of the time.
-  bool Holds(const std::array<float, 3>& p) const {
-    return (low[0] <= p[0]) & (p[0] <= high[0]) & (low[1] <= p[1]) & (p[1] <= high[1]) & (low[2] <= p[2]) &
-           (p[2] <= high[2]);
-  }
+  bool Holds(const std::array<float, 3>& p) const { return SquareDistance(p) == 0; }
 
   float SquareDistance(const std::array<float, 3>& p) const {
     float sum = 0;

@@ -42,13 +42,14 @@ std::optional<std::vector<Axis>> FindGrid(const ClusterModel::Samples& samples) 
         if (std::abs(value(i, p) - levels[level]) > kSame) return std::nullopt;
   }
 
-  std::vector<const Axis*> order;
-  for (const Axis& axis : axes) order.push_back(&axis);
-  std::ranges::stable_sort(order, {}, &Axis::stride);
+  std::vector<std::pair<std::size_t, std::size_t>> order;
+  order.reserve(width);
+  for (const auto& [levels, stride] : axes) order.emplace_back(stride, levels.size());
+  std::ranges::sort(order);
   std::size_t points = 1;
-  for (const Axis* axis : order) {
-    if (axis->stride != points) return std::nullopt;
-    points *= axis->levels.size();
+  for (const auto& [stride, levels] : order) {
+    if (stride != points) return std::nullopt;
+    points *= levels;
   }
   if (points != count) return std::nullopt;
   return axes;
@@ -73,6 +74,8 @@ constexpr auto kCornersOfFace = [] {
   return faces;
 }();
 constexpr std::uint32_t kFaceBits = 5;
+
+constexpr float kAnywhere = std::numeric_limits<float>::infinity();
 
 // A plane as seen from a colour.
 struct Cut {
@@ -113,19 +116,19 @@ class Lattice : public ClusterModel {
     std::array<double, 4> weights;
   };
   struct Found {
+    float squareDistance;
     Place place;
-    double squareDistance;
   };
 
   std::vector<std::uint32_t> FindSurface(std::span<const std::uint32_t> cells,
                                          const std::array<Way, 3>& ways);
-  std::vector<std::int8_t> FindTurns(std::span<const std::uint32_t> cells);
+  std::vector<int> FindTurns(std::span<const std::uint32_t> cells);
 
   std::optional<Place> Inside(const Colour& colour) const;
   bool MayHold(std::uint32_t cell, const Colour& colour) const;
   bool Search(std::uint32_t cell, const Vector& colour, std::optional<Place>& found) const;
-  std::optional<Found> OnSurface(const Colour& colour, const Cut* cut, float reach) const;
-  std::optional<Found> OnFace(std::uint32_t face, const Vector& colour, const Cut* cut) const;
+  bool OnSurface(const Colour& colour, const Cut* cut, Found& found) const;
+  Found OnFace(std::uint32_t face, const Vector& colour, const Cut* cut) const;
   void Mix(const Place& place, std::span<double> parameters) const;
 
   Vector At(std::uint32_t point) const { return {lab_[3 * point], lab_[3 * point + 1], lab_[3 * point + 2]}; }
@@ -163,6 +166,7 @@ Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
   const auto faces = FindSurface(cells, ways);
 
   std::vector<Box> boxes;
+  boxes.reserve(std::max(faces.size(), cells.size()));
   for (std::uint32_t face : faces)
     boxes.push_back(BoxAround(face >> kFaceBits, faceCorners_[face % (1 << kFaceBits)]));
   surface_ = BoxTree(faces, boxes);
@@ -206,7 +210,7 @@ std::vector<std::uint32_t> Lattice::FindSurface(std::span<const std::uint32_t> c
 }
 
 // For each tetrahedron 1 or -1, which change where the map folds back, or 0 when it is flat.
-std::vector<std::int8_t> Lattice::FindTurns(std::span<const std::uint32_t> cells) {
+std::vector<int> Lattice::FindTurns(std::span<const std::uint32_t> cells) {
   constexpr double kFlat = 1e-3;  // of the mean volume
   std::vector<double> volumes;
   double sum = 0, size = 0;
@@ -223,14 +227,15 @@ std::vector<std::int8_t> Lattice::FindTurns(std::span<const std::uint32_t> cells
   }
   turn_ = sum < 0 ? -1 : 1;
   const double flat = kFlat * size / volumes.size();
-  std::vector<std::int8_t> turns;
-  for (double volume : volumes) turns.push_back(std::abs(volume) <= flat ? 0 : volume < 0 ? -1 : 1);
+  std::vector<int> turns(volumes.size());
+  std::ranges::transform(volumes, turns.begin(), [=](double volume) {
+    return std::abs(volume) <= flat ? 0 : volume < 0 ? -1 : 1;
+  });
   return turns;
 }
 
 Box Lattice::BoxAround(std::uint32_t point, std::span<const std::uint32_t> corners) const {
-  constexpr float kFar = std::numeric_limits<float>::infinity();
-  Box box{{kFar, kFar, kFar}, {-kFar, -kFar, -kFar}};
+  Box box{{kAnywhere, kAnywhere, kAnywhere}, {-kAnywhere, -kAnywhere, -kAnywhere}};
   for (std::uint32_t corner : corners) {
     const float* lab = &lab_[3 * (point + corner)];
     box.Add({{lab[0], lab[1], lab[2]}, {lab[0], lab[1], lab[2]}});
@@ -240,24 +245,25 @@ Box Lattice::BoxAround(std::uint32_t point, std::span<const std::uint32_t> corne
 
 double Lattice::Nearest(const Colour& colour, const Plane* plane, std::span<double> parameters) const {
   constexpr double kTouches = 0.001;
-  constexpr float kAnywhere = std::numeric_limits<float>::infinity();
   if (const auto place = Inside(colour)) {
     Mix(*place, parameters);
     return 0;
   }
-  std::optional<Found> found;
+  Found found{kAnywhere, {}};
+  bool onPlane = false;
   if (plane) {
     const Cut cut(*plane, ToVector(colour));
-    found = OnSurface(colour, &cut, kAnywhere);
+    onPlane = OnSurface(colour, &cut, found);
   }
-  if (!found) found = OnSurface(colour, nullptr, kAnywhere);
-  Mix(found->place, parameters);
-  const double distance = std::sqrt(found->squareDistance);
+  if (!onPlane) OnSurface(colour, nullptr, found);
+  Mix(found.place, parameters);
+  const double distance = std::sqrt(found.squareDistance);
   return distance < kTouches ? 0 : distance;
 }
 
 bool Lattice::IsWithin(const Colour& colour, double distance) const {
-  return Inside(colour) || OnSurface(colour, nullptr, distance);
+  Found found{static_cast<float>(distance * distance), {}};
+  return Inside(colour) || OnSurface(colour, nullptr, found);
 }
 
 // Where the map folds back, a tetrahedron that is turned as most are goes before others.
@@ -279,7 +285,7 @@ bool Lattice::MayHold(std::uint32_t cell, const Colour& colour) const {
     high = high.max(here);
   }
   const Quad beyond = (low - target).max(target - high);
-  return (beyond[0] <= 0) & (beyond[1] <= 0) & (beyond[2] <= 0);
+  return std::max(std::max(beyond[0], beyond[1]), beyond[2]) <= 0;
 }
 
 // Looks for a tetrahedron that holds the colour. True ends the search: it is turned as most are.
@@ -314,13 +320,12 @@ bool Lattice::Search(std::uint32_t cell, const Vector& colour, std::optional<Pla
   return false;
 }
 
-// The nearest point of the surface, or of its cut, if it is nearer than `reach`.
-std::optional<Lattice::Found> Lattice::OnSurface(const Colour& colour, const Cut* cut, float reach) const {
+// Replaces `found` by the nearest point of the surface, or of its cut, if that is nearer. False if not.
+bool Lattice::OnSurface(const Colour& colour, const Cut* cut, Found& found) const {
   const Vector target = ToVector(colour);
-  std::optional<Found> found;
-  float squareReach = reach * reach;
+  bool nearer = false;
   const auto matters = [&](const Box& box) { return !cut || cut->Meets(box, target); };
-  surface_.Nearest(colour, squareReach, matters, [&](std::span<const std::uint32_t> faces) {
+  surface_.Nearest(colour, found.squareDistance, matters, [&](std::span<const std::uint32_t> faces) {
     TriangleGroup group;
     for (std::size_t i = 0; i < faces.size(); ++i)
       for (int corner = 0; corner < 3; ++corner)
@@ -334,36 +339,39 @@ std::optional<Lattice::Found> Lattice::OnSurface(const Colour& colour, const Cut
     }
     // The group's distances are rounded; they tell which faces are worth a closer look.
     const std::span squares(group.squares, faces.size());
-    for (auto least = std::ranges::min_element(squares); *least < squareReach;
+    for (auto least = std::ranges::min_element(squares); *least < found.squareDistance;
          least = std::ranges::min_element(squares)) {
-      *least = std::numeric_limits<float>::infinity();
-      const auto exact = OnFace(faces[least - squares.begin()], target, cut);
-      if (!exact || exact->squareDistance >= squareReach) continue;
+      *least = kAnywhere;
+      const Found exact = OnFace(faces[least - squares.begin()], target, cut);
+      if (exact.squareDistance >= found.squareDistance) continue;
       found = exact;
-      squareReach = exact->squareDistance;
+      nearer = true;
     }
   });
-  return found;
+  return nearer;
 }
 
-std::optional<Lattice::Found> Lattice::OnFace(std::uint32_t face, const Vector& colour,
-                                              const Cut* cut) const {
+// At an infinite distance if the plane misses the face.
+Lattice::Found Lattice::OnFace(std::uint32_t face, const Vector& colour, const Cut* cut) const {
   Place place{{PointOf(face, 0), PointOf(face, 1), PointOf(face, 2), PointOf(face, 0)}, {}};
   std::array<Vector, 3> corners;
   for (int i = 0; i < 3; ++i) corners[i] = At(place.points[i]) - colour;
+  const auto at = [&](const Vector& nearest) {
+    return Found{static_cast<float>(nearest.squaredNorm()), place};
+  };
   if (!cut) {
     Triangle triangle;
     for (int i = 0; i < 3; ++i) Vector::Map(triangle[i].data()) = corners[i];
     const auto nearest =
         ClosestOnTriangle(std::array{0.0, 0.0, 0.0}, triangle, std::span(place.weights).first<3>());
-    return Found{place, Vector::Map(nearest.data()).squaredNorm()};
+    return at(Vector::Map(nearest.data()));
   }
 
   // The plane parts one corner from the others and crosses the two edges from there.
   std::array<double, 3> heights;
   for (int i = 0; i < 3; ++i) heights[i] = cut->HeightOf(corners[i]);
   const auto above = std::ranges::count_if(heights, [](double height) { return height >= 0; });
-  if (above == 0 || above == 3) return std::nullopt;
+  if (above == 0 || above == 3) return {kAnywhere, place};
   const int alone =
       std::ranges::find_if(heights, [&](double height) { return (height >= 0) == (above == 1); }) -
       heights.begin();
@@ -377,7 +385,7 @@ std::optional<Lattice::Found> Lattice::OnFace(std::uint32_t face, const Vector& 
   place.weights[second] = (1 - t) * toSecond;
   place.weights[third] = t * toThird;
   place.weights[alone] = 1 - place.weights[second] - place.weights[third];
-  return Found{place, (start + t * way).squaredNorm()};
+  return at(start + t * way);
 }
 
 // Along every axis the points of a place have the same level or two neighbouring ones.

@@ -38,7 +38,7 @@ HWY_INLINE Point Along(const Point& start, V t, const Point& way) {
   return {hn::MulAdd(t, way.x, start.x), hn::MulAdd(t, way.y, start.y), hn::MulAdd(t, way.z, start.z)};
 }
 
-// Lengths of 0 give 0.
+// part / whole, between 0 and 1 even if whole is 0.
 HWY_INLINE V Share(V part, V whole) {
   const Tag d;
   const V some = hn::Set(d, std::numeric_limits<float>::min());
