@@ -53,7 +53,9 @@ TEST(CalibrationCurve, RisesWithoutJumps) {
                               "0.05|0.9|0.02|45|0|45",
                               "0|1|0|10000|1|10000",
                               "0.01|1|0|15050|1|19900",
-                              "0|1|0|9999|1|500"};
+                              "0|1|0|9999|1|0",
+                              "0|1|0|0|1|500",
+                              "0|1|0|190|1|1990"};
   constexpr double kStep = 0.001, kJump = 0.02;
   for (char letter = 'A'; letter <= 'H'; ++letter)
     for (int number = 20; number <= 70; number += 10)
@@ -80,6 +82,14 @@ TEST(CalibrationCurve, ChangesLittleFromOneHighlightToTheNext) {
         for (double x = 0.01; x < 0.5; x += 0.01)
           ASSERT_NEAR(lowest.GetY(x), next.GetY(x), 0.005) << name << code;
       }
+}
+
+// Up to 199 an end may reach beyond the middle.
+TEST(CalibrationCurve, ReachesAsFarAsItsShapeCodeSays) {
+  EXPECT_NEAR(CurveOf("<D50>0|1|0|150|1|0").GetHighlightEnd(), 0.24 + 0.25 * 15 / 9, 1e-12);
+  EXPECT_NEAR(CurveOf("<D50>0|1|0|0|1|150").GetShadowStart(), 0.76 - 0.25 * 15 / 9, 1e-12);
+  const CCalvoraCurve both = CurveOf("<D50>0|1|0|150|1|150");
+  EXPECT_LT(both.GetHighlightEnd(), both.GetShadowStart());
 }
 
 // In the shadows rounding decides the borderline case. The first three names have the course that differs

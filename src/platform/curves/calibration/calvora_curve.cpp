@@ -7,6 +7,9 @@ namespace {
 
 constexpr int kNoEndSegment = -105;
 
+// Where an end of the curve meets the middle when it reaches furthest inwards, shape codes apart.
+constexpr double kLastHighlightEnd = 0.49, kFirstShadowStart = 0.51;
+
 // One end of the curve: the corner it would reach by itself, the direction in which the middle lies, and
 // where the parameters want it to end.
 struct End {
@@ -21,11 +24,12 @@ End EndOf(const CCalibrationCurveParams& params, CurveEnd side) {
   return {1, -1, {1, params.GetMaximum()}, flexible.shadow};
 }
 
-// The two numbers of a shape code, from 0 to 1; below 0 the code doesn't tell.
+// The two numbers of a shape code: how far the end reaches, 1 being the middle of the curve, and how steeply
+// it begins, from 0 to 1. Below 0 the code doesn't tell.
 double ShapeJunctionFactor(int code) {
+  constexpr int kFurthest = 19;  // from code 200 on the curve would fall
   if (code < 1 || code == 10000) return -1;
-  const int reach = code > 10000 ? (code - 10000) / 100 : code / 10;
-  return reach / (code > 10000 ? 99.0 : 9.0);
+  return code > 10000 ? (code - 10000) / 100 / 99.0 : std::min(code / 10, kFurthest) / 9.0;
 }
 
 double ShapeSlopeFactor(int code) {
@@ -82,16 +86,18 @@ int CCalvoraCurve::Init(const CCalibrationCurveParams& params) {
   const BaseCurve& base = CalvoraLib_Calibration::BaseCurveOf(params_.GetLetter(), params_.GetNumber());
   const auto& [keep0, highlight, keep100, shadow] = params_.GetFlexible();
   const ValueRange<double> slopes = Slopes();
-  if (params_.GetMinimum() > 0 || keep0 > 0 || highlight > 0 || !slopes.Holds(base.GetSlope(0))) {
-    highlightEnd_ = FindJunction(CurveEnd::highlight, base);
-    highlightSegment_ = BuildEndSegment(CurveEnd::highlight, base, highlightEnd_);
-    if (!highlightSegment_) return kNoEndSegment;
+  const bool hasHighlight =
+      params_.GetMinimum() > 0 || keep0 > 0 || highlight > 0 || !slopes.Holds(base.GetSlope(0));
+  const bool hasShadow = params_.GetMaximum() < 1 || shadow > 0 || !slopes.Holds(base.GetSlope(1));
+  if (hasHighlight) highlightEnd_ = FindJunction(CurveEnd::highlight, base);
+  if (hasShadow) shadowStart_ = FindJunction(CurveEnd::shadow, base);
+  if (highlightEnd_ > shadowStart_) {
+    highlightEnd_ = std::min(highlightEnd_, kLastHighlightEnd);
+    shadowStart_ = std::max(shadowStart_, kFirstShadowStart);
   }
-  if (params_.GetMaximum() < 1 || shadow > 0 || !slopes.Holds(base.GetSlope(1))) {
-    shadowStart_ = FindJunction(CurveEnd::shadow, base);
-    shadowSegment_ = BuildEndSegment(CurveEnd::shadow, base, shadowStart_);
-    if (!shadowSegment_) return kNoEndSegment;
-  }
+  if (hasHighlight) highlightSegment_ = BuildEndSegment(CurveEnd::highlight, base, highlightEnd_);
+  if (hasShadow) shadowSegment_ = BuildEndSegment(CurveEnd::shadow, base, shadowStart_);
+  if ((hasHighlight && !highlightSegment_) || (hasShadow && !shadowSegment_)) return kNoEndSegment;
   baseCurve_ = &base;
   return 0;
 }
@@ -139,7 +145,7 @@ ValueRange<double> CCalvoraCurve::Slopes() const {
 double CCalvoraCurve::FindJunction(CurveEnd side, const BaseCurve& base) const {
   constexpr double kStep = 0.005, kDepthPerLimit = 8;
   const bool highlight = side == CurveEnd::highlight;
-  const double first = highlight ? 0.24 : 0.76, last = highlight ? 0.49 : 0.51;
+  const double first = highlight ? 0.24 : 0.76, last = highlight ? kLastHighlightEnd : kFirstShadowStart;
   const End end = EndOf(params_, side);
   const double leastSlope = std::tan(2 * params_.GetFlatAngle());
   const auto slopeFromEnd = [&](double x) { return (base.GetValue(x) - end.point.y) / (x - end.corner); };
