@@ -9,10 +9,10 @@
 
 namespace Cloud::Local {
 
-// A handle of a database file, which keeps the statements that it has compiled.
+// A handle of a database file, which keeps the statements that it has compiled. Waits up to 30 s for others.
 class Database {
  public:
-  Database(const std::string& file, int flags, int patience);  // patience: ms that it waits for others
+  Database(const std::string& file, int flags);
 
   void Execute(const std::string& sql) { handle_.exec(sql); }
 

@@ -9,6 +9,10 @@
 #include "platform/cloud/backend.h"
 #include "platform/cloud/local/storage.h"
 
+// Who may do what. The nearest node, the one asked about or one above it, that stores roles says who is in
+// them; the nearest that stores an access list says what they may do. A user holds the rights of every entry
+// that names him, his group in the account, or "Role:" and a role that he or his group is in. Owners hold all
+// rights, and who does not belong to the account none, except for reading standard colour data.
 namespace Cloud::Local {
 
 inline constexpr const char* kTemporary = "Temp";  // name of the folder in which objects are put together

@@ -13,7 +13,6 @@
 namespace Cloud::Local {
 namespace {
 
-constexpr int kPatience = 30'000;           // ms that a request waits for others
 constexpr int kApplicationId = 1414611794;  // "TQCR"
 constexpr int kFormat = 1;
 
@@ -60,7 +59,7 @@ std::int64_t Pragma(Database& database, const std::string& name) {
 }
 
 std::unique_ptr<Database> Open(const std::string& folder, int flags) {
-  auto database = std::make_unique<Database>(folder + "/repository.sqlite", flags, kPatience);
+  auto database = std::make_unique<Database>(folder + "/repository.sqlite", flags);
   database->Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
   // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
   // as writing them.
