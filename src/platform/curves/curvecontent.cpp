@@ -275,6 +275,8 @@ Status Parse(std::string_view bytes, Content& content) {
 
 std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view text, int skippedLines,
                                                              char separator) {
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // spreadsheets write it
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
   std::vector<std::array<double, 2>> pairs;
   for (int line = 0; !text.empty(); ++line) {
     const auto end = std::min(text.find('\n'), text.size());

@@ -128,6 +128,9 @@ TEST(DotGainCurve, ReadsAndWritesTextFiles) {
     bool reads;
   } cases[] = {{"ink;C\r\n50 ; 65\r\n\r\n7.5;1e1", 1, ';', true},
                {"50\t65\n7.5  10\n", 0, 0, true},
+               {"\xEF\xBB\xBF"
+                "50;65\n7.5;10",
+                0, ';', true},
                {"ink;C\n50;65\n7.5;10", 0, ';', false},
                {"50;65;70", 0, ';', false},
                {"50", 0, ';', false},
