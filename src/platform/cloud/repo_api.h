@@ -70,8 +70,10 @@ class RepoAPI {
   // {"id": text, "state": int, "createdBy": principal id,
   //  "content": {name of each stream: {"version": int from 1, "status": {"creationDate": ms since 1970}}}}
   Request GetNode(const Path& path) const;
-  // Both keep identifier, children, properties, streams and roles. Renaming to the present name is 200.
+  // Both keep identifier, children, properties and streams. Renaming to the present name is 200.
   Request RenameNode(const Path& path, const std::string& newName) const;
+  // A node whose roles or access list nobody has changed takes on those of the folder. 403 when the user
+  // would gain rights on the node.
   Request MoveNode(const Path& path, const Path& targetFolder) const;
   // With everything below it. 412 when an id is given and another node lies there.
   Request DeleteNode(const Path& path, const std::string& id = {}) const;

@@ -34,9 +34,8 @@ class TResponse {
   const T& result() const {
     if (!result_)
       throw std::runtime_error(
-          "Cannot get result from Response when status is not 200. Check on this first and call .message() "
-          "for "
-          "other statusses.");
+          "Cannot get result from Response when status is not 200. "
+          "Check on this first and call .message() for other statusses.");
     return *result_;
   }
 

@@ -233,6 +233,19 @@ TEST_F(Rights, WhatHoldsForTheAccountHoldsForObjectsThatWereThereBefore) {
   EXPECT_EQ(Send(As(Role::Users).DeleteNode(path)).status(), 200) << "who made it stays an owner";
 }
 
+TEST_F(Rights, AFolderHidesWhatIsMovedIntoIt) {
+  const Path draft = CalibrationRoot() / "Temp" / "book";
+  const auto user = As(Role::Users), reader = As(Role::ReadOnly);
+  for (const Path& path : {draft, kBooks / "other"})
+    ASSERT_EQ(Send(user.AddNode(path, Node("Color:InkBook"))).status(), 200);
+  const auto hide =
+      As(Role::Owner).DeletePropertyValues(kBooks, "Calibration ReadOnly", {"Calibration ReadOnly"});
+  ASSERT_EQ(Send(hide).status(), 200);
+  ASSERT_EQ(Send(user.MoveNode(draft, kBooks)).status(), 200);
+  EXPECT_EQ(Send(reader.GetNode(kBooks / "book")).status(), 403);
+  EXPECT_EQ(Send(reader.GetNode(kBooks / "other")).status(), 403);
+}
+
 TEST_F(Rights, AMoveGivesNone) {
   const Path own = kBooks / "own", book = kBooks / "book";
   const auto user = As(Role::Users);
