@@ -129,6 +129,7 @@ TEST(ClusterGroup, FindsTheNearestColourOfAll) {
       for (const Point& lab : Random(200, {0, -100, -100}, {100, 100, 100})) {
         Point found, weights;
         const double distance = -*group->InterpolateNParPenal(lab, found);
+        EXPECT_NEAR(vect_distance(map(found).data(), lab.data(), 3), distance, 2) << what;
         if (distance == 0) continue;
         ++outside;
         double nearest = 1e9;
@@ -136,7 +137,6 @@ TEST(ClusterGroup, FindsTheNearestColourOfAll) {
           nearest =
               std::min(nearest, vect_distance(ClosestOnTriangle(lab, face, weights).data(), lab.data(), 3));
         EXPECT_NEAR(distance, nearest, 1e-4) << what;
-        EXPECT_NEAR(vect_distance(map(found).data(), lab.data(), 3), distance, 2) << what;
         EXPECT_EQ(group->IsInside(lab), distance <= 0.25) << what;
       }
       EXPECT_GT(outside, 100) << what;
