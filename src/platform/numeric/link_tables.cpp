@@ -8,6 +8,8 @@
 #include <limits>
 #include <utility>
 
+#include <boost/unordered/unordered_flat_map.hpp>
+
 #include "platform/numeric/corners.h"
 
 namespace {
@@ -234,7 +236,7 @@ void VariableResolutionTable::InterpolateSearching(const std::uint8_t* const* pl
     std::size_t ink;
   };
   const std::size_t inks = inks_.size();
-  std::unordered_map<SharedBuffer::Place, const float*, SharedBuffer::PlaceHash> known;
+  boost::unordered_flat_map<SharedBuffer::Place, const float*, SharedBuffer::PlaceHash> known;
   for (std::size_t p = 0; p < count; ++p, out += buffer_.valuesPerPoint_) {
     SharedBuffer::Place corner{};
     Side sides[SharedBuffer::kMostInks + 1] = {};

@@ -30,7 +30,7 @@ struct Iterator {
 }  // namespace VariableResTable
 
 // The grid values that all sub-tables of one link share: a point at which some inks are absent exists once,
-// whichever combinations of inks it belongs to.
+// whichever combinations of inks it belongs to. Outlives the tables.
 class SharedBuffer {
  public:
   static constexpr std::size_t kMostInks = 15;
@@ -53,8 +53,8 @@ class SharedBuffer {
     std::size_t operator()(const Place& place) const;
   };
 
-  // The values of all points that differ from this one in the first ink only: `stride_` for each of them, NaN
-  // first where they are missing. For holders of the lock.
+  // The values of all points that differ from this one in the first ink only, which most pixels have. Each
+  // takes `stride_` values, of which the first is NaN while they are missing. For holders of the lock.
   float* RowOf(Place place);
 
   std::size_t valuesPerPoint_, stride_, rowLength_;
