@@ -44,7 +44,7 @@ inline std::vector<Device> Sectors(int levels) {
   for (int sector = 0; sector < 3; ++sector) {
     for (const auto& [hue, chroma, darkness, unused] : Grid(levels)) {
       const double black = darkness * darkness, grey = darkness - black;
-      const auto paper = [&](double ink) {
+      const auto paper = [grey, chroma = chroma](double ink) {
         return std::max(0.0, 1 - grey - chroma * std::min(1.0, 2 * ink));
       };
       Device device;
@@ -76,7 +76,7 @@ void Compare(const Comparison& comparison, const std::string& name, int count, d
 // threads and on one, and their ratio.
 inline void CompareClusters(const Comparison& comparison) {
   using namespace clusters;
-  constexpr int kColours = 100'000;
+  constexpr int kColours = 20'000;
   std::mt19937 random(1);
   std::uniform_real_distribution unit(0.0, 1.0), chroma(-128.0, 128.0);
   std::vector<Colour> anywhere(kColours);

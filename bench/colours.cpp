@@ -118,6 +118,5 @@ int main(int argc, char** argv) {
   Measure(comparison, "CMYK",
           ReadProfile("/usr/share/color/icc/ghostscript/default_cmyk.icc", "libgs-common"));
   Measure(comparison, "sRGB", ReadProfile("/usr/share/color/icc/sRGB.icc", "icc-profiles-free"));
-  // One round of them may take seconds: too long for a quick look.
-  if (argc == 1) CompareClusters(comparison);
+  CompareClusters(comparison);
 }

@@ -37,9 +37,15 @@ class Comparison {
 
   template <class Work>
   static double SecondsOf(Work& work) {
+    // The system needs some milliseconds to spread threads over the cores.
+    constexpr std::chrono::milliseconds kShortest(50);
     const auto start = Clock::now();
-    work();
-    return std::chrono::duration<double>(Clock::now() - start).count();
+    int runs = 0;
+    do {
+      work();
+      ++runs;
+    } while (Clock::now() - start < kShortest);
+    return std::chrono::duration<double>(Clock::now() - start).count() / runs;
   }
 
   static double Median(std::vector<double> values) {

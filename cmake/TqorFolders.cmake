@@ -5,6 +5,7 @@ add_library(tqor_settings INTERFACE)
 target_include_directories(tqor_settings INTERFACE
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/src>)
 target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror
+  -ffp-contract=off  # the same doubles on every processor
   $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)  # GCC 12 warns falsely of a literal added to a temporary string
 
 # tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text.

@@ -61,7 +61,7 @@ bool Run(Administration& administration, const std::string& command, const std::
 
 int main(int argc, char** argv) try {
   const std::vector<std::string> words(argv + 1, argv + argc);
-  const std::string folder = words.at(0), command = words.at(1);
+  const std::string &folder = words.at(0), &command = words.at(1);
   auto administration = Administration::Open(folder);
   if (administration && Run(*administration, command, {words.begin() + 2, words.end()})) return 0;
   std::cerr << "The repository in " << folder << " cannot be changed that way.\n";

@@ -53,7 +53,7 @@ const std::string& RoleName(Role role) {
   return names.at(static_cast<std::size_t>(role));
 }
 
-Node::Node(std::vector<Property> properties, std::string nodeType) : type_(std::move(nodeType)) {
+Node::Node(const std::vector<Property>& properties, std::string nodeType) : type_(std::move(nodeType)) {
   AddProperties(properties);
 }
 

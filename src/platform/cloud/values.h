@@ -50,7 +50,7 @@ struct Property {
 // What a node is made from.
 class Node {
  public:
-  Node(std::vector<Property> properties, std::string nodeType);
+  Node(const std::vector<Property>& properties, std::string nodeType);
   explicit Node(std::string nodeType) : type_(std::move(nodeType)) {}
 
   void AddProperties(const std::vector<Property>& more);  // of two with one name, the later counts

@@ -8,63 +8,68 @@
 #include <condition_variable>
 #include <exception>
 #include <functional>
+#include <limits>
 #include <mutex>
+#include <optional>
 #include <system_error>
 #include <thread>
+#include <utility>
 #include <vector>
 
 namespace TQor {
 namespace {
 
-unsigned Cores() { return std::max(1u, std::thread::hardware_concurrency()); }
+std::int64_t Cores() { return std::max(1u, std::thread::hardware_concurrency()); }
 
-// One call's parts. Whoever is free takes the next one, the caller among them, so a call ends even when every
-// other thread is busy with the loops that it stands in.
+// One call's indices. Whoever is free takes the next part, the caller among them, so a call ends even when
+// every other thread is busy with the loops that it stands in.
 class Loop {
  public:
   Loop(const std::function<int(std::int32_t, std::int32_t)>& body, std::int32_t count, std::int32_t threshold)
-      : body_(body), count_(count) {
-    const auto ceiling = [](std::int64_t a, std::int64_t b) { return (a + b - 1) / b; };
-    size_ = ceiling(count, std::min<std::int64_t>(ceiling(count, threshold), 2 * Cores()));
-    outcomes_.resize(ceiling(count, size_));
-  }
+      : body_(body), count_(count), smallest_(threshold) {}
 
-  bool HasParts() const { return next_ < outcomes_.size(); }
+  bool HasParts() const { return next_ < count_; }
 
   void TakeParts() {
-    for (std::size_t part; (part = next_++) < outcomes_.size();) {
+    while (const auto part = Take()) {
+      const auto [first, end] = *part;
       try {
         const auto own = body_;
-        const std::int64_t first = part * size_;
-        outcomes_[part].status = own(first, std::min<std::int64_t>(count_, first + size_));
+        if (own(first, end) != 0) status_ = -1;
       } catch (...) {
-        outcomes_[part].failure = std::current_exception();
+        const std::lock_guard lock(mutex_);
+        if (first > firstFailure_) continue;
+        firstFailure_ = first;
+        failure_ = std::current_exception();
       }
     }
   }
 
   int Result() const {
-    for (const auto& outcome : outcomes_)
-      if (outcome.failure) std::rethrow_exception(outcome.failure);
-    return std::ranges::all_of(
-               outcomes_, [](int status) { return status == 0; }, &Outcome::status)
-               ? 0
-               : -1;
+    if (failure_) std::rethrow_exception(failure_);
+    return status_;
   }
 
   std::size_t helpers = 0;  // threads of the crew inside TakeParts, guarded by the crew's mutex
 
  private:
-  struct Outcome {
-    int status = 0;
-    std::exception_ptr failure;
-  };
+  // Large parts first and small ones at the end, so that all threads end together, however late some began.
+  std::optional<std::pair<std::int32_t, std::int32_t>> Take() {
+    std::int64_t first = next_, end;
+    do {
+      if (first >= count_) return std::nullopt;
+      end = std::min(count_, first + std::max(smallest_, (count_ - first) / (2 * Cores())));
+    } while (!next_.compare_exchange_weak(first, end));
+    return std::pair(first, end);
+  }
 
   const std::function<int(std::int32_t, std::int32_t)>& body_;
-  const std::int64_t count_;
-  std::int64_t size_;
-  std::vector<Outcome> outcomes_;
-  std::atomic<std::size_t> next_ = 0;
+  const std::int64_t count_, smallest_;
+  std::atomic<std::int64_t> next_ = 0;
+  std::atomic<int> status_ = 0;
+  std::mutex mutex_;
+  std::exception_ptr failure_;  // of the lowest index
+  std::int64_t firstFailure_ = std::numeric_limits<std::int64_t>::max();
 };
 
 // The threads that help with loops, one less than there are cores. They stay for the next loop.
@@ -121,7 +126,7 @@ class Crew {
   std::mutex mutex_;
   std::condition_variable wake_, left_;
   std::vector<Loop*> loops_;  // those that may have parts left
-  unsigned hired_ = 0;
+  std::int64_t hired_ = 0;
 };
 
 Crew* Crew::crew = new Crew;
