@@ -34,14 +34,16 @@ std::array<int, 3> LabToProcTable::IndexOf(std::size_t entry) const {
 
 std::vector<LabToProcTable::Range> LabToProcTable::RangesNear(
     const std::vector<std::array<double, 3>>& points, int distance) const {
+  // Empty for points far outside the table, and for NaN.
   const auto around = [&](const std::array<double, 3>& point, int i) {
-    const double place = (point[i] - axes_[i].start) / axes_[i].step;
-    return Range{int(std::max(0.0, std::ceil(place - distance))),
-                 int(std::min(axes_[i].entries - 1.0, std::floor(place + distance)))};
+    const double place = (point[i] - axes_[i].start) / axes_[i].step, entries = axes_[i].entries;
+    return Range{int(std::min(std::max(0.0, std::ceil(place - distance)), entries)),
+                 int(std::min(std::max(-1.0, std::floor(place + distance)), entries - 1))};
   };
   std::vector<Range> ranges(axes_[1].entries * axes_[2].entries, {axes_[0].entries, -1});
   for (const auto& point : points) {
     const Range l = around(point, 0), a = around(point, 1), b = around(point, 2);
+    if (l.first > l.last) continue;
     for (int ib = b.first; ib <= b.last; ++ib) {
       for (int ia = a.first; ia <= a.last; ++ia) {
         Range& range = ranges[ib * axes_[1].entries + ia];

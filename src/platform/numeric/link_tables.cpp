@@ -15,24 +15,28 @@
 namespace {
 
 // A table of up to so many rows finds points by number: row << kBitsInRow | grid index on the link's first
-// ink.
+// ink, which is a byte.
 constexpr double kMostRows = 1 << 28;
-constexpr int kBitsInRow = 6, kInRow = (1 << kBitsInRow) - 1;
+constexpr int kBitsInRow = 8, kInRow = (1 << kBitsInRow) - 1;
 
 // The first value of a point that is not calculated yet.
 constexpr float kMissing = std::numeric_limits<float>::quiet_NaN();
 
-// Finds where each byte lies among the gradations of an ink.
+// Finds where each byte lies among the gradations of an ink. Of equal gradations the first stands for all,
+// and bytes beyond the ends get what the ends hold.
 void FindPositions(std::span<const std::uint8_t> gradations, std::uint64_t step,
                    ColourBlock::Position (&positions)[256]) {
   const std::size_t last = gradations.size() - 1;
-  std::size_t cell = 0;
+  std::size_t next = 0;
   for (std::uint32_t byte = 0; byte < 256; ++byte) {
-    if (cell < last && byte == gradations[cell + 1]) ++cell;
-    const std::uint32_t distance = cell == last ? 0
-                                                : (byte - gradations[cell]) * ColourBlock::kWhole /
-                                                      (gradations[cell + 1] - gradations[cell]);
-    positions[byte] = ColourBlock::MakePosition(distance, cell * step);
+    while (next < last && gradations[next] < byte) ++next;
+    if (next == 0 || gradations[next] <= byte) {
+      positions[byte] = ColourBlock::MakePosition(0, next * step);
+    } else {
+      const std::uint32_t start = gradations[next - 1], width = gradations[next] - start;
+      positions[byte] =
+          ColourBlock::MakePosition((byte - start) * ColourBlock::kWhole / width, (next - 1) * step);
+    }
   }
 }
 

@@ -69,7 +69,8 @@ class SharedBuffer {
 // every ink. Only points that a conversion meets are ever calculated.
 class VariableResolutionTable {
  public:
-  // The highest grid index and the gradations, rising from 0 to 255, of the inks that are set in `inks`.
+  // The highest grid index and the gradations of the inks that are set in `inks`: at least two for each, from
+  // 0 to 255, of which some may be equal.
   VariableResolutionTable(std::vector<std::uint8_t> highest,
                           std::vector<std::vector<std::uint8_t>> gradations, SharedBuffer& buffer,
                           const std::vector<bool>& inks);

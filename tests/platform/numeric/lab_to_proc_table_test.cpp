@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 #include <random>
+#include <utility>
 
 #include "platform/numeric/matrix.h"
 
@@ -120,4 +121,21 @@ TEST(LabTable, AsksForEveryEntryUnlessApproximateAndStopsWhenTold) {
   answer = 3;
   EXPECT_EQ(table.FillTable({}, convert, false, 5), 3);
   EXPECT_LT(asked, table.GetNrEntries() / 10);
+}
+
+TEST(LabTable, PassesOverPointsThatAreNoColours) {
+  std::size_t asked = 0;
+  const auto convert = [&](const double*, std::size_t n, double* out, double, double) {
+    std::fill_n(out, n, 7.0);
+    asked += n;
+    return 0;
+  };
+  LabToProcTable table(1, 2, 2, 2, 4);
+  table.FillTable({{50, 1, 2}}, convert, true, 5);
+  const std::size_t expected = std::exchange(asked, 0);
+  constexpr double kInfinite = std::numeric_limits<double>::infinity();
+  for (const double bad : {std::numeric_limits<double>::quiet_NaN(), kInfinite, -kInfinite, 1e12, -1e12}) {
+    table.FillTable({{bad, 1, 2}, {50, 1, 2}, {50, bad, 2}, {50, 1, bad}}, convert, true, 5);
+    EXPECT_EQ(std::exchange(asked, 0), expected) << bad;
+  }
 }

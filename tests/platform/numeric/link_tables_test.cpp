@@ -83,7 +83,7 @@ struct Image {
 }  // namespace
 
 TEST(SubTable, ReproducesSumsOfInksOnAnyGradations) {
-  const Bytes uneven = {0, 1, 9, 100, 101, 254, 255};
+  const Bytes uneven = {0, 1, 1, 1, 9, 100, 101, 254, 255};
   for (const int inks : {1, 4, 8, 9, 15}) {  // from nine on points are found in another way
     SCOPED_TRACE(inks);
     std::vector<Bytes> gradations(inks, uneven);
@@ -105,6 +105,21 @@ TEST(SubTable, ReproducesSumsOfInksOnAnyGradations) {
       }
     }
   }
+}
+
+TEST(SubTable, ServesAsManyGradationsAsThereAreBytes) {
+  Bytes all(255);
+  std::iota(all.begin() + 1, all.end(), 2);
+  Link link({all, {0, 255}});
+  const auto table = link.MakeTable({true, true});
+  Bytes bytes(256);
+  std::iota(bytes.begin(), bytes.end(), 0);
+  const std::uint8_t* const planes[] = {bytes.data(), bytes.data()};
+  std::vector<std::uint32_t> pixels(bytes.begin(), bytes.end());
+  std::vector<float> results(3 * 256);
+  table->RegularInterpolate(planes, 1, results.data(), 256, pixels.data());
+  for (int byte = 0; byte < 256; ++byte)
+    EXPECT_NEAR(results[3 * byte], byte * (Sum::Factor(0, 0) + Sum::Factor(1, 0)), 1e-3);
 }
 
 TEST(SubTable, CalculatesEachPointOnceOnAnyNumberOfThreads) {
