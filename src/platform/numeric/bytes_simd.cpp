@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "platform/numeric/bytes_simd.cpp"
@@ -71,18 +72,22 @@ void Mix(std::uint8_t* HWY_RESTRICT empty, const std::uint8_t* HWY_RESTRICT full
 void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                 const std::uint8_t (&weightOf)[256], std::uint8_t* out, std::ptrdiff_t outStep,
                 std::ptrdiff_t count) {
-  constexpr std::ptrdiff_t kPixels = 64;  // the values of all corners stay in the first cache
-  std::uint8_t values[256][kPixels], weights[8][kPixels] = {};
+  constexpr std::ptrdiff_t kPixels = 64;  // the values of 256 corners stay in the first cache
+  struct alignas(kPixels) Row {
+    std::uint8_t bytes[kPixels];
+  };
+  const auto values = std::make_unique<Row[]>(std::size_t{1} << inputs),
+             weights = std::make_unique<Row[]>(inputs);
   const Map toWeight(weightOf);
   for (std::ptrdiff_t first = 0; first < count; first += kPixels) {
     const std::ptrdiff_t size = std::min(kPixels, count - first);
-    for (int d = 0; d < inputs; ++d) toWeight.Pass(in[d] + first * inStep, inStep, weights[d], 1, size);
+    for (int d = 0; d < inputs; ++d) toWeight.Pass(in[d] + first * inStep, inStep, weights[d].bytes, 1, size);
     for (int corner = 0; corner < 1 << inputs; ++corner)
-      std::memset(values[corner], corners[corner], kPixels);
+      std::memset(values[corner].bytes, corners[corner], kPixels);
     for (int d = inputs - 1; d >= 0; --d)
       for (int corner = 0; corner < 1 << d; ++corner)
-        Mix(values[corner], values[corner + (1 << d)], weights[d], kPixels);
-    for (std::ptrdiff_t p = 0; p < size; ++p) out[(first + p) * outStep] = values[0][p];
+        Mix(values[corner].bytes, values[corner + (1 << d)].bytes, weights[d].bytes, kPixels);
+    for (std::ptrdiff_t p = 0; p < size; ++p) out[(first + p) * outStep] = values[0].bytes[p];
   }
 }
 

@@ -23,7 +23,9 @@ std::array<std::uint16_t, 256> PositionsOfBytes(int points) {
 
 using Curves = std::span<const std::uint8_t* const>;
 
-int Through(Curves curves, int i, int byte) { return curves.empty() || !curves[i] ? byte : curves[i][byte]; }
+int Through(Curves curves, std::size_t i, int byte) {
+  return i < curves.size() && curves[i] ? curves[i][byte] : byte;
+}
 
 // Empty unless the curve is byte ^ flip.
 std::optional<std::uint8_t> FlipOf(Curves curves, int i) {

@@ -67,7 +67,7 @@ int md_tetrab_get_dimout(const md_tetrab& table);
 std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table);
 
 // Sets the curves of 256 entries through which inputs go before and outputs after the table. They are copied.
-// A null curve or an empty span changes nothing on its way.
+// Where a curve is null or missing, bytes pass unchanged.
 void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
                    std::span<const std::uint8_t* const> outputs);
 

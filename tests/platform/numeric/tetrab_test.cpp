@@ -138,30 +138,30 @@ TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance)
   const Bytes any = RandomBytes(256, random), other = RandomBytes(256, random);
   Bytes reversed(256);
   std::iota(reversed.rbegin(), reversed.rend(), 0);
-  const auto through = [](const std::uint8_t* curve, std::uint8_t byte) {
-    return curve ? curve[byte] : byte;
-  };
-
   using Planes = std::vector<const std::uint8_t*>;
+  const auto through = [](const Planes& curves, std::size_t i, std::uint8_t byte) {
+    return i < curves.size() && curves[i] ? curves[i][byte] : byte;
+  };
   const Planes in = {nullptr, any.data(), nullptr, any.data()}, allReversed(4, reversed.data());
-  const Planes out = {other.data(), nullptr, nullptr, reversed.data()};
+  const Planes out = {other.data(), nullptr, nullptr, reversed.data()}, onlyFirst = {other.data()};
   const struct {
     const char* name;
     const Planes &inputs, &outputs;
     const std::uint8_t* hints;
   } cases[] = {{"any curves", in, out, nullptr},
                {"any curves, with hints", in, out, someHints.data()},
-               {"reversed bytes", allReversed, allReversed, nullptr}};
+               {"reversed bytes", allReversed, allReversed, nullptr},
+               {"missing curves", onlyFirst, onlyFirst, nullptr}};
   for (const auto& [name, inputs, outputs, hints] : cases) {
     SCOPED_TRACE(name);
     md_tetrab_LUT(*table, inputs, outputs);
     Bytes expected = pixels;
     for (std::size_t p = 0; p < count; ++p) {
       Bytes pixel;
-      for (int i = 0; i < 4; ++i) pixel.push_back(through(inputs[i], pixels[4 * p + i]));
+      for (int i = 0; i < 4; ++i) pixel.push_back(through(inputs, i, pixels[4 * p + i]));
       const Bytes result = Expected(*table, pixel);
       for (int j : {0, 1, 3})
-        if (!hints || hints[p] > 99.5) expected[4 * p + j] = through(outputs[j], result[j]);
+        if (!hints || hints[p] > 99.5) expected[4 * p + j] = through(outputs, j, result[j]);
     }
     OnEveryTarget([&, hints = hints] {
       Bytes image = pixels;
