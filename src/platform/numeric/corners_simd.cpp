@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <utility>
 
 #include "platform/numeric/corners.h"
 
@@ -10,6 +9,8 @@
 #include "hwy/foreach_target.h"
 // After foreach_target.h, which includes this file once for every instruction set.
 #include "hwy/highway.h"
+// After highway.h.
+#include "platform/numeric/sort_falling-inl.h"
 
 HWY_BEFORE_NAMESPACE();
 namespace {
@@ -19,17 +20,6 @@ namespace hn = hwy::HWY_NAMESPACE;
 
 using Lanes = hn::ScalableTag<std::uint64_t>;
 using Vector = hn::Vec<Lanes>;
-
-template <int inputs>
-HWY_INLINE void SortFalling(Vector (&keys)[inputs]) {
-  for (int last = inputs - 1; last > 0; --last) {
-    for (int i = 0; i < last; ++i) {
-      const Vector larger = hn::Max(keys[i], keys[i + 1]);
-      keys[i + 1] = hn::Min(keys[i], keys[i + 1]);
-      keys[i] = larger;
-    }
-  }
-}
 
 template <int inputs>
 void FindCornersOf(const std::uint64_t* steps, std::size_t count, ColourBlock& block) {

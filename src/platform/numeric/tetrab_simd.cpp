@@ -13,6 +13,8 @@
 #include "hwy/foreach_target.h"
 // After foreach_target.h, which includes this file once for every instruction set.
 #include "hwy/highway.h"
+// After highway.h.
+#include "platform/numeric/sort_falling-inl.h"
 
 #ifndef TQOR_TETRAB_ONCE
 #define TQOR_TETRAB_ONCE
@@ -20,17 +22,24 @@ namespace {
 
 constexpr std::size_t kBlock = 256;
 
-// Pixels on their way through a table. Each step fills its rows for the whole block before the next one
-// begins, which keeps the processor busier than taking a few pixels all the way.
+// Pixels on their way through a table: FindPositions places them on the grid, FindCorners finds the vertices
+// around them, SumCorners mixes these, PassCurves and WriteGroup finish the outputs. Each step fills its rows
+// for the whole block before the next one begins, which keeps the processor busier than taking a few pixels
+// all the way.
 struct Block {
   bool isWanted[16];                                // each group of four outputs
   alignas(64) std::uint8_t bytes[4][kBlock];        // of each input, where pixels are packed
-  alignas(64) std::uint16_t positions[32][kBlock];  // of each input
+  alignas(64) std::uint16_t positions[32][kBlock];  // of each input, as the table holds them
   alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
 };
 
+// The cell of a position: (position - 1) / 255, or 0 for 0. A grid point so ends the cell before it, and the
+// last one has a cell, too.
+unsigned CellOf(unsigned position) { return position * 257 >> 16; }
+
+// In vertices, to the next point on the first input.
 std::size_t LargestStep(const md_tetrab& table) {
   std::size_t vertices = 1;
   for (int i = 1; i < table.inputs; ++i) vertices *= table.points;
@@ -74,7 +83,7 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
     std::size_t step = table.outputs;
     for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
       const unsigned position = block.positions[i][p];
-      const unsigned cell = position * 257 >> 16;  // position / 255, or one less at its end
+      const unsigned cell = CellOf(position);
       corner += cell * step;
       sides[i] = {position - 255 * cell, step};
     }
@@ -110,27 +119,6 @@ void WriteBytes(const std::uint32_t* pixels, std::uint8_t* const* planes, std::p
   for (; j < 4; ++j)
     if (planes[j]) WriteNeighbours<1>(bytes + j, planes[j], step, first, end);
 }
-
-// Batcher's network: the exchanges that sort n values, each as (upper, lower).
-template <int n>
-constexpr auto kSortingNetwork = [] {
-  constexpr auto forEach = [](auto exchange) {
-    const int top = std::bit_ceil(unsigned{n}) / 2;
-    for (int p = top; p > 0; p /= 2)
-      for (int q = top, r = 0, d = p; d > 0; d = q - p, q /= 2, r = p)
-        for (int i = 0; i + d < n; ++i)
-          if ((i & p) == r) exchange(i, i + d);
-  };
-  constexpr int count = [=] {
-    int count = 0;
-    forEach([&](int, int) { ++count; });
-    return count;
-  }();
-  std::array<std::pair<int, int>, count> network;
-  auto next = network.begin();
-  forEach([&](int upper, int lower) { *next++ = {upper, lower}; });
-  return network;
-}();
 
 }  // namespace
 #endif
@@ -178,6 +166,12 @@ void SeparatePixels(const std::uint8_t* pixels, int inputs, std::size_t count,
   }
 }
 
+// CellOf for vectors.
+template <class V>
+HWY_INLINE V CellsOf(V positions) {
+  return hn::MulHigh(positions, hn::Set(hn::DFromV<V>(), 257));
+}
+
 // What tables without input curves would look up. Arithmetic is several times faster.
 void ComputePositions(const md_tetrab& table, const std::uint8_t* bytes, std::size_t count,
                       std::uint16_t* positions) {
@@ -185,22 +179,23 @@ void ComputePositions(const md_tetrab& table, const std::uint8_t* bytes, std::si
   const hn::Rebind<std::uint8_t, decltype(d)> d8;
   const auto set = [d](int value) HWY_ATTR { return hn::Set(d, static_cast<std::uint16_t>(value)); };
 
-  // Cells are `narrow` bytes wide, or one more. Widths and slopes are in 256ths.
+  // On average a cell is `width` 256ths of a byte wide. Its ends are rounded to bytes, which makes it
+  // `narrow` bytes wide or one more.
   const int cells = table.points - 1, narrow = 255 / cells;
   const int width = (256 * 255 + cells / 2) / cells;
   const int slope = md_tetrab::Slope(narrow), change = slope - md_tetrab::Slope(narrow + 1);
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     const auto byte = hn::PromoteTo(d, hn::Xor(hn::LoadU(d8, bytes + p), hn::Set(d8, table.inputFlip)));
-    auto position = hn::Mul(byte, set(cells));
+    auto position = hn::Mul(byte, set(cells));  // exact where all cells have the same width
     if (255 % cells != 0) {
-      const auto cell = hn::MulHigh(hn::SaturatedSub(position, set(cells / 2)), set(257));
+      const auto cell = CellsOf(hn::SaturatedSub(position, set(cells / 2)));
       const auto start = hn::Add(hn::Mul(cell, set(width)), set(128));
       const auto startByte = hn::ShiftRight<8>(start);
       const auto endByte = hn::ShiftRight<8>(hn::Add(start, set(width)));
-      const auto wider = hn::Sub(hn::Sub(endByte, startByte), set(narrow));  // 0 or 1
-      const auto slopes = hn::Sub(set(slope), hn::Mul(wider, set(change)));
-      const auto weight = hn::Add(hn::Mul(hn::Sub(byte, startByte), slopes), set(128));
-      position = hn::Add(hn::Mul(cell, set(255)), hn::ShiftRight<8>(weight));
+      const auto isWider = hn::Sub(hn::Sub(endByte, startByte), set(narrow));  // 0 or 1
+      const auto slopes = hn::Sub(set(slope), hn::Mul(isWider, set(change)));
+      const auto weight = hn::ShiftRight<8>(hn::Add(hn::Mul(hn::Sub(byte, startByte), slopes), set(128)));
+      position = hn::Add(hn::Mul(cell, set(255)), weight);
     }
     hn::Store(position, d, positions + p);
   }
@@ -227,16 +222,6 @@ void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::p
     ComputePositions(table, packed ? block.bytes[i] : withRoom(in[i], count), count, block.positions[i]);
 }
 
-template <int n, std::size_t... i>
-HWY_INLINE void SortFalling(Vector (&keys)[n], std::index_sequence<i...>) {
-  [[maybe_unused]] const auto exchange = [](Vector& upper, Vector& lower) HWY_ATTR {
-    const Vector larger = hn::Max(upper, lower);
-    lower = hn::Min(upper, lower);
-    upper = larger;
-  };
-  (exchange(keys[kSortingNetwork<n>[i].first], keys[kSortingNetwork<n>[i].second]), ...);
-}
-
 // Finds the corners around every pixel and their shares in it.
 template <int inputs>
 void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
@@ -260,12 +245,12 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
     Vector keys[inputs], offset = hn::Zero(d);
     for (int i = 0; i < inputs; ++i) {
       const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
-      const auto cell = hn::MulHigh(position, hn::Set(d16, 257));  // as above
-      const auto weight = hn::Add(position, cell);                 // position - 255 cell, in the lower byte
+      const auto cell = CellsOf(position);
+      const auto weight = hn::Add(position, cell);  // position - 255 cell, in the lower byte
       offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), steps[i]));
       keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), steps[i]);
     }
-    SortFalling(keys, std::make_index_sequence<kSortingNetwork<inputs>.size()>());
+    SortFalling(keys);
 
     Vector before = hn::Set(d, 0xFF00FF);
     for (int k = 0; k < inputs; ++k) {
@@ -354,7 +339,8 @@ void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   FindPositions(table, in, step, count, block);
-  if (table.inputs > 8 || LargestStep(table) >= 1 << 24) return InterpolatePlainly(table, count, block);
+  const bool fitsKeys = LargestStep(table) < 1 << 24;
+  if (table.inputs > 8 || !fitsKeys) return InterpolatePlainly(table, count, block);
   constexpr decltype(&InterpolateInputs<1>) byInputs[] = {
       InterpolateInputs<1>, InterpolateInputs<2>, InterpolateInputs<3>, InterpolateInputs<4>,
       InterpolateInputs<5>, InterpolateInputs<6>, InterpolateInputs<7>, InterpolateInputs<8>};

@@ -138,6 +138,7 @@ TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance)
   const Bytes any = RandomBytes(256, random), other = RandomBytes(256, random);
   Bytes reversed(256);
   std::iota(reversed.rbegin(), reversed.rend(), 0);
+
   using Planes = std::vector<const std::uint8_t*>;
   const auto through = [](const Planes& curves, std::size_t i, std::uint8_t byte) {
     return i < curves.size() && curves[i] ? curves[i][byte] : byte;
