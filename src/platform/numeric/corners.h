@@ -34,13 +34,13 @@ struct ColourBlock {
 // input. Corners without a share repeat the first one, so that none is read that the colour doesn't need.
 void FindCorners(int inputs, const std::uint64_t* steps, std::size_t count, ColourBlock& block);
 
-// The room that a grid point's values take for MixCorners, which reads them in fours.
+// The room that a grid point's values take for MixColour, which reads them in fours.
 constexpr std::size_t InFours(std::size_t values) { return (values + 3) / 4 * 4; }
 
 // Interpolates one colour of a block between the values of its corners.
 template <class Float>
-void MixCorners(const ColourBlock& block, std::size_t colour, int inputs, Float* const* corners,
-                std::size_t values, float* out) {
+void MixColour(const ColourBlock& block, std::size_t colour, int inputs, Float* const* corners,
+               std::size_t values, float* out) {
   for (std::size_t j = 0; j < values; j += 4) {
     float sums[4] = {};
     for (int k = 0; k <= inputs; ++k)

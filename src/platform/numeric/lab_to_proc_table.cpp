@@ -137,7 +137,7 @@ void LabToProcTable::Interpolate(const float* lab, float* out, std::size_t count
     for (std::size_t p = 0; p < size; ++p, out += outputs_) {
       const float* corners[4];
       for (int k = 0; k < 4; ++k) corners[k] = &values_[block.corners[k][p] * outputs_];
-      MixCorners(block, p, 3, corners, outputs_, out);
+      MixColour(block, p, 3, corners, outputs_, out);
     }
   }
 }

@@ -227,7 +227,7 @@ void VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* pla
       for (int k = 0; k <= inks; ++k)
         if (std::isnan(std::atomic_ref(*points[p][k]).load(std::memory_order_acquire)))
           points[p][k] = Calculate(block.corners[k][p]);
-      MixCorners(block, p, inks, points[p], valuesPerPoint, out);
+      MixColour(block, p, inks, points[p], valuesPerPoint, out);
     }
   }
 }
