@@ -45,7 +45,7 @@ void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, 
               const std::uint8_t (&from)[256]) {
   const Map toFraction(to), fromFraction(from);
   std::uint8_t added[kBlock], result[kBlock];
-  for (std::ptrdiff_t size; count; count -= size) {
+  for (std::ptrdiff_t size; count > 0; count -= size) {
     size = std::min(count, kBlock);
     toFraction.Pass(in, inStep, added, 1, size);
     toFraction.Pass(acc, accStep, result, 1, size);
