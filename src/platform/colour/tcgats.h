@@ -124,7 +124,6 @@ class TCgats {
   enum class Colorants { unnamed, process, spot };
 
   TCgats() = default;
-  void TakeLists(const Lists& lists);
   void ReadText(std::string_view text);
   void SetError(ErrorCode code, std::string_view text);  // the table is then empty
 
