@@ -14,7 +14,7 @@ void ConvertOne(const TICCDeviceProf& profile, TICCMethodContext context) {
   if (!method) return;
   std::vector<double> in(std::max(3, profile.GetNrInks()), 0.4), out(in.size());
   double extra = 0;
-  method->Convert(in, out, &extra);
+  if (method->Convert(in, out, &extra) != 0) return;
   out.push_back(extra);
   if (!std::ranges::all_of(out, [](double value) { return std::isfinite(value); })) std::abort();
   out.pop_back();

@@ -57,9 +57,9 @@ double ToLabChannel(double value) { return (256 * (value - 0.5) + 128) / 255; }
 double FromLabChannel(double channel) { return (255 * channel - 128) / 256 + 0.5; }
 
 bool AreFinite(std::span<const double> values) {
-  double sum = 0;
-  for (const double value : values) sum += value;
-  return std::isfinite(sum);
+  for (const double value : values)
+    if (!std::isfinite(value)) return false;
+  return true;
 }
 
 }  // namespace
@@ -109,20 +109,27 @@ int TICCDeviceMethod::Convert(std::span<const double> in, std::span<double> out,
   if (!toDevice_) {
     const ColorOut xyz = out.first<3>();
     FromDevice(in, xyz);
-    ToXYZ(xyz);
-    return 0;
+    return ToXYZ(xyz) ? 0 : -1;
   }
   Color color;
   FromXYZ(in.first<3>(), color);
   const std::span<double> device = out.first(inks_);
   ToDevice(toDevice_, color, device);
   if (extra && fromDevice_) *extra = GamutDistance(color, device);
-  return 0;
+  return AreFinite(device) && (!extra || std::isfinite(*extra)) ? 0 : -1;
 }
 
-void TICCDeviceMethod::ToXYZ(ColorOut color) const {
-  if (!connectsXYZ_) return TLabSpace(paper_).LabToXYZ(color, color);
-  for (int i = 0; i < 3; ++i) color[i] *= fromFormat_[i];
+bool TICCDeviceMethod::ToXYZ(ColorOut color) const {
+  if (!connectsXYZ_) {
+    TLabSpace(paper_).LabToXYZ(color, color);
+    return AreFinite(color);
+  }
+  // One value at a time: vectors would wait for the values just written.
+  for (int i = 0; i < 3; ++i) {
+    color[i] *= fromFormat_[i];
+    if (!std::isfinite(color[i])) return false;
+  }
+  return true;
 }
 
 void TICCDeviceMethod::FromXYZ(ColorIn xyz, ColorOut color) const {

@@ -19,9 +19,9 @@ struct TICCMethodContext {
 // Any number of threads may use one method.
 class TICCDeviceMethod {
  public:
-  // 0, or -1 when a value is no finite number. `extra` becomes 0 for a colour inside the gamut, else its
-  // distance to the nearest colour that the profile prints; towards XYZ it is always 0. Input and output may
-  // be the same array.
+  // 0, or -1 when a value, given or found, is no finite number. `extra` becomes 0 for a colour inside the
+  // gamut, else its distance to the colour that the profile prints instead, which need not be the nearest;
+  // towards XYZ it is always 0. Input and output may be the same array.
   int Convert(std::span<const double> in, std::span<double> out, double* extra = nullptr) const;
 
  private:
@@ -36,7 +36,7 @@ class TICCDeviceMethod {
   // Takes an open profile of Little CMS.
   TICCDeviceMethod(void* profile, int inks, const std::array<double, 3>& paper);
 
-  void ToXYZ(ColorOut color) const;
+  bool ToXYZ(ColorOut color) const;  // false for colours without a finite XYZ
   void FromXYZ(ColorIn xyz, ColorOut color) const;
   void FromDevice(std::span<const double> device, ColorOut color) const;
   void ToDevice(const Transform& transform, const Color& color, std::span<double> device) const;

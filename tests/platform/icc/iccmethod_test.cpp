@@ -241,6 +241,18 @@ TEST_F(InstalledProfiles, ConvertNothingButNumbers) {
   }
 }
 
+TEST(IccMethod, FailsWhereACurveHasNoFiniteValue) {
+  const cmsFloat64Number gamma = -100;  // 0.1 to the power of this is more than a float holds
+  cmsToneCurve* const curve = cmsBuildParametricToneCurve(nullptr, 1, &gamma);
+  const Profile gray(cmsCreateGrayProfile(cmsD50_xyY(), curve));
+  cmsFreeToneCurve(curve);
+  const auto method = TICCDeviceProf::FromBytes(BytesOf(gray)).GetMethod({kToXYZ, 1});
+  ASSERT_TRUE(method);
+  Color xyz;
+  EXPECT_EQ(method->Convert(std::array{1.0}, xyz), 0);
+  EXPECT_EQ(method->Convert(std::array{0.1}, xyz), -1);
+}
+
 TEST_F(InstalledProfiles, HaveNoMethodWithoutItsTable) {
   // Only a perceptual table: no absolute one, but any will do.
   const TICCDeviceProf perceptual(ProfilePath("ghostscript/lab.icc"));
