@@ -8,23 +8,46 @@ target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror
   -ffp-contract=off  # the same doubles on every processor
   $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)  # GCC 12 warns falsely of a literal added to a temporary string
 
-# tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text.
+# tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text, unless another NAME is given.
 function(tqor_folder folder)
-  cmake_parse_arguments(arg "" "" "LINKS" ${ARGN})
+  cmake_parse_arguments(arg "" "NAME" "LINKS" ${ARGN})
   get_filename_component(name ${folder} NAME)
+  if(arg_NAME)
+    set(name ${arg_NAME})
+  endif()
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
   add_library(tqor_${name} STATIC ${sources})
   target_link_libraries(tqor_${name} PUBLIC tqor_settings ${arg_LINKS})
   set_property(GLOBAL APPEND PROPERTY TQOR_FOLDERS tqor_${name})
 endfunction()
 
-# tqor_tests(platform/text) makes the program test_text from tests/platform/text.
+# tqor_engine(library process ... LINKS ...) makes tqor_engine from folders that use each other.
+function(tqor_engine)
+  cmake_parse_arguments(arg "" "" "LINKS" ${ARGN})
+  foreach(folder ${arg_UNPARSED_ARGUMENTS})
+    tqor_folder(${folder} LINKS ${arg_LINKS})
+    list(APPEND folders tqor_${folder})
+  endforeach()
+  list(JOIN folders "," folders)
+  add_library(tqor_engine INTERFACE)
+  target_link_libraries(tqor_engine INTERFACE "$<LINK_GROUP:RESCAN,${folders}>")
+endfunction()
+
+# tqor_tests(platform/text) makes the program test_text from tests/platform/text. LINKS names what it tests, when that
+# is not the folder's own library.
 function(tqor_tests folder)
+  cmake_parse_arguments(arg "" "NAME;LINKS" "" ${ARGN})
   get_filename_component(name ${folder} NAME)
+  if(arg_NAME)
+    set(name ${arg_NAME})
+  endif()
+  if(NOT arg_LINKS)
+    set(arg_LINKS tqor_${name})
+  endif()
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/tests/${folder}/*.cpp)
   add_executable(test_${name} ${sources})
   target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-  target_link_libraries(test_${name} PRIVATE tqor_${name} tqor_support GTest::gmock_main)
+  target_link_libraries(test_${name} PRIVATE ${arg_LINKS} tqor_support GTest::gmock_main)
   gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 endfunction()
 

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "tqor/inkinfo.h"
+#include "tqor/inkset.h"
+
+class TInkDatabase;
+
+// What the numbers of ink sets mean. A set outside the table gives an empty answer.
+
+int GetNrInksInInkSet(TQor::InkSet set);  // -1 for an unknown set
+// Both in channel order.
+std::vector<TQor::InkSetInk> GetInkSetInksInInkSet(TQor::InkSet set);
+std::vector<TQor::InkInfo> GetInksInInkSet(TQor::InkSet set);
+std::string GetInkAbbreviationsInInkSet(TQor::InkSet set);  // a letter for each: "cmykogv"
+std::string InkSetNumberToInkSetName(TQor::InkSet set);     // as people see it; "Unknown" for others
+std::string GetInkNameFromInkSetInk(TQor::InkSetInk ink);   // "Cyan"
+std::string GetInkBookFromInkSetInk(TQor::InkSetInk ink);   // "process" or "ClassicColors"
+
+// Orange counts as red and violet as blue.
+TQor::InkSetInk StandardizeInkSetInk(TQor::InkSetInk ink);
+TQor::InkSet StandardizeInkSetNumber(TQor::InkSet set);
+
+// Other sets that begin with all channels of this one, or the reverse, and share at least `limit`.
+std::set<TQor::InkSet> GetRelatedInkSets(TQor::InkSet set, int limit);
+
+// The groups of four inks that a set separates into, each with one extra ink in the place of the one
+// opposite. One entry for each channel: its place among C, M, Y and K, or -1. Renumbered, places follow the
+// channels and black is 3.
+enum class Places { ofInks, renumbered };
+std::vector<std::vector<int>> GetExtraInkChannelSubstitutions(TQor::InkSet set, Places places);
+// The groups of two neighbouring colours and black that make the surface of the gamut: 0 and 1 for the
+// colours, 2 for black, -1 for no ink, -2 for solid. A last group of all channels can be added.
+enum class LastGroup { none, allChannels };
+std::vector<std::vector<int>> GetExtraInkChannelSubstitutions2(TQor::InkSet set, LastGroup last);
+
+// Which standard ink each of them is, None for others; and the set that they are. `exact` tells orange from
+// red and violet from blue.
+std::vector<TQor::InkSetInk> GetInkSetInks(TInkDatabase& inks, std::span<const TQor::InkInfo> list,
+                                           bool exact);
+TQor::InkSet GetInkSetNumberOfInks(TInkDatabase& inks, std::span<const TQor::InkInfo> list, bool exact);

@@ -1,0 +1,106 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "platform/files/paths.h"
+#include "platform/text/names.h"
+#include "tqor/colour.h"
+#include "tqor/library.h"
+
+class TConfig;
+class TIlluminantFactory;
+class TInkDatabase;
+class TProcFac;
+class TVanuCloudCredentials;
+
+// How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
+enum class FileName { plain, encoded };
+enum class ReportMissing { no, yes };
+
+struct FoundFile {
+  int status;     // 0 found, -1 the name makes no path, -2 not there
+  fs::path path;  // where it is, or would be
+};
+
+// One opened folder tree. It holds the stores of all resources, while it is loaded, and makes every path.
+//
+// Below the root lie the areas "r", which is only read, and "w". Both have the same subfolders; a file in "w"
+// hides the file of that name in "r". In the name of a subfolder a full stop separates levels: "idb.json".
+class TLibrary : public std::enable_shared_from_this<TLibrary> {
+ public:
+  // Examines the folders only.
+  TLibrary(const fs::path& root, const fs::path& curveRoot);
+  ~TLibrary();
+  TLibrary(const TLibrary&) = delete;
+  TLibrary& operator=(const TLibrary&) = delete;
+
+  TQor::InitError GetStatus() const { return status_; }
+  std::shared_ptr<TLibrary> GetSharedPtr() { return shared_from_this(); }
+
+  // ---- paths ----
+  const fs::path& GetRoot() const { return root_; }
+  const fs::path& GetCurveRoot() const { return curveRoot_; }
+  // The default place of the curves of a library; empty when there is no such folder.
+  static fs::path GetCurveRootPath(const fs::path& root);
+
+  // Empty when the name has another extension (plain names only) or leads out of the area. Area "" is the
+  // root itself, and an empty name the folder.
+  fs::path GetPath(std::string_view subfolder, std::string_view name, std::string_view extension,
+                   std::string_view area, FileName form = FileName::plain,
+                   std::string_view illegalCharacters = kNameSet) const;
+  // In "w", then in "r".
+  FoundFile SearchFile(std::string_view subfolder, std::string_view name, std::string_view extension,
+                       FileName form, ReportMissing report,
+                       std::string_view illegalCharacters = kNameSet) const;
+  FoundFile SearchFileInDirectory(std::string_view subfolder, std::string_view name,
+                                  std::string_view extension, std::string_view area, FileName form,
+                                  ReportMissing report, std::string_view illegalCharacters = kNameSet) const;
+  // The subfolder, as the functions above take it, in which a file or folder lies.
+  std::string GetRelativeName(const fs::path& path) const;
+  fs::path GetCurvePath(std::string_view name, std::string_view extension) const;
+
+  // Makes the subfolder where it is missing; 0 or -1.
+  enum class Areas { both, onlyWritable };
+  int MakeProduct(std::string_view subfolder, Areas areas) const;
+  static bool RemoveFile(const fs::path& path);
+  static bool RemoveDirectoryTree(const fs::path& path);
+
+  // ---- stores; empty before the load and after the unloading ----
+  std::shared_ptr<TConfig> GetConfig() const;
+  std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const;
+  std::shared_ptr<TInkDatabase> GetInkDatabase() const;
+  std::shared_ptr<TProcFac> GetProcFac() const;
+
+  // Whoever loads a process or an ink on first use holds this. It comes before every lock of the stores, and
+  // the body of a parallel loop never takes it.
+  std::unique_lock<std::recursive_mutex> LockLoading() const;
+
+  // ---- what colours are meant for when nothing else is said; they outlive the unloading ----
+  const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
+  const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"
+  const TMeasGeom* GetDefaultGeometry() const { return &defaultGeometry_; }       // "Ill 45, Obs 0"
+  // The white of that light for that observer; null for the defaults.
+  void GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const;
+
+ private:
+  const fs::path root_, curveRoot_;
+  TQor::InitError status_ = TQor::InitError::None;
+
+  const TIlluminant* defaultIlluminant_ = nullptr;
+  const TObserver defaultObserver_{"2 degree"};
+  const TMeasGeom defaultGeometry_{"Ill 45, Obs 0"};
+  std::array<double, 3> white_{};
+
+  mutable std::recursive_mutex loading_;
+  mutable std::mutex storesMutex_;
+  struct Stores {
+    std::shared_ptr<TConfig> config;
+    std::shared_ptr<TIlluminantFactory> illuminants;
+    std::shared_ptr<TInkDatabase> inks;
+    std::shared_ptr<TProcFac> processes;
+  } stores_;
+};

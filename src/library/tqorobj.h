@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "platform/colour/tobj.h"
+
+class TLibrary;
+
+// A resource of a library, which it keeps alive.
+class TQorObj : public TObj {
+ public:
+  explicit TQorObj(std::shared_ptr<TLibrary> library) : library_(std::move(library)) {}
+
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
+
+ private:
+  std::shared_ptr<TLibrary> library_;
+};
+
+// A store of such resources that is made before it belongs to a library.
+class TQorObjFac : public TObjFac {
+ public:
+  virtual int SetLibrary(std::shared_ptr<TLibrary> library) {
+    library_ = std::move(library);
+    return 0;
+  }
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
+
+ private:
+  std::shared_ptr<TLibrary> library_;
+};

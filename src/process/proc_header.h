@@ -1,0 +1,45 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/files/paths.h"
+
+class TProcRegAndBuild;
+
+// What the library keeps of a process while its colours are not loaded.
+struct ProcHeader {
+  std::string name;          // at most 255 bytes, like the other texts of this group
+  std::string fileName;      // without folder and extension; empty: the name
+  std::string guiName;       // as people see it; empty: the name
+  std::string proposedName;  // that it would get if it were free
+  std::string type;          // "print", "mon", "spec", "xyz", "lab", "lab_wp", "scan" and others
+  std::string subtype;       // the kind: "iccdevproc", "partproc", "xyzdevproc", "inkproc", "mc", "nandk"
+  std::string proofer, inklimit, eplname, meascondition;
+
+  std::string userName;  // at most 32 bytes
+  std::string date, illum, substrate, screen, inktype, orlendid;
+  double colourTemperature = 0;  // of the illuminant
+
+  struct Ink {
+    std::string name, group;  // the group is the ink's book
+  };
+  std::vector<Ink> inks;
+  std::vector<int> inkIds;  // one for each ink
+  std::vector<int> saturatedInks;
+  int kInk = -1;  // which ink is the black one
+
+  // What colour records hold for no ink and for a solid.
+  double white = 0, full = 0;
+  std::vector<double> spectrum;
+
+  int extref = 0, ucpr = 0, version = 0;
+  bool isProof = false, isComplete = false, isTable = false, supportsColourDatabase = false, isEdited = false,
+       isSpectral = false, isAuxiliary = false;
+
+  // Where it is listed, and the file it was listed from (for an ICC profile, the folder).
+  std::shared_ptr<TProcRegAndBuild> registration;
+  fs::path sourcePath;
+  bool isInDatabase = false;
+};

@@ -1,0 +1,378 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <iosfwd>
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "library/tmap.h"
+#include "library/tqorobj.h"
+#include "platform/colour/labspace.h"
+#include "process/proc_header.h"
+#include "tqor/inkinfo.h"
+#include "tqor/procinfo.h"
+#include "tqor/rendering.h"
+
+class TCgats;
+namespace TQor {
+struct TCloudColorObjectMetaData;
+}
+
+// A printing condition or device: its inks, and how their amounts become colour and colour becomes inks.
+//
+// Device values are 1.0 for no ink and 0.0 for solid, one for each ink; XYZ runs from 0 to 100. Many colours
+// stand one after the other. Functions that answer an int answer 0 when done.
+//
+// Objects are made by std::make_shared. Colours may be converted on many threads at once; whoever changes the
+// header has the process for himself.
+class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
+ public:
+  using Progress = std::function<void(int percent)>;
+
+  explicit TProc(std::shared_ptr<TLibrary> library, ProcHeader header = {});
+  ~TProc() override;
+  TProc& operator=(const TProc&) = delete;
+
+  // ---- header: tproc.cpp ----------------------------------------------------------------------------------
+  const ProcHeader& GetHeader() const { return header_; }
+  const std::string& GetName() const { return header_.name; }
+  const std::string& GetFileName() const {
+    return header_.fileName.empty() ? header_.name : header_.fileName;
+  }
+  const std::string& GetGuiName() const { return header_.guiName.empty() ? header_.name : header_.guiName; }
+  const std::string& GetProposedName() const {
+    return header_.proposedName.empty() ? GetFileName() : header_.proposedName;
+  }
+  const std::string& GetType() const { return header_.type; }
+  const std::string& GetSubType() const { return header_.subtype; }
+  int GetNrInks() const { return static_cast<int>(header_.inks.size()); }
+  int GetKInk() const { return header_.kInk; }
+  const std::shared_ptr<TProcRegAndBuild>& GetRegistration() const { return header_.registration; }
+  bool IsDatabaseProc() const { return header_.isInDatabase; }
+  bool IsModified() const { return isModified_; }
+  // 0 sound, 1 could not be built, 2 read from a stream or profile that cannot be used.
+  int GetErrorCode() const { return error_; }
+
+  // The hash of the name that a process with this one's name has, in any letter case.
+  std::uint64_t GetNameHash() const { return nameHash_; }
+  bool IsNamed(std::uint64_t hash, std::string_view name) const;
+  bool MatchesFileOrName(std::string_view name) const;
+
+  // The inks under the names that the ink database has for them.
+  std::vector<TQor::InkInfo> GetInkInfo() const;
+  // `exact` tells orange from red and violet from blue.
+  TQor::InkSet GetInkSet(bool exact) const;
+
+  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed.
+  void SetName(std::string_view name);
+  void SetFileName(std::string_view name);
+  void SetGuiName(std::string_view name);
+  void SetProposedName(std::string_view name);
+  void SetUserName(std::string_view name);
+  void SetSubFolder(std::string_view subfolder);
+  void SetType(std::string_view type);
+  void SetSubType(std::string_view subtype);
+  void SetDate(std::string_view date);
+  void SetEPLName(std::string_view name);
+  void SetInklimit(std::string_view name);
+  virtual void SetProofer(std::string_view name);
+  void SetMeasurementCondition(std::string_view condition);
+  void SetScreen(std::string_view screen);
+  void SetInkType(std::string_view inkType);
+  void SetOrlendId(std::string_view id);
+  void SetIlluminant(std::string_view name);  // empty: none of its own
+  void SetKInk(int ink);
+  void SetUcpr(int value);
+  void SetVersion(int version);
+  void SetExtRef(int count);
+  void IncrExtRef() { SetExtRef(header_.extref + 1); }
+  void DecrExtRef() { SetExtRef(std::max(0, header_.extref - 1)); }
+  void SetIsProofProc(bool isProof);
+  void SetComplete(bool isComplete);
+  void SetEdited(bool isEdited);
+  int SetInkName(int ink, std::string_view name);  // -1 for an unknown ink
+  int SetInkGroupName(int ink, std::string_view group);
+  // Names for all inks; 0 or -1.
+  virtual int SetInks(std::span<const TQor::InkInfo> inks);
+  void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
+  void SetIsDatabaseProc(bool isInDatabase);
+  void SetModified(bool isModified);
+
+  // Takes over all of the header, and of the inks those of the selection, in that order.
+  void FillData(ProcHeader header);
+  void CopyHeader(const TProc& source, std::span<const int> inks);
+  virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
+  bool IsSameProcess(const TProc& other) const;
+
+  // ---- kind
+  // ------------------------------------------------------------------------------------------------
+  virtual bool IsInkDefined() const { return false; }
+  virtual bool IsEmptyProc() const { return false; }
+  virtual bool IsScanProc() const { return false; }
+  virtual bool IsXYZDevProc() const { return false; }
+  virtual bool IsPseudoProc() const { return false; }
+  virtual bool IsPrintProc() const;
+  virtual bool IsICCProc() const { return false; }
+  virtual bool IsHouseICCProc() { return false; }  // a profile that this engine made
+  virtual bool IsPartProc() const { return false; }
+  virtual bool IsExtendedGamutProc() const { return false; }
+  virtual bool IsMCProc() const { return false; }
+  virtual bool IsNAndKProc() const { return false; }
+  virtual bool IsDataProc() const { return false; }
+  virtual bool IsInkProc() const { return false; }
+  virtual bool IsUnifiedProc() const { return false; }
+  virtual bool IsSpectral() const { return header_.isSpectral; }
+  virtual bool IsIlluminantIndependent() const { return false; }
+  virtual bool InkCombinationIsMeasured(std::span<const double>) { return true; }
+  // Null unless measured.
+  virtual const char* GetSpectrophotometerName() const { return nullptr; }
+  virtual const char* GetGeometryName() const { return nullptr; }
+  virtual const char* GetChartName() const { return nullptr; }
+  virtual int SetSpectrophotometerName(std::string_view) { return 0; }
+  virtual int SetChartName(std::string_view) { return 0; }
+  // The process that a part belongs to; else the process itself.
+  virtual std::shared_ptr<TProc> GetBaseProc() { return shared_from_this(); }
+  // The levels of each ink at which it is known best, 1.0 first.
+  virtual std::vector<std::vector<double>> DoGetGridCombinations();
+
+  // ---- streams: tproc_stream.cpp
+  // ----------------------------------------------------------------------------- The whole process, as its
+  // kind stores it. Without data the stream fails. For a hash what is no content is left out.
+  enum class StreamFor { Storage, Hash };
+  virtual std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
+  // What a file of this process holds.
+  virtual std::ostream& WriteToStream(std::ostream& out) { return ForBinaryStream(out); }
+  // GetErrorCode and the stream tell the outcome.
+  virtual std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {});
+
+  // ---- files: tproc_files.cpp
+  // ------------------------------------------------------------------------------ Reads what the header
+  // leaves out. A loaded process answers 0 at once; converting loads by itself.
+  virtual int Load();
+  // Frees it again.
+  void Unload();
+  // Forgets the header, too.
+  virtual void Clear();
+  // Into the library, under that name; 0 or -1.
+  virtual int Save(std::string_view name, bool overwrite, const Progress& progress = {});
+  // A loose copy with its data, under another name. Null for kinds that have none.
+  std::shared_ptr<TProc> Copy(std::string_view newName);
+  virtual std::shared_ptr<TProc> Clone() { return nullptr; }
+  // Nothing for kinds without a file.
+  virtual std::optional<std::string_view> GetFileExtension() const { return std::nullopt; }
+  // "cmn", "icc" or "cloudproc".
+  virtual std::string GetDefaultSubFolder();
+  std::string GetSubFolder();
+  virtual fs::path GetFilePath(std::string_view area);
+  std::int64_t GetFileTime();  // seconds since 1970; -1 without a file
+  virtual std::shared_ptr<TProcRegAndBuild> GetRegAndBuild();
+
+  // Files and byte strings that go along, by name.
+  using ProcessList = std::map<std::string, std::vector<char>>;
+  int Export(std::ostream& out, const ProcessList& streams, const Progress& progress = {});
+  int Export(const fs::path& file, const ProcessList& streams, const Progress& progress = {});
+  // The digest of the content; `failed` when there is none. Names and dates do not count.
+  std::string GetContentHash(bool& failed);
+
+  // ---- copies of shared colour objects: tproc_cloud.cpp
+  // ------------------------------------------------------
+  using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
+  CloudInfo GetCloudInfo();
+  void SetCloudInfo(CloudInfo info);
+  bool SaveCloudMetadata();
+  bool IsCloudCache();
+  bool IsUsedToBeCloud();
+  void SetUsedToBeCloud(bool used) { usedToBeCloud_ = used; }
+  enum class CloudRights { ignored, counted };
+  bool IsReadOnly(CloudRights rights);
+  bool SetHasEditRights(bool rights);
+
+  // ---- conversion of colours: tproc_convert.cpp
+  // -------------------------------------------------------------- Null stands for the library's default.
+  struct ToXYZPar {
+    TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
+    const TIlluminant* illuminant = nullptr;
+    const TObserver* observer = nullptr;
+    const TMeasGeom* geometry = nullptr;
+  };
+  struct FromXYZPar {
+    const TMap* map = nullptr;  // null: the kind makes its own
+    const TIlluminant* illuminant = nullptr;
+    const TObserver* observer = nullptr;
+    const TMeasGeom* geometry = nullptr;
+    TQor::Resolution resolution{};
+    bool prefersProfileTable = false;  // of a profile made elsewhere, rather than the inverse of its colours
+    bool hasCmykPolicy = false;
+    std::vector<bool> inkMask{};
+  };
+
+  // One direction is made ready with Init..., once and for all threads; then Do... converts one colour. The
+  // variant tells the colour on the own paper and under its own white, whatever background the process has.
+  virtual bool IsToXYZInitialised(const ToXYZPar&) const { return true; }
+  virtual int InitToXYZ(const ToXYZPar&) { return 0; }
+  virtual int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const = 0;
+  virtual int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+    return DoToXYZ(device, xyz, par);
+  }
+  virtual int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
+  virtual bool IsFromXYZInitialised(const FromXYZPar&) const { return true; }
+  virtual int InitFromXYZ(const FromXYZPar&) { return 0; }
+  // The quality is below 0 for a colour beyond the inks.
+  virtual int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                        const FromXYZPar& par) const = 0;
+  virtual bool SupportsParallelConversion() const { return true; }
+
+  // One colour, after making the direction ready where that is missing.
+  int ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
+  int ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
+  int FromXYZOneInit(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par);
+
+  // Any number of colours, on all cores. Answers true to stop, which leaves the rest as it was and counts as
+  // done.
+  using Cancel = std::function<bool(int done)>;
+  int ToXYZ(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par);
+  // Lab is relative to the paper, except by the absolute intent: then to the white of the illuminant.
+  int ToLab(std::span<const double> device, std::span<double> lab, const ToXYZPar& par);
+  // An empty quality is not asked for.
+  int FromXYZ(std::span<const double> xyz, std::span<double> device, std::span<double> quality,
+              const FromXYZPar& par, const Cancel& cancel = {});
+  int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
+              TQor::RenderingIntent intent, const FromXYZPar& par, const Cancel& cancel = {});
+
+  struct FromLabOptions {
+    TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
+    const TIlluminant* illuminant = nullptr;
+    TQor::Resolution resolution{};
+    std::vector<bool> inkMask{};
+    bool prefersProfileTable = false;
+    TQor::CmykPolicy cmykPolicy{};
+    double tolerance = 0;
+    TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::None;
+    TQor::GamutMapping gamutMapping = TQor::GamutMapping::OfProcess;
+    TQor::DifferenceFunction difference{};
+  };
+  // With policy 1, colours that miss by more than the tolerance are looked for again, with all inks.
+  int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
+              const FromLabOptions& options, const Cancel& cancel = {});
+  // One colour, relative to the paper.
+  virtual int FromLabMWP(ColorIn lab, std::span<double> device, double& quality, const FromXYZPar& par);
+
+  // The paper, and Lab relative to it, under one illuminant for one observer.
+  struct WhiteInfo {
+    const TIlluminant* illuminant;
+    TObserver observer;
+    std::array<double, 3> white;
+    TLabSpace lab;
+  };
+  // Lives as long as the loaded data; null when the process has no white.
+  const WhiteInfo* GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer);
+  virtual int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
+  virtual int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
+
+  // The values of one colour as bytes, where `low` stands for 0.0 and `high` for 1.0.
+  virtual void BytesToDevice(std::span<const std::uint8_t> bytes, int high, int low,
+                             std::span<double> device) const;
+  virtual void DeviceToBytes(std::span<const double> device, int high, int low,
+                             std::span<std::uint8_t> bytes) const;
+
+  virtual bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz);
+  virtual bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab);
+  // The surface of all printable colours as triangles of three Labs each. Answers their number, nothing for a
+  // kind without one; null vertices ask for the number alone.
+  virtual std::optional<int> GetGamutData(std::vector<double>*, const TIlluminant*, bool,
+                                          const std::vector<bool>&) {
+    return std::nullopt;
+  }
+  // One colour with the library's defaults; null when it cannot be converted.
+  virtual std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral);
+
+  // ---- inks: tproc_inks.cpp
+  // ----------------------------------------------------------------------------------
+  TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
+                         const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration);
+  // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
+  // last, or not at all.
+  enum class SkippedInks { left, placedLast };
+  std::vector<int> MapInksTo(const TProc& other, const std::vector<bool>& skip = {},
+                             SkippedInks skipped = SkippedInks::left) const;
+  // The inks by lightness, hue and chroma, the darkest last.
+  const std::vector<int>& GetInksByLightness();
+  // For a search by combinations: for each ink k for the k-th searched one, 0 for one searched in addition,
+  // -1 for none, -2 for solid.
+  virtual std::vector<std::vector<int>> GetInkOrder();
+
+  // ---- searching the inks of a colour: tproc_match.cpp
+  // ---------------------------------------------------------
+  struct MatchOptions {
+    bool relative = false;  // Lab relative to the paper
+    TQor::CmykPolicy cmykPolicy{};
+    std::optional<std::vector<double>> start{};  // percent of each ink
+    bool searchesFromStart = false;              // combinations, too
+    bool withoutBlack = false;
+    TQor::DifferenceFunction difference{};
+    std::vector<bool> inkMask{};
+  };
+  // The difference that remains, and the percent of each ink.
+  struct Match {
+    double difference;
+    std::vector<double> inks;
+  };
+  Match FindBestMatch(ColorIn lab, const MatchOptions& options);
+  Match RefineMatch(ColorIn lab, const MatchOptions& options);
+  using StartFunction = std::function<void(std::span<double> inks, ColorIn lab)>;
+  Match MatchLabGuess(ColorIn lab, MatchOptions match, const FromLabOptions& conversion,
+                      const StartFunction& start = {});
+  // The device value of black alone that has this lightness on the paper; nothing without black.
+  std::optional<double> GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
+                                          const TMeasGeom* geometry, double lightness);
+
+  // A table of device values and their colours; empty for kinds that cannot give one: tproc_cgats.cpp
+  std::shared_ptr<TCgats> ToCgats(bool fourInksOnly);
+
+ protected:
+  // Copies the header alone.
+  TProc(const TProc& source);
+
+  void SetError(int error) { error_ = error; }
+  // Marks the process as changed and its digest as unknown.
+  void Touch();
+  // What Load brought; the header stays.
+  virtual void FreeLoadedData();
+
+  ProcHeader header_;
+
+ private:
+  void ForgetInkNames();
+
+  std::uint64_t nameHash_ = 0;
+  int error_ = 0;
+  bool isModified_ = false, isReadFromStream_ = false, usedToBeCloud_ = false;
+  std::string subFolder_, contentHash_;
+  std::optional<std::int64_t> fileTime_;
+
+  // Made on first use, from any thread.
+  mutable std::mutex cacheMutex_;
+  mutable std::optional<std::vector<TQor::InkInfo>> inkInfo_;
+  std::vector<int> inksByLightness_;
+  std::list<WhiteInfo> whites_;
+  std::shared_ptr<const class LightnessToBlack> lightnessToBlack_;
+
+  std::mutex cloudMutex_;
+  CloudInfo cloudInfo_;
+  bool cloudInfoLoaded_ = false, hasEditRights_ = true;
+};
+
+// The 64-bit FNV-1a hash of the name with A to Z as a to z.
+std::uint64_t HashProcName(std::string_view name);
+
+void WriteProcessList(std::ostream& out, const TProc::ProcessList& streams);
+TProc::ProcessList ReadProcessList(std::istream& in);

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/colour/tobj.h"
+#include "process/tproc.h"
+#include "process/tproc_registration.h"
+
+// What reading a process or an ink book from outside does when its name is taken.
+enum class IfExists : int { Refuse = 0, NewName = 1, UseExisting = 2, Replace = 3 };
+
+// Holds every process of a library, and makes new ones. Names are compared in any letter case. There is one
+// living object for each process, so others may compare pointers; an object that is still held when its
+// process is removed or listed anew lives on.
+class TProcFac : public TQorObjFac {
+ public:
+  // Begins the names of processes that nobody named.
+  static constexpr std::string_view ProcTopicPrefix = "proc_";
+
+  // ---- listing: tprocfac.cpp
+  // --------------------------------------------------------------------------------- Lists what the index
+  // file or folder of profiles holds, without reading a process. Called again for the same place it takes
+  // over what changed there. A missing index of the write area counts as empty, of the read area gives -1;
+  // otherwise 0.
+  int RegisterProcessIndex(std::string_view file, const fs::path& folder, bool readOnly);
+  int RegisterICCProfiles(const fs::path& folder, bool readOnly);
+  bool HasOutsideChanges() const;
+  int Clear() override;
+
+  // ---- handing out
+  // ------------------------------------------------------------------------------------------- Empty, with a
+  // message, for an unknown name and a process in error.
+  std::shared_ptr<TProc> MakeProc(std::string_view name);
+  // The same without a message.
+  std::shared_ptr<TProc> FindProc(std::string_view name) const;
+  // The process, if it and its base process are in order.
+  static std::shared_ptr<TProc> AddProcReference(std::shared_ptr<TProc> proc);
+
+  // Some inks of a process, by number. All inks in their own order are the process itself.
+  std::shared_ptr<TProc> MakeProc(std::string_view base, std::span<const int> inks);
+  // Colours themselves as device values, under the illuminant of that temperature; empty without one.
+  std::shared_ptr<TProc> MakeXYZProc(double kelvin);
+  std::shared_ptr<TProc> MakeLabProc(double kelvin);
+
+  // ---- reading from outside: tprocfac_import.cpp
+  // ------------------------------------------------------------- A process stream or a bare ICC profile,
+  // under the name or the one that it carries. Nothing in the library changes before the result is saved.
+  // Empty for a stream that is cut or damaged.
+  std::shared_ptr<TProc> MakeProcFromBinaryStream(std::istream& in, std::string_view name, IfExists ifExists,
+                                                  const TProc::Progress& progress = {});
+  std::shared_ptr<TProc> MakeProcFromBuffer(std::string_view bytes);
+  // An export file, and what came with it when that is asked for.
+  std::shared_ptr<TProc> MakeProcImport(const fs::path& file, IfExists ifExists, std::string_view name,
+                                        TProc::ProcessList* streams);
+  // Copies the profile into the write area; an existing one stays.
+  std::shared_ptr<TProc> ImportICCProfile(const fs::path& file, std::string_view name);
+  static bool IsICCProfileFile(const fs::path& file);
+  static bool IsNativeProcessFile(const fs::path& file);  // by its extension
+
+  // ---- storing: tprocfac_store.cpp
+  // --------------------------------------------------------------------------- Registers a header in "cmn"
+  // of the write area; the next Flush writes it. -1 for a name that is empty, known or longer than 255 bytes.
+  int AddProc(ProcHeader header);
+  // Lists a sound process under its name, and answers the object that is listed from now on.
+  std::shared_ptr<TProc> KeepProc(std::shared_ptr<TProc> proc);
+  // Write the entries of changed and removed processes, of one index or of all; 0 or -1.
+  int FlushRegAndBuild(TProcRegAndBuild& registration);
+  int Flush();
+  std::shared_ptr<TProcRegAndBuild> FindRegAndBuild(TProcRegAndBuild::Kind kind,
+                                                    std::string_view subFolder) const;
+
+  int ProcCopy(std::string_view from, std::string_view to, bool overwrite);
+  // With its files. -1 when it is unknown, read-only or cannot be removed, -2 when it is in use.
+  enum class InUse { keep, removeToo };
+  int RemoveProc(std::string_view name, InUse inUse = InUse::keep);
+  // That no process and no process file has; the prefix is ProcTopicPrefix when empty.
+  std::string MakeUniqueName(std::string_view prefix = {}, std::string_view extension = {}) const;
+
+  // ---- asking by name: tprocfac_queries.cpp; for an unknown one the value in brackets
+  // --------------------------
+  std::string GetType(std::string_view name) const;  // ("")
+  int GetNrs(std::string_view name) const;           // the number of inks (0)
+  int GetKInk(std::string_view name) const;          // (-1)
+  bool GetBPres(std::string_view name) const;        // whether black is the fourth ink (false)
+  bool GetCDBSupp(std::string_view name) const;      // (false)
+  bool IsICCProc(std::string_view name) const;       // (false)
+  // What colour records hold for no ink and a solid, as whole numbers. -1 when they are equal (-1).
+  int GetValueRange(std::string_view name, double& white, double& full) const;
+  TQor::InkSet GetInkSetNumber(std::string_view name) const;                         // (Unknown)
+  std::vector<TQor::InkInfo> GetProcInfo(std::string_view name) const;               // (none)
+  bool GetIsWriteProtected(std::string_view name, TProc::CloudRights rights) const;  // (false)
+
+  // Names in order of listing. Empty fields match everything; all inks must occur, in any order.
+  struct Filter {
+    std::string type{}, book{};
+    std::vector<TQor::InkInfo> inks{};
+  };
+  std::vector<std::string> ScanProcesses(const Filter& filter) const;
+  std::vector<std::string> ScanProcesses() const { return ScanProcesses(Filter{}); }
+  std::vector<std::shared_ptr<TProc>> ScanProcObjects() const;
+  std::vector<std::string> GetProcFromInk(std::string_view book, std::string_view completeInkName) const;
+
+  int AddLinkReference(std::string_view name);     // the new count; -1 for an unknown name
+  int RemoveLinkReference(std::string_view name);  // not below 0
+
+ private:
+  std::vector<std::shared_ptr<TProcRegAndBuild>> registrations_;
+  TObjList<TProc> procs_;
+  mutable std::mutex mutex_;
+};
