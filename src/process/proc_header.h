@@ -6,6 +6,8 @@
 
 #include "platform/files/paths.h"
 
+#include "tqor/procinfo.h"
+
 class TProcRegAndBuild;
 
 // What the library keeps of a process while its colours are not loaded.
@@ -43,3 +45,6 @@ struct ProcHeader {
   fs::path sourcePath;
   bool isInDatabase = false;
 };
+
+// The header of a process of which nothing else is known.
+ProcHeader MakeProcHeader(const TQor::ProcInfo& info);

@@ -277,6 +277,21 @@ void TProc::SetRegistration(std::shared_ptr<TProcRegAndBuild> registration) {
   header_.registration = std::move(registration);
 }
 
+ProcHeader MakeProcHeader(const TQor::ProcInfo& info) {
+  ProcHeader header;
+  header.version = info.version;
+  header.inklimit = info.inklimit;
+  header.eplname = info.eplname;
+  header.orlendid = info.orlendid;
+  header.proofer = info.proofer;
+  header.inktype = info.inktype;
+  header.substrate = info.substrate;
+  header.screen = info.screen;
+  header.illum = info.illuminant;
+  header.meascondition = info.meascondition;
+  return header;
+}
+
 void TProc::GetHeaderRecord(TQor::ProcInfo& info) const {
   info.version = header_.version;
   info.inklimit = header_.inklimit;

@@ -1,0 +1,176 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tqor/colour.h"
+#include "tqor/inkinfo.h"
+#include "tqor/library.h"
+#include "tqor/rendering.h"
+
+// Processes: printing conditions and devices, and the conversion of colours through them.
+//
+// Device values are 1.0 for no ink and 0.0 for solid, one for each ink; XYZ runs from 0 to 100. Colours stand
+// one after the other. Texts are UTF-8; those that come back belong to the process and stay good until it
+// changes. Whatever is asked of an empty process or library gives the value in brackets; functions that
+// answer an int answer 0 when done and -1 when not, unless told otherwise.
+
+class TProc;
+class TCgats;
+
+// ---- finding and making processes (an empty one)
+// -------------------------------------------------------------
+
+// The process of that name in the library.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcDBNew(std::shared_ptr<TQorLibrary> library, const char* name);
+// XYZ and Lab as device values, under the daylight of that temperature.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcXYZNew(std::shared_ptr<TQorLibrary> library, double kelvin);
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcLabNew(std::shared_ptr<TQorLibrary> library, double kelvin);
+
+// Reads an exported file, and what came with it into `streams` unless that is null. When the name is taken,
+// ifExists 0 refuses, 1 finds a new name, 2 gives the existing process if it is the same, and 3 replaces it
+// once the result is saved.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImport(std::shared_ptr<TQorLibrary> library, const char* path,
+                                                      int ifExists, const char* name,
+                                                      std::map<std::string, std::vector<char>>* streams);
+// Copies an ICC profile into the library.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportICC(std::shared_ptr<TQorLibrary> library,
+                                                         const char* path, const char* name);
+
+// ---- colours
+// -------------------------------------------------------------------------------------------------
+
+// Without an illuminant it is the process's own, or the library's default. Another one than the process's own
+// is refused, which answers 1, as an empty process does.
+TQOR_EXPORT int TQor_ProcToXYZ(std::shared_ptr<TProc> proc, const double* device, double* xyz,
+                               const TIlluminant* illuminant, int count);
+// Relative to the paper, or to the white of the illuminant.
+TQOR_EXPORT int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const double* device, double* lab,
+                               const TIlluminant* illuminant, int count);
+
+// Called after each colour or so; anything but 0 stops, and leaves the other colours as they were.
+using TQorProgress = int (*)(void* context, int total, int done);
+
+// For each colour `quality`, unless it is null, is below 0 when the process cannot print it.
+TQOR_EXPORT int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* lab,
+                                 double* device, double* quality, const TIlluminant* illuminant,
+                                 TQor::Resolution resolution, const std::vector<bool>& inkMask, int count,
+                                 TQorProgress progress, TQor::CmykPolicy cmykPolicy, double tolerance,
+                                 TQor::BlackGeneration blackGeneration, bool prefersProfileTable);
+// -1 for a refused illuminant.
+TQOR_EXPORT int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz, double* device,
+                                 double* quality, const TIlluminant* illuminant, TQor::Resolution resolution,
+                                 int count, TQorProgress progress);
+// One colour (empty).
+TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_ptr<TProc> proc,
+                                                                    const double* device, bool spectral);
+TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant,
+                                        int relative,
+                                        const double* lab);  // (false)
+// The surface of all printable colours: triangles of three Labs each. Null vertices ask for their number
+// alone.
+TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
+                                  int* triangles, double* vertices, const std::vector<bool>& inkMask);
+
+// ---- storing
+// -------------------------------------------------------------------------------------------------
+
+TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite, void* context,
+                              int (*progress)(void* context, float percent));
+TQOR_EXPORT int TQor_ProcExport(std::shared_ptr<TProc> proc, const char* path,
+                                const std::map<std::string, std::vector<char>>& streams,
+                                const std::function<void(int percent)>& progress);
+// Frees the colour data, which come back when they are needed.
+TQOR_EXPORT int TQor_ProcUnload(std::shared_ptr<TProc> proc);
+// Device values and their colours, as a table that can be written to a measurement file (empty).
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcToCgats(std::shared_ptr<TQorLibrary> library,
+                                                     std::shared_ptr<TProc> proc, bool fourInksOnly);
+
+// ---- what a process is (a null text)
+// -------------------------------------------------------------------------
+
+TQOR_EXPORT const char* TQor_ProcGetName(std::shared_ptr<const TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetGuiName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetProposedName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetUserName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetType(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetDate(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetIlluminant(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetSubstrate(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetScreening(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetInkType(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetOrlendID(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetProoferName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetInkLimit(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetEPLName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetMeasurementCondition(std::shared_ptr<TProc> proc);
+// Null unless measured.
+TQOR_EXPORT const char* TQor_ProcGetChartName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetGeometryName(std::shared_ptr<TProc> proc);
+TQOR_EXPORT const char* TQor_ProcGetSpectrophotometerName(std::shared_ptr<TProc> proc);
+
+TQOR_EXPORT int TQor_ProcGetNrInks(std::shared_ptr<const TProc> proc);                          // (0)
+TQOR_EXPORT int TQor_ProcGetKInk(std::shared_ptr<TProc> proc);                                  // (-1)
+TQOR_EXPORT int TQor_ProcGetVersionNumber(std::shared_ptr<TProc> proc);                         // (-1)
+TQOR_EXPORT std::vector<TQor::InkInfo> TQor_ProcGetInkInfo(std::shared_ptr<const TProc> proc);  // (none)
+// With `exact` orange is no red and violet no blue.
+TQOR_EXPORT TQor::InkSet TQor_ProcGetInkSet(std::shared_ptr<TProc> proc, bool exact);  // (Unknown)
+// A digest of the content; without one `failed` is set, and the text tells why.
+TQOR_EXPORT std::string TQor_ProcGetContentHash(std::shared_ptr<TProc> proc, bool& failed);
+
+// (false)
+TQOR_EXPORT bool TQor_ProcIsICCProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsVanuICCProc(std::shared_ptr<TProc> proc);  // a profile made by this engine
+TQOR_EXPORT bool TQor_ProcIsOrlendProc(std::shared_ptr<TProc> proc);   // with inks that widen the gamut
+TQOR_EXPORT bool TQor_ProcIsMCProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsNAndKProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsInkProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsPartProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsXYZDevProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsInkDefined(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsIlluminantIndependent(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsCloudCache(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsUsedToBeCloud(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcIsReadOnly(std::shared_ptr<TProc> proc, bool cloudRights);
+TQOR_EXPORT bool TQor_ProcIsDatabaseProc(std::shared_ptr<TProc> proc);
+TQOR_EXPORT bool TQor_ProcGetIsEditedProc(std::shared_ptr<TProc> proc);
+
+// ---- changing it
+// ---------------------------------------------------------------------------------------------
+
+TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name);
+TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);
+TQOR_EXPORT int TQor_ProcSetOrlendID(std::shared_ptr<TProc> proc, const char* id);
+TQOR_EXPORT int TQor_ProcSetMeasurementCondition(std::shared_ptr<TProc> proc, const char* condition);
+// These two only once.
+TQOR_EXPORT int TQor_ProcSetChartName(std::shared_ptr<TProc> proc, const char* name);
+TQOR_EXPORT int TQor_ProcSetSpectrophotometerName(std::shared_ptr<TProc> proc, const char* name);
+TQOR_EXPORT int TQor_ProcSetKInk(std::shared_ptr<TProc> proc, int ink);
+TQOR_EXPORT int TQor_ProcSetIsProofProc(std::shared_ptr<TProc> proc, bool isProof);
+TQOR_EXPORT int TQor_ProcSetInks(std::shared_ptr<TProc> proc, const std::vector<TQor::InkInfo>& inks);
+TQOR_EXPORT int TQor_ProcSetProoferSettings(std::shared_ptr<TProc> proc, const char* proofer,
+                                            const char* inkLimit, const char* eplName);
+TQOR_EXPORT void TQor_ProcSetIsEditedProc(std::shared_ptr<TProc> proc, bool isEdited);
+TQOR_EXPORT void TQor_ProcSetIsStandardized(std::shared_ptr<TProc> proc);
+
+// ---- questions about the processes of a library
+// --------------------------------------------------------------
+
+// Whether the file is a process of this engine, by its extension, or an ICC profile, by its content (false).
+TQOR_EXPORT bool TQor_IsZelProcess(std::shared_ptr<TQorLibrary> library, const char* path);
+TQOR_EXPORT bool TQor_IsICCProcess(std::shared_ptr<TQorLibrary> library, const char* path);
+// Adds the names of all processes that print with that ink of that book.
+TQOR_EXPORT int TQor_GetProcFromInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
+                                    std::vector<std::string>* names);
+// A name that no process has; it begins with the prefix ("").
+TQOR_EXPORT std::string TQor_ProcGetUniqueName(std::shared_ptr<TQorLibrary> library,
+                                               const std::string& prefix);
+// 1 or 0; -1 for an unknown process (0).
+TQOR_EXPORT int TQor_ProcInkCombinationIsMeasured(std::shared_ptr<TQorLibrary> library, const char* name,
+                                                  const double* device);
+// Whether the mask takes cyan, magenta and yellow alone, of at least four inks.
+TQOR_EXPORT int TQor_IsCMY(int inks, const std::vector<bool>& inkMask);

@@ -1,0 +1,142 @@
+#include <algorithm>
+
+#include "library/exported.h"
+#include "platform/colour/illuminantfactory.h"
+#include "platform/text/fold.h"
+#include "process/tproc.h"
+#include "tqor/process.h"
+
+// Colours through a process.
+
+namespace {
+
+using TQor::RenderingIntent;
+
+constexpr std::string_view kD50 = "CIE Illuminant D50";
+
+bool IsD50(std::string_view name) { return name == kD50 || name == "D50"; }
+
+// The illuminant to convert under; null when the one given does not fit the process.
+const TIlluminant* ResolveProcIlluminant(const TProc& proc, const TIlluminant* given) {
+  const TLibrary& library = *proc.GetLibrary();
+  const std::string& own = proc.GetHeader().illum;
+  if (!given) {
+    if (own.empty()) return library.GetDefaultIlluminant();
+    const auto factory = library.GetIlluminantFactory();
+    return factory ? factory->GetIlluminant(own) : nullptr;
+  }
+  const std::string& name = given->GetName();
+  return own.empty() || own == name || (IsD50(own) && IsD50(name)) ? given : nullptr;
+}
+
+template <class T>
+std::span<T> Colours(T* values, int count, int channels) {
+  return {values, values ? static_cast<std::size_t>(std::max(count, 0)) * channels : 0};
+}
+
+TProc::Cancel AskHost(TQorProgress progress, int total) {
+  if (!progress) return {};
+  return [=](int done) { return progress(nullptr, total, done + 1) != 0; };
+}
+
+}  // namespace
+
+int TQor_ProcToXYZ(std::shared_ptr<TProc> proc, const double* device, double* xyz,
+                   const TIlluminant* illuminant, int count) {
+  return Exported(proc, 1, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
+    if (!light) return 1;
+    return p.ToXYZ(Colours(device, count, p.GetNrInks()), Colours(xyz, count, 3), {.illuminant = light});
+  });
+}
+
+int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const double* device, double* lab,
+                   const TIlluminant* illuminant, int count) {
+  return Exported(proc, 1, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
+    if (!light) return 1;
+    const auto intent = relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
+    return p.ToLab(Colours(device, count, p.GetNrInks()), Colours(lab, count, 3),
+                   {.intent = intent, .illuminant = light});
+  });
+}
+
+int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* lab, double* device,
+                     double* quality, const TIlluminant* illuminant, TQor::Resolution resolution,
+                     const std::vector<bool>& inkMask, int count, TQorProgress progress,
+                     TQor::CmykPolicy cmykPolicy, double tolerance, TQor::BlackGeneration blackGeneration,
+                     bool prefersProfileTable) {
+  return Exported(proc, 1, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
+    if (!light) return 1;
+    const TProc::FromLabOptions options{
+        .intent = relative ? RenderingIntent::Relative : RenderingIntent::Absolute,
+        .illuminant = light,
+        .resolution = resolution,
+        .inkMask = inkMask,
+        .prefersProfileTable = prefersProfileTable,
+        .cmykPolicy = cmykPolicy,
+        .tolerance = tolerance,
+        .blackGeneration = blackGeneration};
+    return p.FromLab(Colours(lab, count, 3), Colours(device, count, p.GetNrInks()),
+                     Colours(quality, count, 1), options, AskHost(progress, count));
+  });
+}
+
+int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz, double* device, double* quality,
+                     const TIlluminant* illuminant, TQor::Resolution resolution, int count,
+                     TQorProgress progress) {
+  return Exported(proc, -1, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
+    if (!light) return -1;
+    const TMap map = p.MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+                                         TQor::BlackGeneration::None);
+    const TProc::FromXYZPar par{
+        .map = &map, .illuminant = light, .resolution = resolution, .prefersProfileTable = true};
+    return p.FromXYZ(Colours(xyz, count, 3), Colours(device, count, p.GetNrInks()),
+                     Colours(quality, count, 1), par, AskHost(progress, count));
+  });
+}
+
+std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_ptr<TProc> proc, const double* device,
+                                                        bool spectral) {
+  return Exported(proc, std::shared_ptr<TOneMeasurement>(), [&](TProc& p) {
+    return std::shared_ptr<TOneMeasurement>(p.ToMeasurement(Colours(device, 1, p.GetNrInks()), spectral));
+  });
+}
+
+bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int relative,
+                            const double* lab) {
+  return Exported(proc, false, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
+    if (!light) return false;
+    std::array<double, 3> white;
+    if (!relative)
+      p.GetLibrary()->GetWhiteXYZ(light, nullptr, white);
+    else if (p.GetWhiteXYZ(light, nullptr, white) != 0)
+      return false;
+    const TLabSpace space(white);
+    if (space.GetError()) {
+      error_mess_fl("TQor_ProcIsInsideGamut : No Lab Space, or bad Lab space", "tqor_proc");
+      return false;
+    }
+    std::array<double, 3> xyz;
+    space.LabToXYZ({lab, 3}, xyz);
+    return p.IsInsideGamut(light, nullptr, xyz);
+  });
+}
+
+int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag, int* triangles,
+                      double* vertices, const std::vector<bool>& inkMask) {
+  *triangles = 0;
+  return Exported(proc, -1, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
+    if (!light) return -1;
+    std::vector<double> surface;
+    const auto count = p.GetGamutData(vertices ? &surface : nullptr, light, flag != 0, inkMask);
+    if (!count) return -1;
+    *triangles = *count;
+    std::ranges::copy(surface, vertices);
+    return 1;
+  });
+}
