@@ -226,3 +226,12 @@ class TQOR_EXPORT TLABMeasurement : public TXYZMeasurement {
 
   std::unique_ptr<TOneMeasurement> Copy() const override;
 };
+
+// Names for people to choose from; what they choose is passed on by number.
+TQOR_EXPORT const char* const* TQor_GetColorSpaceList();
+TQOR_EXPORT int TQor_GetColorSpaceListSize();
+// For the colour space of that number: for the first one, Lab, in the order of TQor::DifferenceFunction.
+TQOR_EXPORT const char* const* TQor_GetDifferenceFunctionList(int colorSpace);
+TQOR_EXPORT int TQor_GetDifferenceFunctionListSize(int colorSpace);
+// The count may be null.
+TQOR_EXPORT const char* const* TQor_GetDensityFunctionList(int* count);

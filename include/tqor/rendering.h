@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include "tqor/export.h"
+
 // How colours go from one printing condition to another. The numbers stand in stored files.
 namespace TQor {
 
@@ -26,3 +28,16 @@ enum class CmykPolicy : std::int32_t { Off = 0 };
 enum class Resolution : std::int32_t { Coarsest = 0 };
 
 }  // namespace TQor
+
+// The name that people know; null, with a message, for another number. 0 and 1 are the relative and absolute
+// intent of older hosts.
+TQOR_EXPORT const char* TQor_MatchId2MatchName(TQor::RenderingIntent intent);
+// In any letter case. "Background" is the absolute intent, "No Background" the relative one; None, with a
+// message, for another name.
+TQOR_EXPORT TQor::RenderingIntent TQor_MatchName2MatchId(const char* name);
+
+// The intents that every process has, and those of ICC profiles; their names stand in the same order.
+TQOR_EXPORT void TQor_GetZelQorMatches(int* count, const TQor::RenderingIntent** intents);
+TQOR_EXPORT void TQor_GetZelQorMatchNames(int* count, const char* const** names);
+TQOR_EXPORT void TQor_GetICCMatches(int* count, const TQor::RenderingIntent** intents);
+TQOR_EXPORT void TQor_GetICCMatchNames(int* count, const char* const** names);

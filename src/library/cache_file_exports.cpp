@@ -1,0 +1,95 @@
+#include <algorithm>
+
+#include "library/exported.h"
+#include "platform/resourcedb/cache_file.h"
+#include "platform/text/words.h"
+#include "tqor/cache_file.h"
+
+namespace {
+
+using File = std::shared_ptr<TCacheFile>;
+using Form = TCacheFile::Form;
+
+Form FormOf(bool isPlain) { return isPlain ? Form::plain : Form::stored; }
+
+// Answers 0 after the body, which changes the file.
+template <class Body>
+int Change(const File& file, Body&& body) {
+  return Exported(file, -1, [&](TCacheFile& f) {
+    body(f);
+    return 0;
+  });
+}
+
+template <class T>
+int Search(const File& file, const char* topic, const char* item, T* value) {
+  return Exported(file, -1, [&](TCacheFile& f) {
+    const auto found = f.Search<T>(topic, item);
+    if (found) *value = *found;
+    return found ? 0 : -1;
+  });
+}
+
+}  // namespace
+
+File TQor_CacheFileNew(const char* path, int) {
+  const auto file = std::make_shared<TCacheFile>(fs::path(path), true);
+  return file->GetStatus() == 0 ? file : nullptr;
+}
+
+int TQor_CacheFileFlush(File file) {
+  return Exported(file, -1, [](TCacheFile& f) { return f.Save() ? 0 : -1; });
+}
+
+int TQor_CacheFileCreateTopic(File file, const char* topic) {
+  return Change(file, [&](TCacheFile& f) { f.AddTopic(topic, Form::stored); });
+}
+
+int TQor_CacheFileRemoveTopic(File file, const char* topic) {
+  return Exported(file, -1, [&](TCacheFile& f) { return f.RemoveTopic(topic, Form::stored) ? 0 : -1; });
+}
+
+int TQor_CacheFileTopicCopy(File from, File to, const char* topic) {
+  return Exported(from ? to : nullptr, -1, [&](TCacheFile& f) { return f.CopyTopic(*from, topic) ? 0 : -1; });
+}
+
+const char* TQor_CacheFileTopicScan(File file, int* state) {
+  const bool first = *state == 0;
+  *state = 1;
+  return Exported(file, static_cast<const char*>(nullptr), [&](TCacheFile& f) {
+    const RdbTopic* const topic = f.ScanTopics(first);
+    return topic ? topic->name.c_str() : nullptr;
+  });
+}
+
+int TQor_CacheFileChangeInt(File file, const char* topic, const char* item, int value) {
+  return Change(file, [&](TCacheFile& f) { f.AddItem(topic, item, value, Form::stored); });
+}
+
+int TQor_CacheFileChangeDouble(File file, const char* topic, const char* item, double value) {
+  return Change(file, [&](TCacheFile& f) { f.AddItem(topic, item, value, Form::stored); });
+}
+
+int TQor_CacheFileChangeString(File file, const char* topic, const char* item, const char* value,
+                               bool plainTopic, bool plainValue) {
+  return Change(file, [&](TCacheFile& f) {
+    f.AddItem(topic, item, std::string_view(value), FormOf(plainTopic), FormOf(plainValue));
+  });
+}
+
+int TQor_CacheFileSearchInt(File file, const char* topic, const char* item, int* value) {
+  return Search(file, topic, item, value);
+}
+
+int TQor_CacheFileSearchDouble(File file, const char* topic, const char* item, double* value) {
+  return Search(file, topic, item, value);
+}
+
+int TQor_CacheFileSearchString(File file, const char* topic, const char* item, char* buffer, int size,
+                               bool plainTopic, bool plainValue) {
+  return Exported(file, -1, [&](TCacheFile& f) {
+    const auto found = f.Search<std::string>(topic, item, FormOf(plainTopic), FormOf(plainValue));
+    if (found) strncpy_w0(buffer, std::max(size, 0), *found);
+    return found ? 0 : -1;
+  });
+}

@@ -1,0 +1,122 @@
+#include <algorithm>
+#include <iterator>
+
+#include "library/exported.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/illuminantfactory.h"
+#include "platform/colour/labspace.h"
+#include "tqor/illuminants.h"
+
+namespace {
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+
+const TIlluminant* FindIlluminant(const TLibrary& library, const char* name) {
+  const auto factory = library.GetIlluminantFactory();
+  return factory && name ? factory->GetIlluminant(name) : nullptr;
+}
+
+int AddIlluminant(const TLibrary& library, std::span<const double> power, const char* name) {
+  const auto factory = library.GetIlluminantFactory();
+  const TSpectrum spectrum(power);
+  const TIlluminant* const added =
+      factory && !spectrum.GetError() ? factory->AddIlluminant(spectrum, name) : nullptr;
+  if (!added) return -1;
+  const fs::path file = library.GetPath("cmn", name, "ill", "w", FileName::encoded);
+  return file.empty() ? -1 : TIlluminantFactory::SaveIlluminant(*added, file);
+}
+
+}  // namespace
+
+const TMeasGeom* TQor_GetDefaultGeometry(LibraryHandle library) {
+  return Exported(library, static_cast<const TMeasGeom*>(nullptr),
+                  [](TLibrary& l) { return l.GetDefaultGeometry(); });
+}
+
+const TIlluminant* TQor_GetDefaultIlluminant(LibraryHandle library) {
+  return Exported(library, static_cast<const TIlluminant*>(nullptr),
+                  [](TLibrary& l) { return l.GetDefaultIlluminant(); });
+}
+
+const TObserver* TQor_GetDefaultObserver(LibraryHandle library) {
+  return Exported(library, static_cast<const TObserver*>(nullptr),
+                  [](TLibrary& l) { return l.GetDefaultObserver(); });
+}
+
+const TIlluminant* TQor_GetIlluminant(LibraryHandle library, const char* name) {
+  return Exported(library, static_cast<const TIlluminant*>(nullptr), [&](TLibrary& l) {
+    return name && *name ? FindIlluminant(l, name) : l.GetDefaultIlluminant();
+  });
+}
+
+std::vector<std::string> TQor_GetListOfIlluminantNames(LibraryHandle library) {
+  return Exported(library, std::vector<std::string>(), [](TLibrary& l) {
+    std::vector<std::string> names;
+    if (const auto factory = l.GetIlluminantFactory())
+      std::ranges::transform(factory->GetListOfIlluminants(), std::back_inserter(names),
+                             &TIlluminant::GetName);
+    return names;
+  });
+}
+
+const char* TQor_IllumGetName(const TIlluminant* illuminant) {
+  return illuminant ? illuminant->GetName().c_str() : "";
+}
+
+int TQor_IllumGetChromaticityAndTemperature(LibraryHandle library, const char* name, double* x, double* y,
+                                            double* kelvin) {
+  return Exported(library, -1, [&](TLibrary& l) {
+    const TIlluminant* const illuminant = FindIlluminant(l, name);
+    return illuminant ? illuminant->GetChromaticityAndTemperature(*x, *y, *kelvin) : -1;
+  });
+}
+
+int TQor_IllumGetSpectrum(LibraryHandle library, const char* name, double* first, double* last,
+                          const double** values, int* count) {
+  return Exported(library, -1, [&](TLibrary& l) {
+    const TIlluminant* const illuminant = FindIlluminant(l, name);
+    if (!illuminant) return -1;
+    *first = TSpectrum::kFirst;
+    *last = TSpectrum::kLast;
+    *count = TSpectrum::kCount;
+    *values = illuminant->GetSpectrum()->GetUniformSpectrum().data();
+    return 0;
+  });
+}
+
+void TQor_IllumGetXYZ(const TIlluminant* illuminant, double* xyz) {
+  TObserver("2 degree").GetXYZ(*illuminant, ColorOut(xyz, 3));
+}
+
+int TQor_AddIlluminant(LibraryHandle library, const TOneMeasurement* light, const char* name) {
+  return Exported(library, -1, [&](TLibrary& l) {
+    return light && name ? AddIlluminant(l, light->GetUniformSpectrum(), name) : -1;
+  });
+}
+
+int TQor_IllumSave(LibraryHandle library, const char* name, double first, double last, const double* values,
+                   int count, int geometry) {
+  if (count < 2) return -1;
+  std::vector<double> wavelengths(count);
+  for (int i = 0; i < count; ++i) wavelengths[i] = first + i * (last - first) / (count - 1);
+  const TEmissionSpectrum light(TSpectrum(wavelengths, {values, static_cast<std::size_t>(count)}),
+                                TMeasGeom(geometry));
+  return TQor_AddIlluminant(library, &light, name);
+}
+
+double TQor_CalculateMatchingSpectrum(LibraryHandle library, const double* start, double* result,
+                                      const double* targetXYZ) {
+  return Exported(library, -1.0, [&](TLibrary& l) {
+    return TIlluminantAndObserver(*l.GetDefaultIlluminant(), *l.GetDefaultObserver())
+        .CalculateMatchingSpectrum(ColorIn(targetXYZ, 3),
+                                   std::span<const double, TSpectrum::kCount>(start, TSpectrum::kCount),
+                                   std::span<double, TSpectrum::kCount>(result, TSpectrum::kCount));
+  });
+}
+
+int TQor_LabToXYZToLab(const double* labIn, const double* whiteIn, const double* whiteOut, double* labOut,
+                       int count) {
+  const auto size = static_cast<std::size_t>(std::max(count, 0)) * 3;
+  TLabSpace::LabToLab(ColorIn(whiteIn, 3), ColorIn(whiteOut, 3), {labIn, size}, {labOut, size});
+  return 0;
+}
