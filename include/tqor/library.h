@@ -4,10 +4,12 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "tqor/export.h"
 
-// Opening a library: a folder tree that holds colour resources. Texts are UTF-8.
+// Opening a library: a folder tree that holds colour resources. Texts are UTF-8. All functions may be called
+// from any thread.
 
 class TLibrary;
 
@@ -25,10 +27,10 @@ enum class SynchronizationResult : std::int32_t {
   Failed = -1,
   NothingChanged = 0,
   Synchronized = 1,
-  Blocked = 2
+  Blocked = 2  // somebody holds a SynchronizationBlocker
 };
 
-// While it lives, no library of the same root takes over changes of other programs.
+// While one lives, no library of that root takes over changes of other programs.
 class SynchronizationBlocker;
 
 // Which data a library holds. Times are milliseconds since 1970.
@@ -44,7 +46,7 @@ struct QorVersionInfo {
 class TQOR_EXPORT TQorLibrary {
  public:
   // For the engine itself.
-  std::shared_ptr<TLibrary> Get() const;
+  const std::shared_ptr<TLibrary>& Get() const;
 
  private:
   friend class TLibraryFactory;
@@ -60,3 +62,74 @@ class TQOR_EXPORT TQorLibrary {
 TQOR_EXPORT std::shared_ptr<TQorLibrary> TQor_Init(const std::string& root, const std::string& curveRoot = {},
                                                    TQor::InitError* error = nullptr, bool synchronize = false,
                                                    bool forceNew = false);
+// Tells whether the library opens.
+TQOR_EXPORT void TQor_CheckDataTree(const std::string& root, const std::string& curveRoot,
+                                    TQor::InitError* error);
+
+// ---- one library for the whole program
+// --------------------------------------------------------------------- For hosts whose parts don't hand a
+// library around. Its roots come from the environment, ZEL_QOR or else ZEL_DATA_QOR and ZEL_DATA_DGC, unless
+// they are told. They count again when nobody uses the library any more.
+
+// Called around a change of the roots.
+struct TQor_RootDirChangeHandlers {
+  std::function<void()> beforeChange, afterChange;
+};
+
+// Opens the library. Without handlers this is one use of it, until TQor_End(-1); otherwise the handlers are
+// registered, and `id` names them for TQor_End. Answers the TQor::InitError of the last opening.
+TQOR_EXPORT int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id);
+// The same with roots; a null curve root leaves the one told before. -1 without a root.
+TQOR_EXPORT int TQor_InitQorRootDirSpec(const char* root, const char* curveRoot,
+                                        const TQor_RootDirChangeHandlers* handlers, int* id);
+// Lets go of the library with the last use and the last handlers; 0.
+TQOR_EXPORT int TQor_End(int id);
+// 1 while TQor_End is still to be called, otherwise 0.
+TQOR_EXPORT int TQor_NeedTQorEnd();
+TQOR_EXPORT std::shared_ptr<TQorLibrary> TQor_GetLib();
+
+// ---- the tree
+// ------------------------------------------------------------------------------------------------ An empty
+// library gives the value in brackets.
+
+// Folders, with "/" at the end ("").
+TQOR_EXPORT std::string TQor_GetRoot(std::shared_ptr<TQorLibrary> library);
+TQOR_EXPORT std::string TQor_GetCurveRoot(std::shared_ptr<TQorLibrary> library);
+
+// The path of a file in the area "r" or "w", or of the folder, with "/" at the end, when the name is empty. A
+// full stop in the subfolder separates levels. `encodeName` escapes the illegal characters of the name;
+// otherwise the name may end with the extension, but with no other. 0; -1 for a buffer too small (-1).
+TQOR_EXPORT int TQor_GetPath(std::shared_ptr<TQorLibrary> library, char* buffer, int size,
+                             const char* subfolder, const char* name, const char* extension, const char* area,
+                             bool encodeName, const char* illegalCharacters);
+// The file in "w" or else in "r". 0 found, -1 no such path or a buffer too small, -2 not found (-1).
+TQOR_EXPORT int TQor_SearchFile(std::shared_ptr<TQorLibrary> library, char* buffer, int size,
+                                const char* subfolder, const char* name, const char* extension,
+                                bool encodeName, const char* illegalCharacters);
+// In one area only, or in both for an empty one.
+TQOR_EXPORT int TQor_SearchFileInQorDirectory(std::shared_ptr<TQorLibrary> library, char* buffer, int size,
+                                              const char* subfolder, const char* name, const char* extension,
+                                              const char* area, bool encodeName,
+                                              const char* illegalCharacters);
+// Makes a subfolder in both areas; 0 or -1 (-1).
+TQOR_EXPORT int TQor_MakeProduct(std::shared_ptr<TQorLibrary> library, const char* subfolder);
+
+// ---- changes of other programs
+// -------------------------------------------------------------------------------
+
+TQOR_EXPORT bool TQor_NeedsSynchronize(std::shared_ptr<TQorLibrary> library);                    // (false)
+TQOR_EXPORT TQor::SynchronizationResult TQor_Synchronize(std::shared_ptr<TQorLibrary> library);  // (Failed)
+// Only new and changed profiles.
+TQOR_EXPORT TQor::SynchronizationResult TQor_SynchronizeICCProfiles(std::shared_ptr<TQorLibrary> library);
+TQOR_EXPORT std::shared_ptr<TQor::SynchronizationBlocker> TQor_BlockSynchronization(
+    std::shared_ptr<TQorLibrary> library);
+
+// ---- configuration and versions
+// ------------------------------------------------------------------------------
+
+// A number of the file "qor.cfg"; the default when it has none.
+TQOR_EXPORT int TQor_GetConfigItem(std::shared_ptr<TQorLibrary> library, const char* topic, const char* key,
+                                   int otherwise);
+TQOR_EXPORT int TQor_ReloadConfig(std::shared_ptr<TQorLibrary> library);  // 0 (-1)
+TQOR_EXPORT TQor::QorVersionInfo TQor_GetQorVersionInfo(std::shared_ptr<TQorLibrary> library);
+TQOR_EXPORT const char* TQor_VersionString();

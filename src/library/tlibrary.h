@@ -5,6 +5,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/files/paths.h"
 #include "platform/text/names.h"
@@ -39,7 +40,19 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   TLibrary& operator=(const TLibrary&) = delete;
 
   TQor::InitError GetStatus() const { return status_; }
-  std::shared_ptr<TLibrary> GetSharedPtr() { return shared_from_this(); }
+
+  // Fills the stores; the status tells how it went: tlibrary_load.cpp
+  void Load();
+  // Empties them, in any state.
+  void Unload();
+  int ReloadConfig();
+  TQor::QorVersionInfo ReadVersionInfo() const;
+
+  // Other programs may change the tree, too: tlibrary_synchronize.cpp
+  bool NeedsSynchronize() const;
+  TQor::SynchronizationResult Synchronize();
+  TQor::SynchronizationResult SynchronizeICCProfiles();
+  std::shared_ptr<TQor::SynchronizationBlocker> BlockSynchronization();
 
   // ---- paths ----
   const fs::path& GetRoot() const { return root_; }
@@ -87,6 +100,12 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   void GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const;
 
  private:
+  int LoadIlluminants();
+  int LoadProcesses();
+  int MakeStandardProcesses();
+  bool IsSynchronizationBlocked() const;
+  fs::path GetBlockerFile() const;
+
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
 
@@ -103,4 +122,10 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
   } stores_;
+  template <class Store>
+  void Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
+
+  // "spec", XYZ and Lab stay loaded.
+  std::vector<std::shared_ptr<class TProc>> standardProcesses_;
+  std::weak_ptr<TQor::SynchronizationBlocker> blocker_;
 };
