@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/files/paths.h"
@@ -46,5 +47,15 @@ struct ProcHeader {
   bool isInDatabase = false;
 };
 
+// Files that tell of more inks are damaged.
+inline constexpr int kMostInks = 64;
+
 // The header of a process of which nothing else is known.
 ProcHeader MakeProcHeader(const TQor::ProcInfo& info);
+
+// What older files leave to the type and subtype.
+struct ValueRange {
+  double white, full;
+};
+ValueRange GetValueRangeOfType(std::string_view type);
+bool IsSpectralKind(std::string_view type, std::string_view subtype);

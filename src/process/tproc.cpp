@@ -15,12 +15,25 @@ constexpr std::size_t kNameLength = 255, kUserNameLength = 32;
 
 bool EqualsCi(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
 
-const TIlluminant* FindIlluminant(const TLibrary& library, const std::string& name) {
-  const auto factory = library.GetIlluminantFactory();
-  return factory && !name.empty() ? factory->GetIlluminant(name) : nullptr;
+const TIlluminant* FindIlluminant(const TProc& proc, const std::string& name) {
+  if (name.empty()) return nullptr;
+  const auto factory = proc.GetLibrary()->GetIlluminantFactory();
+  return factory ? factory->GetIlluminant(name) : nullptr;
 }
 
 }  // namespace
+
+ValueRange GetValueRangeOfType(std::string_view type) {
+  static const std::map<std::string, ValueRange, LessCi> kRanges{
+      {"print", {0, 200}},  {"mon", {255, 0}},  {"xyz", {100, 0}}, {"lab", {100, 0}},
+      {"lab_wp", {100, 0}}, {"klab", {100, 0}}, {"spec", {1, 0}}};
+  const auto range = kRanges.find(type);
+  return range == kRanges.end() ? ValueRange{0, 0} : range->second;
+}
+
+bool IsSpectralKind(std::string_view type, std::string_view subtype) {
+  return EqualsCi(type, "spec") || EqualsCi(subtype, "mc") || EqualsCi(subtype, "nandk");
+}
 
 std::uint64_t HashProcName(std::string_view name) {
   std::uint64_t hash = 0xcbf29ce484222325;
@@ -48,7 +61,7 @@ void TProc::FillData(ProcHeader header) {
     header_.inkIds.resize(header_.inks.size());
     std::ranges::generate(header_.inkIds, [id = 0]() mutable { return id++; });
   }
-  if (const TIlluminant* illuminant = FindIlluminant(*GetLibrary(), header_.illum))
+  if (const TIlluminant* illuminant = FindIlluminant(*this, header_.illum))
     header_.colourTemperature = illuminant->GetColorTemperature();
   nameHash_ = HashProcName(header_.name);
   ForgetInkNames();
@@ -238,7 +251,7 @@ void TProc::SetIlluminant(std::string_view name) {
   header_.illum = IsIlluminantIndependent() ? "" : name;
   if (header_.illum.empty())
     header_.colourTemperature = 0;
-  else if (const TIlluminant* illuminant = FindIlluminant(*GetLibrary(), header_.illum))
+  else if (const TIlluminant* illuminant = FindIlluminant(*this, header_.illum))
     header_.colourTemperature = illuminant->GetColorTemperature();
   Touch();
 }

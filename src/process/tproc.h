@@ -154,10 +154,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // GetErrorCode and the stream tell the outcome.
   virtual std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {});
 
-  // ---- files: tproc_files.cpp
-  // ------------------------------------------------------------------------------ Reads what the header
-  // leaves out. A loaded process answers 0 at once; converting loads by itself.
-  virtual int Load();
+  // ---- files: tproc_files.cpp ----
+  // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
+  // library's parallel loops only loaded processes may be asked.
+  int Load();
   // Frees it again.
   void Unload();
   // Forgets the header, too.
@@ -345,8 +345,26 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetError(int error) { error_ = error; }
   // Marks the process as changed and its digest as unknown.
   void Touch();
-  // What Load brought; the header stays.
+
+  // Brings the data of a process that is not loaded; 0 when done. The header stays as it is, since other
+  // threads may read it: FromBinaryStream takes care of that. One thread at a time loads.
+  virtual int DoLoad();
+  // The reverse. Kinds free their data, then call the base.
   virtual void FreeLoadedData();
+  bool IsLoaded() const { return isLoaded_; }
+  // For data that came without Load, as from inks.
+  void SetLoaded() { isLoaded_ = true; }
+
+  // The stream of a kind with data of its own: the process stream, then the data under their key.
+  struct Section {
+    std::string_view subtype, key, endMarker;
+  };
+  std::ostream& WriteSection(std::ostream& out, StreamFor purpose, const Section& section,
+                             const std::function<void(std::ostream&)>& writeData);
+  // `readData` begins behind the key and its blank. It fails the stream when the data cannot be used. The
+  // process is loaded when all was there, else in error, and the stream failed.
+  std::istream& ReadSection(std::istream& in, const Progress& progress, const Section& section,
+                            const std::function<void(std::istream&)>& readData);
 
   ProcHeader header_;
 
@@ -355,7 +373,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   std::uint64_t nameHash_ = 0;
   int error_ = 0;
-  bool isModified_ = false, isReadFromStream_ = false, usedToBeCloud_ = false;
+  bool isModified_ = false, usedToBeCloud_ = false;
+  std::atomic<bool> isLoaded_ = false;
+  bool isLoading_ = false;
   std::string subFolder_, contentHash_;
   std::optional<std::int64_t> fileTime_;
 

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "process/tproc.h"
+
+// A process that is its header alone: one yet to be measured, one of an unknown kind, or a first look at a
+// stream.
+class TProcEmpty : public TProc {
+ public:
+  using TProc::TProc;
+  explicit TProcEmpty(const TProc& source) : TProc(source) {}
+
+  // Tells the kind of a process stream or ICC profile by its subtype, and of a process stream the header. The
+  // stream is left anywhere; for a profile, and for what is neither, where it was.
+  std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;
+
+  std::optional<std::string_view> GetFileExtension() const override { return "empty"; }
+  bool IsEmptyProc() const override { return true; }
+  bool IsScanProc() const override;
+  std::shared_ptr<TProc> Clone() override { return std::make_shared<TProcEmpty>(*this); }
+
+  int DoToXYZ(std::span<const double>, ColorOut, const ToXYZPar&) const override { return 0; }
+  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return 0; }
+
+ protected:
+  int DoLoad() override { return 0; }
+};
