@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -43,3 +45,8 @@ std::vector<std::vector<int>> GetExtraInkChannelSubstitutions2(TQor::InkSet set,
 std::vector<TQor::InkSetInk> GetInkSetInks(TInkDatabase& inks, std::span<const TQor::InkInfo> list,
                                            bool exact);
 TQor::InkSet GetInkSetNumberOfInks(TInkDatabase& inks, std::span<const TQor::InkInfo> list, bool exact);
+
+// Names by colour alone the inks that are None in `known`, each as another one of the standard inks: black by
+// darkness, the others by hue. Their Labs are under the library's defaults.
+std::vector<TQor::InkSetInk> RecogniseByColour(std::vector<TQor::InkSetInk> known,
+                                               std::span<const std::optional<std::array<double, 3>>> labs);

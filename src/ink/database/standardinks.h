@@ -1,0 +1,13 @@
+#pragma once
+
+#include <span>
+
+#include "tqor/colour.h"
+#include "tqor/inkinfo.h"
+
+// The inks that ink sets are made of, Cyan to Violet. They are known without any book.
+
+// None for other inks.
+TQor::InkSetInk FindStandardInk(const TQor::InkInfo& ink);
+// The reflectance of the solid on white paper.
+std::span<const double, TSpectrum::kCount> GetStandardInkSpectrum(TQor::InkSetInk ink);

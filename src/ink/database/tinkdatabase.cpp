@@ -1,0 +1,61 @@
+#include "ink/database/tinkdatabase.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+#include "ink/database/standardinks.h"
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/labspace.h"
+
+using Lab = std::array<double, 3>;
+
+std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> library) {
+  return std::shared_ptr<TInkDatabase>(new TInkDatabase(std::move(library)));
+}
+
+std::string TInkDatabase::GetCompleteInkName(std::string_view book, std::string_view ink) const {
+  std::string name(ink);
+  const TQor::InkSetInk standard = FindStandardInk({std::string(book), name});
+  return standard == TQor::InkSetInk::None ? name : TQor::InkInfo(standard).GetInkName();
+}
+
+std::optional<Lab> TInkDatabase::GetLab(const TQor::InkInfo& ink) const {
+  const TQor::InkSetInk standard = FindStandardInk(ink);
+  if (standard == TQor::InkSetInk::None) return std::nullopt;
+  const TIlluminantAndObserver light(*GetLibrary()->GetDefaultIlluminant(),
+                                     *GetLibrary()->GetDefaultObserver());
+  Lab white, lab;
+  light.GetXYZWhite(white);
+  light.GetXYZ(GetStandardInkSpectrum(standard), lab);
+  TLabSpace(white).XYZToLab(lab, lab);
+  return lab;
+}
+
+TInkDatabase::TInkOrder TInkDatabase::SortInksByLHC(std::span<const TQor::InkInfo> inks) const {
+  std::vector<Lab> labs;
+  for (const TQor::InkInfo& ink : inks) labs.push_back(GetLab(ink).value_or(Lab{100, 0, 0}));
+  return SortColoursByLHC(labs);
+}
+
+TInkDatabase::TInkOrder TInkDatabase::SortColoursByLHC(std::span<const Lab> labs) {
+  const auto hue = [labs](int ink) { return std::atan2(labs[ink][2], labs[ink][1]) + std::numbers::pi; };
+  const auto distanceFromBlack = [labs](int ink) {
+    return std::hypot(labs[ink][0], labs[ink][1], labs[ink][2]);
+  };
+
+  TInkOrder sorted;
+  std::vector<int>& order = sorted.order;
+  order.resize(labs.size());
+  std::iota(order.begin(), order.end(), 0);
+  auto coloured = order.end();
+  if (order.size() >= 4) {
+    const auto black = std::ranges::min_element(order, {}, distanceFromBlack);
+    coloured = std::rotate(black, black + 1, order.end());
+  }
+  std::ranges::stable_sort(order.begin(), coloured, {}, hue);
+  std::transform(order.begin(), coloured, std::back_inserter(sorted.hue), hue);
+  return sorted;
+}
