@@ -42,7 +42,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ~TProc() override;
   TProc& operator=(const TProc&) = delete;
 
-  // ---- header: tproc.cpp ----------------------------------------------------------------------------------
+  // ---- header: tproc.cpp ----
   const ProcHeader& GetHeader() const { return header_; }
   const std::string& GetName() const { return header_.name; }
   const std::string& GetFileName() const {
@@ -113,8 +113,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
   bool IsSameProcess(const TProc& other) const;
 
-  // ---- kind
-  // ------------------------------------------------------------------------------------------------
+  // ---- kind ----
   virtual bool IsInkDefined() const { return false; }
   virtual bool IsEmptyProc() const { return false; }
   virtual bool IsScanProc() const { return false; }
@@ -144,9 +143,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // The levels of each ink at which it is known best, 1.0 first.
   virtual std::vector<std::vector<double>> DoGetGridCombinations();
 
-  // ---- streams: tproc_stream.cpp
-  // ----------------------------------------------------------------------------- The whole process, as its
-  // kind stores it. Without data the stream fails. For a hash what is no content is left out.
+  // ---- streams: tproc_stream.cpp ----
+  // The whole process, as its kind stores it. Without data the stream fails. For a hash what is no content is
+  // left out.
   enum class StreamFor { Storage, Hash };
   virtual std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
   // What a file of this process holds.
@@ -183,8 +182,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // The digest of the content; `failed` when there is none. Names and dates do not count.
   std::string GetContentHash(bool& failed);
 
-  // ---- copies of shared colour objects: tproc_cloud.cpp
-  // ------------------------------------------------------
+  // ---- copies of shared colour objects: tproc_cloud.cpp ----
   using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudInfo GetCloudInfo();
   void SetCloudInfo(CloudInfo info);
@@ -196,8 +194,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   bool IsReadOnly(CloudRights rights);
   bool SetHasEditRights(bool rights);
 
-  // ---- conversion of colours: tproc_convert.cpp
-  // -------------------------------------------------------------- Null stands for the library's default.
+  // ---- conversion of colours: tproc_convert.cpp ----
+  // Null stands for the library's default.
   struct ToXYZPar {
     TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
     const TIlluminant* illuminant = nullptr;
@@ -295,8 +293,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // One colour with the library's defaults; null when it cannot be converted.
   virtual std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral);
 
-  // ---- inks: tproc_inks.cpp
-  // ----------------------------------------------------------------------------------
+  // ---- inks: tproc_inks.cpp ----
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
                          const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration);
   // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
@@ -310,8 +307,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // -1 for none, -2 for solid.
   virtual std::vector<std::vector<int>> GetInkOrder();
 
-  // ---- searching the inks of a colour: tproc_match.cpp
-  // ---------------------------------------------------------
+  // ---- searching the inks of a colour: tproc_match.cpp ----
   struct MatchOptions {
     bool relative = false;  // Lab relative to the paper
     TQor::CmykPolicy cmykPolicy{};
