@@ -6,7 +6,7 @@
 
 #include "platform/colour/cie.h"
 #include "platform/icc/iccprofile.h"
-#include "profiles.h"
+#include "support/profiles.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <sstream>
 
 #include "platform/icc/iccmethod.h"
-#include "profiles.h"
+#include "support/profiles.h"
 
 namespace {
 

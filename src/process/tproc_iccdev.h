@@ -1,0 +1,88 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "process/tproc.h"
+
+class TICCDeviceMethod;
+class TICCDeviceProf;
+
+// A printing condition or device whose colours come from an ICC profile.
+class TProcICCDev : public TProc {
+ public:
+  // The profile is read when it is first needed, from the folder that the header names as source path. The
+  // file has the process's file name.
+  explicit TProcICCDev(std::shared_ptr<TLibrary> library, ProcHeader header = {});
+  // Everything comes from the bytes of a profile. The error is 2 when they are none.
+  TProcICCDev(std::shared_ptr<TLibrary> library, std::string profile);
+  // With the profile, as far as the source is loaded.
+  TProcICCDev(const TProcICCDev& source);
+  ~TProcICCDev() override;
+
+  bool IsICCProc() const override { return true; }
+  bool IsHouseICCProc() override;
+  std::optional<std::string_view> GetFileExtension() const override { return ""; }
+  std::string GetDefaultSubFolder() override;
+  std::shared_ptr<TProcRegAndBuild> GetRegAndBuild() override;
+
+  void Clear() override;
+  std::shared_ptr<TProc> Clone() override;
+
+  // Loads it. Null when that fails; good until the process is unloaded or changed.
+  const TICCDeviceProf* GetProfile();
+
+  // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.
+  void SetAdaptWhite(bool adapt);
+
+  bool IsToXYZInitialised(const ToXYZPar& par) const override;
+  int InitToXYZ(const ToXYZPar& par) override;
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  bool IsFromXYZInitialised(const FromXYZPar& par) const override;
+  int InitFromXYZ(const FromXYZPar& par) override;
+  int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const override;
+  int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
+
+ protected:
+  // -1 for a file that is missing, no profile, or one of another number of inks than the header has.
+  int DoLoad() override;
+  // A profile that came without a file stays: nothing could bring it back.
+  void FreeLoadedData() override;
+
+ private:
+  // Made once, while loading is locked, and from then on read by any number of threads.
+  class Method {
+   public:
+    const TICCDeviceMethod* Get() const { return ready_.load(std::memory_order_acquire); }
+    void Set(std::shared_ptr<const TICCDeviceMethod> method);
+
+   private:
+    std::shared_ptr<const TICCDeviceMethod> owner_;
+    std::atomic<const TICCDeviceMethod*> ready_ = nullptr;
+  };
+  using Methods = std::array<Method, 4>;  // by the number that the ICC format gives the intent
+
+  void Hold(std::shared_ptr<const TICCDeviceProf> profile);
+  void ForgetProfile();
+
+  int CreateToXYZMethod(TQor::RenderingIntent intent);
+  int CreateFromXYZMethod(TQor::RenderingIntent intent);
+  bool UsesProfileB2A(const FromXYZPar& par) const;
+  void PrepareWhiteAdaptation();
+
+  std::shared_ptr<const TICCDeviceProf> profile_;
+  Methods toXYZ_, fromXYZ_;
+
+  struct WhiteAdaptation {
+    std::array<double, 9> fromOwn, toOwn;  // row by row
+  };
+  std::optional<WhiteAdaptation> whiteAdaptation_;
+  bool adaptsWhite_ = false;
+};
+
+// The header with what a profile tells of its process: names, inks and the like.
+ProcHeader MakeProcHeader(const TICCDeviceProf& profile, ProcHeader header = {});

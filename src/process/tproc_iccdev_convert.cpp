@@ -1,0 +1,153 @@
+#include <algorithm>
+#include <cmath>
+
+#include "library/tlibrary.h"
+#include "platform/icc/iccmethod.h"
+#include "platform/icc/iccprofile.h"
+#include "platform/text/messages.h"
+#include "process/tproc_iccdev.h"
+
+namespace {
+
+using TQor::RenderingIntent;
+
+// The intents of the ICC format are 0 to 3.
+constexpr int kAbsolute = 3, kAnyIntent = -1;
+
+// Any intent that the format lacks counts as the absolute one.
+int IntentNumber(RenderingIntent intent) {
+  const int number = static_cast<int>(intent) - static_cast<int>(RenderingIntent::Perceptual);
+  return number >= 0 && number <= kAbsolute ? number : kAbsolute;
+}
+
+RenderingIntent IntentOf(const TProc::FromXYZPar& par) {
+  return par.map ? par.map->intent : RenderingIntent::Absolute;
+}
+
+std::array<double, 3> Times(const std::array<double, 9>& matrix, ColorIn xyz) {
+  std::array<double, 3> result;
+  for (int i = 0; i < 3; ++i)
+    result[i] = matrix[3 * i] * xyz[0] + matrix[3 * i + 1] * xyz[1] + matrix[3 * i + 2] * xyz[2];
+  return result;
+}
+
+// The device values of the unprinted paper, or of the white of a display.
+std::vector<double> PaperOf(const TICCDeviceProf& profile) {
+  if (profile.IsLabProfile()) return {1, 0.5, 0.5};
+  return std::vector<double>(profile.GetNrInks(), 1.0);
+}
+
+}  // namespace
+
+void TProcICCDev::Method::Set(std::shared_ptr<const TICCDeviceMethod> method) {
+  ready_.store(method.get(), std::memory_order_release);
+  owner_ = std::move(method);
+}
+
+int TProcICCDev::CreateToXYZMethod(RenderingIntent intent) {
+  const int number = IntentNumber(intent);
+  if (toXYZ_[number].Get()) return 0;
+  auto method = profile_->GetMethod({TICCMethodContext::ToXYZ, number});
+  if (!method) {
+    error_mess_fl(
+        "TProcICCDev::CreateToXYZMethod : Cannot get absolute rendering intent method for dev->XYZ method",
+        "tproc_iccdev");
+    method = profile_->GetMethod({TICCMethodContext::ToXYZ, kAnyIntent});
+  }
+  if (!method) {
+    error_mess_fl("TProcICCDev::CreateToXYZMethod : Cannot get any method for dev->XYZ method",
+                  "tproc_iccdev");
+    return -1;
+  }
+  toXYZ_[number].Set(std::move(method));
+  return 0;
+}
+
+int TProcICCDev::CreateFromXYZMethod(RenderingIntent intent) {
+  const int number = IntentNumber(intent);
+  if (fromXYZ_[number].Get()) return 0;
+  auto method = profile_->GetMethod({TICCMethodContext::FromXYZ, number});
+  if (!method) method = profile_->GetMethod({TICCMethodContext::FromXYZ, kAnyIntent});
+  if (!method) {
+    error_mess_fl("TProcICCDev::CreateFromXYZMethod : Cannot get any method for XYZ->dev method",
+                  "tproc_iccdev");
+    return -1;
+  }
+  fromXYZ_[number].Set(std::move(method));
+  return 0;
+}
+
+// ---- the white of displays ----
+
+void TProcICCDev::SetAdaptWhite(bool adapt) {
+  adaptsWhite_ = adapt;
+  if (IsLoaded()) PrepareWhiteAdaptation();
+}
+
+void TProcICCDev::PrepareWhiteAdaptation() {
+  whiteAdaptation_.reset();
+  if (!adaptsWhite_ || CreateToXYZMethod(RenderingIntent::Absolute) != 0) return;
+  std::array<double, 3> own, wanted;
+  if (DoToXYZVariant(PaperOf(*profile_), own, {}) != 0 || TLabSpace(own).GetError() != 0) return;
+  GetLibrary()->GetWhiteXYZ(nullptr, nullptr, wanted);
+
+  const auto isNear = [](double a, double b) { return std::abs(a - b) < 1; };
+  if (!std::ranges::equal(own, wanted, isNear))
+    whiteAdaptation_ = {BradfordMatrix(own, wanted), BradfordMatrix(wanted, own)};
+}
+
+int TProcICCDev::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {
+  const TICCDeviceProf* const profile = GetProfile();
+  if (!profile) return -1;
+  const ToXYZPar par{.illuminant = illuminant, .observer = observer};
+  if (ToXYZVariantOneInit(PaperOf(*profile), xyz, par) != 0) return -1;
+  if (whiteAdaptation_) std::ranges::copy(Times(whiteAdaptation_->fromOwn, xyz), xyz.begin());
+  return 0;
+}
+
+// ---- device values to XYZ ----
+
+bool TProcICCDev::IsToXYZInitialised(const ToXYZPar& par) const {
+  return toXYZ_[IntentNumber(par.intent)].Get() != nullptr;
+}
+
+int TProcICCDev::InitToXYZ(const ToXYZPar& par) {
+  const auto lock = GetLibrary()->LockLoading();
+  return Load() == 0 ? CreateToXYZMethod(par.intent) : -1;
+}
+
+int TProcICCDev::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  const int status = DoToXYZVariant(device, xyz, par);
+  if (status == 0 && whiteAdaptation_) std::ranges::copy(Times(whiteAdaptation_->fromOwn, xyz), xyz.begin());
+  return status;
+}
+
+int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  const TICCDeviceMethod* const method = toXYZ_[IntentNumber(par.intent)].Get();
+  return method ? method->Convert(device, xyz) : -1;
+}
+
+// ---- XYZ to device values ----
+
+// The one way so far from a colour to its inks: every profile that has a table for it is asked for them.
+bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
+  return fromXYZ_[IntentNumber(IntentOf(par))].Get() != nullptr;
+}
+
+bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const { return UsesProfileB2A(par); }
+
+int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
+  const auto lock = GetLibrary()->LockLoading();
+  return Load() == 0 ? CreateFromXYZMethod(IntentOf(par)) : -1;
+}
+
+int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                           const FromXYZPar& par) const {
+  if (!UsesProfileB2A(par)) return -1;
+  std::array<double, 3> own{xyz[0], xyz[1], xyz[2]};
+  if (whiteAdaptation_) own = Times(whiteAdaptation_->toOwn, own);
+  double distance = 0;
+  const int status = fromXYZ_[IntentNumber(IntentOf(par))].Get()->Convert(own, device, &distance);
+  quality = 0 - distance;
+  return status;
+}
