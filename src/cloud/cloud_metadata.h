@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+#include <string_view>
+
+#include "library/json_files.h"
+#include "tqor/cloud_account.h"
+#include "tqor/cloud_objects.h"
+
+class TLibrary;
+
+namespace TQor {
+
+// What a local object that is also in a repository of shared colours keeps beside its file. Times are
+// milliseconds since 1970.
+struct TCloudColorObjectMetaData {
+  int versionNumber = 4;  // of the file
+  std::string nodeId;     // empty: the object is in no repository
+  // Of the node when both were equal last, and when that was.
+  std::uint32_t objectStateNr = 0;
+  std::int64_t lastUploaded = -1;
+  std::int64_t localModificationDate = -1;
+  ::Cloud::UbaInfo accountInfo{};
+  Cloud::TCreatorInfo creator{};
+  // What it was read from: members that mean nothing here are written back.
+  std::shared_ptr<const nlohmann::json> document{};
+
+  // Whatever is missing or of another kind is 0 or empty.
+  static TCloudColorObjectMetaData FromJson(const nlohmann::json& document);
+  nlohmann::json ToJson() const;
+
+  bool HasLocalChanges() const { return localModificationDate > lastUploaded; }
+  TCloudColorObjectMetaData WithLocalModificationDate(std::int64_t time) const;
+};
+
+// Where the record of an object lies. Curves have one place for both areas.
+enum class CloudMetaDataObjectKind {
+  InkBook,
+  Process,
+  ICCProcess,
+  Strategy,
+  Curve,  // of any kind but the next
+  ReferenceCurve,
+  InkLimitation
+};
+
+// Empty without a name, and for a curve of a library without curves. Area 1 is "r", any other "w".
+fs::path GetCloudMetaDataPath(const TLibrary& library, std::string_view name, int area,
+                              CloudMetaDataObjectKind object, JsonFileKind file);
+
+// Empty when there is no record. One of an older version is brought up to date in its file, too.
+std::shared_ptr<const TCloudColorObjectMetaData> LoadCloudMetaData(const TLibrary& library,
+                                                                   std::string_view name, int area,
+                                                                   CloudMetaDataObjectKind object);
+// Keeps the record that was there as a backup. False when it cannot be written: the old one then stays.
+bool SaveCloudMetaData(const TCloudColorObjectMetaData& record, const TLibrary& library,
+                       std::string_view name, int area, CloudMetaDataObjectKind object);
+// With its backup.
+void RemoveCloudMetaData(const TLibrary& library, std::string_view name, int area,
+                         CloudMetaDataObjectKind object);
+
+}  // namespace TQor
