@@ -19,10 +19,10 @@ enum class RenderingIntent : std::int32_t {
 enum class GamutMapping : std::int32_t { OfProcess = -1, Default = 0 };
 
 // How black takes the place of the other inks.
-enum class BlackGeneration : std::int32_t { None = -1 };
+enum class BlackGeneration : std::int32_t { None = -1, Maximum = 4, OfProcess = 5 };
 
-// How much the first four inks are preferred to further ones.
-enum class CmykPolicy : std::int32_t { Off = 0 };
+// When the first four inks are preferred to further ones: where they meet the colour, or always.
+enum class CmykPolicy : std::int32_t { Off = 0, WithinTolerance = 1, Always = 2 };
 
 // How fine the tables are, from 0 to 5, as the kind of process or link tells.
 enum class Resolution : std::int32_t { Coarsest = 0 };

@@ -213,8 +213,16 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     std::vector<bool> inkMask{};
   };
 
-  // One direction is made ready with Init..., once and for all threads; then Do... converts one colour. The
-  // variant tells the colour on the own paper and under its own white, whatever background the process has.
+  // Makes one direction ready, once and for all threads; 0 when it is. Whoever converts inside a parallel
+  // loop calls this before the loop.
+  int PrepareToXYZ(const ToXYZPar& par);
+  int PrepareFromXYZ(const FromXYZPar& par);
+
+  // What a kind of process brings. Init... runs under the library's loading lock. Is...Initialised may be
+  // asked at the same time on any thread, and once it is true, Do... only reads.
+  //
+  // The variant tells the colour on the own paper and under its own white, whatever background the process
+  // has.
   virtual bool IsToXYZInitialised(const ToXYZPar&) const { return true; }
   virtual int InitToXYZ(const ToXYZPar&) { return 0; }
   virtual int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const = 0;
@@ -273,7 +281,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   };
   // Lives as long as the loaded data; null when the process has no white.
   const WhiteInfo* GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer);
-  virtual int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
+  int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
+  // Where the paper's colour comes from. A kind that adapts its colours to another white adapts this one,
+  // too.
   virtual int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
 
   // The values of one colour as bytes, where `low` stands for 0.0 and `high` for 1.0.
@@ -294,8 +304,12 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral);
 
   // ---- inks: tproc_inks.cpp ----
+  // That of a profile; else the default.
+  virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
                          const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration);
+  // Whether the mask selects cyan, magenta and yellow alone.
+  bool IsCMYMask(const std::vector<bool>& inkMask) const;
   // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
   // last, or not at all.
   enum class SkippedInks { left, placedLast };
@@ -386,6 +400,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   CloudInfo cloudInfo_;
   bool cloudInfoLoaded_ = false, hasEditRights_ = true;
 };
+
+// Whether a mask for five inks and more selects none beyond the fourth. Shorter masks select nothing so
+// clearly.
+bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask);
 
 // The 64-bit FNV-1a hash of the name with A to Z as a to z.
 std::uint64_t HashProcName(std::string_view name);

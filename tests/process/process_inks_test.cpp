@@ -1,0 +1,70 @@
+#include <gtest/gtest.h>
+
+#include "filter_press.h"
+
+namespace {
+
+const auto library = std::make_shared<TLibrary>("", "");
+
+std::shared_ptr<TProc> PressWith(const std::vector<const char*>& inks) {
+  const auto press = std::make_shared<FilterPress>(library, static_cast<int>(inks.size()));
+  for (std::size_t i = 0; i < inks.size(); ++i) press->SetInkName(static_cast<int>(i), inks[i]);
+  return press;
+}
+
+TEST(ProcessInks, FindTheSameInksInAnotherProcess) {
+  using enum TProc::SkippedInks;
+  const struct {
+    std::vector<const char*> own, other;
+    std::vector<bool> skip;
+    TProc::SkippedInks skipped;
+    std::vector<int> places;
+  } cases[] = {
+      {{"Cyan", "Magenta", "Yellow", "Black"}, {"black", "CYAN"}, {}, left, {1, -1, -1, 0}},
+      {{"Cyan", "Cyan", "Black"}, {"Cyan"}, {}, left, {0, -1, -1}},
+      {{"Cyan", "Black"}, {"Black", "Cyan"}, {true, false}, left, {1, -1}},
+      {{"Cyan", "Black"}, {"Black", "Cyan"}, {true, false}, placedLast, {1, 0}},
+      {{"Cyan", ""}, {"", "Cyan"}, {}, left, {1, -1}},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(PressWith(c.own)->MapInksTo(*PressWith(c.other), c.skip, c.skipped), c.places) << c.own.size();
+}
+
+TEST(ProcessInks, MasksTellWhichFourInksAreMeant) {
+  const struct {
+    int inks;
+    std::vector<bool> mask;
+    bool isCMY, selectsFirstFour;
+  } cases[] = {
+      {5, {}, false, false},
+      {5, {1, 1, 1}, false, false},
+      {5, {1, 1, 1, 0}, true, false},
+      {5, {1, 1, 1, 0, 0}, true, true},
+      {5, {1, 1, 1, 0, 1}, false, false},
+      {6, {1, 0, 1, 1, 0, 0}, false, true},
+      {3, {1, 1, 1, 0}, false, false},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(FilterPress(library, c.inks).IsCMYMask(c.mask), c.isCMY) << testing::PrintToString(c.mask);
+    EXPECT_EQ(InkMaskSelectsFirstFourOnly(c.inks, c.mask), c.selectsFirstFour)
+        << testing::PrintToString(c.mask);
+  }
+}
+
+TEST(ProcessInks, ConversionsLookForBlackAmongTheFirstFour) {
+  const struct {
+    int inks, black, channel, mode;
+  } cases[] = {{3, -1, -1, 0}, {4, 0, 0, 1}, {6, 5, 3, 1}, {6, -1, 3, 1}};
+  for (const auto& c : cases) {
+    FilterPress press(library, c.inks);
+    press.SetKInk(c.black);
+    const TMap map = press.MakeConversionMap(TQor::RenderingIntent::Relative, TQor::GamutMapping::OfProcess,
+                                             {1, 1, 1, 0}, TQor::BlackGeneration::None);
+    EXPECT_EQ(map.kInk, c.channel);
+    EXPECT_EQ(map.separationMode, c.mode);
+    EXPECT_EQ(map.blackFloor, c.inks > 3 ? 1 : 0);
+    EXPECT_EQ(map.gamutMapping, TQor::GamutMapping::Default);
+  }
+}
+
+}  // namespace
