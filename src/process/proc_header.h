@@ -27,6 +27,8 @@ struct ProcHeader {
 
   struct Ink {
     std::string name, group;  // the group is the ink's book
+
+    bool operator==(const Ink&) const = default;
   };
   std::vector<Ink> inks;
   std::vector<int> inkIds;  // one for each ink
@@ -45,6 +47,8 @@ struct ProcHeader {
   std::shared_ptr<TProcRegAndBuild> registration;
   fs::path sourcePath;
   bool isInDatabase = false;
+
+  bool operator==(const ProcHeader&) const = default;
 };
 
 // Files that tell of more inks are damaged.
