@@ -16,7 +16,7 @@ class TConfig;
 class TIlluminantFactory;
 class TInkDatabase;
 class TProcFac;
-struct TVanuCloudCredentials;
+class TVanuCloudCredentials;
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
 enum class FileName { plain, encoded };

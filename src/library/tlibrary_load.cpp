@@ -18,6 +18,21 @@ namespace {
 
 constexpr std::string_view kProcessIndex = "zelqor_proc.res";
 
+constexpr std::string_view kEmptyProcessIndex =
+    "[proc_global]\n"
+    "date = Friday 10 - DEC - 93 at 15 - 17 - 30\n"
+    "nrop = 0\n"
+    "nrop_xyz = 0\n"
+    "nrop_lab = 0\n"
+    "nrop_print = 0\n"
+    "nrop_mon = 0\n"
+    "nrop_spec = 0\n"
+    "nrop_scantr = 0; Number of process of this type\n"
+    "nrop_scanng = 0; Number of process of this type\n"
+    "nrop_scanrf = 0; Number of process of this type\n"
+    "def_tag_print = crom_offs\n"
+    "def_tag_mon = calibrator";
+
 }  // namespace
 
 std::shared_ptr<TConfig> TLibrary::GetConfig() const {
