@@ -21,6 +21,9 @@ enum class GamutMapping : std::int32_t { OfProcess = -1, Default = 0 };
 // How black takes the place of the other inks.
 enum class BlackGeneration : std::int32_t { None = -1, Maximum = 4, OfProcess = 5 };
 
+// The kinds of ink saving, from 0 to 2.
+enum class BlackGenMode : std::int32_t { None = -1 };
+
 // When the first four inks are preferred to further ones: where they meet the colour, or always.
 enum class CmykPolicy : std::int32_t { Off = 0, WithinTolerance = 1, Always = 2 };
 

@@ -11,11 +11,9 @@
 
 class TProcRegAndBuild;
 
-inline constexpr std::size_t kLongestProcName = 255;
-
 // What the library keeps of a process while its colours are not loaded.
 struct ProcHeader {
-  std::string name;          // at most kLongestProcName bytes, like the other texts of this group
+  std::string name;          // at most 255 bytes, like the other texts of this group
   std::string fileName;      // without folder and extension; empty: the name
   std::string guiName;       // as people see it; empty: the name
   std::string proposedName;  // that it would get if it were free
@@ -29,6 +27,8 @@ struct ProcHeader {
 
   struct Ink {
     std::string name, group;  // the group is the ink's book
+
+    bool operator==(const Ink&) const = default;
   };
   std::vector<Ink> inks;
   std::vector<int> inkIds;  // one for each ink
@@ -47,6 +47,8 @@ struct ProcHeader {
   std::shared_ptr<TProcRegAndBuild> registration;
   fs::path sourcePath;
   bool isInDatabase = false;
+
+  bool operator==(const ProcHeader&) const = default;
 };
 
 // Files that tell of more inks are damaged.

@@ -17,6 +17,7 @@
 #include "library/tmap.h"
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
+#include "platform/numeric/lin_interp.h"
 #include "process/proc_header.h"
 #include "tqor/inkinfo.h"
 #include "tqor/procinfo.h"
@@ -72,49 +73,44 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // `exact` tells orange from red and violet from blue.
   TQor::InkSet GetInkSet(bool exact) const;
 
-  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed. Most texts can be
-  // replaced, but not emptied.
+  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed.
   void SetName(std::string_view name);
   void SetFileName(std::string_view name);
-  void SetGuiName(std::string_view name) { ReplaceByOther(&ProcHeader::guiName, name); }
+  void SetGuiName(std::string_view name);
   void SetProposedName(std::string_view name);
   void SetUserName(std::string_view name);
   void SetSubFolder(std::string_view subfolder);
   void SetType(std::string_view type);
-  void SetSubType(std::string_view subtype) { Replace(&ProcHeader::subtype, subtype); }
-  void SetDate(std::string_view date) { Replace(&ProcHeader::date, date); }
-  void SetEPLName(std::string_view name) { Replace(&ProcHeader::eplname, name); }
-  void SetInklimit(std::string_view name) { Replace(&ProcHeader::inklimit, name); }
-  virtual void SetProofer(std::string_view name) { Replace(&ProcHeader::proofer, name); }
-  void SetMeasurementCondition(std::string_view condition) {
-    ReplaceByOther(&ProcHeader::meascondition, condition);
-  }
-  void SetScreen(std::string_view screen) { ReplaceByOther(&ProcHeader::screen, screen); }
-  void SetInkType(std::string_view inkType) { ReplaceByOther(&ProcHeader::inktype, inkType); }
-  void SetOrlendId(std::string_view id) { ReplaceByOther(&ProcHeader::orlendid, id); }
+  void SetSubType(std::string_view subtype);
+  void SetDate(std::string_view date);
+  void SetEPLName(std::string_view name);
+  void SetInklimit(std::string_view name);
+  virtual void SetProofer(std::string_view name);
+  void SetMeasurementCondition(std::string_view condition);
+  void SetScreen(std::string_view screen);
+  void SetInkType(std::string_view inkType);
+  void SetOrlendId(std::string_view id);
   void SetIlluminant(std::string_view name);  // empty: none of its own
-  void SetKInk(int ink) { Put(&ProcHeader::kInk, ink); }
-  void SetUcpr(int value) { Put(&ProcHeader::ucpr, value); }
-  void SetVersion(int version) { Put(&ProcHeader::version, version); }
-  void SetExtRef(int count) { Put(&ProcHeader::extref, count); }
+  void SetKInk(int ink);
+  void SetUcpr(int value);
+  void SetVersion(int version);
+  void SetExtRef(int count);
   void IncrExtRef() { SetExtRef(header_.extref + 1); }
   void DecrExtRef() { SetExtRef(std::max(0, header_.extref - 1)); }
-  void SetIsProofProc(bool isProof) { Put(&ProcHeader::isProof, isProof); }
-  void SetComplete(bool isComplete) { Put(&ProcHeader::isComplete, isComplete); }
+  void SetIsProofProc(bool isProof);
+  void SetComplete(bool isComplete);
   void SetEdited(bool isEdited);
-  // -1 for an unknown ink.
-  int SetInkName(int ink, std::string_view name) { return PutInk(ink, &ProcHeader::Ink::name, name); }
-  int SetInkGroupName(int ink, std::string_view group) { return PutInk(ink, &ProcHeader::Ink::group, group); }
+  int SetInkName(int ink, std::string_view name);  // -1 for an unknown ink
+  int SetInkGroupName(int ink, std::string_view group);
   // Names for all inks; 0 or -1.
   virtual int SetInks(std::span<const TQor::InkInfo> inks);
   void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
   void SetIsDatabaseProc(bool isInDatabase);
   void SetModified(bool isModified);
 
+  // Takes over all of the header, and of the inks those of the selection, in that order.
   void FillData(ProcHeader header);
-  // Of the inks those of the selection, in that order, where a negative number stands for the ink of that
-  // place in cyan, magenta, yellow, black, orange, green and violet. An empty selection means all.
-  void CopyHeader(const TProc& source, std::span<const int> inks = {});
+  void CopyHeader(const TProc& source, std::span<const int> inks);
   virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
   bool IsSameProcess(const TProc& other) const;
 
@@ -162,15 +158,13 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
   // library's parallel loops only loaded processes may be asked.
   int Load();
-  // Frees it again, where the library can bring it back.
+  // Frees it again.
   void Unload();
   // Forgets the header, too.
   virtual void Clear();
-  // Into the library, under that name; 0 or -1. A listed process that gets another name is copied. What the
-  // name stood for goes only with `overwrite`, when the new file is whole, and never from the read area.
+  // Into the library, under that name; 0 or -1.
   virtual int Save(std::string_view name, bool overwrite, const Progress& progress = {});
-  // A loose copy with its data, under another name; of a shared object a plain one. Null for kinds that have
-  // none.
+  // A loose copy with its data, under another name. Null for kinds that have none.
   std::shared_ptr<TProc> Copy(std::string_view newName);
   virtual std::shared_ptr<TProc> Clone() { return nullptr; }
   // Nothing for kinds without a file.
@@ -178,9 +172,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // "cmn", "icc" or "cloudproc".
   virtual std::string GetDefaultSubFolder();
   std::string GetSubFolder();
-  // Of the kind's file, whether it is there or not; for another name where Save would put it.
-  fs::path GetFilePath(std::string_view area) { return GetFilePath(area, header_.name); }
-  fs::path GetFilePath(std::string_view area, std::string_view name);
+  virtual fs::path GetFilePath(std::string_view area);
   std::int64_t GetFileTime();  // seconds since 1970; -1 without a file
   virtual std::shared_ptr<TProcRegAndBuild> GetRegAndBuild();
 
@@ -281,6 +273,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // One colour, relative to the paper.
   virtual int FromLabMWP(ColorIn lab, std::span<double> device, double& quality, const FromXYZPar& par);
 
+  // On the white of the light by the absolute intent, else on the paper. Nothing without a usable white, with
+  // a message from the caller named.
+  std::optional<TLabSpace> GetLabSpace(TQor::RenderingIntent intent, const TIlluminant* illuminant,
+                                       const TObserver* observer, std::string_view caller = "TProc::ToLab");
   // The paper, and Lab relative to it, under one illuminant for one observer.
   struct WhiteInfo {
     const TIlluminant* illuminant;
@@ -340,16 +336,20 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     TQor::DifferenceFunction difference{};
     std::vector<bool> inkMask{};
   };
-  // The difference that remains, and the percent of each ink.
+  // The difference that remains, and the percent of each ink. Without a colour at all it is a million.
   struct Match {
     double difference;
     std::vector<double> inks;
   };
+  // Tries colours themselves, in steps of 1/255 of an ink.
   Match FindBestMatch(ColorIn lab, const MatchOptions& options);
-  Match RefineMatch(ColorIn lab, const MatchOptions& options);
-  using StartFunction = std::function<void(std::span<double> inks, ColorIn lab)>;
-  Match MatchLabGuess(ColorIn lab, MatchOptions match, const FromLabOptions& conversion,
-                      const StartFunction& start = {});
+  // From the start alone, by those inks that it uses in part.
+  Match RefineMatch(ColorIn lab, MatchOptions options);
+  // Without a start it begins with the inks that the function or the process itself gives for the colour. The
+  // conversion takes its intent, mask, policy and difference from `match`.
+  using StartFunction = std::function<void(std::span<double> device, ColorIn lab)>;
+  Match MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
+                      const StartFunction& findStart = {});
   // The device value of black alone that has this lightness on the paper; nothing without black.
   std::optional<double> GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
                                           const TMeasGeom* geometry, double lightness);
@@ -388,21 +388,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ProcHeader header_;
 
  private:
-  template <class Value>
-  void Put(Value ProcHeader::*field, Value value) {
-    header_.*field = value;
-    Touch();
-  }
-  // An empty text changes nothing; for the second neither does the same text in other letter case.
-  void Replace(std::string ProcHeader::*field, std::string_view text);
-  void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
-  int PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text);
   void ForgetInkNames();
-  bool MayTakeName(std::string_view name, bool overwrite);
-  bool WriteFile();
 
   std::uint64_t nameHash_ = 0;
-  std::atomic<int> error_ = 0;
+  int error_ = 0;
   bool isModified_ = false, usedToBeCloud_ = false;
   std::atomic<bool> isLoaded_ = false;
   bool isLoading_ = false;
@@ -414,12 +403,11 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   mutable std::optional<std::vector<TQor::InkInfo>> inkInfo_;
   std::vector<int> inksByLightness_;
   std::list<WhiteInfo> whites_;
-  std::shared_ptr<const class LightnessToBlack> lightnessToBlack_;
+  std::map<const WhiteInfo*, lin_interp_double> blackOfLightness_;
 
   std::mutex cloudMutex_;
   CloudInfo cloudInfo_;
-  bool cloudInfoLoaded_ = false;
-  std::atomic<bool> hasEditRights_ = true;
+  bool cloudInfoLoaded_ = false, hasEditRights_ = true;
 };
 
 // Whether a mask for five inks and more selects none beyond the fourth. Shorter masks select nothing so

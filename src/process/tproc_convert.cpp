@@ -29,20 +29,6 @@ int ForColours(const TProc& proc, std::size_t count, const std::function<int(int
                                            : convert(0, all);
 }
 
-// Lab as the intent has it: on the white of the light, or on the paper.
-std::optional<TLabSpace> GetLabSpace(TProc& proc, RenderingIntent intent, const TIlluminant* illuminant,
-                                     const TObserver* observer, const std::string& caller) {
-  Colour white;
-  if (intent == RenderingIntent::Absolute)
-    proc.GetLibrary()->GetWhiteXYZ(illuminant, observer, white);
-  else if (proc.GetWhiteXYZ(illuminant, observer, white) != 0)
-    return std::nullopt;
-  const TLabSpace lab(white);
-  if (!lab.GetError()) return lab;
-  error_mess_fl(caller + " : No Lab Space, or bad Lab space");
-  return std::nullopt;
-}
-
 // The inks of XYZ, or with a Lab space of Lab.
 int FromColours(const TProc& proc, std::span<const double> colours, const TLabSpace* lab,
                 std::span<double> device, std::span<double> quality, const TProc::FromXYZPar& par,
@@ -149,7 +135,7 @@ int TProc::ToXYZ(std::span<const double> device, std::span<double> xyz, const To
 
 int TProc::ToLab(std::span<const double> device, std::span<double> lab, const ToXYZPar& par) {
   if (PrepareToXYZ(par) != 0) return -1;
-  const auto space = GetLabSpace(*this, par.intent, par.illuminant, par.observer, "TProc::ToLab");
+  const auto space = GetLabSpace(par.intent, par.illuminant, par.observer);
   if (!space) return -1;
   return ForColours(*this, lab.size() / 3, [&](int first, int end) {
     const auto colours = Part(lab, 3, first, end);
@@ -171,7 +157,7 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
     error_mess_fl("TProc::FromLab : FromXYZ() initialization failed");
     return -1;
   }
-  const auto space = GetLabSpace(*this, intent, par.illuminant, par.observer, "TProc::FromLab");
+  const auto space = GetLabSpace(intent, par.illuminant, par.observer, "TProc::FromLab");
   return space ? FromColours(*this, lab, &*space, device, quality, par, cancel) : -1;
 }
 
@@ -201,14 +187,27 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
 
 int TProc::FromLabMWP(ColorIn lab, std::span<double> device, double& quality, const FromXYZPar& par) {
   const auto space =
-      GetLabSpace(*this, RenderingIntent::Relative, par.illuminant, par.observer, "TProc::FromLabMWP");
+      GetLabSpace(RenderingIntent::Relative, par.illuminant, par.observer, "TProc::FromLabMWP");
   if (!space) return -1;
   Colour xyz;
   space->LabToXYZ(lab, xyz);
   return FromXYZOneInit(xyz, device, quality, par);
 }
 
-// ---- the paper ----
+// ---- whites ----
+
+std::optional<TLabSpace> TProc::GetLabSpace(RenderingIntent intent, const TIlluminant* illuminant,
+                                            const TObserver* observer, std::string_view caller) {
+  Colour white;
+  if (intent == RenderingIntent::Absolute)
+    GetLibrary()->GetWhiteXYZ(illuminant, observer, white);
+  else if (GetWhiteXYZ(illuminant, observer, white) != 0)
+    return std::nullopt;
+  const TLabSpace lab(white);
+  if (!lab.GetError()) return lab;
+  error_mess_fl(std::string(caller) + " : No Lab Space, or bad Lab space");
+  return std::nullopt;
+}
 
 const TProc::WhiteInfo* TProc::GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer) {
   if (!illuminant) illuminant = GetLibrary()->GetDefaultIlluminant();
@@ -272,8 +271,7 @@ bool TProc::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observ
 }
 
 bool TProc::IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) {
-  const auto space =
-      GetLabSpace(*this, RenderingIntent::Relative, illuminant, observer, "TProc::IsInsideGamutLab");
+  const auto space = GetLabSpace(RenderingIntent::Relative, illuminant, observer, "TProc::IsInsideGamutLab");
   if (!space) return false;
   Colour xyz;
   space->LabToXYZ(lab, xyz);

@@ -110,18 +110,11 @@ bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illu
   return Exported(proc, false, [&](TProc& p) {
     const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
     if (!light) return false;
-    std::array<double, 3> white;
-    if (!relative)
-      p.GetLibrary()->GetWhiteXYZ(light, nullptr, white);
-    else if (p.GetWhiteXYZ(light, nullptr, white) != 0)
-      return false;
-    const TLabSpace space(white);
-    if (space.GetError()) {
-      error_mess_fl("TQor_ProcIsInsideGamut : No Lab Space, or bad Lab space", "tqor_proc");
-      return false;
-    }
+    const auto space = p.GetLabSpace(relative ? RenderingIntent::Relative : RenderingIntent::Absolute, light,
+                                     nullptr, "TQor_ProcIsInsideGamut");
+    if (!space) return false;
     std::array<double, 3> xyz;
-    space.LabToXYZ({lab, 3}, xyz);
+    space->LabToXYZ({lab, 3}, xyz);
     return p.IsInsideGamut(light, nullptr, xyz);
   });
 }

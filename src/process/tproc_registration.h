@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,36 +12,54 @@
 
 class TProc;
 
-// One place of a library where processes are listed: the index file of a folder, or a folder of ICC profiles.
-class TProcRegAndBuild : public TQorObj {
+// One place of a library where processes are listed: an index file, or a folder of ICC profiles. Whoever uses
+// it has locked the loading of the library.
+class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TProcRegAndBuild> {
  public:
   enum class Kind { Index, IccFolder };
 
-  // An index is always the file "zelqor_proc.res".
-  static std::shared_ptr<TProcRegAndBuild> Open(std::shared_ptr<TLibrary> library, Kind kind,
-                                                const fs::path& folder, bool readOnly);
+  static std::shared_ptr<TProcRegAndBuild> OpenIndex(std::shared_ptr<TLibrary> library, const fs::path& file,
+                                                     bool readOnly);
+  static std::shared_ptr<TProcRegAndBuild> OpenIccFolder(std::shared_ptr<TLibrary> library,
+                                                         const fs::path& folder, bool readOnly);
 
   Kind GetKind() const { return kind_; }
-  const fs::path& GetFolder() const { return folder_; }
+  // The index file, or the folder of the profiles.
+  const fs::path& GetPath() const { return path_; }
   const std::string& GetSubFolder() const { return subFolder_; }  // "cmn", "icc", "cloudproc"
   bool IsReadOnly() const { return readOnly_; }                   // lies in the read area
-  // Not 0 for an index that cannot be read; it is never written over.
+  // Not 0 when it is missing in the read area, and for an index that cannot be read or ends in the middle:
+  // that one is never written over.
   virtual int GetErrorCode() const = 0;
 
-  // Whether others changed it since it was read. Own saves do not count.
+  // Whether others changed it since it was read. Own changes do not count.
   virtual bool HasChanged() const = 0;
-  // Processes with their headers, each of its kind.
-  virtual std::vector<std::shared_ptr<TProc>> Read() = 0;
-  virtual void PutEntry(const TProc& proc) = 0;
-  virtual void RemoveEntry(std::string_view name) = 0;
-  virtual int Save() = 0;  // 0 or -1; 0 when nothing changed
+
+  // All its processes with their headers, each of its kind. `listed` gives the process that so far stands for
+  // a name, or null; it is taken again where nothing has changed.
+  using Listed = std::function<std::shared_ptr<TProc>(const std::string& name)>;
+  virtual std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) = 0;
+
+  // Entries of these processes, new or in place of older ones. What other programs have written meanwhile
+  // stays. 0, or -1 with nothing changed.
+  virtual int Put(std::span<const std::shared_ptr<TProc>> procs) = 0;
+  virtual int Remove(const TProc& proc) = 0;
 
  protected:
-  TProcRegAndBuild(std::shared_ptr<TLibrary> library, Kind kind, const fs::path& folder, bool readOnly);
+  TProcRegAndBuild(std::shared_ptr<TLibrary> library, Kind kind, const fs::path& path, const fs::path& folder,
+                   bool readOnly)
+      : TQorObj(std::move(library)),
+        kind_(kind),
+        path_(path),
+        subFolder_(folder.filename().native()),
+        readOnly_(readOnly) {}
 
  private:
   const Kind kind_;
-  const fs::path folder_;
+  const fs::path path_;
   const std::string subFolder_;
   const bool readOnly_;
 };
+
+// What an index without processes holds.
+extern const std::string_view kEmptyProcessIndex;

@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/colour/tobj.h"
 #include "process/tproc.h"
 #include "process/tproc_registration.h"
+#include "process/tprocfac_table.h"
 
 // What reading a process or an ink book from outside does when its name is taken.
 enum class IfExists : int { Refuse = 0, NewName = 1, UseExisting = 2, Replace = 3 };
@@ -24,19 +24,19 @@ class TProcFac : public TQorObjFac {
   // Begins the names of processes that nobody named.
   static constexpr std::string_view ProcTopicPrefix = "proc_";
 
-  // ---- listing: tprocfac.cpp
-  // --------------------------------------------------------------------------------- Lists what the index
-  // file or folder of profiles holds, without reading a process. Called again for the same place it takes
-  // over what changed there. A missing index of the write area counts as empty, of the read area gives -1;
-  // otherwise 0.
+  // ---- listing: tprocfac.cpp ----
+  // With the library come the processes that every tree has: "spec", "xyz", "lab", "lab_wp" and "calibrator".
+  int SetLibrary(std::shared_ptr<TLibrary> library) override;
+  // Lists what the index file or folder of profiles holds, without reading a process. Called again for the
+  // same place it takes over what changed there. 0, or -1 for what is missing in the read area or damaged; in
+  // the write area, what is missing counts as empty.
   int RegisterProcessIndex(std::string_view file, const fs::path& folder, bool readOnly);
   int RegisterICCProfiles(const fs::path& folder, bool readOnly);
   bool HasOutsideChanges() const;
   int Clear() override;
 
-  // ---- handing out
-  // ------------------------------------------------------------------------------------------- Empty, with a
-  // message, for an unknown name and a process in error.
+  // ---- handing out: tprocfac.cpp ----
+  // Empty, with a message, for an unknown name and a process in error.
   std::shared_ptr<TProc> MakeProc(std::string_view name);
   // The same without a message.
   std::shared_ptr<TProc> FindProc(std::string_view name) const;
@@ -49,10 +49,9 @@ class TProcFac : public TQorObjFac {
   std::shared_ptr<TProc> MakeXYZProc(double kelvin);
   std::shared_ptr<TProc> MakeLabProc(double kelvin);
 
-  // ---- reading from outside: tprocfac_import.cpp
-  // ------------------------------------------------------------- A process stream or a bare ICC profile,
-  // under the name or the one that it carries. Nothing in the library changes before the result is saved.
-  // Empty for a stream that is cut or damaged.
+  // ---- reading from outside: tprocfac_import.cpp ----
+  // A process stream or a bare ICC profile, under the name or the one that it carries. Nothing in the library
+  // changes before the result is saved. Empty for a stream that is cut or damaged.
   std::shared_ptr<TProc> MakeProcFromBinaryStream(std::istream& in, std::string_view name, IfExists ifExists,
                                                   const TProc::Progress& progress = {});
   std::shared_ptr<TProc> MakeProcFromBuffer(std::string_view bytes);
@@ -64,9 +63,9 @@ class TProcFac : public TQorObjFac {
   static bool IsICCProfileFile(const fs::path& file);
   static bool IsNativeProcessFile(const fs::path& file);  // by its extension
 
-  // ---- storing: tprocfac_store.cpp
-  // --------------------------------------------------------------------------- Registers a header in "cmn"
-  // of the write area; the next Flush writes it. -1 for a name that is empty, known or longer than 255 bytes.
+  // ---- storing: tprocfac_store.cpp ----
+  // Registers a header in "cmn" of the write area; the next Flush writes it. -1 for a name that is empty,
+  // known or longer than 255 bytes.
   int AddProc(ProcHeader header);
   // Lists a sound process under its name, and answers the object that is listed from now on.
   std::shared_ptr<TProc> KeepProc(std::shared_ptr<TProc> proc);
@@ -83,8 +82,8 @@ class TProcFac : public TQorObjFac {
   // That no process and no process file has; the prefix is ProcTopicPrefix when empty.
   std::string MakeUniqueName(std::string_view prefix = {}, std::string_view extension = {}) const;
 
-  // ---- asking by name: tprocfac_queries.cpp; for an unknown one the value in brackets
-  // --------------------------
+  // ---- asking by name: tprocfac_queries.cpp ----
+  // For an unknown one the value in brackets.
   std::string GetType(std::string_view name) const;  // ("")
   int GetNrs(std::string_view name) const;           // the number of inks (0)
   int GetKInk(std::string_view name) const;          // (-1)
@@ -111,7 +110,20 @@ class TProcFac : public TQorObjFac {
   int RemoveLinkReference(std::string_view name);  // not below 0
 
  private:
-  std::vector<std::shared_ptr<TProcRegAndBuild>> registrations_;
-  TObjList<TProc> procs_;
+  using Registration = std::shared_ptr<TProcRegAndBuild>;
+
+  int Register(const fs::path& place, bool readOnly, decltype(TProcRegAndBuild::OpenIndex)& open);
+  std::vector<Registration> Registrations() const;
+  template <class Kind>
+  std::shared_ptr<TProc> MakePseudoProc(std::string_view prefix, double kelvin);
+
+  // Guards the lists alone: nothing is made, loaded, saved or destroyed under it. Whoever does that holds the
+  // lock of the library's loading, which comes first.
   mutable std::mutex mutex_;
+  std::vector<Registration> registrations_;
+  TProcTable procs_;
 };
+
+// An object for the header, of the kind that its type and subtype tell. It is the header alone for kinds
+// without colours, and for a process that is not complete.
+std::shared_ptr<TProc> MakeProcOfKind(std::shared_ptr<TLibrary> library, ProcHeader header);

@@ -1,0 +1,272 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <unordered_map>
+
+#include "library/tlibrary.h"
+#include "process/tproc.h"
+
+namespace {
+
+using TQor::RenderingIntent;
+
+// Of each ink from 0 to 255. For up to 15 inks they take no memory of their own.
+using Amounts = std::string;
+
+int AmountOf(const Amounts& amounts, int ink) { return static_cast<unsigned char>(amounts[ink]); }
+
+Amounts AmountsOf(std::span<const double> percents) {
+  Amounts amounts(percents.size(), 0);
+  std::ranges::transform(percents, amounts.begin(), [](double percent) {
+    return static_cast<char>(percent > 0 ? std::min(percent, 100.0) / 100 * 255 + 0.5 : 0);
+  });
+  return amounts;
+}
+
+struct Found {
+  double square;  // of the difference to the target
+  Amounts amounts;
+};
+
+// Looks for the amounts of ink whose colour is nearest to the target.
+class InkSearch {
+ public:
+  InkSearch(TProc& proc, const TProc::ToXYZPar& par, const TLabSpace& space, ColorIn target,
+            TQor::DifferenceFunction difference)
+      : proc_(proc), par_(par), space_(space), target_(target), difference_(difference) {}
+
+  Found At(const Amounts& amounts) { return {Square(amounts), amounts}; }
+
+  // The nearest colour of a coarse grid over these inks, at most three.
+  Found OnGrid(const Amounts& start, std::span<const int> inks) const {
+    constexpr std::array kLevels{32, 64, 96, 128, 160, 192, 224};
+    std::vector<Amounts> grid{start};
+    for (const int ink : inks) {
+      std::vector<Amounts> finer;
+      for (Amounts& amounts : grid)
+        for (const int level : kLevels) {
+          amounts[ink] = static_cast<char>(level);
+          finer.push_back(amounts);
+        }
+      grid = std::move(finer);
+    }
+    std::vector<double> device, xyz(3 * grid.size());
+    for (const Amounts& amounts : grid) AddDeviceValues(amounts, device);
+    Found best{INFINITY, start};
+    if (proc_.ToXYZ(device, xyz, par_) != 0) return best;
+    for (std::size_t i = 0; i < grid.size(); ++i)
+      if (const double square = SquareOf(std::span(xyz).subspan(3 * i).first<3>()); square < best.square)
+        best = {square, grid[i]};
+    return best;
+  }
+
+  // Goes on by single steps, ink by ink, as long as that leads nearer.
+  Found Refine(Found found, std::span<const int> inks) {
+    // There is no way down from a difference so large that steps are lost in it, or from none.
+    if (!(found.square + 1 > found.square)) return found;
+    double before;
+    do {
+      before = found.square;
+      for (const int ink : inks)
+        if (!Walk(found, ink, 1)) Walk(found, ink, -1);
+    } while (found.square < before);
+    return found;
+  }
+
+ private:
+  bool Walk(Found& found, int ink, int step) {
+    for (bool moved = false;; moved = true) {
+      const int amount = AmountOf(found.amounts, ink) + step;
+      if (amount < 0 || amount > 255) return moved;
+      Amounts next = found.amounts;
+      next[ink] = static_cast<char>(amount);
+      const double square = Square(next);
+      if (!(square <= found.square)) return moved;
+      found = {square, std::move(next)};
+    }
+  }
+
+  double Square(const Amounts& amounts) {
+    const auto [known, isNew] = known_.try_emplace(amounts, INFINITY);
+    if (isNew) {
+      std::vector<double> device;
+      AddDeviceValues(amounts, device);
+      std::array<double, 3> xyz;
+      if (proc_.ToXYZOneInit(device, xyz, par_) == 0) known->second = SquareOf(xyz);
+    }
+    return known->second;
+  }
+
+  static void AddDeviceValues(const Amounts& amounts, std::vector<double>& device) {
+    for (const unsigned char amount : amounts) device.push_back(1 - amount / 255.0);
+  }
+
+  double SquareOf(ColorIn xyz) const {
+    std::array<double, 3> lab;
+    space_.XYZToLab(xyz, lab);
+    TLabSpace::ClampLab(lab);
+    return TLabSpace::CalcSquareDeltaEConvertedStatic(target_, lab, difference_);
+  }
+
+  TProc& proc_;
+  const TProc::ToXYZPar& par_;
+  const TLabSpace& space_;
+  const ColorIn target_;
+  const TQor::DifferenceFunction difference_;
+  std::unordered_map<Amounts, double> known_;
+};
+
+// What GetInkOrder says of an ink that has no place among the searched ones.
+enum InkCode { kInAddition = 0, kNone = -1, kSolid = -2 };
+
+struct Combination {
+  std::vector<int> inks;  // in the order of the search
+  int solid = -1;
+};
+
+// Nothing for a combination that the options rule out. `start` is empty when the search has none.
+std::optional<Combination> Choose(std::span<const int> codes, std::span<const double> start,
+                                  const TProc::MatchOptions& options) {
+  const auto isMasked = [&mask = options.inkMask](int ink) {
+    return ink < static_cast<int>(mask.size()) && !mask[ink];
+  };
+  const int count = static_cast<int>(codes.size());
+  std::map<int, int> places;
+  int solid = -1, inAddition = -1;
+  for (int ink = 0; ink < count; ++ink) {
+    const int code = codes[ink];
+    if (code == kInAddition) {
+      inAddition = ink;
+    } else if (code == kNone) {
+      if (!start.empty() && start[ink] > 0) return std::nullopt;
+    } else {
+      if (isMasked(ink) || (ink > 3 && options.cmykPolicy != TQor::CmykPolicy::Off)) return std::nullopt;
+      if (code != kSolid)
+        places[code] = ink;
+      else if (solid = ink; !start.empty() && start[ink] < 100)
+        return std::nullopt;
+    }
+  }
+  if (places.size() > 3 && count > 4) return std::nullopt;
+
+  Combination chosen{.inks = {}, .solid = solid};
+  for (const auto& [place, ink] : places) chosen.inks.push_back(ink);
+  if (inAddition >= 0 && !options.withoutBlack && !isMasked(inAddition)) chosen.inks.push_back(inAddition);
+  return chosen;
+}
+
+// The inks that may change when the search begins with given amounts.
+std::vector<int> InksToRefine(TProc& proc, const TProc::MatchOptions& options) {
+  const auto& start = *options.start;
+  std::vector<int> inks;
+  const bool usesFourInks = std::all_of(start.begin() + std::min<std::size_t>(start.size(), 4), start.end(),
+                                        [](double percent) { return percent == 0; });
+  if (options.cmykPolicy != TQor::CmykPolicy::Off && usesFourInks) {
+    for (int ink = 0; ink < std::min(proc.GetNrInks(), 4) - (options.withoutBlack ? 1 : 0); ++ink)
+      inks.push_back(ink);
+    return inks;
+  }
+  inks = proc.GetInksByLightness();
+  if (options.withoutBlack && !inks.empty()) inks.pop_back();
+  std::erase_if(inks, [&](int ink) { return !(start[ink] > 0 && start[ink] < 100); });
+  return inks;
+}
+
+// How much black alone prints which lightness.
+std::optional<lin_interp_double> MakeBlackOfLightness(TProc& proc, const TProc::WhiteInfo& paper,
+                                                      const TMeasGeom* geometry) {
+  const TProc::ToXYZPar par{
+      .illuminant = paper.illuminant, .observer = &paper.observer, .geometry = geometry};
+  std::vector<double> device(proc.GetNrInks(), 1.0);
+  lin_interp_double curve;
+  for (int percent = 0; percent < 100; ++percent) {
+    device[proc.GetKInk()] = 1 - percent / 100.0;
+    std::array<double, 3> lab;
+    if (proc.ToXYZVariantOneInit(device, lab, par) != 0) return std::nullopt;
+    paper.lab.XYZToLab(lab, lab);
+    curve.insert(std::min(lab[0], 100.0), device[proc.GetKInk()]);
+  }
+  return curve;
+}
+
+}  // namespace
+
+TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
+  Match best{1e6, std::vector<double>(GetNrInks())};
+  const ToXYZPar par{.intent = asked.relative ? RenderingIntent::Relative : RenderingIntent::Absolute,
+                     .illuminant = GetLibrary()->GetDefaultIlluminant(),
+                     .observer = GetLibrary()->GetDefaultObserver(),
+                     .geometry = GetLibrary()->GetDefaultGeometry()};
+  const auto space = GetLabSpace(par.intent, par.illuminant, par.observer);
+  if (!space) return best;
+  MatchOptions options = asked;
+  options.withoutBlack |= IsCMYMask(asked.inkMask);
+  InkSearch search(*this, par, *space, lab, options.difference);
+  const auto keepNearest = [&](const Found& found) {
+    const double difference = std::sqrt(found.square);
+    if (!(difference < best.difference)) return;
+    best.difference = difference;
+    for (int ink = 0; ink < GetNrInks(); ++ink) best.inks[ink] = 100 * AmountOf(found.amounts, ink) / 255.0;
+  };
+
+  if (!options.start) {
+    for (const auto& codes : GetInkOrder()) {
+      const auto combination = Choose(codes, {}, options);
+      if (!combination) continue;
+      Amounts start(GetNrInks(), 0);
+      if (combination->solid >= 0) start[combination->solid] = static_cast<char>(255);
+      const auto inks =
+          std::span(combination->inks).first(std::min<std::size_t>(combination->inks.size(), 3));
+      keepNearest(search.Refine(search.OnGrid(start, inks), inks));
+    }
+    return best;
+  }
+  const Found start = search.At(AmountsOf(*options.start));
+  if (options.searchesFromStart && GetNrInks() > 4)
+    for (const auto& codes : GetInkOrder())
+      if (const auto combination = Choose(codes, *options.start, options))
+        keepNearest(search.Refine(start, combination->inks));
+  keepNearest(search.Refine(start, InksToRefine(*this, options)));
+  return best;
+}
+
+TProc::Match TProc::RefineMatch(ColorIn lab, MatchOptions options) {
+  options.cmykPolicy = TQor::CmykPolicy::Off;
+  options.searchesFromStart = false;
+  return FindBestMatch(lab, options);
+}
+
+TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
+                                  const StartFunction& findStart) {
+  if (match.start || (IsICCProc() && GetNrInks() > 4)) return FindBestMatch(lab, match);
+  conversion.intent = match.relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
+  conversion.inkMask = match.inkMask;
+  conversion.cmykPolicy = match.cmykPolicy;
+  conversion.difference = match.difference;
+  std::vector<double> start(GetNrInks(), 1.0);
+  if (findStart)
+    findStart(start, lab);
+  else if (FromLab(lab, start, {}, conversion) != 0)
+    return FindBestMatch(lab, match);
+  for (double& value : start) value = 100 * (1 - value);
+  if (IsICCProc() && conversion.prefersProfileTable && GetKInk() >= 0 && start[GetKInk()] == 0)
+    match.withoutBlack = true;
+  match.start = std::move(start);
+  return FindBestMatch(lab, match);
+}
+
+std::optional<double> TProc::GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
+                                               const TMeasGeom* geometry, double lightness) {
+  const WhiteInfo* const paper = GetKInk() >= 0 ? GetWhiteInfo(illuminant, observer) : nullptr;
+  if (!paper) return std::nullopt;
+  std::unique_lock lock(cacheMutex_);
+  auto known = blackOfLightness_.find(paper);
+  if (known == blackOfLightness_.end()) {
+    lock.unlock();
+    const auto curve = MakeBlackOfLightness(*this, *paper, geometry);
+    if (!curve) return std::nullopt;
+    lock.lock();
+    known = blackOfLightness_.emplace(paper, *curve).first;
+  }
+  return std::clamp(*known->second.inter(lightness), 0.0, 1.0);
+}

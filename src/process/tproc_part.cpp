@@ -1,0 +1,167 @@
+#include "process/tproc_part.h"
+
+#include <algorithm>
+#include <istream>
+
+#include "library/tlibrary.h"
+#include "platform/streams/field_stream.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "process/tprocempty.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+ProcHeader MakeHeader(const TProc& process, std::span<const int> inks, std::string_view name) {
+  const ProcHeader& whole = process.GetHeader();
+  ProcHeader part;
+  part.name = name;
+  part.fileName = process.GetFileName();
+  part.type = whole.type;
+  part.illum = whole.illum;
+  part.white = whole.white;
+  part.full = whole.full;
+  part.isSpectral = whole.isSpectral;
+  part.isComplete = whole.isComplete;
+  for (const int ink : inks) {
+    if (ink == whole.kInk) part.kInk = static_cast<int>(part.inks.size());
+    part.inks.push_back(whole.inks.at(ink));
+    part.inkIds.push_back(whole.inkIds.at(ink));
+  }
+  return part;
+}
+
+}  // namespace
+
+TProcPart::TProcPart(const std::shared_ptr<TProc>& process, std::span<const int> inks, std::string_view name)
+    : TProc(process->GetLibrary(), MakeHeader(*process, inks, name)), master_(process->GetBaseProc()) {
+  header_.subtype = kSection.subtype;
+}
+
+TProcPart::TProcPart(std::shared_ptr<TLibrary> library, ProcHeader header)
+    : TProc(std::move(library), std::move(header)) {
+  header_.subtype = kSection.subtype;
+}
+
+void TProcPart::Clear() {
+  master_.reset();
+  TProc::Clear();
+}
+
+// ---- streams ----
+
+std::ostream& TProcPart::ForBinaryStream(std::ostream& out, StreamFor purpose) {
+  if (!master_) return BadOutputOn(out);
+  return WriteSection(out, purpose, kSection,
+                      [&](std::ostream& data) { master_->ForBinaryStream(data, purpose); });
+}
+
+std::istream& TProcPart::FromBinaryStream(std::istream& in, const Progress& progress) {
+  if (!GetLibrary()->GetProcFac()) {
+    error_mess_fl("TProcPart::FromBinaryStream : No Process Factory");
+    SetError(2);
+    return in;
+  }
+  master_.reset();
+  return ReadSection(in, progress, kSection, [&](std::istream& data) {
+    master_ = ReadMaster(data, progress);
+    if (master_ && FindInksInMaster()) return;
+    error_mess_fl("TProcPart::FromBinaryStream : Failed to create master process out of stream");
+    BadInputOn(data);
+  });
+}
+
+std::shared_ptr<TProc> TProcPart::ReadMaster(std::istream& in, const Progress& progress) const {
+  // A part is never a master. Read as one, a stream of parts in parts could exhaust the stack.
+  const auto start = in.tellg();
+  TProcEmpty firstLook(GetLibrary());
+  firstLook.FromBinaryStream(in);
+  if (strcmp_ci(firstLook.GetSubType(), kSection.subtype) == 0) return nullptr;
+  in.clear();
+  in.seekg(start);
+  return GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(in, {}, IfExists::UseExisting,
+                                                              [&](int percent) {
+                                                                if (progress) progress(50 + percent / 2);
+                                                              });
+}
+
+bool TProcPart::FindInksInMaster() {
+  const auto& inks = master_->GetHeader().inks;
+  std::vector<int> ids;
+  for (const auto& [name, group] : header_.inks) {
+    int id = 0;
+    while (id < std::ssize(inks) && (std::ranges::count(ids, id) || strcmp_ci(inks[id].name, name) != 0 ||
+                                     strcmp_ci(inks[id].group, group) != 0))
+      ++id;
+    if (id == std::ssize(inks)) return false;
+    ids.push_back(id);
+  }
+  header_.inkIds = std::move(ids);
+  return true;
+}
+
+// ---- conversion ----
+
+TProcPart::MasterPar::MasterPar(const TProcPart& part, const FromXYZPar& callers) : par(callers) {
+  const std::vector<int>& ids = part.header_.inkIds;
+  if (callers.map) {
+    map = *callers.map;
+    if (map.kInk >= 0 && map.kInk == part.GetKInk()) map.kInk = ids[map.kInk];
+    map.inkCount = part.master_->GetNrInks();
+    par.map = &map;
+  }
+  if (!callers.inkMask.empty()) {
+    par.inkMask.assign(part.master_->GetNrInks(), false);
+    for (std::size_t i = 0; i < std::min(ids.size(), callers.inkMask.size()); ++i)
+      par.inkMask[ids[i]] = callers.inkMask[i];
+  }
+}
+
+std::vector<double> TProcPart::MakeMasterValues(std::span<const double> device) const {
+  const std::size_t inks = GetNrInks(), masterInks = master_->GetNrInks(), count = device.size() / inks;
+  std::vector<double> values(count * masterInks, 1.0);
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t ink = 0; ink < inks; ++ink)
+      values[i * masterInks + header_.inkIds[ink]] = device[i * inks + ink];
+  return values;
+}
+
+bool TProcPart::IsToXYZInitialised(const ToXYZPar& par) const {
+  return master_ && master_->IsToXYZInitialised(par);
+}
+
+int TProcPart::InitToXYZ(const ToXYZPar& par) { return master_ ? master_->InitToXYZ(par) : -1; }
+
+int TProcPart::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  return master_->DoToXYZ(MakeMasterValues(device), xyz, par);
+}
+
+int TProcPart::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  return master_->DoToXYZVariant(MakeMasterValues(device), xyz, par);
+}
+
+int TProcPart::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
+                            const ToXYZPar& par) const {
+  return master_->DoToXYZArray(MakeMasterValues(device), xyz, par);
+}
+
+bool TProcPart::IsFromXYZInitialised(const FromXYZPar& par) const {
+  return master_ && master_->IsFromXYZInitialised(MasterPar(*this, par).par);
+}
+
+int TProcPart::InitFromXYZ(const FromXYZPar& par) {
+  return master_ ? master_->InitFromXYZ(MasterPar(*this, par).par) : -1;
+}
+
+int TProcPart::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                         const FromXYZPar& par) const {
+  std::vector<double> values(master_->GetNrInks());
+  const int result = master_->DoFromXYZ(xyz, values, quality, MasterPar(*this, par).par);
+  if (result != 0) return result;
+  for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = values[header_.inkIds[ink]];
+  return 0;
+}
+
+int TProcPart::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {
+  return master_ ? master_->PaperWhiteToXYZ(illuminant, observer, xyz) : -1;
+}

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "process/tproc.h"
+
+// Some inks of another process, its master, in any order. The other inks are not printed: every conversion is
+// the master's. The header's ink ids tell the place of each ink in the master.
+class TProcPart : public TProc {
+ public:
+  // Inks by number. A part of a part has the same master.
+  TProcPart(const std::shared_ptr<TProc>& process, std::span<const int> inks, std::string_view name);
+  // Without a master, until a stream brings it. Until then nothing converts.
+  explicit TProcPart(std::shared_ptr<TLibrary> library, ProcHeader header = {});
+
+  void Clear() override;
+  std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose) override;
+  // Where the library has an equal master already, that one serves.
+  std::istream& FromBinaryStream(std::istream& in, const Progress& progress) override;
+
+  bool IsPartProc() const override { return true; }
+  bool IsInkDefined() const override { return master_ && master_->IsInkDefined(); }
+  bool IsEmptyProc() const override { return master_ && master_->IsEmptyProc(); }
+  bool IsXYZDevProc() const override { return master_ && master_->IsXYZDevProc(); }
+  bool IsPseudoProc() const override { return master_ && master_->IsPseudoProc(); }
+  bool IsPrintProc() const override { return master_ && master_->IsPrintProc(); }
+  bool IsICCProc() const override { return master_ && master_->IsICCProc(); }
+  std::shared_ptr<TProc> GetBaseProc() override { return master_ ? master_ : TProc::GetBaseProc(); }
+
+  bool SupportsParallelConversion() const override {
+    return master_ && master_->SupportsParallelConversion();
+  }
+  bool IsToXYZInitialised(const ToXYZPar& par) const override;
+  int InitToXYZ(const ToXYZPar& par) override;
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
+  bool IsFromXYZInitialised(const FromXYZPar& par) const override;
+  int InitFromXYZ(const FromXYZPar& par) override;
+  int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const override;
+  int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
+
+ protected:
+  int DoLoad() override { return master_ ? master_->Load() : -1; }
+
+ private:
+  static constexpr Section kSection{"partproc", "procmaster", "@ENDPROCPARTFIELD"};
+
+  // For any number of colours.
+  std::vector<double> MakeMasterValues(std::span<const double> device) const;
+  // Callers speak of the inks of this process, the master of its own.
+  struct MasterPar {
+    MasterPar(const TProcPart& part, const FromXYZPar& par);
+
+    TMap map;
+    FromXYZPar par;
+  };
+  std::shared_ptr<TProc> ReadMaster(std::istream& in, const Progress& progress) const;
+  // By name, as streams have no numbers. False when the master lacks one.
+  bool FindInksInMaster();
+
+  std::shared_ptr<TProc> master_;
+};

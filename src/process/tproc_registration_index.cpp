@@ -1,0 +1,270 @@
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <variant>
+
+#include "platform/files/files.h"
+#include "platform/files/locks.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "platform/text/names.h"
+#include "platform/text/numbers.h"
+#include "platform/text/topic_text.h"
+#include "platform/text/words.h"
+#include "process/tproc.h"
+#include "process/tproc_registration.h"
+#include "process/tprocfac.h"
+
+const std::string_view kEmptyProcessIndex =
+    "[proc_global]\n"
+    "date = Friday 10 - DEC - 93 at 15 - 17 - 30\n"
+    "nrop = 0\n"
+    "nrop_xyz = 0\n"
+    "nrop_lab = 0\n"
+    "nrop_print = 0\n"
+    "nrop_mon = 0\n"
+    "nrop_spec = 0\n"
+    "nrop_scantr = 0; Number of process of this type\n"
+    "nrop_scanng = 0; Number of process of this type\n"
+    "nrop_scanrf = 0; Number of process of this type\n"
+    "def_tag_print = crom_offs\n"
+    "def_tag_mon = calibrator";
+
+namespace {
+
+// ---- the entry of a process: a topic ----
+
+struct Item {
+  std::string_view name;
+  std::variant<std::string ProcHeader::*, int ProcHeader::*, double ProcHeader::*, bool ProcHeader::*> member;
+};
+// What has no item is as in HeaderOfKind.
+constexpr Item kItems[] = {
+    {"type", &ProcHeader::type},           {"subtype", &ProcHeader::subtype},
+    {"kink", &ProcHeader::kInk},           {"white", &ProcHeader::white},
+    {"full", &ProcHeader::full},           {"compl", &ProcHeader::isComplete},
+    {"spectral", &ProcHeader::isSpectral}, {"proofpr", &ProcHeader::isProof},
+    {"edited", &ProcHeader::isEdited},     {"cdbsupp", &ProcHeader::supportsColourDatabase},
+    {"tableproc", &ProcHeader::isTable},   {"extref", &ProcHeader::extref},
+    {"ucpr", &ProcHeader::ucpr},           {"version", &ProcHeader::version},
+    {"guiname", &ProcHeader::guiName},     {"date", &ProcHeader::date},
+    {"illum", &ProcHeader::illum},         {"meascondition", &ProcHeader::meascondition},
+    {"substrate", &ProcHeader::substrate}, {"screen", &ProcHeader::screen},
+    {"inktype", &ProcHeader::inktype},     {"inklimit", &ProcHeader::inklimit},
+    {"eplname", &ProcHeader::eplname},     {"proofer", &ProcHeader::proofer},
+    {"orlendid", &ProcHeader::orlendid},
+};
+
+ProcHeader HeaderOfKind(std::string_view type, std::string_view subtype) {
+  ProcHeader header;
+  const ValueRange range = GetValueRangeOfType(type);
+  header.white = range.white;
+  header.full = range.full;
+  header.isSpectral = IsSpectralKind(type, subtype);
+  header.isComplete = true;
+  return header;
+}
+
+std::string AsText(const std::string& value) { return value; }
+std::string AsText(int value) { return std::to_string(value); }
+std::string AsText(double value) { return FormatNumber(value); }
+
+void TakeText(const std::string& text, std::string& value) { value = text; }
+void TakeText(std::string_view text, bool& value) { value = ScanNumber<int>(text).value_or(value) != 0; }
+template <class Number>
+void TakeText(std::string_view text, Number& value) {
+  value = ScanNumber<Number>(text).value_or(value);
+}
+
+template <class Number>
+std::vector<Number> NumbersOf(std::string_view text) {
+  std::vector<Number> numbers;
+  while (const auto number = ScanNumber<Number>(text)) numbers.push_back(*number);
+  return numbers;
+}
+
+const std::string* FindItem(const RdbTopic& topic, std::string_view item) {
+  return topic.Find(item, NameCase::exact);
+}
+
+std::string InkItem(std::string_view item, std::size_t ink) {
+  return std::string(item) + std::to_string(ink);
+}
+
+std::vector<std::pair<std::string, std::string>> ItemsOf(const ProcHeader& header) {
+  std::vector<std::pair<std::string, std::string>> items;
+  const auto add = [&](std::string name, std::string value) {
+    if (!value.empty()) items.emplace_back(std::move(name), std::move(value));
+  };
+  for (const Item& item : kItems)
+    std::visit([&](auto member) { add(std::string(item.name), AsText(header.*member)); }, item.member);
+  add("nrinks", AsText(static_cast<int>(header.inks.size())));
+  for (std::size_t i = 0; i < header.inks.size(); ++i) {
+    add(InkItem("inkn", i), header.inks[i].name);
+    add(InkItem("grpn", i), header.inks[i].group);
+  }
+  const std::vector<double> saturated(header.saturatedInks.begin(), header.saturatedInks.end());
+  add("saturated_inks", str_itemstr_from_double(saturated));
+  add("spectrum", str_itemstr_from_double(header.spectrum));
+  return items;
+}
+
+// Nothing for a topic that is no process.
+std::optional<ProcHeader> HeaderOf(const RdbTopic& topic) {
+  const std::string* const type = FindItem(topic, "type");
+  if (!type || !StartsWithCi(topic.name, TProcFac::ProcTopicPrefix)) return std::nullopt;
+
+  const std::string* const subtype = FindItem(topic, "subtype");
+  ProcHeader header = HeaderOfKind(*type, subtype ? *subtype : std::string());
+  header.name = TQor_DecodeIllegalCharacters(topic.name.substr(TProcFac::ProcTopicPrefix.size()));
+  for (const Item& item : kItems)
+    if (const std::string* const value = FindItem(topic, item.name))
+      std::visit([&](auto member) { TakeText(*value, header.*member); }, item.member);
+
+  int inks = 0;
+  if (const std::string* const count = FindItem(topic, "nrinks")) TakeText(*count, inks);
+  if (inks < 0 || inks > kMostInks) return std::nullopt;
+  header.inks.resize(inks);
+  for (std::size_t i = 0; i < header.inks.size(); ++i) {
+    if (const std::string* const name = FindItem(topic, InkItem("inkn", i))) header.inks[i].name = *name;
+    if (const std::string* const group = FindItem(topic, InkItem("grpn", i))) header.inks[i].group = *group;
+  }
+  if (const std::string* const list = FindItem(topic, "saturated_inks"))
+    header.saturatedInks = NumbersOf<int>(*list);
+  if (const std::string* const list = FindItem(topic, "spectrum")) header.spectrum = NumbersOf<double>(*list);
+  return header;
+}
+
+// ---- the file ----
+
+constexpr std::string_view kSummary = "proc_global";
+// The summary names the topic that ends the file, so that a file cut off in the middle is known.
+constexpr std::string_view kLastTopic = "last", kEnd = "end";
+
+std::string TopicOf(const std::string& name) {
+  std::string topic(TProcFac::ProcTopicPrefix);
+  topic += TQor_EncodeIllegalCharacters(name);
+  // A process of that name gets another spelling, which reads the same.
+  if (strcmp_ci(topic, kSummary) == 0)
+    topic.replace(TProcFac::ProcTopicPrefix.size(), 1, name.front() == 'g' ? "~67" : "~47");
+  return topic;
+}
+
+bool IsCutOff(const TopicText& index) {
+  const RdbTopic* const summary = index.Find(kSummary, NameCase::exact);
+  const std::string* const last = summary ? FindItem(*summary, kLastTopic) : nullptr;
+  return last && !index.Find(*last, NameCase::exact);
+}
+
+// Renews what the index tells of itself.
+void Summarise(TopicText& index) {
+  if (!index.Find(kSummary, NameCase::exact)) index.Add(kSummary, NameCase::exact);
+  RdbTopic& summary = *index.Find(kSummary, NameCase::exact);
+  const std::string count = "nrop", countOfType = "nrop_";
+
+  int all = 0;
+  std::map<std::string, int> byType;
+  for (const auto& [name, value] : summary.items)
+    if (name.starts_with(countOfType)) byType[name] = 0;
+  for (const RdbTopic& topic : index.Topics()) {
+    const std::string* const type = FindItem(topic, "type");
+    if (!type) continue;
+    ++all;
+    ++byType[countOfType + *type];
+  }
+  summary.Set("date", time_get_date(), NameCase::exact);
+  summary.Set(count, std::to_string(all), NameCase::exact);
+  for (const auto& [name, number] : byType) summary.Set(name, std::to_string(number), NameCase::exact);
+  summary.Set(kLastTopic, kEnd, NameCase::exact);
+  index.Add(kEnd, NameCase::exact);
+}
+
+class ProcessIndex : public TProcRegAndBuild {
+ public:
+  ProcessIndex(std::shared_ptr<TLibrary> library, const fs::path& file, bool readOnly)
+      : TProcRegAndBuild(std::move(library), Kind::Index, file, file.parent_path(), readOnly) {}
+
+  int GetErrorCode() const override { return error_; }
+  bool HasChanged() const override { return GetFileState(GetPath()) != seen_; }
+  std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
+  int Put(std::span<const std::shared_ptr<TProc>> procs) override;
+  int Remove(const TProc& proc) override;
+
+ private:
+  // Nothing when it cannot be read.
+  std::optional<TopicText> ReadText() const;
+  int Change(const std::function<void(TopicText&)>& change);
+
+  int error_ = 0;
+  std::optional<FileState> seen_;  // of the file as it was last read or changed here
+};
+
+std::optional<TopicText> ProcessIndex::ReadText() const {
+  if (!GetFileState(GetPath())) return TopicText::Parse(kEmptyProcessIndex);
+  const auto bytes = ReadFile(GetPath());
+  return bytes ? std::optional(TopicText::Parse(*bytes)) : std::nullopt;
+}
+
+std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
+  seen_ = GetFileState(GetPath());
+  const auto index = ReadText();
+  const bool isCutOff = index && IsCutOff(*index);
+  error_ = !index || isCutOff || (IsReadOnly() && !seen_);
+  if (!index || isCutOff)
+    error_mess_fl("The process index " + Ostrel::ToUTF8String(GetPath()) +
+                  " is damaged. It is not written over.");
+  if (!index) return {};
+
+  std::vector<std::shared_ptr<TProc>> procs;
+  for (const RdbTopic& topic : index->Topics()) {
+    auto header = HeaderOf(topic);
+    // The last one may have lost items.
+    if (!header || (isCutOff && &topic == &index->Topics().back())) continue;
+    header->sourcePath = GetPath();
+    header->registration = shared_from_this();
+    header->isInDatabase = true;
+    auto proc = MakeProcOfKind(GetLibrary(), std::move(*header));
+    const auto before = listed(proc->GetName());
+    const bool isSame = before && (before->IsModified() || before->GetHeader() == proc->GetHeader());
+    procs.push_back(isSame ? before : proc);
+  }
+  return procs;
+}
+
+int ProcessIndex::Change(const std::function<void(TopicText&)>& change) {
+  if (IsReadOnly()) return -1;
+  const auto lock = flock_get(fs::path(GetPath()).replace_extension(".lock"), std::chrono::seconds(3));
+  if (!lock) return -1;
+  const auto found = GetFileState(GetPath());
+  auto index = ReadText();
+  if (!index || IsCutOff(*index)) return -1;
+  change(*index);
+  Summarise(*index);
+  if (!SaveFile(GetPath(), index->Format("="))) return -1;
+  // What another program has written since the last reading is still to be read.
+  if (found == seen_) seen_ = GetFileState(GetPath());
+  return 0;
+}
+
+int ProcessIndex::Put(std::span<const std::shared_ptr<TProc>> procs) {
+  if (procs.empty()) return 0;
+  return Change([&](TopicText& index) {
+    for (const auto& proc : procs) {
+      const std::string topic = TopicOf(proc->GetName());
+      RdbTopic* const entry = index.Find(topic, NameCase::exact);
+      // A new one replaces those that differ in letter case.
+      (entry ? *entry : index.Add(topic, NameCase::any)).items = ItemsOf(proc->GetHeader());
+    }
+  });
+}
+
+int ProcessIndex::Remove(const TProc& proc) {
+  return Change([&](TopicText& index) { index.Remove(TopicOf(proc.GetName()), NameCase::any); });
+}
+
+}  // namespace
+
+std::shared_ptr<TProcRegAndBuild> TProcRegAndBuild::OpenIndex(std::shared_ptr<TLibrary> library,
+                                                              const fs::path& file, bool readOnly) {
+  return std::make_shared<ProcessIndex>(std::move(library), file, readOnly);
+}

@@ -1,0 +1,159 @@
+#include "process/tprocfac.h"
+
+#include <algorithm>
+
+#include "library/tlibrary.h"
+#include "platform/text/messages.h"
+#include "platform/text/numbers.h"
+#include "process/tproc_iccdev.h"
+#include "process/tproc_pseudo.h"
+#include "process/tprocempty.h"
+
+namespace {
+
+template <class Kind>
+std::shared_ptr<TProc> Make(std::shared_ptr<TLibrary> library, ProcHeader header) {
+  return std::make_shared<Kind>(std::move(library), std::move(header));
+}
+
+struct KindOfProc {
+  std::string ProcHeader::*field;  // that tells it
+  std::string_view value;
+  std::shared_ptr<TProc> (*make)(std::shared_ptr<TLibrary>, ProcHeader);
+};
+constexpr KindOfProc kKinds[] = {
+    {&ProcHeader::type, "spec", Make<TProcReflSpec>},        {&ProcHeader::type, "xyz", Make<TProcXYZDXX>},
+    {&ProcHeader::type, "lab", Make<TProcLabD50>},           {&ProcHeader::type, "lab_wp", Make<TProcLabDXX>},
+    {&ProcHeader::subtype, "iccdevproc", Make<TProcICCDev>},
+};
+
+// They are answered as if an index held them.
+std::vector<ProcHeader> StandardHeaders() {
+  std::vector<ProcHeader> headers;
+  for (const std::string_view type : {"spec", "xyz", "lab", "lab_wp", "mon"}) {
+    ProcHeader header;
+    header.name = header.type = type;
+    const ValueRange range = GetValueRangeOfType(type);
+    header.white = range.white;
+    header.full = range.full;
+    header.isSpectral = IsSpectralKind(type, {});
+    header.isComplete = header.isInDatabase = true;
+    headers.push_back(std::move(header));
+  }
+  headers.front().inks.resize(36);
+  ProcHeader& monitor = headers.back();
+  monitor.name = "calibrator";
+  monitor.subtype = "xyzdevproc";
+  monitor.inks = {{"R_ph", "rgb"}, {"G_ph", "rgb"}, {"B_ph", "rgb"}};
+  return headers;
+}
+
+}  // namespace
+
+std::shared_ptr<TProc> MakeProcOfKind(std::shared_ptr<TLibrary> library, ProcHeader header) {
+  const auto isKind = [&](const KindOfProc& kind) { return strcmp_ci(header.*kind.field, kind.value) == 0; };
+  const auto* const kind = std::ranges::find_if(kKinds, isKind);
+  const bool hasColours = header.isComplete && kind != std::end(kKinds);
+  return (hasColours ? kind->make : Make<TProcEmpty>)(std::move(library), std::move(header));
+}
+
+// ---- listing ----
+
+int TProcFac::SetLibrary(std::shared_ptr<TLibrary> library) {
+  TQorObjFac::SetLibrary(std::move(library));
+  std::vector<std::shared_ptr<TProc>> procs;
+  for (ProcHeader& header : StandardHeaders())
+    procs.push_back(MakeProcOfKind(GetLibrary(), std::move(header)));
+  const std::scoped_lock lock(mutex_);
+  for (const auto& proc : procs) procs_.Add(proc, TProcTable::Keep::always);
+  return 0;
+}
+
+int TProcFac::RegisterProcessIndex(std::string_view file, const fs::path& folder, bool readOnly) {
+  return Register(folder.empty() ? folder : folder / Ostrel::FromUTF8String(file), readOnly,
+                  TProcRegAndBuild::OpenIndex);
+}
+
+int TProcFac::RegisterICCProfiles(const fs::path& folder, bool readOnly) {
+  return Register(folder, readOnly, TProcRegAndBuild::OpenIccFolder);
+}
+
+int TProcFac::Register(const fs::path& place, bool readOnly, decltype(TProcRegAndBuild::OpenIndex)& open) {
+  if (place.empty()) return -1;
+  const auto loading = GetLibrary()->LockLoading();
+  const auto known = Registrations();
+  const auto found = std::ranges::find(known, place, [](const auto& r) { return r->GetPath(); });
+  const Registration registration = found == known.end() ? open(GetLibrary(), place, readOnly) : *found;
+
+  const auto procs = registration->Read([&](const std::string& name) {
+    auto proc = FindProc(name);
+    return proc && proc->GetRegistration() == registration ? proc : nullptr;
+  });
+  std::vector<std::shared_ptr<TProc>> replaced;
+  const std::scoped_lock lock(mutex_);
+  if (found == known.end()) registrations_.push_back(registration);
+  replaced = procs_.RemoveAllOf(*registration);
+  for (const auto& proc : procs) procs_.Add(proc, TProcTable::Keep::always);
+  return registration->GetErrorCode() == 0 ? 0 : -1;
+}
+
+std::vector<TProcFac::Registration> TProcFac::Registrations() const {
+  const std::scoped_lock lock(mutex_);
+  return registrations_;
+}
+
+bool TProcFac::HasOutsideChanges() const {
+  const auto loading = GetLibrary()->LockLoading();
+  return std::ranges::any_of(Registrations(), [](const auto& r) { return r->HasChanged(); });
+}
+
+int TProcFac::Clear() {
+  const auto loading = GetLibrary()->LockLoading();
+  std::vector<Registration> registrations;
+  TProcTable procs;
+  const std::scoped_lock lock(mutex_);
+  std::swap(registrations, registrations_);
+  std::swap(procs, procs_);
+  return 0;
+}
+
+// ---- handing out ----
+
+std::shared_ptr<TProc> TProcFac::FindProc(std::string_view name) const {
+  const std::scoped_lock lock(mutex_);
+  return procs_.Find(name);
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name) {
+  if (name.empty()) return nullptr;
+  auto proc = AddProcReference(FindProc(name));
+  if (!proc) error_mess_fl("TProcFac::MakeProc : Profile " + std::string(name) + " not found in database.");
+  return proc;
+}
+
+std::shared_ptr<TProc> TProcFac::AddProcReference(std::shared_ptr<TProc> proc) {
+  if (!proc || proc->GetErrorCode() != 0) return nullptr;
+  const auto base = proc->GetBaseProc();
+  return base && base->GetErrorCode() == 0 ? proc : nullptr;
+}
+
+template <class Kind>
+std::shared_ptr<TProc> TProcFac::MakePseudoProc(std::string_view prefix, double kelvin) {
+  const std::string name = std::string(prefix) + FormatNumber(kelvin);
+  const auto loading = GetLibrary()->LockLoading();
+  if (auto proc = FindProc(name)) return proc;
+  const auto proc = std::make_shared<Kind>(GetLibrary(), kelvin);
+  if (proc->GetErrorCode() != 0) return nullptr;
+  proc->SetName(name);
+  const std::scoped_lock lock(mutex_);
+  procs_.Add(proc, TProcTable::Keep::always);
+  return proc;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeXYZProc(double kelvin) {
+  return MakePseudoProc<TProcXYZDXX>("xyz_", kelvin);
+}
+
+std::shared_ptr<TProc> TProcFac::MakeLabProc(double kelvin) {
+  return MakePseudoProc<TProcLabD50>("lab_", kelvin);
+}

@@ -1,0 +1,119 @@
+#include "process/tproc_part.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+#include <vector>
+
+#include "library/tlibrary.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+ProcHeader FourInkHeader() {
+  ProcHeader header;
+  header.name = "Press";
+  header.type = "print";
+  header.subtype = "a kind";
+  header.inks = {{"Cyan", "process"}, {"Magenta", "process"}, {"Yellow", "process"}, {"Black", "process"}};
+  header.kInk = 3;
+  header.full = 200;
+  return header;
+}
+
+// Its colours tell the device values: X is cyan, Y magenta, and Z yellow and ten times black.
+class Press : public TProc {
+ public:
+  explicit Press(std::shared_ptr<TLibrary> library) : TProc(std::move(library), FourInkHeader()) {}
+
+  bool IsInkDefined() const override { return true; }
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar&) const override {
+    xyz[0] = device[0];
+    xyz[1] = device[1];
+    xyz[2] = device[2] + 10 * device[3];
+    return 0;
+  }
+  int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                const FromXYZPar& par) const override {
+    if (xyz[0] < 0) return -1;
+    const double values[] = {xyz[0], xyz[1], xyz[2], par.map ? 0.01 * par.map->kInk : 0.5};
+    for (std::size_t i = 0; i < 4; ++i) device[i] = par.inkMask.empty() || par.inkMask[i] ? values[i] : 1;
+    quality = 7;
+    return 0;
+  }
+};
+
+class PartProcess : public testing::Test {
+ protected:
+  const std::shared_ptr<TLibrary> library_ = std::make_shared<TLibrary>("", "");
+  const std::shared_ptr<TProc> press_ = std::make_shared<Press>(library_);
+
+  std::shared_ptr<TProcPart> MakePart(const std::vector<int>& inks) const {
+    return std::make_shared<TProcPart>(press_, inks, "Part");
+  }
+};
+
+TEST_F(PartProcess, HasItsInksAndElseAsksItsMaster) {
+  const auto part = MakePart({3, 1});
+  EXPECT_EQ(part->GetHeader().inks[0].name, "Black");
+  EXPECT_EQ(part->GetHeader().inks[1].name, "Magenta");
+  EXPECT_THAT(part->GetHeader().inkIds, ElementsAre(3, 1));
+  EXPECT_EQ(part->GetKInk(), 0);
+  EXPECT_EQ(MakePart({0, 1})->GetKInk(), -1);
+  EXPECT_EQ(part->GetName(), "Part");
+  EXPECT_EQ(part->GetFileName(), "Press");
+  EXPECT_EQ(part->GetSubType(), "partproc");
+  EXPECT_EQ(part->GetBaseProc(), press_);
+  EXPECT_TRUE(part->IsPartProc());
+  EXPECT_TRUE(part->IsInkDefined());
+  EXPECT_TRUE(part->IsPrintProc());
+  EXPECT_FALSE(part->IsICCProc());
+}
+
+TEST_F(PartProcess, PrintsItsInksAlone) {
+  const auto part = MakePart({3, 1});
+  std::array<double, 6> xyz{};
+  EXPECT_EQ(part->ToXYZ(std::vector{0.2, 0.7, 0.0, 0.5}, xyz, {}), 0);
+  EXPECT_THAT(xyz, ElementsAre(1, 0.7, 1 + 2.0, 1, 0.5, 1));
+
+  std::vector<double> device(2);
+  double quality = 0;
+  EXPECT_EQ(part->FromXYZOneInit(std::array{0.1, 0.2, 0.3}, device, quality, {}), 0);
+  EXPECT_THAT(device, ElementsAre(0.5, 0.2));
+  EXPECT_EQ(quality, 7);
+  EXPECT_EQ(part->FromXYZOneInit(std::array{-1.0, 0.2, 0.3}, device, quality, {}), -1);
+  EXPECT_THAT(device, ElementsAre(0.5, 0.2)) << "untouched";
+}
+
+TEST_F(PartProcess, OfAPartHasTheSameMaster) {
+  const auto part = std::make_shared<TProcPart>(MakePart({3, 1}), std::vector{1}, "Smaller");
+  EXPECT_EQ(part->GetBaseProc(), press_);
+  std::array<double, 3> xyz{};
+  EXPECT_EQ(part->DoToXYZ(std::vector{0.7}, xyz, {}), 0);
+  EXPECT_THAT(xyz, ElementsAre(1, 0.7, 11));
+}
+
+TEST_F(PartProcess, TellsItsMasterWhichInksTheCallerMeans) {
+  const auto part = MakePart({0, 3, 1, 2});
+  const TMap map{.kInk = part->GetKInk(), .inkCount = 4};
+  std::vector<double> device(4);
+  double quality;
+  part->DoFromXYZ(std::array{0.1, 0.2, 0.3}, device, quality,
+                  {.map = &map, .inkMask = {true, true, false, true}});
+  EXPECT_THAT(device, ElementsAre(0.1, 0.03, 1, 0.3));
+}
+
+TEST_F(PartProcess, ConvertsNothingWithoutItsMaster) {
+  const auto part = std::make_shared<TProcPart>(library_, FourInkHeader());
+  std::array<double, 3> xyz{};
+  std::vector<double> device(4);
+  double quality;
+  EXPECT_EQ(part->ToXYZOneInit(device, xyz, {}), -1);
+  EXPECT_EQ(part->FromXYZOneInit(xyz, device, quality, {}), -1);
+  EXPECT_EQ(part->Load(), -1);
+  EXPECT_FALSE(part->IsInkDefined());
+  EXPECT_EQ(part->GetBaseProc(), part);
+}
+
+}  // namespace
