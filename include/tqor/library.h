@@ -46,7 +46,7 @@ struct QorVersionInfo {
 class TQOR_EXPORT TQorLibrary {
  public:
   // For the engine itself.
-  const std::shared_ptr<TLibrary>& Get() const;
+  std::shared_ptr<TLibrary> Get() const;
 
  private:
   friend class TLibraryFactory;

@@ -3,20 +3,12 @@
 #include <mutex>
 
 #include "library/exported.h"
-#include "library/tconfig.h"
 #include "library/tlibraryfactory.h"
-#include "platform/text/words.h"
 
 using TQor::InitError;
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 namespace {
-
-std::string_view View(const char* text) { return text ? text : ""; }
-
-std::string FolderText(const fs::path& folder) {
-  return folder.empty() ? "" : Ostrel::ToUTF8String(folder) + "/";
-}
 
 bool IsSameRootPath(const std::string& a, const std::string& b) {
   boost::system::error_code error;
@@ -37,19 +29,45 @@ class SharedLibrary {
     if (curveRoot) curveRoot_ = curveRoot;
   }
 
-  int Use() {
-    OpenWhenUnused();
-    const std::scoped_lock lock(mutex_);
-    if (library_) ++uses_;
-    return static_cast<int>(status_);
+  struct Current {
+    LibraryHandle library;
+    InitError status = InitError::None;
+    bool hasDefaultCurveRoot = false;
+  };
+
+  // Opens the library of the wanted roots, unless somebody uses the present one, and counts a use of it.
+  // Loading, unloading and callbacks run without the lock.
+  Current Use() {
+    Current opened;
+    std::unique_lock lock(mutex_);
+    ReadEnvironment();
+    const bool changes = uses_ == 0 && !HasWantedRoots();
+    if (changes) {
+      const std::string root = root_, curveRoot = curveRoot_;
+      const bool replaces = current_.library != nullptr;
+      lock.unlock();
+      if (replaces) Call(&TQor_RootDirChangeHandlers::beforeChange);
+      opened.library = TQor_Init(root, curveRoot, &opened.status);
+      opened.hasDefaultCurveRoot = opened.library && curveRoot.empty();
+      lock.lock();
+      if (uses_ == 0)
+        std::swap(current_, opened);  // else another thread was faster, and its library is in use
+    }
+    const Current used = current_;
+    if (used.library) ++uses_;
+    lock.unlock();
+    opened = {};
+    if (changes && used.library) Call(&TQor_RootDirChangeHandlers::afterChange);
+    return used;
   }
 
-  int Register(const TQor_RootDirChangeHandlers& handlers, int& id) {
-    OpenWhenUnused();
+  InitError Register(const TQor_RootDirChangeHandlers& handlers, int& id) {
+    const Current used = Use();
     const std::scoped_lock lock(mutex_);
     id = nextId_++;
     handlers_.emplace(id, handlers);
-    return static_cast<int>(status_);
+    if (used.library) --uses_;  // from now on the registration holds it
+    return used.status;
   }
 
   void End(int id) {
@@ -59,7 +77,7 @@ class SharedLibrary {
       handlers_.erase(id);
     else if (uses_ > 0)
       --uses_;
-    if (uses_ == 0 && handlers_.empty()) released.swap(library_);
+    if (uses_ == 0 && handlers_.empty()) released.swap(current_.library);
   }
 
   bool IsNeeded() const {
@@ -69,74 +87,42 @@ class SharedLibrary {
 
   LibraryHandle Get() const {
     const std::scoped_lock lock(mutex_);
-    return library_;
+    return current_.library;
   }
 
  private:
-  using Handlers = std::map<int, TQor_RootDirChangeHandlers>;
-
-  void OpenWhenUnused() {
-    std::string root, curveRoot;
-    Handlers handlers;
-    bool isOpen;
-    {
-      const std::scoped_lock lock(mutex_);
-      if (uses_ > 0) return;
-      for (const char* variable : {"ZEL_QOR", "ZEL_DATA_QOR"})
-        if (root_.empty()) root_ = lognam(variable);
-      if (curveRoot_.empty()) curveRoot_ = lognam("ZEL_DATA_DGC");
-      if (HasWantedRoots()) return;
-      root = root_;
-      curveRoot = curveRoot_;
-      handlers = handlers_;
-      isOpen = library_ != nullptr;
-    }
-    if (isOpen) Call(handlers, &TQor_RootDirChangeHandlers::beforeChange);
-    InitError status;
-    LibraryHandle library = TQor_Init(root, curveRoot, &status);
-    const bool succeeded = library != nullptr;
-    {
-      const std::scoped_lock lock(mutex_);
-      library.swap(library_);
-      status_ = status;
-      hasDefaultCurveRoot_ = succeeded && curveRoot.empty();
-    }
-    library.reset();  // unloads the former one
-    if (succeeded) Call(handlers, &TQor_RootDirChangeHandlers::afterChange);
+  void ReadEnvironment() {
+    for (const char* variable : {"ZEL_QOR", "ZEL_DATA_QOR"})
+      if (root_.empty()) root_ = lognam(variable);
+    if (curveRoot_.empty()) curveRoot_ = lognam("ZEL_DATA_DGC");
   }
 
   bool HasWantedRoots() const {
-    const bool curveRootsAgree =
-        hasDefaultCurveRoot_ ? curveRoot_.empty() : IsSameRootPath(curveRoot_, TQor_GetCurveRoot(library_));
-    return curveRootsAgree && IsSameRootPath(root_, TQor_GetRoot(library_));
+    const bool curveRootsAgree = current_.hasDefaultCurveRoot
+                                     ? curveRoot_.empty()
+                                     : IsSameRootPath(curveRoot_, TQor_GetCurveRoot(current_.library));
+    return curveRootsAgree && IsSameRootPath(root_, TQor_GetRoot(current_.library));
   }
 
-  static void Call(const Handlers& handlers, std::function<void()> TQor_RootDirChangeHandlers::*callback) {
-    for (const auto& [id, registered] : handlers)
+  // By rising number. Callbacks may register and end handlers; whoever has ended is not called any more.
+  void Call(std::function<void()> TQor_RootDirChangeHandlers::*callback) {
+    std::unique_lock lock(mutex_);
+    for (auto next = handlers_.begin(); next != handlers_.end();) {
+      const auto [id, registered] = *next;
+      lock.unlock();
       if (registered.*callback) (registered.*callback)();
+      lock.lock();
+      next = handlers_.upper_bound(id);
+    }
   }
 
   mutable std::mutex mutex_;
-  std::string root_, curveRoot_;
-  LibraryHandle library_;
-  bool hasDefaultCurveRoot_ = false;
-  InitError status_ = InitError::None;
+  std::string root_, curveRoot_;  // wanted
+  Current current_;
   std::uint64_t uses_ = 0;
   int nextId_ = 0;
-  Handlers handlers_;
+  std::map<int, TQor_RootDirChangeHandlers> handlers_;
 };
-
-// Puts the path into the buffer of a host. -1 when it does not fit; else the status.
-int PutPath(const std::string& path, int status, char* buffer, int size) {
-  if (path.size() < static_cast<std::size_t>(std::max(size, 0))) {
-    strncpy_w0(buffer, size, path);
-    return status;
-  }
-  if (size > 0) *buffer = 0;
-  return -1;
-}
-
-FileName FormOf(bool encodeName) { return encodeName ? FileName::encoded : FileName::plain; }
 
 }  // namespace
 
@@ -161,7 +147,7 @@ void TQor_CheckDataTree(const std::string& root, const std::string& curveRoot, I
 
 int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id) {
   SharedLibrary& shared = SharedLibrary::Instance();
-  return handlers ? shared.Register(*handlers, *id) : shared.Use();
+  return static_cast<int>(handlers ? shared.Register(*handlers, *id) : shared.Use().status);
 }
 
 int TQor_InitQorRootDirSpec(const char* root, const char* curveRoot,
@@ -179,78 +165,3 @@ int TQor_End(int id) {
 int TQor_NeedTQorEnd() { return SharedLibrary::Instance().IsNeeded(); }
 
 LibraryHandle TQor_GetLib() { return SharedLibrary::Instance().Get(); }
-
-std::string TQor_GetRoot(LibraryHandle library) {
-  return Exported(library, std::string(), [](TLibrary& l) { return FolderText(l.GetRoot()); });
-}
-
-std::string TQor_GetCurveRoot(LibraryHandle library) {
-  return Exported(library, std::string(), [](TLibrary& l) { return FolderText(l.GetCurveRoot()); });
-}
-
-int TQor_GetPath(LibraryHandle library, char* buffer, int size, const char* subfolder, const char* name,
-                 const char* extension, const char* area, bool encodeName, const char* illegalCharacters) {
-  return Exported(library, -1, [&](TLibrary& l) {
-    const fs::path path = l.GetPath(View(subfolder), View(name), View(extension), area, FormOf(encodeName),
-                                    View(illegalCharacters));
-    return PutPath(View(name).empty() ? FolderText(path) : Ostrel::ToUTF8String(path), 0, buffer, size);
-  });
-}
-
-int TQor_SearchFile(LibraryHandle library, char* buffer, int size, const char* subfolder, const char* name,
-                    const char* extension, bool encodeName, const char* illegalCharacters) {
-  return Exported(library, -1, [&](TLibrary& l) {
-    const auto [status, path] = l.SearchFile(View(subfolder), View(name), View(extension), FormOf(encodeName),
-                                             ReportMissing::yes, View(illegalCharacters));
-    return PutPath(Ostrel::ToUTF8String(path), status, buffer, size);
-  });
-}
-
-int TQor_SearchFileInQorDirectory(LibraryHandle library, char* buffer, int size, const char* subfolder,
-                                  const char* name, const char* extension, const char* area, bool encodeName,
-                                  const char* illegalCharacters) {
-  return Exported(library, -1, [&](TLibrary& l) {
-    const auto [status, path] =
-        l.SearchFileInDirectory(View(subfolder), View(name), View(extension), View(area), FormOf(encodeName),
-                                ReportMissing::yes, View(illegalCharacters));
-    return PutPath(Ostrel::ToUTF8String(path), status, buffer, size);
-  });
-}
-
-int TQor_MakeProduct(LibraryHandle library, const char* subfolder) {
-  return Exported(library, -1,
-                  [&](TLibrary& l) { return l.MakeProduct(View(subfolder), TLibrary::Areas::both); });
-}
-
-bool TQor_NeedsSynchronize(LibraryHandle library) {
-  return Exported(library, false, [](TLibrary& l) { return l.NeedsSynchronize(); });
-}
-
-TQor::SynchronizationResult TQor_Synchronize(LibraryHandle library) {
-  return Exported(library, TQor::SynchronizationResult::Failed, [](TLibrary& l) { return l.Synchronize(); });
-}
-
-TQor::SynchronizationResult TQor_SynchronizeICCProfiles(LibraryHandle library) {
-  return Exported(library, TQor::SynchronizationResult::Failed,
-                  [](TLibrary& l) { return l.SynchronizeICCProfiles(); });
-}
-
-std::shared_ptr<TQor::SynchronizationBlocker> TQor_BlockSynchronization(LibraryHandle library) {
-  return Exported(library, std::shared_ptr<TQor::SynchronizationBlocker>(),
-                  [](TLibrary& l) { return l.BlockSynchronization(); });
-}
-
-int TQor_GetConfigItem(LibraryHandle library, const char* topic, const char* key, int otherwise) {
-  return Exported(library, otherwise, [&](TLibrary& l) {
-    const auto config = l.GetConfig();
-    return config ? config->GetInt(View(topic), View(key), otherwise) : otherwise;
-  });
-}
-
-int TQor_ReloadConfig(LibraryHandle library) {
-  return Exported(library, -1, [](TLibrary& l) { return l.ReloadConfig(); });
-}
-
-TQor::QorVersionInfo TQor_GetQorVersionInfo(LibraryHandle library) {
-  return Exported(library, TQor::QorVersionInfo(), [](TLibrary& l) { return l.ReadVersionInfo(); });
-}

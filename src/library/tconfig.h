@@ -5,24 +5,26 @@
 #include <string>
 #include <string_view>
 
+#include "platform/resourcedb/cache_file.h"
+
 class TLibrary;
 
-// The settings of a library, which the optional file "qor.cfg" of its write area holds. They are read once;
+// The settings of a library, which the optional file "qor.cfg" of its write area holds. It is read once;
 // later changes of the file count for the next configuration. Any number of threads may ask.
 class TConfig {
  public:
   explicit TConfig(const TLibrary& library);
 
-  // The setting; the default when the file has none. A default once given stays the answer to everybody,
-  // unless it is the asker's own.
+  // The setting; the default when the file has none. A default once given stays the answer to everybody who
+  // has none of his own.
   enum class Default { shared, own };
   int GetInt(std::string_view topic, std::string_view key, int otherwise,
              Default kind = Default::shared) const;
 
  private:
-  using Settings = std::map<std::string, int, std::less<>>;  // by topic, line end and key
+  const TCacheFile file_;
 
-  Settings settings_;
+  using Values = std::map<std::string, int, std::less<>>;
   mutable std::shared_mutex mutex_;
-  mutable Settings defaults_;
+  mutable std::map<std::string, Values, std::less<>> given_;  // by topic and key
 };

@@ -28,6 +28,11 @@ std::string WithExtension(std::string_view name, std::string_view extension) {
   return extension.empty() ? std::string(name) : std::string(name).append(".").append(extension);
 }
 
+// The file that a plain name stands for.
+std::string FileOf(std::string_view name, std::string_view extension) {
+  return ExtensionOf(name).empty() ? WithExtension(name, extension) : std::string(name);
+}
+
 // The folders that a text with full stops names.
 fs::path FoldersOf(std::string_view subfolder) {
   std::string folders(subfolder);
@@ -39,7 +44,13 @@ fs::path FoldersOf(std::string_view subfolder) {
 
 const char* TQor_VersionString() { return kVersion.data(); }
 
-TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot) : root_(root), curveRoot_(curveRoot) {
+fs::path NormalizeRootPath(const fs::path& path) {
+  const fs::path normal = path.lexically_normal();
+  return normal.filename_is_dot() ? normal.parent_path() : normal;
+}
+
+TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
+    : root_(NormalizeRootPath(root)), curveRoot_(NormalizeRootPath(curveRoot)) {
   InitLogging();
   if (!IsDirectory(GetPath({}, {}, {}, "r")) || !IsDirectory(GetPath({}, {}, {}, "w"))) {
     error_mess_fl("TLibrary::TLibrary : Expected subfolder structure under " + Ostrel::ToUTF8String(root_) +
@@ -53,23 +64,28 @@ TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot) : root_(root
   }
 }
 
-TLibrary::~TLibrary() { Unload(); }
+TLibrary::~TLibrary() = default;
+
+fs::path TLibrary::GetCurveRootPath(const fs::path& root) {
+  const fs::path beside = NormalizeRootPath(root).parent_path() / "zel_data_dgc_v010";
+  return IsDirectory(beside) ? beside : fs::path();
+}
 
 fs::path TLibrary::GetPath(std::string_view subfolder, std::string_view name, std::string_view extension,
                            std::string_view area, FileName form, std::string_view illegalCharacters) const {
-  std::string file(name);
-  if (form == FileName::encoded) {
-    file =
-        WithExtension(TQor_EncodeIllegalCharacters(name, illegalCharacters), name.empty() ? "" : extension);
-  } else if (const std::string own = ExtensionOf(name); own.empty() && !name.empty()) {
-    file = WithExtension(name, extension);
-  } else if (!own.empty() && !extension.empty() && strcmp_ci(own, extension) != 0) {
-    error_mess_fl("TLibrary::GetPath : File " + file + " has wrong extension, should be " +
+  const fs::path folder = PathInTree(root_, fs::path(area.begin(), area.end()) / FoldersOf(subfolder));
+  if (name.empty()) return folder;
+  if (form == FileName::encoded)
+    return PathInTree(folder,
+                      WithExtension(TQor_EncodeIllegalCharacters(name, illegalCharacters), extension));
+
+  const std::string own = ExtensionOf(name);
+  if (!own.empty() && !extension.empty() && strcmp_ci(own, extension) != 0) {
+    error_mess_fl("TLibrary::GetPath : File " + std::string(name) + " has wrong extension, should be " +
                   std::string(extension));
     return {};
   }
-  const fs::path folder = PathInTree(root_, fs::path(area.begin(), area.end()) / FoldersOf(subfolder));
-  return file.empty() ? folder : PathInTree(folder, file);
+  return PathInTree(folder, FileOf(name, extension));
 }
 
 FoundFile TLibrary::SearchFile(std::string_view subfolder, std::string_view name, std::string_view extension,
@@ -82,8 +98,7 @@ FoundFile TLibrary::SearchFile(std::string_view subfolder, std::string_view name
     if (found.status != -2) return found;
   }
   if (report == ReportMissing::yes)
-    error_mess_fl("TLibrary::SearchFile : File " + Ostrel::ToUTF8String(found.path.filename()) +
-                  " not found");
+    error_mess_fl("TLibrary::SearchFile : File " + FileOf(name, extension) + " not found");
   return found;
 }
 
@@ -95,16 +110,16 @@ FoundFile TLibrary::SearchFileInDirectory(std::string_view subfolder, std::strin
   if (path.empty()) return {-1, path};
   if (IsExistingNonDirectory(path)) return {0, path};
   if (report == ReportMissing::yes)
-    error_mess_fl("TLibrary::SearchFileInDirectory : File " + Ostrel::ToUTF8String(path.filename()) +
-                  " not found");
+    error_mess_fl("TLibrary::SearchFileInDirectory : File " + FileOf(name, extension) + " not found");
   return {-2, path};
 }
 
 std::string TLibrary::GetRelativeName(const fs::path& path) const {
-  fs::path folder = IsDirectory(path) ? path : path.parent_path();
+  fs::path folder = NormalizeRootPath(path);
+  if (!IsDirectory(folder)) folder = folder.parent_path();
   std::string name;
   boost::system::error_code error;
-  for (; !folder.filename().empty() && !fs::equivalent(folder, root_, error) && !error;
+  for (; folder.has_relative_path() && !fs::equivalent(folder, root_, error) && !error;
        folder = folder.parent_path())
     if (const std::string level = folder.filename().native(); level != "r" && level != "w")
       name = name.empty() ? level : level + "." + name;
@@ -118,13 +133,13 @@ fs::path TLibrary::GetCurvePath(std::string_view name, std::string_view extensio
 }
 
 int TLibrary::MakeProduct(std::string_view subfolder, Areas areas) const {
-  for (const std::string_view area : {"r", "w"}) {
-    if (area == "r" && areas == Areas::onlyWritable) continue;
+  const auto make = [&](std::string_view area) {
     const fs::path folder = GetPath(subfolder, {}, {}, area);
     boost::system::error_code error;
-    if (folder.empty() || (!IsDirectory(folder) && !fs::create_directories(folder, error))) return -1;
-  }
-  return 0;
+    if (!folder.empty()) fs::create_directories(folder, error);
+    return IsDirectory(folder);
+  };
+  return (areas == Areas::onlyWritable || make("r")) && make("w") ? 0 : -1;
 }
 
 bool TLibrary::RemoveFile(const fs::path& path) {

@@ -15,12 +15,16 @@
 class TConfig;
 class TIlluminantFactory;
 class TInkDatabase;
+class TProc;
 class TProcFac;
-class TVanuCloudCredentials;
+struct TVanuCloudCredentials;
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
 enum class FileName { plain, encoded };
 enum class ReportMissing { no, yes };
+
+// Without "." and "..", "/" at the end, or a look at the disk.
+fs::path NormalizeRootPath(const fs::path& path);
 
 struct FoundFile {
   int status;     // 0 found, -1 the name makes no path, -2 not there
@@ -40,6 +44,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   TLibrary& operator=(const TLibrary&) = delete;
 
   TQor::InitError GetStatus() const { return status_; }
+  std::shared_ptr<TLibrary> GetSharedPtr() { return shared_from_this(); }
 
   // Fills the stores; the status tells how it went: tlibrary_load.cpp
   void Load();
@@ -100,11 +105,13 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   void GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const;
 
  private:
-  int LoadIlluminants();
+  int CreateIlluminantAndObserverFactory();
+  // Lists the processes of the tree; again, it takes over what has changed. -1 without those that everything
+  // stands on.
   int LoadProcesses();
-  int MakeStandardProcesses();
+  // Comes last, so that a failed load leaves the tree as it was.
+  void MakeCloudFolder() const;
   bool IsSynchronizationBlocked() const;
-  fs::path GetBlockerFile() const;
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
@@ -121,11 +128,12 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TIlluminantFactory> illuminants;
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
+    std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
   } stores_;
+  template <class Store>
+  std::shared_ptr<Store> Get(std::shared_ptr<Store> Stores::*place) const;
   template <class Store>
   void Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
 
-  // "spec", XYZ and Lab stay loaded.
-  std::vector<std::shared_ptr<class TProc>> standardProcesses_;
-  std::weak_ptr<TQor::SynchronizationBlocker> blocker_;
+  std::weak_ptr<TQor::SynchronizationBlocker> blocker_;  // under the lock of loading
 };

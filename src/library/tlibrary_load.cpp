@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
@@ -20,27 +21,11 @@ constexpr std::string_view kProcessIndex = "zelqor_proc.res";
 
 }  // namespace
 
-std::shared_ptr<TConfig> TLibrary::GetConfig() const {
+template <class Store>
+std::shared_ptr<Store> TLibrary::Get(std::shared_ptr<Store> Stores::*place) const {
   const std::scoped_lock lock(storesMutex_);
-  return stores_.config;
+  return stores_.*place;
 }
-
-std::shared_ptr<TIlluminantFactory> TLibrary::GetIlluminantFactory() const {
-  const std::scoped_lock lock(storesMutex_);
-  return stores_.illuminants;
-}
-
-std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const {
-  const std::scoped_lock lock(storesMutex_);
-  return stores_.inks;
-}
-
-std::shared_ptr<TProcFac> TLibrary::GetProcFac() const {
-  const std::scoped_lock lock(storesMutex_);
-  return stores_.processes;
-}
-
-std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
 
 template <class Store>
 void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store) {
@@ -49,36 +34,52 @@ void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store>
   (stores_.*place).swap(store);
 }
 
+std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
+std::shared_ptr<TIlluminantFactory> TLibrary::GetIlluminantFactory() const {
+  return Get(&Stores::illuminants);
+}
+std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
+std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
+
+std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
+
 void TLibrary::Load() {
   dbg("Loading Qor Database on " + Ostrel::ToUTF8String(root_) + ":");
   ReloadConfig();
-  if (LoadIlluminants() != 0) {
+  if (CreateIlluminantAndObserverFactory() != 0) {
     status_ = TQor::InitError::NotLoaded;
     return;
   }
   dbg("Loading Inks and Ink Books...");
   Put(&Stores::inks, TInkDatabase::Create(shared_from_this()));
   dbg("Loading Profiles...");
-  Put(&Stores::processes, std::make_shared<TProcFac>());
-  if (LoadProcesses() != 0 || MakeStandardProcesses() != 0) {
+  const auto processes = std::make_shared<TProcFac>();
+  processes->SetLibrary(shared_from_this());
+  Put(&Stores::processes, processes);
+  if (LoadProcesses() != 0) {
     status_ = TQor::InitError::NotLoaded;
     return;
   }
+  MakeCloudFolder();
   dbg("Qor Database Loaded.");
 }
 
 void TLibrary::Unload() {
-  const bool wasLoaded = GetConfig() != nullptr;
-  Put(&Stores::config, std::shared_ptr<TConfig>());
-  if (const auto processes = GetProcFac()) {
-    dbg("Unloading Profiles...");
-    standardProcesses_.clear();
-    processes->Clear();
-    Put(&Stores::processes, std::shared_ptr<TProcFac>());
+  Stores unloaded;
+  {
+    const std::scoped_lock lock(storesMutex_);
+    std::swap(unloaded, stores_);
   }
-  Put(&Stores::illuminants, std::shared_ptr<TIlluminantFactory>());
-  Put(&Stores::inks, std::shared_ptr<TInkDatabase>());
-  if (wasLoaded) dbg("Qor Database Unloaded.");
+  if (!unloaded.config) return;
+  const auto unload = [](auto& store, std::string_view message) {
+    if (store) dbg(message);
+    store.reset();
+  };
+  unloaded.standardProcesses.clear();
+  unload(unloaded.processes, "Unloading Profiles...");
+  unload(unloaded.illuminants, "Unloading Illuminants...");
+  unload(unloaded.inks, "Unloading Inks and Ink Books...");
+  dbg("Qor Database Unloaded.");
 }
 
 int TLibrary::ReloadConfig() {
@@ -86,7 +87,7 @@ int TLibrary::ReloadConfig() {
   return 0;
 }
 
-int TLibrary::LoadIlluminants() {
+int TLibrary::CreateIlluminantAndObserverFactory() {
   dbg("Loading Illuminants...");
   const auto factory = std::make_shared<TIlluminantFactory>();
   for (const std::string_view area : {"r", "w"}) factory->AddDirectory(GetPath("cmn", {}, {}, area));
@@ -104,33 +105,36 @@ int TLibrary::LoadIlluminants() {
 
 int TLibrary::LoadProcesses() {
   const auto factory = GetProcFac();
-  factory->SetLibrary(shared_from_this());
-
-  const fs::path shared = GetPath("cloudproc", {}, {}, "w");
-  boost::system::error_code error;
-  if (!IsDirectory(shared) && fs::create_directory(shared, error))
-    SaveFile(shared / fs::path(kProcessIndex.begin(), kProcessIndex.end()), kEmptyProcessIndex);
-
   // What an area lacks is not there: nothing of this can fail the load.
-  const std::string_view areas[] = {"r", "w"};
-  for (const std::string_view area : areas)
-    factory->RegisterProcessIndex(kProcessIndex, GetPath("cmn", {}, {}, area), area == "r");
-  for (const std::string_view area : areas)
-    factory->RegisterICCProfiles(GetPath("icc", {}, {}, area), area == "r");
-  for (const std::string_view area : areas) {
-    const fs::path folder = GetPath("cloudproc", {}, {}, area);
-    factory->RegisterProcessIndex(kProcessIndex, folder, area == "r");
-    factory->RegisterICCProfiles(folder, area == "r");
+  const auto registerIndex = [&](std::string_view subfolder, std::string_view area) {
+    factory->RegisterProcessIndex(kProcessIndex, GetPath(subfolder, {}, {}, area), area == "r");
+  };
+  const auto registerProfiles = [&](std::string_view subfolder, std::string_view area) {
+    factory->RegisterICCProfiles(GetPath(subfolder, {}, {}, area), area == "r");
+  };
+  for (const std::string_view area : {"r", "w"}) registerIndex("cmn", area);
+  for (const std::string_view area : {"r", "w"}) registerProfiles("icc", area);
+  for (const std::string_view area : {"r", "w"}) {
+    registerIndex("cloudproc", area);
+    registerProfiles("cloudproc", area);
   }
+
+  const double kelvin = defaultIlluminant_->GetColorTemperature();
+  std::vector<std::shared_ptr<TProc>> standard{factory->MakeProc("spec"), factory->MakeXYZProc(kelvin),
+                                               factory->MakeLabProc(kelvin)};
+  if (std::ranges::count(standard, nullptr) > 0) return -1;
+
+  const std::scoped_lock lock(storesMutex_);
+  stores_.standardProcesses.swap(standard);
   return 0;
 }
 
-int TLibrary::MakeStandardProcesses() {
-  const auto factory = GetProcFac();
-  const double kelvin = defaultIlluminant_->GetColorTemperature();
-  standardProcesses_ = {factory->MakeProc("spec"), factory->MakeXYZProc(kelvin),
-                        factory->MakeLabProc(kelvin)};
-  return std::ranges::all_of(standardProcesses_, [](const auto& proc) { return proc != nullptr; }) ? 0 : -1;
+void TLibrary::MakeCloudFolder() const {
+  const fs::path folder = GetPath("cloudproc", {}, {}, "w");
+  boost::system::error_code error;
+  if (IsDirectory(folder) || !fs::create_directory(folder, error)) return;
+  SaveFile(folder / std::string(kProcessIndex), kEmptyProcessIndex);
+  GetProcFac()->RegisterProcessIndex(kProcessIndex, folder, false);
 }
 
 TQor::QorVersionInfo TLibrary::ReadVersionInfo() const {

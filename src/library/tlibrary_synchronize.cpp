@@ -15,22 +15,26 @@ class TQor::SynchronizationBlocker {
   const std::shared_ptr<FileLock> lock_;  // null when somebody else held it
 };
 
-fs::path TLibrary::GetBlockerFile() const { return GetPath("cmn", "synchronization_blocker", "lock", "w"); }
+namespace {
 
+fs::path BlockerFile(const TLibrary& library) {
+  return library.GetPath("cmn", "synchronization_blocker", "lock", "w");
+}
+
+}  // namespace
+
+// Waits for a running synchronisation, so that none works while the blocker lives.
 std::shared_ptr<TQor::SynchronizationBlocker> TLibrary::BlockSynchronization() {
-  const std::scoped_lock lock(storesMutex_);
+  const auto lock = LockLoading();
   auto blocker = blocker_.lock();
   if (!blocker)
-    blocker_ = blocker = std::make_shared<TQor::SynchronizationBlocker>(flock_get(GetBlockerFile()));
+    blocker_ = blocker = std::make_shared<TQor::SynchronizationBlocker>(flock_get(BlockerFile(*this)));
   return blocker;
 }
 
 bool TLibrary::IsSynchronizationBlocked() const {
-  {
-    const std::scoped_lock lock(storesMutex_);
-    if (!blocker_.expired()) return true;
-  }
-  if (!flock_held(GetBlockerFile())) return false;
+  if (!blocker_.expired()) return true;
+  if (!flock_held(BlockerFile(*this))) return false;
   dbg("Synchronization is blocked by w/cmn/synchronization_blocker.lock!");
   return true;
 }
@@ -41,17 +45,15 @@ bool TLibrary::NeedsSynchronize() const {
 }
 
 SynchronizationResult TLibrary::Synchronize() {
+  const auto lock = LockLoading();
   if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ZelQor due to an external lock!");
     return SynchronizationResult::Blocked;
   }
   dbg("Starting ZelQor synchronization:");
-  dbg("Unloading Profiles...");
-  standardProcesses_.clear();
-  GetProcFac()->Clear();
   dbg("Reloading Profiles...");
-  if (LoadProcesses() != 0 || MakeStandardProcesses() != 0) {
+  if (LoadProcesses() != 0) {
     error_mess_fl("TLibrary::Synchronize : Reload Profiles failed!");
     return SynchronizationResult::Failed;
   }
@@ -60,14 +62,13 @@ SynchronizationResult TLibrary::Synchronize() {
 }
 
 SynchronizationResult TLibrary::SynchronizeICCProfiles() {
+  const auto lock = LockLoading();
   if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ICC profiles due to an external lock!");
     return SynchronizationResult::Blocked;
   }
-  const fs::path folder = GetPath("icc", {}, {}, "w");
-  if (folder.empty()) return SynchronizationResult::Failed;
   dbg("Starting ICC Profiles synchornization...");
-  return GetProcFac()->RegisterICCProfiles(folder, false) == 0 ? SynchronizationResult::Synchronized
-                                                               : SynchronizationResult::Failed;
+  const int status = GetProcFac()->RegisterICCProfiles(GetPath("icc", {}, {}, "w"), false);
+  return status == 0 ? SynchronizationResult::Synchronized : SynchronizationResult::Failed;
 }

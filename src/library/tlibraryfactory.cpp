@@ -6,25 +6,20 @@
 
 using TQor::InitError;
 
+struct TLibraryFactory::Place {
+  std::mutex opening;  // held while the library of this root is looked up or loaded, and guards the rest
+  std::weak_ptr<TQorLibrary::Opening> opened;
+  std::weak_ptr<TQorLibrary> handle;
+};
+
 struct TQorLibrary::Opening {
-  explicit Opening(std::shared_ptr<TLibrary> opened) : library(std::move(opened)) {}
   ~Opening() { library->Unload(); }
 
+  const std::shared_ptr<TLibraryFactory::Place> place;  // there for as long as somebody may look for it
   const std::shared_ptr<TLibrary> library;
 };
 
-const std::shared_ptr<TLibrary>& TQorLibrary::Get() const { return opening_->library; }
-
-fs::path NormalizeRootPath(const fs::path& path) {
-  const fs::path normal = path.lexically_normal();
-  const bool endsWithSeparator = normal.has_parent_path() && normal.filename() == ".";
-  return endsWithSeparator ? normal.parent_path() : normal;
-}
-
-fs::path TLibrary::GetCurveRootPath(const fs::path& root) {
-  const fs::path folder = NormalizeRootPath(root).parent_path() / "zel_data_dgc_v010";
-  return IsDirectory(folder) ? folder : fs::path();
-}
+std::shared_ptr<TLibrary> TQorLibrary::Get() const { return opening_->library; }
 
 TLibraryFactory& TLibraryFactory::Instance() {
   // Handles that static objects of the host hold may go after those of the engine.
@@ -41,18 +36,14 @@ std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(const Wish& wish, InitE
   std::shared_ptr<Place> place;
   {
     const std::scoped_lock lock(mutex_);
-    std::erase_if(places_, [](const auto& known) {
-      return known.second.use_count() == 1 && known.second->opened.expired();
-    });
-    auto& known = places_[root];
-    if (!known) known = std::make_shared<Place>();
-    place = known;
+    std::erase_if(places_, [](const auto& known) { return known.second.expired(); });
+    place = places_[root].lock();
+    if (!place) places_[root] = place = std::make_shared<Place>();
   }
   const std::scoped_lock lock(place->opening);
-  error = InitError::None;
   if (!wish.forceNew)
     if (auto opened = place->opened.lock()) return Reuse(*place, std::move(opened), wish, error);
-  return Open(*place, {root, NormalizeRootPath(wish.curveRoot)}, error);
+  return Open(place, wish, error);
 }
 
 std::shared_ptr<TQorLibrary> TLibraryFactory::Reuse(Place& place,
@@ -68,23 +59,26 @@ std::shared_ptr<TQorLibrary> TLibraryFactory::Reuse(Place& place,
     error = InitError::NotLoaded;
     return nullptr;
   }
+  error = InitError::None;
   auto handle = place.handle.lock();
   if (!handle) place.handle = handle = std::shared_ptr<TQorLibrary>(new TQorLibrary(std::move(opened)));
   return handle;
 }
 
-std::shared_ptr<TQorLibrary> TLibraryFactory::Open(Place& place, const Wish& wish, InitError& error) {
-  const auto library = std::make_shared<TLibrary>(
-      wish.root, wish.curveRoot.empty() ? TLibrary::GetCurveRootPath(wish.root) : wish.curveRoot);
-  std::shared_ptr<TQorLibrary::Opening> opened;
-  if (library->GetStatus() == InitError::None) {
-    opened = std::make_shared<TQorLibrary::Opening>(library);
-    library->Load();
-  }
+std::shared_ptr<TQorLibrary> TLibraryFactory::Open(const std::shared_ptr<Place>& place, const Wish& wish,
+                                                   InitError& error) {
+  const fs::path curveRoot = wish.curveRoot.empty() ? TLibrary::GetCurveRootPath(wish.root) : wish.curveRoot;
+  const auto library = std::make_shared<TLibrary>(wish.root, curveRoot);
   error = library->GetStatus();
   if (error != InitError::None) return nullptr;
+
+  const std::shared_ptr<TQorLibrary::Opening> opened(new TQorLibrary::Opening{place, library});
+  library->Load();
+  error = library->GetStatus();
+  if (error != InitError::None) return nullptr;
+
   const std::shared_ptr<TQorLibrary> handle(new TQorLibrary(opened));
-  place.opened = opened;
-  place.handle = handle;
+  place->opened = opened;
+  place->handle = handle;
   return handle;
 }

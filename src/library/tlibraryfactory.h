@@ -18,20 +18,15 @@ class TLibraryFactory {
   };
   std::shared_ptr<TQorLibrary> GetLibrary(const Wish& wish, TQor::InitError& error);
 
- private:
-  struct Place {
-    std::mutex opening;  // held while the library of this root is looked up or loaded
-    std::weak_ptr<TQorLibrary::Opening> opened;
-    std::weak_ptr<TQorLibrary> handle;
-  };
+  // What a root has open.
+  struct Place;
 
-  static std::shared_ptr<TQorLibrary> Open(Place& place, const Wish& wish, TQor::InitError& error);
+ private:
+  static std::shared_ptr<TQorLibrary> Open(const std::shared_ptr<Place>& place, const Wish& wish,
+                                           TQor::InitError& error);
   static std::shared_ptr<TQorLibrary> Reuse(Place& place, std::shared_ptr<TQorLibrary::Opening> opened,
                                             const Wish& wish, TQor::InitError& error);
 
-  std::mutex mutex_;
-  std::map<fs::path, std::shared_ptr<Place>> places_;
+  std::mutex mutex_;  // never held while a library loads or unloads
+  std::map<fs::path, std::weak_ptr<Place>> places_;
 };
-
-// Without "." and "..", "/" at the end, or a look at the disk.
-fs::path NormalizeRootPath(const fs::path& path);

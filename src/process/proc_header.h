@@ -11,9 +11,11 @@
 
 class TProcRegAndBuild;
 
+inline constexpr std::size_t kLongestProcName = 255;
+
 // What the library keeps of a process while its colours are not loaded.
 struct ProcHeader {
-  std::string name;          // at most 255 bytes, like the other texts of this group
+  std::string name;          // at most kLongestProcName bytes, like the other texts of this group
   std::string fileName;      // without folder and extension; empty: the name
   std::string guiName;       // as people see it; empty: the name
   std::string proposedName;  // that it would get if it were free

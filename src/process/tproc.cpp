@@ -11,14 +11,36 @@
 
 namespace {
 
-constexpr std::size_t kNameLength = 255, kUserNameLength = 32;
+constexpr std::size_t kLongestUserName = 32;
+
+void CutTexts(ProcHeader& header) {
+  for (std::string* text :
+       {&header.name, &header.fileName, &header.guiName, &header.proposedName, &header.type, &header.subtype,
+        &header.proofer, &header.inklimit, &header.eplname, &header.meascondition})
+    text->resize(CutText(*text, kLongestProcName).size());
+  header.userName.resize(CutText(header.userName, kLongestUserName).size());
+}
+
+// What hosts see of a header under the names that they know.
+constexpr std::pair<std::string TQor::ProcInfo::*, std::string ProcHeader::*> kInfoTexts[] = {
+    {&TQor::ProcInfo::inklimit, &ProcHeader::inklimit},
+    {&TQor::ProcInfo::eplname, &ProcHeader::eplname},
+    {&TQor::ProcInfo::orlendid, &ProcHeader::orlendid},
+    {&TQor::ProcInfo::proofer, &ProcHeader::proofer},
+    {&TQor::ProcInfo::inktype, &ProcHeader::inktype},
+    {&TQor::ProcInfo::substrate, &ProcHeader::substrate},
+    {&TQor::ProcInfo::screen, &ProcHeader::screen},
+    {&TQor::ProcInfo::illuminant, &ProcHeader::illum},
+    {&TQor::ProcInfo::meascondition, &ProcHeader::meascondition}};
 
 bool EqualsCi(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
 
-const TIlluminant* FindIlluminant(const TProc& proc, const std::string& name) {
-  if (name.empty()) return nullptr;
-  const auto factory = proc.GetLibrary()->GetIlluminantFactory();
-  return factory ? factory->GetIlluminant(name) : nullptr;
+// The colour temperature under the header's illuminant, where the library knows it.
+void UpdateTemperature(const TLibrary& library, ProcHeader& header) {
+  if (header.illum.empty()) return;
+  const auto factory = library.GetIlluminantFactory();
+  const TIlluminant* illuminant = factory ? factory->GetIlluminant(header.illum) : nullptr;
+  if (illuminant) header.colourTemperature = illuminant->GetColorTemperature();
 }
 
 }  // namespace
@@ -53,21 +75,18 @@ TProc::~TProc() = default;
 
 void TProc::FillData(ProcHeader header) {
   header_ = std::move(header);
-  for (std::string* text :
-       {&header_.name, &header_.fileName, &header_.guiName, &header_.proposedName, &header_.type,
-        &header_.subtype, &header_.proofer, &header_.inklimit, &header_.eplname, &header_.meascondition})
-    text->resize(CutText(*text, kNameLength).size());
+  CutTexts(header_);
   if (header_.inkIds.size() != header_.inks.size()) {
     header_.inkIds.resize(header_.inks.size());
     std::ranges::generate(header_.inkIds, [id = 0]() mutable { return id++; });
   }
-  if (const TIlluminant* illuminant = FindIlluminant(*this, header_.illum))
-    header_.colourTemperature = illuminant->GetColorTemperature();
+  UpdateTemperature(*GetLibrary(), header_);
   nameHash_ = HashProcName(header_.name);
   ForgetInkNames();
 }
 
 void TProc::CopyHeader(const TProc& source, std::span<const int> inks) {
+  if (inks.empty()) return FillData(source.header_);
   ProcHeader header = source.header_;
   header.inks.clear();
   header.inkIds.clear();
@@ -94,18 +113,20 @@ bool TProc::IsPrintProc() const {
 // ---- inks ----
 
 std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
-  const std::scoped_lock lock(cacheMutex_);
-  if (!inkInfo_) {
-    const auto database = GetLibrary()->GetInkDatabase();
-    inkInfo_.emplace();
-    for (const auto& [name, group] : header_.inks) {
-      const bool isNamed = !name.empty() && !group.empty();
-      inkInfo_->push_back(
-          isNamed ? TQor::InkInfo(group, database ? database->GetCompleteInkName(group, name) : name)
-                  : TQor::InkInfo());
-    }
+  {
+    const std::scoped_lock lock(cacheMutex_);
+    if (inkInfo_) return *inkInfo_;
   }
-  return *inkInfo_;
+  // Without the lock, since the database may read an ink book now.
+  const auto database = GetLibrary()->GetInkDatabase();
+  std::vector<TQor::InkInfo> inks;
+  for (const auto& [name, group] : header_.inks) {
+    const bool isNamed = !name.empty() && !group.empty();
+    inks.push_back(isNamed ? TQor::InkInfo(group, database ? database->GetCompleteInkName(group, name) : name)
+                           : TQor::InkInfo());
+  }
+  const std::scoped_lock lock(cacheMutex_);
+  return inkInfo_.emplace(std::move(inks));
 }
 
 TQor::InkSet TProc::GetInkSet(bool exact) const {
@@ -119,17 +140,9 @@ void TProc::ForgetInkNames() {
   inksByLightness_.clear();
 }
 
-int TProc::SetInkName(int ink, std::string_view name) {
+int TProc::PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text) {
   if (ink < 0 || ink >= GetNrInks()) return -1;
-  header_.inks[ink].name = name;
-  ForgetInkNames();
-  Touch();
-  return 0;
-}
-
-int TProc::SetInkGroupName(int ink, std::string_view group) {
-  if (ink < 0 || ink >= GetNrInks()) return -1;
-  header_.inks[ink].group = group;
+  header_.inks[ink].*field = text;
   ForgetInkNames();
   Touch();
   return 0;
@@ -161,29 +174,33 @@ void TProc::SetIsDatabaseProc(bool isInDatabase) {
   header_.isInDatabase = isInDatabase;
 }
 
-void TProc::SetName(std::string_view name) {
-  if (!name.empty()) header_.name = CutText(name, kNameLength);
-  nameHash_ = HashProcName(header_.name);
+void TProc::Replace(std::string ProcHeader::*field, std::string_view text) {
+  if (text.empty()) return;
+  header_.*field = text;
+  CutTexts(header_);
   Touch();
 }
 
-void TProc::SetGuiName(std::string_view name) {
-  if (name.empty() || EqualsCi(name, header_.guiName)) return;
-  header_.guiName = CutText(name, kNameLength);
-  Touch();
+void TProc::ReplaceByOther(std::string ProcHeader::*field, std::string_view text) {
+  if (!EqualsCi(text, header_.*field)) Replace(field, text);
+}
+
+void TProc::SetName(std::string_view name) {
+  Replace(&ProcHeader::name, name);
+  nameHash_ = HashProcName(header_.name);
 }
 
 void TProc::SetFileName(std::string_view name) {
-  if (!name.empty()) header_.fileName = CutText(name, kNameLength);
+  if (!name.empty()) header_.fileName = CutText(name, kLongestProcName);
 }
 
 void TProc::SetProposedName(std::string_view name) {
-  header_.proposedName = CutText(name, kNameLength);
+  header_.proposedName = CutText(name, kLongestProcName);
   Touch();
 }
 
 void TProc::SetUserName(std::string_view name) {
-  header_.userName = CutText(name, kUserNameLength);
+  header_.userName = CutText(name, kLongestUserName);
   Touch();
 }
 
@@ -191,98 +208,12 @@ void TProc::SetSubFolder(std::string_view subfolder) {
   if (!subfolder.empty()) subFolder_ = subfolder;
 }
 
-void TProc::SetType(std::string_view type) { header_.type = CutText(type, kNameLength); }
-
-void TProc::SetSubType(std::string_view subtype) {
-  if (subtype.empty()) return;
-  header_.subtype = subtype;
-  Touch();
-}
-
-void TProc::SetDate(std::string_view date) {
-  if (date.empty()) return;
-  header_.date = date;
-  Touch();
-}
-
-void TProc::SetEPLName(std::string_view name) {
-  if (name.empty()) return;
-  header_.eplname = CutText(name, kNameLength);
-  Touch();
-}
-
-void TProc::SetInklimit(std::string_view name) {
-  if (name.empty()) return;
-  header_.inklimit = CutText(name, kNameLength);
-  Touch();
-}
-
-void TProc::SetProofer(std::string_view name) {
-  if (name.empty()) return;
-  header_.proofer = CutText(name, kNameLength);
-  Touch();
-}
-
-void TProc::SetMeasurementCondition(std::string_view condition) {
-  if (condition.empty() || EqualsCi(condition, header_.meascondition)) return;
-  header_.meascondition = CutText(condition, kNameLength);
-  Touch();
-}
-
-void TProc::SetScreen(std::string_view screen) {
-  if (screen.empty() || EqualsCi(screen, header_.screen)) return;
-  header_.screen = screen;
-  Touch();
-}
-
-void TProc::SetInkType(std::string_view inkType) {
-  if (inkType.empty() || EqualsCi(inkType, header_.inktype)) return;
-  header_.inktype = inkType;
-  Touch();
-}
-
-void TProc::SetOrlendId(std::string_view id) {
-  if (id.empty() || EqualsCi(id, header_.orlendid)) return;
-  header_.orlendid = id;
-  Touch();
-}
+void TProc::SetType(std::string_view type) { header_.type = CutText(type, kLongestProcName); }
 
 void TProc::SetIlluminant(std::string_view name) {
   header_.illum = IsIlluminantIndependent() ? "" : name;
-  if (header_.illum.empty())
-    header_.colourTemperature = 0;
-  else if (const TIlluminant* illuminant = FindIlluminant(*this, header_.illum))
-    header_.colourTemperature = illuminant->GetColorTemperature();
-  Touch();
-}
-
-void TProc::SetKInk(int ink) {
-  header_.kInk = ink;
-  Touch();
-}
-
-void TProc::SetUcpr(int value) {
-  header_.ucpr = value;
-  Touch();
-}
-
-void TProc::SetVersion(int version) {
-  header_.version = version;
-  Touch();
-}
-
-void TProc::SetExtRef(int count) {
-  header_.extref = count;
-  Touch();
-}
-
-void TProc::SetIsProofProc(bool isProof) {
-  header_.isProof = isProof;
-  Touch();
-}
-
-void TProc::SetComplete(bool isComplete) {
-  header_.isComplete = isComplete;
+  if (header_.illum.empty()) header_.colourTemperature = 0;
+  UpdateTemperature(*GetLibrary(), header_);
   Touch();
 }
 
@@ -293,36 +224,20 @@ void TProc::SetRegistration(std::shared_ptr<TProcRegAndBuild> registration) {
 ProcHeader MakeProcHeader(const TQor::ProcInfo& info) {
   ProcHeader header;
   header.version = info.version;
-  header.inklimit = info.inklimit;
-  header.eplname = info.eplname;
-  header.orlendid = info.orlendid;
-  header.proofer = info.proofer;
-  header.inktype = info.inktype;
-  header.substrate = info.substrate;
-  header.screen = info.screen;
-  header.illum = info.illuminant;
-  header.meascondition = info.meascondition;
+  for (const auto& [shown, own] : kInfoTexts) header.*own = info.*shown;
   return header;
 }
 
 void TProc::GetHeaderRecord(TQor::ProcInfo& info) const {
   info.version = header_.version;
-  info.inklimit = header_.inklimit;
-  info.eplname = header_.eplname;
-  info.orlendid = header_.orlendid;
-  info.proofer = header_.proofer;
-  info.inktype = header_.inktype;
-  info.substrate = header_.substrate;
-  info.screen = header_.screen;
-  info.illuminant = header_.illum;
-  info.meascondition = header_.meascondition;
+  for (const auto& [shown, own] : kInfoTexts) info.*shown = header_.*own;
   if (const char* name = GetChartName()) info.chartname = name;
   if (const char* name = GetGeometryName()) info.geometry = name;
   if (const char* name = GetSpectrophotometerName()) info.spectrophotometer = name;
 }
 
 std::vector<std::vector<double>> TProc::DoGetGridCombinations() {
-  return std::vector<std::vector<double>>(GetNrInks(), {0.0, 1.0});
+  return std::vector<std::vector<double>>(GetNrInks(), {1.0, 0.0});
 }
 
 bool TProc::IsSameProcess(const TProc& other) const { return EqualsCi(header_.name, other.header_.name); }

@@ -73,44 +73,49 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // `exact` tells orange from red and violet from blue.
   TQor::InkSet GetInkSet(bool exact) const;
 
-  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed.
+  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed. Most texts can be
+  // replaced, but not emptied.
   void SetName(std::string_view name);
   void SetFileName(std::string_view name);
-  void SetGuiName(std::string_view name);
+  void SetGuiName(std::string_view name) { ReplaceByOther(&ProcHeader::guiName, name); }
   void SetProposedName(std::string_view name);
   void SetUserName(std::string_view name);
   void SetSubFolder(std::string_view subfolder);
   void SetType(std::string_view type);
-  void SetSubType(std::string_view subtype);
-  void SetDate(std::string_view date);
-  void SetEPLName(std::string_view name);
-  void SetInklimit(std::string_view name);
-  virtual void SetProofer(std::string_view name);
-  void SetMeasurementCondition(std::string_view condition);
-  void SetScreen(std::string_view screen);
-  void SetInkType(std::string_view inkType);
-  void SetOrlendId(std::string_view id);
+  void SetSubType(std::string_view subtype) { Replace(&ProcHeader::subtype, subtype); }
+  void SetDate(std::string_view date) { Replace(&ProcHeader::date, date); }
+  void SetEPLName(std::string_view name) { Replace(&ProcHeader::eplname, name); }
+  void SetInklimit(std::string_view name) { Replace(&ProcHeader::inklimit, name); }
+  virtual void SetProofer(std::string_view name) { Replace(&ProcHeader::proofer, name); }
+  void SetMeasurementCondition(std::string_view condition) {
+    ReplaceByOther(&ProcHeader::meascondition, condition);
+  }
+  void SetScreen(std::string_view screen) { ReplaceByOther(&ProcHeader::screen, screen); }
+  void SetInkType(std::string_view inkType) { ReplaceByOther(&ProcHeader::inktype, inkType); }
+  void SetOrlendId(std::string_view id) { ReplaceByOther(&ProcHeader::orlendid, id); }
   void SetIlluminant(std::string_view name);  // empty: none of its own
-  void SetKInk(int ink);
-  void SetUcpr(int value);
-  void SetVersion(int version);
-  void SetExtRef(int count);
+  void SetKInk(int ink) { Put(&ProcHeader::kInk, ink); }
+  void SetUcpr(int value) { Put(&ProcHeader::ucpr, value); }
+  void SetVersion(int version) { Put(&ProcHeader::version, version); }
+  void SetExtRef(int count) { Put(&ProcHeader::extref, count); }
   void IncrExtRef() { SetExtRef(header_.extref + 1); }
   void DecrExtRef() { SetExtRef(std::max(0, header_.extref - 1)); }
-  void SetIsProofProc(bool isProof);
-  void SetComplete(bool isComplete);
+  void SetIsProofProc(bool isProof) { Put(&ProcHeader::isProof, isProof); }
+  void SetComplete(bool isComplete) { Put(&ProcHeader::isComplete, isComplete); }
   void SetEdited(bool isEdited);
-  int SetInkName(int ink, std::string_view name);  // -1 for an unknown ink
-  int SetInkGroupName(int ink, std::string_view group);
+  // -1 for an unknown ink.
+  int SetInkName(int ink, std::string_view name) { return PutInk(ink, &ProcHeader::Ink::name, name); }
+  int SetInkGroupName(int ink, std::string_view group) { return PutInk(ink, &ProcHeader::Ink::group, group); }
   // Names for all inks; 0 or -1.
   virtual int SetInks(std::span<const TQor::InkInfo> inks);
   void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
   void SetIsDatabaseProc(bool isInDatabase);
   void SetModified(bool isModified);
 
-  // Takes over all of the header, and of the inks those of the selection, in that order.
   void FillData(ProcHeader header);
-  void CopyHeader(const TProc& source, std::span<const int> inks);
+  // Of the inks those of the selection, in that order, where a negative number stands for the ink of that
+  // place in cyan, magenta, yellow, black, orange, green and violet. An empty selection means all.
+  void CopyHeader(const TProc& source, std::span<const int> inks = {});
   virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
   bool IsSameProcess(const TProc& other) const;
 
@@ -158,13 +163,15 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
   // library's parallel loops only loaded processes may be asked.
   int Load();
-  // Frees it again.
+  // Frees it again, where the library can bring it back.
   void Unload();
   // Forgets the header, too.
   virtual void Clear();
-  // Into the library, under that name; 0 or -1.
+  // Into the library, under that name; 0 or -1. A listed process that gets another name is copied. What the
+  // name stood for goes only with `overwrite`, when the new file is whole, and never from the read area.
   virtual int Save(std::string_view name, bool overwrite, const Progress& progress = {});
-  // A loose copy with its data, under another name. Null for kinds that have none.
+  // A loose copy with its data, under another name; of a shared object a plain one. Null for kinds that have
+  // none.
   std::shared_ptr<TProc> Copy(std::string_view newName);
   virtual std::shared_ptr<TProc> Clone() { return nullptr; }
   // Nothing for kinds without a file.
@@ -172,7 +179,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // "cmn", "icc" or "cloudproc".
   virtual std::string GetDefaultSubFolder();
   std::string GetSubFolder();
-  virtual fs::path GetFilePath(std::string_view area);
+  // Of the kind's file, whether it is there or not; for another name where Save would put it.
+  fs::path GetFilePath(std::string_view area) { return GetFilePath(area, header_.name); }
+  fs::path GetFilePath(std::string_view area, std::string_view name);
   std::int64_t GetFileTime();  // seconds since 1970; -1 without a file
   virtual std::shared_ptr<TProcRegAndBuild> GetRegAndBuild();
 
@@ -388,10 +397,21 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ProcHeader header_;
 
  private:
+  template <class Value>
+  void Put(Value ProcHeader::*field, Value value) {
+    header_.*field = value;
+    Touch();
+  }
+  // An empty text changes nothing; for the second neither does the same text in other letter case.
+  void Replace(std::string ProcHeader::*field, std::string_view text);
+  void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
+  int PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text);
   void ForgetInkNames();
+  bool MayTakeName(std::string_view name, bool overwrite);
+  bool WriteFile();
 
   std::uint64_t nameHash_ = 0;
-  int error_ = 0;
+  std::atomic<int> error_ = 0;
   bool isModified_ = false, usedToBeCloud_ = false;
   std::atomic<bool> isLoaded_ = false;
   bool isLoading_ = false;
@@ -407,7 +427,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   std::mutex cloudMutex_;
   CloudInfo cloudInfo_;
-  bool cloudInfoLoaded_ = false, hasEditRights_ = true;
+  bool cloudInfoLoaded_ = false;
+  std::atomic<bool> hasEditRights_ = true;
 };
 
 // Whether a mask for five inks and more selects none beyond the fourth. Shorter masks select nothing so

@@ -1,6 +1,13 @@
+#include <sstream>
+
+#include "library/time_stamp.h"
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/streams/field_stream.h"
+#include "platform/text/digests.h"
+#include "platform/text/fold.h"
 #include "platform/text/messages.h"
-#include "process/tproc.h"
+#include "process/tprocfac.h"
 
 // ---- loaded data ----
 
@@ -33,12 +40,14 @@ void TProc::FreeLoadedData() {
 }
 
 void TProc::Unload() {
+  if (!IsDatabaseProc()) return;
   FreeLoadedData();
   SetError(0);
 }
 
 void TProc::Clear() {
-  Unload();
+  FreeLoadedData();
+  SetError(0);
   FillData({});
   {
     const std::scoped_lock lock(cloudMutex_);
@@ -49,4 +58,166 @@ void TProc::Clear() {
   isModified_ = false;
   subFolder_.clear();
   fileTime_.reset();
+}
+
+// ---- places ----
+
+std::string TProc::GetDefaultSubFolder() {
+  if (const auto& registration = GetRegistration()) return registration->GetSubFolder();
+  return IsCloudCache() || IsUsedToBeCloud() ? "cloudproc" : "cmn";
+}
+
+std::string TProc::GetSubFolder() { return subFolder_.empty() ? GetDefaultSubFolder() : subFolder_; }
+
+std::shared_ptr<TProcRegAndBuild> TProc::GetRegAndBuild() {
+  const auto factory = GetLibrary()->GetProcFac();
+  return factory ? factory->FindRegAndBuild(TProcRegAndBuild::Kind::Index, GetDefaultSubFolder()) : nullptr;
+}
+
+fs::path TProc::GetFilePath(std::string_view area, std::string_view name) {
+  const auto extension = GetFileExtension();
+  if (!extension || name.empty()) return {};
+  return GetLibrary()->GetPath(GetDefaultSubFolder(), name, *extension, area, FileName::encoded,
+                               IsICCProc() ? kProfileFileSet : kNameSet);
+}
+
+std::int64_t TProc::GetFileTime() {
+  if (!fileTime_) {
+    fileTime_ = -1;
+    const auto& registration = GetRegistration();
+    if (registration && !IsEmptyProc())
+      GetFileModificationTime(*fileTime_, GetFilePath(registration->IsReadOnly() ? "r" : "w"));
+  }
+  return *fileTime_;
+}
+
+// ---- saving ----
+
+bool TProc::MayTakeName(std::string_view name, bool overwrite) {
+  const auto listed = GetLibrary()->GetProcFac()->FindProc(name);
+  const bool hidesOther =
+      listed && listed.get() != this && listed->IsDatabaseProc() && !listed->IsEmptyProc();
+  if (hidesOther && (!overwrite || listed->IsReadOnly(CloudRights::ignored))) return false;
+  if (IsEmptyProc()) return true;
+  const bool maySaveAgain = overwrite && (IsLoaded() || !IsUsedToBeCloud());
+  return !IsExistingNonDirectory(GetFilePath("r", name)) &&
+         (maySaveAgain || !IsExistingNonDirectory(GetFilePath("w", name)));
+}
+
+bool TProc::WriteFile() {
+  if (GetLibrary()->MakeProduct(GetDefaultSubFolder(), TLibrary::Areas::onlyWritable) != 0) return false;
+  AtomicFile file(GetFilePath("w"));
+  return WriteToStream(file.Stream()) && GetErrorCode() == 0 && SaveCloudMetadata() && file.Commit();
+}
+
+int TProc::Save(std::string_view name, bool overwrite, const Progress& progress) {
+  const auto report = [&](int percent) {
+    if (progress) progress(percent);
+  };
+  const auto factory = GetLibrary()->GetProcFac();
+  if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName) return -1;
+  if (IsDatabaseProc() && strcmp_ci(name, GetName()) != 0)
+    return factory->ProcCopy(GetName(), name, overwrite);
+  report(20);
+
+  const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
+  const auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
+  if (!registration || !MayTakeName(name, overwrite)) return -1;
+  report(40);
+
+  SetName(name);
+  if (!header_.guiName.empty()) SetGuiName(name);
+  if (!IsEmptyProc() && !WriteFile()) return -1;
+  report(60);
+
+  SetFileName(name);
+  if (!IsEmptyProc()) {
+    const fs::path file = GetFilePath("w");
+    header_.sourcePath = IsICCProc() ? file.parent_path() : file;
+  }
+  SetRegistration(registration);
+  SetIsDatabaseProc(true);
+  subFolder_.clear();
+  fileTime_.reset();
+  if (!factory->KeepProc(shared_from_this())) return -1;
+  return factory->FlushRegAndBuild(*registration);
+}
+
+std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {
+  Load();
+  const auto copy = Clone();
+  if (!copy) return nullptr;
+  copy->Load();
+  copy->SetSubFolder(GetDefaultSubFolder());
+  copy->SetRegistration(nullptr);
+  copy->SetCloudInfo(nullptr);
+  copy->SetIsDatabaseProc(false);
+  copy->SetName(newName);
+  copy->SetGuiName(newName);
+  copy->header_.supportsColourDatabase = copy->header_.isAuxiliary = false;
+  return copy;
+}
+
+// ---- leaving the library ----
+
+int TProc::Export(std::ostream& out, const ProcessList& streams, const Progress& progress) {
+  const auto report = [&](int percent) {
+    if (progress) progress(percent);
+  };
+  report(10);
+  if (!ForBinaryStream(out) || GetErrorCode() != 0) {
+    error_mess_fl("TProc::Export : Cannot export process " + GetName());
+    SetError(0);
+    return -1;
+  }
+  report(90);
+  if (!streams.empty()) WriteProcessList(out, streams);
+  report(100);
+  return out ? 0 : -1;
+}
+
+int TProc::Export(const fs::path& file, const ProcessList& streams, const Progress& progress) {
+  const auto fail = [](std::string_view reason, const std::string& what) {
+    error_mess_fl("TProc::Export : Cannot " + std::string(reason) + " " + what);
+    return -1;
+  };
+  if (IsCloudCache()) return fail("export cloud profile", GetName());
+  if (IsUsedToBeCloud()) return fail("export UTBC profile", GetName());
+  AtomicFile out(file);
+  if (!out.Stream()) return fail("open export file", Ostrel::ToUTF8String(file));
+  return Export(out.Stream(), streams, progress) == 0 && out.Commit() ? 0 : -1;
+}
+
+std::string TProc::GetContentHash(bool& failed) {
+  failed = false;
+  {
+    const std::scoped_lock lock(cacheMutex_);
+    if (!contentHash_.empty()) return contentHash_;
+  }
+  Load();
+  std::ostringstream content;
+  failed = !ForBinaryStream(content, StreamFor::Hash) || GetErrorCode() != 0;
+  if (failed) return "error writing data to stream";
+  const std::scoped_lock lock(cacheMutex_);
+  return contentHash_ = MD5String(content.view());
+}
+
+void WriteProcessList(std::ostream& out, const TProc::ProcessList& streams) {
+  out << OpenBracket;
+  for (const auto& [name, bytes] : streams) {
+    WriteString(out, name);
+    WriteBinary(out, bytes);
+  }
+  out << CloseBracket;
+}
+
+TProc::ProcessList ReadProcessList(std::istream& in) {
+  TProc::ProcessList streams;
+  if (!OpenBracketOn(in)) return streams;
+  in >> OpenBracket;
+  std::string name;
+  std::vector<char> bytes;
+  while (!CloseBracketOn(in) && ReadString(in, name) && ReadBinary(in, bytes)) streams.emplace(name, bytes);
+  in >> CloseBracket;
+  return streams;
 }

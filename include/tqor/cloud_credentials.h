@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "tqor/export.h"
+
+struct TVanuCloudCredentials;
+
+// With what a repository of shared colours is asked: its domain, and the token of the signed-in user. Copies
+// share both, and a change through one is seen through all; whoever changes them keeps other threads away.
+class TQOR_EXPORT TQorVanuCloudCredentials {
+ public:
+  TQorVanuCloudCredentials(const std::string& domain, const std::string& token);
+  // Handles are shared, never emptied: there is no move.
+  TQorVanuCloudCredentials(const TQorVanuCloudCredentials&) = default;
+  TQorVanuCloudCredentials& operator=(const TQorVanuCloudCredentials&) = default;
+
+  bool HasToken() const;
+  void SetToken(const std::string& token) const;
+  const std::string& GetCloudDomain() const;
+  void SetCloudDomain(const std::string& domain) const;
+
+  // For the engine itself: a copy of domain and token.
+  std::shared_ptr<TVanuCloudCredentials> Get() const;
+
+ private:
+  std::shared_ptr<TVanuCloudCredentials> credentials_;
+};

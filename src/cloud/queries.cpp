@@ -1,0 +1,39 @@
+#include "cloud/queries.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "cloud/json_getters.h"
+#include "platform/text/fold.h"
+
+namespace TQor::Cloud {
+
+::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
+                                       const PrintingParameters::value_type& parameter) {
+  const ::Cloud::Field field(::Cloud::PropertyType::Nested,
+                             "standardization.printingParameters." + parameter.first);
+  return query && field == parameter.second;
+}
+
+::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters, ::Cloud::Query query) {
+  for (const auto& parameter : parameters) query = PrintingParameterClause(query, parameter);
+  return query;
+}
+
+bool PrintingParameterMatches(const nlohmann::json& found, const PrintingParameters::value_type& parameter) {
+  return strcmp_ci(JsonGetOptionalString(found, parameter.first, {}), parameter.second) == 0;
+}
+
+bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found) {
+  return std::ranges::all_of(
+      parameters, [&found](const auto& parameter) { return PrintingParameterMatches(found, parameter); });
+}
+
+int ResponseStatusWithChildren(const ::Cloud::RepoAPIFunction& request) {
+  if (const int status = request.GetResponse().get().status(); status != 200) return status;
+  for (const auto& [name, child] : request.GetChildFunctions())
+    if (const int status = child->GetResponse().get().status(); status != 200) return status;
+  return 200;
+}
+
+}  // namespace TQor::Cloud

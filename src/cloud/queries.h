@@ -1,0 +1,30 @@
+#pragma once
+
+#include <map>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+#include <utility>
+
+#include "platform/cloud/repo_api.h"
+#include "platform/cloud/search_api.h"
+
+namespace TQor::Cloud {
+
+// How an ink is printed, "substrate" or "inkType" for instance, and with what.
+using PrintingParameters = std::map<std::string, std::string>;
+
+// The query narrowed to inks with that parameter, or with all of them.
+::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
+                                       const PrintingParameters::value_type& parameter);
+::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters, ::Cloud::Query query);
+
+// Whether the object of printing parameters that a search found has them, in any letter case. One that it
+// lacks is empty.
+bool PrintingParameterMatches(const nlohmann::json& found, const PrintingParameters::value_type& parameter);
+bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found);
+
+// Waits for the answers to a request that was sent and, inside a bulk, to its children: the first status that
+// is not 200, or 200.
+int ResponseStatusWithChildren(const ::Cloud::RepoAPIFunction& request);
+
+}  // namespace TQor::Cloud

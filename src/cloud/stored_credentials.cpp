@@ -1,0 +1,83 @@
+#include "cloud/stored_credentials.h"
+
+#include <array>
+#include <sstream>
+
+#include "library/tlibrary.h"
+#include "platform/files/ciphers.h"
+#include "platform/files/files.h"
+
+namespace {
+
+// The file has seven lines. The others hold nothing.
+enum Line { kToken = 1, kEnabled = 5, kDomain = 6, kLineCount };
+
+constexpr std::string_view kNone = "-";
+
+std::optional<std::string> StoreKey() {
+  const CipherSetting* setting = GetCipherSetting();
+  if (!setting) return std::nullopt;
+  return GenerateObfuscatedKey(setting->first, setting->second);
+}
+
+std::string FromLine(const std::string& line) { return line == kNone ? std::string() : line; }
+std::string ToLine(const std::string& value) { return value.empty() ? std::string(kNone) : value; }
+
+}  // namespace
+
+fs::path TStoredCloudCredentialsManager::GetStoreFilePath() const {
+  return library_->GetPath("vanucloud", "cloudCache", "bin", "w");
+}
+
+std::optional<TStoredCloudCredentials> TStoredCloudCredentialsManager::Read() const {
+  const fs::path path = GetStoreFilePath();
+  const auto bytes = ReadFile(path);
+  if (bytes ? bytes->empty() : !IsExistingNonDirectory(path)) return TStoredCloudCredentials{};
+  const auto key = StoreKey();
+  const auto text = bytes && key ? AES256Decrypt(*bytes, *key) : std::nullopt;
+  if (!text) return std::nullopt;
+
+  std::array<std::string, kLineCount> lines;
+  std::istringstream in(*text);
+  for (std::string& line : lines) std::getline(in, line);
+  const std::string& enabled = lines[kEnabled];
+  return TStoredCloudCredentials{FromLine(lines[kDomain]), FromLine(lines[kToken]),
+                                 enabled.empty() || enabled == "1"};
+}
+
+bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored) const {
+  if ((stored.domain + stored.token).find('\n') != std::string::npos) return false;
+  std::array<std::string, kLineCount> lines;
+  lines[kToken] = ToLine(stored.token);
+  lines[kEnabled] = stored.enabled ? "1" : "0";
+  lines[kDomain] = ToLine(stored.domain);
+  std::string text;
+  for (const std::string& line : lines) text += line + '\n';
+
+  const auto key = StoreKey();
+  const auto bytes = key ? AES256Encrypt(text, *key) : std::nullopt;
+  return bytes && library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) == 0 &&
+         SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly);
+}
+
+TVanuCloudCredentials TStoredCloudCredentialsManager::GetStoredCredentials() const {
+  const TStoredCloudCredentials stored = Read().value_or(TStoredCloudCredentials{});
+  return {stored.domain, stored.enabled ? stored.token : std::string()};
+}
+
+bool TStoredCloudCredentialsManager::SetStoredCredentials(const std::string& domain,
+                                                          const std::string& token) const {
+  return Write({domain, token, true});
+}
+
+bool TStoredCloudCredentialsManager::GetStoredCredentialsEnabled() const {
+  const auto stored = Read();
+  return stored && stored->enabled;
+}
+
+bool TStoredCloudCredentialsManager::SetEnabled(bool enabled) const {
+  auto stored = Read();
+  if (!stored) return false;
+  stored->enabled = enabled;
+  return Write(*stored);
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "cloud/credentials.h"
+#include "platform/files/paths.h"
+
+class TLibrary;
+
+// An empty text stands for none.
+struct TStoredCloudCredentials {
+  std::string domain, token;
+  bool enabled = false;
+};
+
+// The credentials that a library keeps on disk, enciphered with the keys of this installation.
+class TStoredCloudCredentialsManager {
+ public:
+  explicit TStoredCloudCredentialsManager(std::shared_ptr<TLibrary> library) : library_(std::move(library)) {}
+
+  fs::path GetStoreFilePath() const;
+  // Empty ones while none are stored; nothing when the file cannot be read, as under other keys.
+  std::optional<TStoredCloudCredentials> Read() const;
+  // False when they are not stored: a value with a line feed never is.
+  bool Write(const TStoredCloudCredentials& stored) const;
+
+  // Without the token while they are disabled.
+  TVanuCloudCredentials GetStoredCredentials() const;
+  bool SetStoredCredentials(const std::string& domain, const std::string& token) const;
+  // A file that cannot be read stays as it is, and the answer is false.
+  bool EnableStoredCredentials() const { return SetEnabled(true); }
+  bool DisableStoredCredentials() const { return SetEnabled(false); }
+  bool GetStoredCredentialsEnabled() const;
+
+ private:
+  bool SetEnabled(bool enabled) const;
+
+  std::shared_ptr<TLibrary> library_;
+};

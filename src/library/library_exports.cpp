@@ -1,0 +1,105 @@
+#include <algorithm>
+
+#include "library/exported.h"
+#include "library/tconfig.h"
+#include "platform/text/words.h"
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+
+namespace {
+
+std::string_view View(const char* text) { return text ? text : ""; }
+
+std::string FolderText(const fs::path& folder) {
+  return folder.empty() ? "" : Ostrel::ToUTF8String(folder) + "/";
+}
+
+// Puts the path into the buffer of a host. -1 when it does not fit; else the status.
+int PutPath(const std::string& path, int status, char* buffer, int size) {
+  if (path.size() < static_cast<std::size_t>(std::max(size, 0))) {
+    strncpy_w0(buffer, size, path);
+    return status;
+  }
+  if (size > 0) *buffer = 0;
+  return -1;
+}
+
+FileName FormOf(bool encodeName) { return encodeName ? FileName::encoded : FileName::plain; }
+
+}  // namespace
+
+std::string TQor_GetRoot(LibraryHandle library) {
+  return Exported(library, std::string(), [](TLibrary& l) { return FolderText(l.GetRoot()); });
+}
+
+std::string TQor_GetCurveRoot(LibraryHandle library) {
+  return Exported(library, std::string(), [](TLibrary& l) { return FolderText(l.GetCurveRoot()); });
+}
+
+int TQor_GetPath(LibraryHandle library, char* buffer, int size, const char* subfolder, const char* name,
+                 const char* extension, const char* area, bool encodeName, const char* illegalCharacters) {
+  return Exported(library, -1, [&](TLibrary& l) {
+    const fs::path path = l.GetPath(View(subfolder), View(name), View(extension), View(area),
+                                    FormOf(encodeName), View(illegalCharacters));
+    return PutPath(View(name).empty() ? FolderText(path) : Ostrel::ToUTF8String(path), path.empty() ? -1 : 0,
+                   buffer, size);
+  });
+}
+
+int TQor_SearchFile(LibraryHandle library, char* buffer, int size, const char* subfolder, const char* name,
+                    const char* extension, bool encodeName, const char* illegalCharacters) {
+  return Exported(library, -1, [&](TLibrary& l) {
+    const auto [status, path] = l.SearchFile(View(subfolder), View(name), View(extension), FormOf(encodeName),
+                                             ReportMissing::yes, View(illegalCharacters));
+    return PutPath(Ostrel::ToUTF8String(path), status, buffer, size);
+  });
+}
+
+int TQor_SearchFileInQorDirectory(LibraryHandle library, char* buffer, int size, const char* subfolder,
+                                  const char* name, const char* extension, const char* area, bool encodeName,
+                                  const char* illegalCharacters) {
+  return Exported(library, -1, [&](TLibrary& l) {
+    const auto [status, path] =
+        l.SearchFileInDirectory(View(subfolder), View(name), View(extension), View(area), FormOf(encodeName),
+                                ReportMissing::yes, View(illegalCharacters));
+    return PutPath(Ostrel::ToUTF8String(path), status, buffer, size);
+  });
+}
+
+int TQor_MakeProduct(LibraryHandle library, const char* subfolder) {
+  return Exported(library, -1,
+                  [&](TLibrary& l) { return l.MakeProduct(View(subfolder), TLibrary::Areas::both); });
+}
+
+bool TQor_NeedsSynchronize(LibraryHandle library) {
+  return Exported(library, false, [](TLibrary& l) { return l.NeedsSynchronize(); });
+}
+
+TQor::SynchronizationResult TQor_Synchronize(LibraryHandle library) {
+  return Exported(library, TQor::SynchronizationResult::Failed, [](TLibrary& l) { return l.Synchronize(); });
+}
+
+TQor::SynchronizationResult TQor_SynchronizeICCProfiles(LibraryHandle library) {
+  return Exported(library, TQor::SynchronizationResult::Failed,
+                  [](TLibrary& l) { return l.SynchronizeICCProfiles(); });
+}
+
+std::shared_ptr<TQor::SynchronizationBlocker> TQor_BlockSynchronization(LibraryHandle library) {
+  return Exported(library, std::shared_ptr<TQor::SynchronizationBlocker>(),
+                  [](TLibrary& l) { return l.BlockSynchronization(); });
+}
+
+int TQor_GetConfigItem(LibraryHandle library, const char* topic, const char* key, int otherwise) {
+  return Exported(library, otherwise, [&](TLibrary& l) {
+    const auto config = l.GetConfig();
+    return config ? config->GetInt(View(topic), View(key), otherwise) : otherwise;
+  });
+}
+
+int TQor_ReloadConfig(LibraryHandle library) {
+  return Exported(library, -1, [](TLibrary& l) { return l.ReloadConfig(); });
+}
+
+TQor::QorVersionInfo TQor_GetQorVersionInfo(LibraryHandle library) {
+  return Exported(library, TQor::QorVersionInfo(), [](TLibrary& l) { return l.ReadVersionInfo(); });
+}

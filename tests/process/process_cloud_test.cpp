@@ -1,0 +1,77 @@
+#include <gtest/gtest.h>
+
+#include "cloud/cloud_metadata.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "process/tprocempty.h"
+
+using TQor::CloudMetaDataObjectKind;
+
+namespace {
+
+class SharedProcess : public testing::Test {
+ protected:
+  void PutRecord(int area, const char* node) {
+    TQor::TCloudColorObjectMetaData record;
+    record.nodeId = node;
+    record.lastUploaded = record.localModificationDate = 1000;
+    ASSERT_TRUE(TQor::SaveCloudMetaData(record, *library, "Press", area, CloudMetaDataObjectKind::Process));
+  }
+
+  TProcEmpty Press(int version = 0) {
+    ProcHeader header;
+    header.name = "Press";
+    header.version = version;
+    return TProcEmpty(library, std::move(header));
+  }
+
+  TemporaryFolder folder;
+  std::shared_ptr<TLibrary> library = std::make_shared<TLibrary>(folder.Path(), "");
+};
+
+}  // namespace
+
+TEST_F(SharedProcess, IsKnownByTheRecordBesideIt) {
+  EXPECT_FALSE(Press().IsCloudCache());
+  PutRecord(0, "of w");
+  EXPECT_EQ(Press().GetCloudInfo()->nodeId, "of w");
+  PutRecord(1, "of r");
+  EXPECT_EQ(Press().GetCloudInfo()->nodeId, "of r");
+  EXPECT_FALSE(Press(26201).IsCloudCache());
+  PutRecord(1, "");
+  EXPECT_FALSE(Press().IsCloudCache());
+}
+
+TEST_F(SharedProcess, MayBeChangedWithTheRightsOfItsAccount) {
+  TProcEmpty plain = Press();
+  EXPECT_FALSE(plain.SetHasEditRights(false));
+  EXPECT_FALSE(plain.IsReadOnly(TProc::CloudRights::counted));
+  plain.SetUsedToBeCloud(true);
+  EXPECT_TRUE(plain.IsReadOnly(TProc::CloudRights::counted));
+
+  PutRecord(0, "node");
+  TProcEmpty shared = Press();
+  EXPECT_EQ(shared.GetSubFolder(), "cloudproc");
+  EXPECT_TRUE(shared.IsReadOnly(TProc::CloudRights::counted));
+  EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::ignored));
+  EXPECT_TRUE(shared.SetHasEditRights(true));
+  EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::counted));
+}
+
+TEST_F(SharedProcess, RemembersThatItWasEdited) {
+  PutRecord(0, "node");
+  TProcEmpty shared = Press();
+  EXPECT_FALSE(shared.GetCloudInfo()->HasLocalChanges());
+  shared.SetEdited(true);
+  EXPECT_TRUE(shared.GetCloudInfo()->HasLocalChanges());
+  EXPECT_FALSE(Press().GetCloudInfo()->HasLocalChanges());
+  EXPECT_TRUE(shared.SaveCloudMetadata());
+  EXPECT_TRUE(Press().GetCloudInfo()->HasLocalChanges());
+}
+
+TEST_F(SharedProcess, CannotBeExported) {
+  PutRecord(0, "node");
+  const fs::path file = folder.Path() / "press.proc";
+  EXPECT_EQ(Press().Export(file, {}), -1);
+  EXPECT_FALSE(IsExistingNonDirectory(file));
+}

@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include "library/tlibrary.h"
+#include "process/tprocempty.h"
+
+namespace {
+
+const auto library = std::make_shared<TLibrary>("", "");
+
+ProcHeader Listed() {
+  ProcHeader header;
+  header.name = header.guiName = "Press";
+  header.screen = "60 l/cm";
+  header.eplname = "Epson";
+  header.inks = {{"Cyan", "process"}, {"Magenta", "process"}, {"Yellow", "process"}};
+  header.isInDatabase = true;
+  return header;
+}
+
+}  // namespace
+
+TEST(ProcessHeader, SettersMarkWhatTheyChange) {
+  struct {
+    const char* what;
+    void (*set)(TProc&);
+    bool marks;
+  } cases[] = {
+      {"nothing", [](TProc& p) { p.SetDate(""); }, false},
+      {"the same name for people", [](TProc& p) { p.SetGuiName("PRESS"); }, false},
+      {"the same screening", [](TProc& p) { p.SetScreen("60 L/CM"); }, false},
+      {"a spelling", [](TProc& p) { p.SetEPLName("EPSON"); }, true},
+      {"another screening", [](TProc& p) { p.SetScreen("80 l/cm"); }, true},
+      {"the name of an unknown ink", [](TProc& p) { EXPECT_EQ(p.SetInkName(3, "Black"), -1); }, false},
+      {"the name of an ink", [](TProc& p) { EXPECT_EQ(p.SetInkName(2, "Black"), 0); }, true},
+      {"references that were 0", [](TProc& p) { p.DecrExtRef(); }, true},
+      {"where the file lies", [](TProc& p) { p.SetFileName("x"); }, false},
+  };
+  for (const auto& [what, set, marks] : cases) {
+    TProcEmpty proc(library, Listed());
+    set(proc);
+    EXPECT_EQ(proc.IsModified(), marks) << what;
+    EXPECT_EQ(proc.GetHeader().extref, 0);
+  }
+  TProcEmpty loose(library);
+  loose.SetDate("today");
+  EXPECT_FALSE(loose.IsModified());
+}
+
+TEST(ProcessHeader, TextsAreCutBetweenCharacters) {
+  TProcEmpty proc(library);
+  proc.SetName(std::string(254, 'x') + "é");
+  EXPECT_EQ(proc.GetName(), std::string(254, 'x'));
+  EXPECT_TRUE(proc.IsNamed(HashProcName(std::string(254, 'X')), std::string(254, 'X')));
+  proc.SetUserName(std::string(40, 'u'));
+  EXPECT_EQ(proc.GetHeader().userName.size(), 32u);
+}
+
+TEST(ProcessHeader, InksFollowTheirNames) {
+  TProcEmpty proc(library, Listed());
+  EXPECT_EQ(proc.GetInkInfo().at(0), TQor::InkInfo("process", "Cyan"));
+  proc.SetInkName(0, "Pink");
+  EXPECT_EQ(proc.GetInkInfo().at(0), TQor::InkInfo("process", "Pink"));
+  proc.SetInkGroupName(0, "");
+  EXPECT_TRUE(proc.GetInkInfo().at(0).IsEmpty());
+}
+
+TEST(ProcessHeader, IsCopiedForSomeInks) {
+  const TProcEmpty press(library, Listed());
+  TProcEmpty part(library);
+  part.CopyHeader(press, std::array{2, -1, 0});
+  std::vector<std::string> names;
+  for (const auto& ink : part.GetHeader().inks) names.push_back(ink.name);
+  EXPECT_EQ(names, (std::vector<std::string>{"Yellow", "Magenta", "Cyan"}));
+  EXPECT_EQ(part.GetHeader().inkIds, (std::vector{0, 1, 2}));
+  part.CopyHeader(press);
+  EXPECT_EQ(part.GetHeader().inks.front().name, "Cyan");
+}
+
+TEST(ProcessHeader, TypesMatchFromTheirBeginning) {
+  struct {
+    const char* type;
+    bool prints, scans;
+  } cases[] = {{"print", true, false}, {"Printer", true, false}, {"pri", true, false},
+               {"mon", false, false},  {"SCANRF", false, true},  {"sc", false, true}};
+  for (const auto& [type, prints, scans] : cases) {
+    TProcEmpty proc(library);
+    proc.SetType(type);
+    EXPECT_EQ(proc.IsPrintProc(), prints) << type;
+    EXPECT_EQ(proc.IsScanProc(), scans) << type;
+  }
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <boost/filesystem/operations.hpp>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "platform/colour/illuminantfactory.h"
+#include "platform/files/files.h"
+#include "tqor/library.h"
+
+// A folder tree that opens as a library and holds nothing of its own. It goes with the object.
+struct LibraryTree {
+  LibraryTree() {
+    for (const char* const cmn : {"r/cmn", "w/cmn"}) fs::create_directories(root / cmn);
+    SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
+    fs::copy(Illuminants(), root / "r/cmn", fs::copy_options::recursive);
+  }
+
+  std::shared_ptr<TQorLibrary> Open() const { return TQor_Init(root.string()); }
+
+  // Every file with its content, and every folder.
+  std::map<fs::path, std::string> Content() const {
+    std::map<fs::path, std::string> content;
+    for (const auto& entry : fs::recursive_directory_iterator(folder.Path()))
+      content[entry.path()] = ReadFile(entry.path()).value_or("");
+    return content;
+  }
+
+  const TemporaryFolder folder;
+  const fs::path root = folder.Path() / "library";
+
+ private:
+  // Written once: that waits for the disk.
+  static fs::path Illuminants() {
+    static const TemporaryFolder illuminants;
+    static const int written = TIlluminantFactory::WriteStandardIlluminants(illuminants.Path());
+    return written == 0 ? illuminants.Path() : fs::path();
+  }
+};
