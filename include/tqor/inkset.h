@@ -37,4 +37,14 @@ enum class InkSet : int {
 
 enum class InkSetInk : int { None = -1, Cyan, Magenta, Yellow, Black, Red, Orange, Green, Blue, Violet };
 
+// Where an ink book comes from. A position file is only told apart while it is closed; open, it is Local.
+enum class InkBookType : int {
+  None = -1,
+  PositionFile = 0,
+  Local = 1,
+  ColourLibrary = 2,  // of an outside service
+  Cloud = 3,
+  UsedToBeCloud = 4
+};
+
 }  // namespace TQor

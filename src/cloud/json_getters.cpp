@@ -70,6 +70,12 @@ T JsonGetOptional(const json& object, const std::string& key, const T& otherwise
   return Read(JsonHelpers::FindConstJsonRefInJson(object, key), result) ? result : otherwise;
 }
 
+InkDefinition JsonGetOptionalInkDefinition(const json& object, const std::string& key,
+                                           InkDefinition otherwise) {
+  const auto member = object.find(key);
+  return member == object.end() ? otherwise : InkDefinitionFromJson(*member);
+}
+
 template double JsonGetOptional(const json&, const std::string&, const double&);
 template int JsonGetOptional(const json&, const std::string&, const int&);
 template std::uint32_t JsonGetOptional(const json&, const std::string&, const std::uint32_t&);

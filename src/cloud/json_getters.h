@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "ink/database/inkdefinition.h"
+
 namespace TQor {
 
 // The member of a JSON object; `otherwise` when there is none of that kind, or it does not fit the type.
@@ -25,5 +27,8 @@ inline constexpr auto& JsonGetOptionalStringArray = JsonGetOptional<std::vector<
 inline constexpr auto& JsonGetOptionalArray = JsonGetOptional<std::vector<double>>;
 inline constexpr auto& JsonGetOptionalTriple = JsonGetOptional<std::array<double, 3>>;
 inline constexpr auto& JsonGetOptionalSpectrum = JsonGetOptional<std::array<double, 36>>;
+// `otherwise` only for a missing member.
+InkDefinition JsonGetOptionalInkDefinition(const nlohmann::json& object, const std::string& key,
+                                           InkDefinition otherwise);
 
 }  // namespace TQor

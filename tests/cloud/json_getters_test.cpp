@@ -45,3 +45,18 @@ TEST(JsonGetters, TakeArraysWhole) {
   EXPECT_EQ(JsonGetOptionalTriple(object, "four", {}), (std::array{1., 2., 3.}));
   EXPECT_EQ(JsonGetOptionalTriple(object, "two", {7, 7, 7}), (std::array{7., 7., 7.}));
 }
+
+TEST(JsonGetters, TakeAnyValueForAnInkDefinition) {
+  struct {
+    json object;
+    InkDefinition definition;
+  } cases[] = {{{{"key", "solidAndTints"}}, InkDefinition::SolidAndTints},
+               {{{"key", "SolidAndTints"}}, InkDefinition::None},
+               {{{"key", nullptr}}, InkDefinition::None},
+               {json::object(), InkDefinition::Solid},
+               {json(1), InkDefinition::Solid}};
+  for (const auto& [object, definition] : cases)
+    EXPECT_EQ(JsonGetOptionalInkDefinition(object, "key", InkDefinition::Solid), definition) << object;
+  EXPECT_EQ(InkDefinitionToJson(InkDefinition::SolidTintsAndOverprints), "solidTintsAndOverprints");
+  EXPECT_TRUE(InkDefinitionToJson(InkDefinition::None).is_null());
+}

@@ -54,6 +54,9 @@ TEST(InkSets, TellTheirInks) {
     EXPECT_EQ(GetNrInksInInkSet(set), count) << name;
     EXPECT_EQ(StandardizeInkSetNumber(set), standard) << name;
   }
+  EXPECT_EQ(TQor::InkSetToName(InkSet::UserDefined), "UserDefined");
+  EXPECT_EQ(TQor::InkSetFromName("IndiChromePlus"), InkSet::IndiChromePlus);
+  EXPECT_EQ(TQor::InkSetFromName("cmyk"), InkSet::Unknown);
   EXPECT_EQ(GetInksInInkSet(InkSet::CMYKV).back(), InkInfo("ClassicColors", "Violet"));
 }
 

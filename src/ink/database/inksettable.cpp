@@ -21,26 +21,40 @@ namespace {
 constexpr std::string_view kLetters = "cmykrogbv";
 
 struct InkSetEntry {
-  const char* name;
-  std::string_view inks;  // by letter, in channel order
-  int openChannels = 0;   // for any ink
+  std::string_view name;       // in files and repositories
+  std::string_view inks;       // by letter, in channel order
+  int openChannels = 0;        // for any ink
+  std::string_view guiName{};  // where it differs
 };
 
-// By number. Hosts know "User Defined" and "HP IndiChrome Plus" the wrong way round.
+// By number. People know the sets 21 and 22 under each other's names.
 constexpr InkSetEntry kInkSets[] = {
-    {"CMYK", "cmyk"},           {"CMY", "cmy"},
-    {"CMYKR", "cmykr"},         {"CMYKO", "cmyko"},
-    {"CMYKG", "cmykg"},         {"CMYKB", "cmykb"},
-    {"CMYKV", "cmykv"},         {"CMYKRG", "cmykrg"},
-    {"CMYKRB", "cmykrb"},       {"CMYKRV", "cmykrv"},
-    {"CMYKOG", "cmykog"},       {"CMYKOB", "cmykob"},
-    {"CMYKOV", "cmykov"},       {"CMYKGB", "cmykgb"},
-    {"CMYKGV", "cmykgv"},       {"CMYKRGB", "cmykrgb"},
-    {"CMYKRGV", "cmykrgv"},     {"CMYKOGB", "cmykogb"},
-    {"CMYKOGV", "cmykogv"},     {"HexaChrome", "cmykog"},
-    {"IndiChrome", "cmykov"},   {"User Defined", "cmykogv"},
-    {"HP IndiChrome Plus", ""}, {"MonoChrome", "", 1},
-    {"DuoTone", "", 2},         {"RGB", "rgb"},
+    {"CMYK", "cmyk"},
+    {"CMY", "cmy"},
+    {"CMYKR", "cmykr"},
+    {"CMYKO", "cmyko"},
+    {"CMYKG", "cmykg"},
+    {"CMYKB", "cmykb"},
+    {"CMYKV", "cmykv"},
+    {"CMYKRG", "cmykrg"},
+    {"CMYKRB", "cmykrb"},
+    {"CMYKRV", "cmykrv"},
+    {"CMYKOG", "cmykog"},
+    {"CMYKOB", "cmykob"},
+    {"CMYKOV", "cmykov"},
+    {"CMYKGB", "cmykgb"},
+    {"CMYKGV", "cmykgv"},
+    {"CMYKRGB", "cmykrgb"},
+    {"CMYKRGV", "cmykrgv"},
+    {"CMYKOGB", "cmykogb"},
+    {"CMYKOGV", "cmykogv"},
+    {"HexaChrome", "cmykog"},
+    {"IndiChrome", "cmykov"},
+    {"IndiChromePlus", "cmykogv", 0, "User Defined"},
+    {"UserDefined", "", 0, "HP IndiChrome Plus"},
+    {"MonoChrome", "", 1},
+    {"DuoTone", "", 2},
+    {"RGB", "rgb"},
 };
 
 const InkSetEntry* Find(InkSet set) {
@@ -109,7 +123,17 @@ std::string GetInkAbbreviationsInInkSet(InkSet set) { return std::string(Letters
 
 std::string InkSetNumberToInkSetName(InkSet set) {
   const InkSetEntry* entry = Find(set);
-  return entry ? entry->name : "Unknown";
+  return entry && !entry->guiName.empty() ? std::string(entry->guiName) : TQor::InkSetToName(set);
+}
+
+std::string TQor::InkSetToName(InkSet set) {
+  const InkSetEntry* entry = Find(set);
+  return std::string(entry ? entry->name : "Unknown");
+}
+
+InkSet TQor::InkSetFromName(std::string_view name) {
+  const auto entry = std::ranges::find(kInkSets, name, &InkSetEntry::name);
+  return entry == std::end(kInkSets) ? InkSet::Unknown : static_cast<InkSet>(entry - kInkSets);
 }
 
 std::string GetInkNameFromInkSetInk(InkSetInk ink) { return InkInfo(ink).GetInkName(); }
