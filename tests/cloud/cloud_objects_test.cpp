@@ -1,0 +1,110 @@
+#include "tqor/cloud_objects.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "cloud/referenced_object_names.h"
+#include "process/tproc.h"
+#include "tqor/cloud_operations.h"
+
+using namespace TQor;
+using namespace TQor::Cloud;
+
+namespace {
+
+struct ProcOfType : TProc {
+  explicit ProcOfType(const char* type) : TProc(nullptr, MakeHeader(type)) {}
+
+  static ProcHeader MakeHeader(const char* type) {
+    ProcHeader header;
+    header.type = type;
+    return header;
+  }
+  int DoToXYZ(std::span<const double>, ColorOut, const ToXYZPar&) const override { return -1; }
+  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
+};
+
+}  // namespace
+
+TEST(CloudObjects, AreKeysInAnyLetterCase) {
+  const auto key = [](const char* name, ColorObjectType type = ColorObjectType::Profile,
+                      const char* account = "north") {
+    return TColorObjectTypeNameAndUBA{name, type, {account, "repository"}};
+  };
+  EXPECT_EQ(key("Press"), key("PRESS"));
+  // "B" and "b" are one key, whatever is beside them.
+  const std::set keys{key("b"),
+                      key("a"),
+                      key("B"),
+                      key("C"),
+                      key("b", ColorObjectType::InkBook),
+                      key("b", ColorObjectType::Profile, "south")};
+  EXPECT_EQ(keys.size(), 5u);
+  EXPECT_EQ(keys.begin()->type, ColorObjectType::InkBook);
+  EXPECT_TRUE(keys.contains(key("A")));
+}
+
+TEST(CloudObjects, KnowTheirKindFromTheStart) {
+  const std::shared_ptr<TColorObjectInfo> info = std::make_shared<TCalvoraCurveSetInfo>();
+  EXPECT_EQ(info->type, ColorObjectType::CalvoraCurveSet);
+  const TDownloadOptions options;
+  EXPECT_FALSE(options.decideConflictResolutions);
+  EXPECT_EQ(options.defaultConflictResolution, ReferencedObjectConflictResolution::KeepLocal);
+}
+
+TEST(ReferencedObjects, AreOneInASetWhateverTheirHashesAndDates) {
+  using Key = ReferencedObjectExtraMetaDataKey;
+  ReferencedObjectInfo ink;
+  ink.type = ReferencedObjectType::Ink;
+  ink.qorName = "Spot";
+  ink.extraMetaData.emplace(Key::InkBookName, "Book");
+  ReferencedObjectInfo changed = ink;
+  changed.localHash = "hash";
+  ReferencedObjectInfo withLab = ink;
+  withLab.extraMetaData.emplace(Key::Lab, std::vector<double>(3));
+
+  const std::set infos{withLab, ink, changed};
+  EXPECT_EQ(infos.size(), 2u);
+  EXPECT_EQ(infos.begin()->extraMetaData.size(), 1u);
+}
+
+TEST(ReferencedObjects, HaveNamesAndCounterparts) {
+  EXPECT_EQ(ReferencedObjectTypeToName(ReferencedObjectType::CalvoraCurveSet), "calvoraCurveSet");
+  EXPECT_EQ(ReferencedObjectTypeToName(ReferencedObjectType::CurveStrategy), "");
+  EXPECT_EQ(ReferencedObjectTypeFromName(""), ReferencedObjectType::None);
+  EXPECT_EQ(ReferencedObjectSubTypeFromName("vanu"), ReferencedObjectSubType::OwnInkBook);
+  EXPECT_EQ(ReferencedObjectSubTypeFromName("VANU"), ReferencedObjectSubType::None);
+  EXPECT_EQ(ReferencedObjectExtraMetaDataKeyToName(ReferencedObjectExtraMetaDataKey::Product), "product");
+
+  EXPECT_EQ(MapReferencedObjectSubTypeToColorStrategyType(ReferencedObjectSubType::ProofStrategy),
+            ColTransfType::Proof);
+  EXPECT_EQ(MapColorStrategyTypeToReferencedObjectSubType(ColTransfType::Classic),
+            ReferencedObjectSubType::None);
+  EXPECT_EQ(MapReferencedObjectSubTypeToProcLinkFileType(ReferencedObjectSubType::UnifiedLink),
+            ProcLink::FileType::Unified);
+  EXPECT_EQ(MapReferencedObjectSubTypeToInkBookType(ReferencedObjectSubType::Monitor), InkBookType::None);
+
+  EXPECT_EQ(MapProfileToReferencedObjectSubType(std::make_shared<ProcOfType>("PRINT")),
+            ReferencedObjectSubType::PressOrProofer);
+  EXPECT_EQ(MapReferencedObjectSubTypeToProfileType(ReferencedObjectSubType::Monitor), "mon");
+}
+
+TEST(CurveTypes, HaveOtherKindsOfTheirOwn) {
+  struct {
+    CurveType curve;
+    ColorObjectType object;
+    ReferencedObjectType referenced;
+  } cases[] = {{CurveType::DotGain, ColorObjectType::DotGainCurve, ReferencedObjectType::DotGainCurve},
+               {CurveType::Strategy, ColorObjectType::CurveStrategy, ReferencedObjectType::CurveStrategy},
+               {CurveType::Reference, ColorObjectType::ReferenceCurve, ReferencedObjectType::ReferenceCurve}};
+  for (const auto& [curve, object, referenced] : cases) {
+    EXPECT_EQ(TQor_CurveTypeToCloudColorObjectType(curve), object);
+    EXPECT_EQ(TQor_CloudColorObjectTypeToCurveType(object), curve);
+    EXPECT_EQ(TQor_CurveTypeToReferencedObjectType(curve), referenced);
+    EXPECT_EQ(TQor_ReferencedObjectTypeToCurveType(referenced), curve);
+  }
+  EXPECT_EQ(TQor_CurveTypeToCloudColorObjectType(CurveType::Combiner), ColorObjectType::DotGainCurve);
+  EXPECT_EQ(TQor_CurveTypeToReferencedObjectType(CurveType::Combiner), ReferencedObjectType::None);
+  EXPECT_EQ(TQor_CloudColorObjectTypeToCurveType(ColorObjectType::InkBook), CurveType::None);
+}
