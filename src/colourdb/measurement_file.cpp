@@ -1,0 +1,240 @@
+#include "colourdb/measurement_file.h"
+
+#include <algorithm>
+#include <fstream>
+#include <utility>
+
+#include "platform/streams/raw_numbers.h"
+#include "platform/text/messages.h"
+#include "platform/text/words.h"
+
+namespace {
+
+constexpr std::size_t kHeaderSize = 1536, kRecordSize = 16;
+constexpr std::uint32_t kVersion = 3;
+
+// What stands elsewhere before version 3, when names were short and books had none.
+struct Layout {
+  std::size_t inks, width, hasNoBlack, wedgeSteps;
+};
+constexpr Layout kOldLayout{228, 10, 268, 269}, kLayout{228, 31, 476, 477};
+constexpr std::size_t kBooks = 352, kAt480 = 480;
+
+// Every field that all versions have, with its place: the one list for reading and writing.
+template <class Header, class Field>
+void ForEachField(Header& header, const Field& field) {
+  field(0, header.overprintOffset);
+  field(4, header.at4);
+  field(8, header.blackWedgeOffset);
+  field(12, header.version);
+  field(16, header.inkCount);
+  field(20, header.at20);
+  field(24, header.low);
+  field(28, header.high);
+  field(32, header.first);
+  field(48, header.last);
+  field(64, header.steps);
+  field(80, header.order);
+  field(96, header.hasNoGrid);
+  field(100, header.name, 64);
+  field(164, header.date, 32);
+  field(196, header.illuminant, 32);
+  field(478, header.forcesGrid);
+  field(479, header.at479);
+  field(496, header.at496);
+}
+
+// Numbers of four bytes: integers, and doubles as floats.
+template <class T>
+using Stored = std::conditional_t<std::is_same_v<T, double>, float, T>;
+
+class Reader {
+ public:
+  explicit Reader(std::string_view header) : header_(header) {}
+
+  template <RawNumber T>
+  void operator()(std::size_t at, T& value) const {
+    value = LoadRaw<Stored<T>>(&header_[at]);
+  }
+  template <class T>
+  void operator()(std::size_t at, std::array<T, 4>& values) const {
+    for (T& value : values) (*this)(std::exchange(at, at + 4), value);
+  }
+  void operator()(std::size_t at, std::string& text, std::size_t width) const {
+    text = header_.substr(at, width);
+    text.resize(std::min(text.size(), text.find('\0')));
+  }
+  void operator()(std::size_t at, std::array<std::string, 4>& texts, std::size_t width) const {
+    for (std::string& text : texts) (*this)(std::exchange(at, at + width), text, width);
+  }
+
+ private:
+  std::string_view header_;
+};
+
+class Writer {
+ public:
+  explicit Writer(std::string& header) : header_(header) {}
+
+  template <RawNumber T>
+  void operator()(std::size_t at, T value) const {
+    StoreRaw(&header_[at], static_cast<Stored<T>>(value));
+  }
+  template <class T>
+  void operator()(std::size_t at, const std::array<T, 4>& values) const {
+    for (const T& value : values) (*this)(std::exchange(at, at + 4), value);
+  }
+  void operator()(std::size_t at, const std::string& text, std::size_t width) const {
+    strncpy_w0(&header_[at], width, text);
+  }
+  void operator()(std::size_t at, const std::array<std::string, 4>& texts, std::size_t width) const {
+    for (const std::string& text : texts) (*this)(std::exchange(at, at + width), text, width);
+  }
+
+ private:
+  std::string& header_;
+};
+
+SFM_PROC_ID ParseHeader(std::string_view bytes) {
+  SFM_PROC_ID header;
+  const Reader read(bytes);
+  ForEachField(header, read);
+  const bool isOld = header.version < kVersion;
+  const Layout& layout = isOld ? kOldLayout : kLayout;
+  read(layout.inks, header.inks, layout.width);
+  read(layout.hasNoBlack, header.hasNoBlack);
+  read(layout.wedgeSteps, header.wedgeSteps);
+  if (header.version == 1) header.wedgeSteps = 21;
+  if (!isOld) {
+    read(kBooks, header.books, layout.width);
+    read(kAt480, header.at480);
+  }
+  if (header.inks[0].empty()) header.inks = {"C", "M", "Y", "K"};
+  if (header.books[0].empty()) header.books.fill("process");
+  return header;
+}
+
+std::string FormatHeader(SFM_PROC_ID header) {
+  std::string bytes(kHeaderSize, '\0');
+  const Writer write(bytes);
+  header.version = kVersion;
+  ForEachField(header, write);
+  write(kLayout.inks, header.inks, kLayout.width);
+  write(kBooks, header.books, kLayout.width);
+  write(kLayout.hasNoBlack, header.hasNoBlack);
+  write(kLayout.wedgeSteps, header.wedgeSteps);
+  write(kAt480, header.at480);
+  return bytes;
+}
+
+bool IsSupported(const SFM_PROC_ID& header) { return header.version >= 1 && header.version <= kVersion; }
+
+// Records carry their index, where the paper and the first colour both have 0.
+std::int64_t OffsetOf(int index) {
+  return static_cast<std::int64_t>(kHeaderSize + kRecordSize) + index * std::int64_t{kRecordSize};
+}
+std::uint32_t StoredIndex(int index) { return std::max(index, 0); }
+
+std::array<double, 3> ParseColour(const char* record) {
+  return {LoadRaw<float>(record + 4), LoadRaw<float>(record + 8), LoadRaw<float>(record + 12)};
+}
+
+}  // namespace
+
+std::optional<SFM_PROC_ID> sfm_read_header_from_buffer(std::string_view content) {
+  if (content.size() < kHeaderSize) {
+    error_mess_fl("sfm_read_from_buffer : Cannot read in buffer");
+    return std::nullopt;
+  }
+  SFM_PROC_ID header = ParseHeader(content);
+  if (!IsSupported(header)) {
+    error_mess_fl("sfm_read_from_buffer : Unsupported file format");
+    return std::nullopt;
+  }
+  return header;
+}
+
+std::optional<std::array<double, 3>> sfm_read_from_buffer(std::string_view content, int index) {
+  const std::int64_t offset = OffsetOf(index);
+  if (index < kPaper || offset + kRecordSize > content.size()) {
+    error_mess_fl("sfm_read_from_buffer : Cannot read in buffer");
+    return std::nullopt;
+  }
+  const char* const record = &content[offset];
+  if (LoadRaw<std::uint32_t>(record) != StoredIndex(index)) {
+    error_mess_fl("sfm_read_from_buffer : Error in reading from buffer");
+    return std::nullopt;
+  }
+  return ParseColour(record);
+}
+
+bool sfm_add_to_raw_data_file(std::unique_ptr<AtomicFile>& file, const fs::path& path,
+                              const SFM_PROC_ID& header, int index, ColorIn xyz) {
+  if (index == kPaper) {
+    file = std::make_unique<AtomicFile>(path);
+    file->Stream() << FormatHeader(header);
+  }
+  std::ostream& out = file->Stream();
+  out.seekp(OffsetOf(index));
+  WriteRaw(out, StoredIndex(index));
+  for (const double value : xyz) WriteRaw(out, static_cast<float>(value));
+  if (out) return true;
+  error_mess_fl("sfm_add_to_raw_data_file : Cannot write in file " + Ostrel::ToUTF8String(path));
+  return false;
+}
+
+struct fdbtyp {
+  std::ifstream in;
+  std::string path;
+};
+
+namespace {
+
+// Closes the file, too, and answers -1.
+int Fail(std::shared_ptr<fdbtyp>& file, const std::string& text) {
+  error_mess_fl("sfm_read_from_raw_data_file : " + text);
+  file.reset();
+  return -1;
+}
+
+std::shared_ptr<fdbtyp> Open(const std::string& path) {
+  auto file = std::make_shared<fdbtyp>();
+  file->path = path;
+  file->in.open(Ostrel::FromUTF8String(path).native(), std::ios::binary);
+  if (file->in) return file;
+  error_mess_fl("sfm_open_file : Unable to open file " + path);
+  return nullptr;
+}
+
+}  // namespace
+
+int sfm_read_from_raw_data_file(std::shared_ptr<fdbtyp>& file, const char* path, SFM_PROC_ID& header,
+                                int index, double* xyz) {
+  if (!file) {
+    file = Open(path);
+    if (!file) return -1;
+    char bytes[kHeaderSize];
+    if (!file->in.read(bytes, sizeof bytes)) return Fail(file, "Cannot read in file " + file->path);
+    header = ParseHeader({bytes, sizeof bytes});
+    if (!IsSupported(header)) return Fail(file, "Unsupported file format");
+  } else {
+    file->in.clear();
+    if (index < 0 || !file->in.seekg(OffsetOf(index))) {
+      error_mess_fl("sfm_read_from_raw_data_file : Cannot position in file " + file->path);
+      return -1;
+    }
+  }
+  char record[kRecordSize];
+  file->in.read(record, sizeof record);
+  if (file->in.eof() && file->in.gcount() < 4) return 100;
+  if (!file->in) return Fail(file, "Cannot read in file " + file->path);
+  if (LoadRaw<std::uint32_t>(record) != static_cast<std::uint32_t>(index))
+    return Fail(file, "Incorrect data in file " + file->path);
+  std::ranges::copy(ParseColour(record), xyz);
+  return 0;
+}
+
+int sfm_close_file(std::shared_ptr<fdbtyp>& file) {
+  file.reset();
+  return 0;
+}
