@@ -1,0 +1,223 @@
+#include "support/press.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
+
+namespace {
+
+constexpr double kSpread = 1.8;   // of light in the paper, after Yule and Nielsen
+constexpr double kShine = 0.006;  // what the surface of the ink reflects
+
+struct Band {
+  double height, centre, width;  // nm
+
+  double At(double wavelength) const {
+    const double distance = (wavelength - centre) / width;
+    return height * std::exp(-distance * distance);
+  }
+};
+
+constexpr Band kPaper[] = {{-0.45, 380, 35}, {0.068, 450, 40}};
+constexpr double kPaperLevel = 0.873;
+
+struct Ink {
+  char letter;
+  const char* name;
+  Band bands[3];  // of the density of the solid, which is their sum
+};
+constexpr Ink kInks[] = {
+    {'c', "Cyan", {{1.54, 633, 83}, {0.257, 699, 121}, {0.274, 411, 47}}},
+    {'m', "Magenta", {{1.46, 538, 54}, {0.747, 493, 49}, {0.277, 425, 42}}},
+    {'y', "Yellow", {{1.65, 437, 52}, {0.501, 400, 40}, {0.022, 600, 100}}},
+    {'k', "Black", {{1.741, 550, 600}, {0.111, 400, 100}, {0.088, 700, 100}}},
+    {'r', "Red", {{1.913, 527, 53}, {1.479, 441, 61}, {0, 0, 1}}},
+    {'o', "Orange", {{3.054, 494, 49}, {0.707, 425, 52}, {0, 0, 1}}},
+    {'g', "Green", {{1.959, 656, 70}, {1.295, 431, 47}, {0.158, 531, 42}}},
+    {'b', "Blue", {{1.68, 577, 85}, {0.619, 682, 70}, {0.387, 422, 40}}},
+    {'v', "Violet", {{1.75, 574, 61}, {0.621, 493, 71}, {0.147, 650, 50}}},
+};
+
+// Which ink an extra one replaces, since it does the opposite.
+constexpr struct {
+  char extra, complement;
+} kComplements[] = {{'r', 'c'}, {'o', 'c'}, {'g', 'm'}, {'b', 'y'}, {'v', 'y'}};
+
+double SumAt(std::span<const Band> bands, double wavelength) {
+  double sum = 0;
+  for (const Band& band : bands) sum += band.At(wavelength);
+  return sum;
+}
+
+const Ink& FindInk(char letter) { return *std::ranges::find(kInks, letter, &Ink::letter); }
+
+const ObserverWeights& WeightsOfD50() {
+  static const ObserverWeights weights = StandardIlluminants().front().GetWeights(TObserver("2 degree"));
+  return weights;
+}
+
+const TLabSpace& LabOfD50() {
+  static const TLabSpace lab(WhiteOfD50());
+  return lab;
+}
+
+// More and more black from the lightness of a mid-tone down to that of black ink.
+double UsualBlack(double lightness) {
+  const double depth = std::clamp((60 - lightness) / 44, 0.0, 1.0);
+  return 0.95 * depth * depth;
+}
+
+}  // namespace
+
+Press::Press(std::string_view inks, Settings settings)
+    : inks_(inks), gain_(settings.gain), overprints_(std::size_t{1} << inks.size()) {
+  for (int i = 0; i < TSpectrum::kCount; ++i) {
+    const double wavelength = TSpectrum::kFirst + i * TSpectrum::kStep;
+    const double paper = settings.paper * (kPaperLevel + SumAt(kPaper, wavelength));
+    for (std::size_t overprint = 0; overprint < overprints_.size(); ++overprint) {
+      double squares = 0;
+      for (std::size_t ink = 0; ink < inks_.size(); ++ink)
+        if (overprint >> ink & 1) squares += std::pow(SumAt(FindInk(inks_[ink]).bands, wavelength), 2);
+      const double reflectance = kShine + (paper - kShine) * std::pow(10, -std::sqrt(squares));
+      overprints_[overprint][i] = std::pow(reflectance, 1 / kSpread);
+    }
+  }
+
+  std::vector<std::size_t> process;
+  for (const char letter : std::string_view("cmyk"))
+    if (const auto at = inks_.find(letter); at != inks_.npos) process.push_back(at);
+  groups_.push_back(process);
+  for (const auto& [extra, complement] : kComplements) {
+    const auto ink = inks_.find(extra);
+    if (ink == inks_.npos) continue;
+    for (std::size_t i = 0, count = groups_.size(); i < count; ++i) {
+      auto group = groups_[i];
+      const auto place = std::ranges::find(group, inks_.find(complement));
+      if (place == group.end()) continue;
+      *place = ink;
+      groups_.push_back(std::move(group));
+    }
+  }
+}
+
+std::vector<std::string> Press::InkNames() const {
+  std::vector<std::string> names;
+  for (const char letter : inks_) names.emplace_back(FindInk(letter).name);
+  return names;
+}
+
+double Press::Printed(double device) const {
+  const double amount = 1 - device;
+  return amount + 4 * gain_ * amount * (1 - amount);
+}
+
+std::array<double, TSpectrum::kCount> Press::Print(std::span<const double> device) const {
+  // The share of the paper that each set of inks covers, if dots fall at random. Inks that don't print would
+  // only double the sets.
+  struct Area {
+    std::size_t overprint;
+    double share;
+  };
+  std::array<Area, 512> areas{{{0, 1}}};
+  std::size_t count = 1;
+  for (std::size_t ink = 0; ink < inks_.size(); ++ink) {
+    const double printed = Printed(device[ink]);
+    if (printed == 0) continue;
+    for (std::size_t i = 0; i < count; ++i) {
+      areas[count + i] = {areas[i].overprint | std::size_t{1} << ink, areas[i].share * printed};
+      areas[i].share *= 1 - printed;
+    }
+    count *= 2;
+  }
+
+  Spectrum reflectance{};
+  for (const Area& area : std::span(areas).first(count))
+    for (std::size_t i = 0; i < reflectance.size(); ++i)
+      reflectance[i] += area.share * overprints_[area.overprint][i];
+  for (double& value : reflectance) value = std::pow(value, kSpread);
+  return reflectance;
+}
+
+std::array<double, 3> Press::XYZ(std::span<const double> device) const {
+  std::array<double, 3> xyz;
+  WeightsOfD50().GetXYZ(Print(device), xyz);
+  return xyz;
+}
+
+std::array<double, 3> Press::Lab(std::span<const double> device) const {
+  std::array<double, 3> lab = XYZ(device);
+  LabOfD50().XYZToLab(lab, lab);
+  return lab;
+}
+
+std::vector<double> Press::Match(ColorIn lab) const {
+  constexpr double kReached = 0.3;
+  Fit best{{}, std::numeric_limits<double>::infinity()};
+  for (const auto& group : groups_) {
+    if (best.difference < kReached) break;
+    Fit fit = MatchWith(group, lab);
+    if (fit.difference < best.difference) best = std::move(fit);
+  }
+  return best.device;
+}
+
+// Damped least squares. The fourth thing to meet, beside Lab, is the usual amount of black: where the colour
+// can be had with it, both are met, and elsewhere it weighs next to nothing.
+Press::Fit Press::MatchWith(std::span<const std::size_t> inks, ColorIn lab) const {
+  using Rests = Eigen::Vector4d;
+  constexpr double kWeightOfBlack = 1, kStep = 1e-4, kExact = 1e-4, kMostDamping = 1e8;
+  constexpr int kMostRounds = 60;
+  const auto count = static_cast<Eigen::Index>(inks.size());
+  const double black = UsualBlack(lab[0]);
+
+  std::vector<double> device(inks_.size(), 1.0);
+  const auto restsOf = [&](const Eigen::VectorXd& amounts) {
+    for (Eigen::Index i = 0; i < count; ++i) device[inks[i]] = 1 - amounts[i];
+    const auto printed = Lab(device);
+    return Rests(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2],
+                 count == 4 ? kWeightOfBlack * (amounts[3] - black) : 0.0);
+  };
+
+  Eigen::VectorXd amounts = Eigen::VectorXd::Constant(count, 0.4);
+  if (count == 4) amounts[3] = black;
+  Rests rests = restsOf(amounts);
+  const auto result = [&] {
+    restsOf(amounts);
+    return Fit{device, rests.head<3>().norm()};
+  };
+  double damping = 1e-3;
+  for (int round = 0; round < kMostRounds && rests.norm() > kExact; ++round) {
+    Eigen::Matrix<double, 4, Eigen::Dynamic> slopes(4, count);
+    for (Eigen::Index i = 0; i < count; ++i) {
+      Eigen::VectorXd beside = amounts;
+      beside[i] += amounts[i] < 0.5 ? kStep : -kStep;
+      slopes.col(i) = (restsOf(beside) - rests) / (beside[i] - amounts[i]);
+    }
+    const Eigen::VectorXd gradient = slopes.transpose() * rests;
+    // An ink at its end that would go on stays there.
+    for (Eigen::Index i = 0; i < count; ++i)
+      if ((amounts[i] <= 0 && gradient[i] > 0) || (amounts[i] >= 1 && gradient[i] < 0))
+        slopes.col(i).setZero();
+
+    const Eigen::MatrixXd squares = slopes.transpose() * slopes;
+    const Eigen::VectorXd descent = slopes.transpose() * rests;
+    for (;; damping *= 8) {
+      if (damping > kMostDamping) return result();
+      Eigen::MatrixXd damped = squares;
+      damped.diagonal().array() += damping * (squares.diagonal().array() + 1);
+      const Eigen::VectorXd next = (amounts - damped.ldlt().solve(descent)).cwiseMax(0).cwiseMin(1);
+      const Rests nextRests = restsOf(next);
+      if (nextRests.squaredNorm() < rests.squaredNorm() * (1 - 1e-9)) {
+        amounts = next;
+        rests = nextRests;
+        damping /= 8;
+        break;
+      }
+    }
+  }
+  return result();
+}
