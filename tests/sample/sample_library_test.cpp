@@ -1,0 +1,30 @@
+#include "support/sample_library.h"
+
+#include <gtest/gtest.h>
+
+#include "tqor/illuminants.h"
+#include "tqor/library.h"
+#include "tqor/process.h"
+
+namespace {
+
+TEST(SampleLibrary, OpensWithItsProcesses) {
+  TQor::InitError error;
+  const auto library = TQor_Init(SampleLibrary().string(), "", &error);
+  ASSERT_TRUE(library) << static_cast<int>(error);
+  const struct {
+    const char* name;
+    int inks;
+  } processes[] = {{"ISOCoated_v2_eci.icc", 4},
+                   {"Uncoated press.icc", 4},
+                   {"Seven inks.icc", 7},
+                   {"srgb.icc", 3},
+                   {"crom_offs", 4}};
+  for (const auto& [name, inks] : processes)
+    EXPECT_EQ(TQor_ProcGetNrInks(TQor_ProcDBNew(library, name)), inks) << name;
+  EXPECT_EQ(TQor_GetListOfIlluminantNames(library).size(), 17u);
+  EXPECT_EQ(TQor_GetQorVersionInfo(library).majorVersion, 1);
+  EXPECT_EQ(TQor_GetConfigItem(library, "B2A", "kend", 0), 66);
+}
+
+}  // namespace

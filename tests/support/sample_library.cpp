@@ -1,0 +1,135 @@
+#include "support/sample_library.h"
+
+#include <boost/filesystem/operations.hpp>
+#include <cmath>
+#include <stdexcept>
+#include <string_view>
+
+#include "colourdb/measurement_file.h"
+#include "platform/colour/illuminantfactory.h"
+#include "platform/curves/curvecontent.h"
+#include "support/press_profile.h"
+
+namespace {
+
+constexpr std::string_view kIndexOfProcesses = R"([proc_global]
+def_tag_print=crom_offs
+def_tag_mon=calibrator
+[proc_crom_offs]
+type=print
+subtype=xyzdevproc
+nrinks=4
+kink=3
+inkn0=Cyan
+grpn0=process
+inkn1=Magenta
+grpn1=process
+inkn2=Yellow
+grpn2=process
+inkn3=Black
+grpn3=process
+illum=CIE Illuminant D50
+)";
+
+constexpr std::string_view kConfiguration =
+    R"(Settings of this library. Lines without an equals sign are remarks.
+
+[B2A]
+Tables from colours to inks: the percentage of black from which it grows fully, and where extra inks begin.
+kend=66
+multicomponenttransitionstart=50
+)";
+
+constexpr std::string_view kVersionInfo =
+    R"({"majorVersion":1,"minorVersion":0,"buildNumber":0,"creationTimestamp":1704067200000,"installTimestamp":1704067200000}
+)";
+
+void Require(bool done, const fs::path& what) {
+  if (!done) throw std::runtime_error("Cannot write " + what.string());
+}
+
+void Save(const fs::path& file, std::string_view bytes) {
+  fs::create_directories(file.parent_path());
+  Require(SaveFile(file, bytes), file);
+}
+
+// A chart of every overprint of solids and a wedge of each ink.
+void SaveMeasurements(const fs::path& file, const Press& press) {
+  constexpr int kSteps = 21;
+  const int inks = static_cast<int>(press.InkCount());
+  SFM_PROC_ID header;
+  header.name = "Overprints and wedges";
+  header.inkCount = inks - 1;
+  header.high = 100;
+  header.illuminant = "CIE Illuminant D50";
+  header.hasNoGrid = 1;
+  std::ranges::copy(press.InkNames(), header.inks.begin());
+  header.books.fill("process");
+  header.overprintOffset = 1552;
+  header.blackWedgeOffset = header.overprintOffset + 16 * ((1 << inks) + (inks - 1) * kSteps);
+  header.wedgeSteps = kSteps;
+
+  std::unique_ptr<AtomicFile> target;
+  int index = kPaper;
+  const auto add = [&](const std::vector<double>& device) {
+    Require(sfm_add_to_raw_data_file(target, file, header, index++, press.XYZ(device)), file);
+  };
+  const std::vector<double> bare(inks, 1.0);
+  add(bare);
+  for (int overprint = 0; overprint < 1 << inks; ++overprint) {
+    std::vector<double> device = bare;
+    for (int ink = 0; ink < inks; ++ink)
+      if (overprint >> ink & 1) device[ink] = 0;
+    add(device);
+  }
+  for (int ink = 0; ink < inks; ++ink)
+    for (int step = 0; step < kSteps; ++step) {
+      std::vector<double> device = bare;
+      device[ink] = 1 - step / (kSteps - 1.0);
+      add(device);
+    }
+  Require(target->Commit(), file);
+}
+
+void SaveProfiles(const fs::path& folder) {
+  const struct {
+    const char* name;
+    Press press;
+  } presses[] = {{"ISOCoated_v2_eci.icc", Press("cmyk")},
+                 {"Uncoated press.icc", Press("cmyk", {.gain = 0.15, .paper = 0.93})},
+                 {"Seven inks.icc", Press("cmykogv")}};
+  for (const auto& [name, press] : presses) Save(folder / name, ProfileOf(press, name));
+  Save(folder / "srgb.icc", ScreenProfile());
+}
+
+void SaveCurves(const fs::path& root, const fs::path& curveRoot) {
+  const std::string identity = Mavel::Format(DotGainData{});
+  Save(root / "r/pit/cromalin.dgc", identity);
+  Save(curveRoot / "identity.dgc", identity);
+  Save(curveRoot / "gain15.dgc", Mavel::Format(DotGainData{.pairs = {{50, 65}}}));
+}
+
+}  // namespace
+
+void WriteSeed(const fs::path& root) {
+  for (const char* const folder :
+       {"r/cmn", "w/cmn", "w/icc", "r/gcr", "w/gcr", "w/devlinkref", "w/procref", "w/coltrfrm", "w/inklimit"})
+    fs::create_directories(root / folder);
+  Save(root / "qor_version_info.json", kVersionInfo);
+  Save(root / "r/cmn/zelqor_proc.res", kIndexOfProcesses);
+  Save(root / "w/cloudproc/zelqor_proc.res", "[proc_global]\n");
+  Save(root / "w/cmn/qor.cfg", kConfiguration);
+  Require(TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn") == 0, root / "r/cmn");
+  SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"));
+  SaveProfiles(root / "r/icc");
+  SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
+}
+
+const fs::path& SampleLibrary() {
+  static const fs::path library = TQOR_SAMPLE_LIBRARY;
+  return library;
+}
+
+SampleCopy::SampleCopy() : root(folder_.Path() / SampleLibrary().filename()) {
+  fs::copy(SampleLibrary().parent_path(), folder_.Path(), fs::copy_options::recursive);
+}
