@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "filter_press.h"
-#include "library_tree.h"
+#include "support/library_tree.h"
 
 namespace {
 
