@@ -9,6 +9,7 @@
 
 #include "platform/files/paths.h"
 #include "platform/text/names.h"
+#include "tqor/cloud_credentials.h"
 #include "tqor/colour.h"
 #include "tqor/library.h"
 
@@ -17,7 +18,6 @@ class TIlluminantFactory;
 class TInkDatabase;
 class TProc;
 class TProcFac;
-struct TVanuCloudCredentials;
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
 enum class FileName { plain, encoded };
@@ -97,6 +97,15 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // the body of a parallel loop never takes it.
   std::unique_lock<std::recursive_mutex> LockLoading() const;
 
+  // ---- with what a repository of shared colours is asked: tlibrary_credentials.cpp ----
+  // The stored credentials, unless the host has set others for this session. Null before the load.
+  std::shared_ptr<const TVanuCloudCredentials> GetSessionCredentials() const;
+  TQor::VanuCloudCredentialsType GetCredentialsType() const;
+  void SetSessionCredentials(const TVanuCloudCredentials& credentials);
+  void UseStoredCredentials();
+  // Takes over a change of the store; those of a session stay.
+  void LoadStoredCloudCredentials();
+
   // ---- what colours are meant for when nothing else is said; they outlive the unloading ----
   const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
   const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"
@@ -134,6 +143,11 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<Store> Get(std::shared_ptr<Store> Stores::*place) const;
   template <class Store>
   void Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
+
+  struct {
+    TQor::VanuCloudCredentialsType type = TQor::VanuCloudCredentialsType::Stored;
+    std::shared_ptr<const TVanuCloudCredentials> current;
+  } credentials_;  // under the lock of the stores
 
   std::weak_ptr<TQor::SynchronizationBlocker> blocker_;  // under the lock of loading
 };

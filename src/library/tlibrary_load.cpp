@@ -46,6 +46,7 @@ std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return st
 void TLibrary::Load() {
   dbg("Loading Qor Database on " + Ostrel::ToUTF8String(root_) + ":");
   ReloadConfig();
+  LoadStoredCloudCredentials();
   if (CreateIlluminantAndObserverFactory() != 0) {
     status_ = TQor::InitError::NotLoaded;
     return;
