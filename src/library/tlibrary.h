@@ -89,7 +89,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   // ---- stores; empty before the load and after the unloading ----
   std::shared_ptr<TConfig> GetConfig() const;
-  std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const;
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
 
@@ -106,7 +105,9 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Takes over a change of the store; those of a session stay.
   void LoadStoredCloudCredentials();
 
-  // ---- what colours are meant for when nothing else is said; they outlive the unloading ----
+  // ---- lights, which outlive the unloading: processes that a host keeps still convert ----
+  std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const { return illuminants_; }
+  // What colours are meant for when nothing else is said.
   const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
   const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"
   const TMeasGeom* GetDefaultGeometry() const { return &defaultGeometry_; }       // "Ill 45, Obs 0"
@@ -125,6 +126,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
 
+  std::shared_ptr<TIlluminantFactory> illuminants_;
   const TIlluminant* defaultIlluminant_ = nullptr;
   const TObserver defaultObserver_{"2 degree"};
   const TMeasGeom defaultGeometry_{"Ill 45, Obs 0"};
@@ -134,7 +136,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   mutable std::mutex storesMutex_;
   struct Stores {
     std::shared_ptr<TConfig> config;
-    std::shared_ptr<TIlluminantFactory> illuminants;
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
