@@ -56,11 +56,8 @@ bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored
 
   const auto key = StoreKey();
   const auto bytes = key ? AES256Encrypt(text, *key) : std::nullopt;
-  if (!bytes || library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) != 0 ||
-      !SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly))
-    return false;
-  library_->LoadStoredCloudCredentials();
-  return true;
+  return bytes && library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) == 0 &&
+         SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly);
 }
 
 TVanuCloudCredentials TStoredCloudCredentialsManager::GetStoredCredentials() const {

@@ -57,7 +57,7 @@ TEST(Press, FindsTheInksOfEveryColourItPrints) {
   const struct {
     const char* inks;
     double share;  // that comes back
-  } presses[] = {{"cmy", 1}, {"cmyk", 1}, {"cmykogv", 0.95}};
+  } presses[] = {{"cmy", 1}, {"cmyk", 0.99}, {"cmykogv", 0.92}};
   for (const auto& [inks, share] : presses) {
     const Press press(inks);
     std::mt19937 random(1);

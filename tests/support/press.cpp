@@ -82,7 +82,8 @@ Press::Press(std::string_view inks, Settings settings)
       double squares = 0;
       for (std::size_t ink = 0; ink < inks_.size(); ++ink)
         if (overprint >> ink & 1) squares += std::pow(SumAt(FindInk(inks_[ink]).bands, wavelength), 2);
-      const double reflectance = kShine + (paper - kShine) * std::pow(10, -std::sqrt(squares));
+      const double reflectance =
+          kShine + (paper - kShine) * std::pow(10, -settings.density * std::sqrt(squares));
       overprints_[overprint][i] = std::pow(reflectance, 1 / kSpread);
     }
   }
@@ -168,8 +169,10 @@ std::vector<double> Press::Match(ColorIn lab) const {
 // Damped least squares. The fourth thing to meet, beside Lab, is the usual amount of black: where the colour
 // can be had with it, both are met, and elsewhere it weighs next to nothing.
 Press::Fit Press::MatchWith(std::span<const std::size_t> inks, ColorIn lab) const {
-  using Rests = Eigen::Vector4d;
-  constexpr double kWeightOfBlack = 1, kStep = 1e-4, kExact = 1e-4, kMostDamping = 1e8;
+  constexpr int kRests = 5;
+  using Rests = Eigen::Vector<double, kRests>;
+  constexpr double kWeightOfBlack = 1, kMostInk = 3, kWeightOfExcess = 20, kStep = 1e-4, kExact = 1e-4,
+                   kMostDamping = 1e8;
   constexpr int kMostRounds = 60;
   const auto count = static_cast<Eigen::Index>(inks.size());
   const double black = UsualBlack(lab[0]);
@@ -178,8 +181,11 @@ Press::Fit Press::MatchWith(std::span<const std::size_t> inks, ColorIn lab) cons
   const auto restsOf = [&](const Eigen::VectorXd& amounts) {
     for (Eigen::Index i = 0; i < count; ++i) device[inks[i]] = 1 - amounts[i];
     const auto printed = Lab(device);
-    return Rests(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2],
-                 count == 4 ? kWeightOfBlack * (amounts[3] - black) : 0.0);
+    Rests rests;
+    rests << printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2],
+        count == 4 ? kWeightOfBlack * (amounts[3] - black) : 0.0,
+        kWeightOfExcess * std::max(0.0, amounts.sum() - kMostInk);
+    return rests;
   };
 
   Eigen::VectorXd amounts = Eigen::VectorXd::Constant(count, 0.4);
@@ -191,7 +197,7 @@ Press::Fit Press::MatchWith(std::span<const std::size_t> inks, ColorIn lab) cons
   };
   double damping = 1e-3;
   for (int round = 0; round < kMostRounds && rests.norm() > kExact; ++round) {
-    Eigen::Matrix<double, 4, Eigen::Dynamic> slopes(4, count);
+    Eigen::Matrix<double, kRests, Eigen::Dynamic> slopes(kRests, count);
     for (Eigen::Index i = 0; i < count; ++i) {
       Eigen::VectorXd beside = amounts;
       beside[i] += amounts[i] < 0.5 ? kStep : -kStep;
@@ -211,7 +217,7 @@ Press::Fit Press::MatchWith(std::span<const std::size_t> inks, ColorIn lab) cons
       damped.diagonal().array() += damping * (squares.diagonal().array() + 1);
       const Eigen::VectorXd next = (amounts - damped.ldlt().solve(descent)).cwiseMax(0).cwiseMin(1);
       const Rests nextRests = restsOf(next);
-      if (nextRests.squaredNorm() < rests.squaredNorm() * (1 - 1e-9)) {
+      if (nextRests.squaredNorm() < rests.squaredNorm() * (1 - 1e-3)) {
         amounts = next;
         rests = nextRests;
         damping /= 8;

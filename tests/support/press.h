@@ -15,8 +15,9 @@
 class Press {
  public:
   struct Settings {
-    double gain = 0;   // of the dots, 0 to 0.24
-    double paper = 1;  // how much light the paper reflects: 0.2 is grey, 0.02 a black backing
+    double gain = 0;     // of the dots, 0 to 0.24
+    double paper = 1;    // how much light the paper reflects: 0.2 is grey, 0.02 a black backing
+    double density = 1;  // of the inks: rough paper swallows a third of it
   };
 
   // The inks, a letter for each channel: c, m, y, k, and r, o, g, b, v for red, orange, green, blue, violet.
@@ -33,8 +34,8 @@ class Press {
   std::array<double, 3> Lab(std::span<const double> device) const;  // on the white of D50
 
   // Device values of an absolute Lab, for a press with at least cyan, magenta and yellow. Black grows with
-  // darkness, and an extra ink takes the place of its complement only where the others don't reach. A colour
-  // beyond the inks becomes the nearest one.
+  // darkness, an extra ink takes the place of its complement only where the others don't reach, and all
+  // together are at most 300 percent. A colour beyond them becomes the nearest one.
   std::vector<double> Match(ColorIn lab) const;
 
  private:

@@ -12,6 +12,7 @@
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
 #include "platform/parallel/parallel_for.h"
+#include "support/profiles.h"
 
 namespace {
 
@@ -24,7 +25,6 @@ struct FreeWith {
     Free(handle);
   }
 };
-using Profile = std::unique_ptr<void, FreeWith<cmsCloseProfile>>;
 
 void Require(bool done) {
   if (!done) throw std::runtime_error("Little CMS refuses to write a profile");
@@ -95,15 +95,10 @@ void WriteInks(cmsHPROFILE profile, const std::vector<std::string>& names) {
   Require(cmsWriteTag(profile, cmsSigColorantTableTag, inks.get()));
 }
 
-// The bytes, with a fixed date of creation.
-std::string Save(cmsHPROFILE profile) {
-  cmsUInt32Number size = 0;
-  Require(cmsSaveProfileToMem(profile, nullptr, &size));
-  std::string bytes(size, '\0');
-  Require(cmsSaveProfileToMem(profile, bytes.data(), &size));
+std::string WithFixedDate(std::string profile) {
   constexpr char kDate[] = {0x07, '\xe8', 0, 1, 0, 1, 0, 0, 0, 0, 0, 0};  // 1 January 2024
-  std::ranges::copy(kDate, bytes.begin() + 24);
-  return bytes;
+  std::ranges::copy(kDate, profile.begin() + 24);
+  return profile;
 }
 
 }  // namespace
@@ -131,37 +126,32 @@ std::string ProfileOf(const Press& press, const std::string& description) {
     std::ranges::transform(press.Match(lab), amounts.begin(), [](double device) { return 1 - device; });
   };
 
-  const Profile profile(cmsCreateProfilePlaceholder(nullptr));
-  cmsSetProfileVersion(profile.get(), 2.4);
-  cmsSetDeviceClass(profile.get(), cmsSigOutputClass);
-  cmsSetColorSpace(profile.get(), ColourSpaceOf(inks));
-  cmsSetPCS(profile.get(), cmsSigLabData);
+  const Profile profile = NewProfile(cmsSigOutputClass, ColourSpaceOf(inks));
   WriteText(profile.get(), cmsSigProfileDescriptionTag, description);
   WriteText(profile.get(), cmsSigCopyrightTag, "Free for any use");
   const cmsCIEXYZ white{paper[0] / 100, paper[1] / 100, paper[2] / 100};
   Require(cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white));
   if (inks > 4) WriteInks(profile.get(), press.InkNames());
 
-  const std::size_t inkLevels = inks > 4 ? 5 : 9;
-  constexpr std::size_t kLabLevels = 17;
+  const std::size_t inkLevels = inks > 4 ? 5 : 9, labLevels = inks > 4 ? 17 : 33;
   WriteTable(profile.get(), cmsSigAToB1Tag, inkLevels, inks, 3, [&](auto amounts, auto fractions) {
     std::ranges::copy(ToFractions(print(amounts)), fractions.begin());
   });
-  WriteTable(profile.get(), cmsSigBToA1Tag, kLabLevels, 3, inks,
+  WriteTable(profile.get(), cmsSigBToA1Tag, labLevels, 3, inks,
              [&](auto fractions, auto amounts) { match(FromFractions(fractions), amounts); });
   WriteTable(profile.get(), cmsSigAToB0Tag, inkLevels, inks, 3, [&](auto amounts, auto fractions) {
     Colour lab = print(amounts);
     lab[0] = 100 - (100 - lab[0]) / range;
     std::ranges::copy(ToFractions(lab), fractions.begin());
   });
-  WriteTable(profile.get(), cmsSigBToA0Tag, kLabLevels, 3, inks, [&](auto fractions, auto amounts) {
+  WriteTable(profile.get(), cmsSigBToA0Tag, labLevels, 3, inks, [&](auto fractions, auto amounts) {
     Colour lab = FromFractions(fractions);
     lab[0] = 100 - (100 - lab[0]) * range;
     match(lab, amounts);
   });
   Require(cmsLinkTag(profile.get(), cmsSigAToB2Tag, cmsSigAToB0Tag) &&
           cmsLinkTag(profile.get(), cmsSigBToA2Tag, cmsSigBToA0Tag));
-  return Save(profile.get());
+  return WithFixedDate(BytesOf(profile));
 }
 
-std::string ScreenProfile() { return Save(Profile(cmsCreate_sRGBProfile()).get()); }
+std::string ScreenProfile() { return WithFixedDate(BytesOf(Profile(cmsCreate_sRGBProfile()))); }

@@ -96,7 +96,7 @@ void SaveProfiles(const fs::path& folder) {
     const char* name;
     Press press;
   } presses[] = {{"ISOCoated_v2_eci.icc", Press("cmyk")},
-                 {"Uncoated press.icc", Press("cmyk", {.gain = 0.15, .paper = 0.93})},
+                 {"Uncoated press.icc", Press("cmyk", {.gain = 0.15, .paper = 0.93, .density = 0.65})},
                  {"Seven inks.icc", Press("cmykogv")}};
   for (const auto& [name, press] : presses) Save(folder / name, ProfileOf(press, name));
   Save(folder / "srgb.icc", ScreenProfile());
