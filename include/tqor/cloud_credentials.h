@@ -7,6 +7,13 @@
 
 struct TVanuCloudCredentials;
 
+namespace TQor {
+
+// Those that the library keeps on disk, or those that the host has handed over.
+enum class VanuCloudCredentialsType : int { Stored = 0, Session = 1 };
+
+}  // namespace TQor
+
 // With what a repository of shared colours is asked: its domain, and the token of the signed-in user. Copies
 // share both, and a change through one is seen through all; whoever changes them keeps other threads away.
 class TQOR_EXPORT TQorVanuCloudCredentials {

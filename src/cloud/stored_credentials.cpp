@@ -56,8 +56,11 @@ bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored
 
   const auto key = StoreKey();
   const auto bytes = key ? AES256Encrypt(text, *key) : std::nullopt;
-  return bytes && library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) == 0 &&
-         SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly);
+  if (!bytes || library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) != 0 ||
+      !SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly))
+    return false;
+  library_->LoadStoredCloudCredentials();
+  return true;
 }
 
 TVanuCloudCredentials TStoredCloudCredentialsManager::GetStoredCredentials() const {

@@ -23,7 +23,8 @@ class TStoredCloudCredentialsManager {
   fs::path GetStoreFilePath() const;
   // Empty ones while none are stored; nothing when the file cannot be read, as under other keys.
   std::optional<TStoredCloudCredentials> Read() const;
-  // False when they are not stored: a value with a line feed never is.
+  // The library takes them over at once, unless it has those of a session. False when they are not stored: a
+  // value with a line feed never is.
   bool Write(const TStoredCloudCredentials& stored) const;
 
   // Without the token while they are disabled.

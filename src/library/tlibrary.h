@@ -9,6 +9,7 @@
 
 #include "platform/files/paths.h"
 #include "platform/text/names.h"
+#include "tqor/cloud_credentials.h"
 #include "tqor/colour.h"
 #include "tqor/library.h"
 
@@ -17,7 +18,6 @@ class TIlluminantFactory;
 class TInkDatabase;
 class TProc;
 class TProcFac;
-struct TVanuCloudCredentials;
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
 enum class FileName { plain, encoded };
@@ -89,7 +89,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   // ---- stores; empty before the load and after the unloading ----
   std::shared_ptr<TConfig> GetConfig() const;
-  std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const;
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
 
@@ -97,7 +96,18 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // the body of a parallel loop never takes it.
   std::unique_lock<std::recursive_mutex> LockLoading() const;
 
-  // ---- what colours are meant for when nothing else is said; they outlive the unloading ----
+  // ---- with what a repository of shared colours is asked: tlibrary_credentials.cpp ----
+  // The stored credentials, unless the host has set others for this session. Null before the load.
+  std::shared_ptr<const TVanuCloudCredentials> GetSessionCredentials() const;
+  TQor::VanuCloudCredentialsType GetCredentialsType() const;
+  void SetSessionCredentials(const TVanuCloudCredentials& credentials);
+  void UseStoredCredentials();
+  // Takes over a change of the store; those of a session stay.
+  void LoadStoredCloudCredentials();
+
+  // ---- lights, which outlive the unloading: processes that a host keeps still convert ----
+  std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const { return illuminants_; }
+  // What colours are meant for when nothing else is said.
   const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
   const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"
   const TMeasGeom* GetDefaultGeometry() const { return &defaultGeometry_; }       // "Ill 45, Obs 0"
@@ -116,6 +126,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
 
+  std::shared_ptr<TIlluminantFactory> illuminants_;
   const TIlluminant* defaultIlluminant_ = nullptr;
   const TObserver defaultObserver_{"2 degree"};
   const TMeasGeom defaultGeometry_{"Ill 45, Obs 0"};
@@ -125,7 +136,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   mutable std::mutex storesMutex_;
   struct Stores {
     std::shared_ptr<TConfig> config;
-    std::shared_ptr<TIlluminantFactory> illuminants;
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
@@ -134,6 +144,11 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<Store> Get(std::shared_ptr<Store> Stores::*place) const;
   template <class Store>
   void Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
+
+  struct {
+    TQor::VanuCloudCredentialsType type = TQor::VanuCloudCredentialsType::Stored;
+    std::shared_ptr<const TVanuCloudCredentials> current;
+  } credentials_;  // under the lock of the stores
 
   std::weak_ptr<TQor::SynchronizationBlocker> blocker_;  // under the lock of loading
 };

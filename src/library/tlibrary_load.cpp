@@ -35,9 +35,6 @@ void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store>
 }
 
 std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
-std::shared_ptr<TIlluminantFactory> TLibrary::GetIlluminantFactory() const {
-  return Get(&Stores::illuminants);
-}
 std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
 
@@ -46,6 +43,7 @@ std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return st
 void TLibrary::Load() {
   dbg("Loading Qor Database on " + Ostrel::ToUTF8String(root_) + ":");
   ReloadConfig();
+  LoadStoredCloudCredentials();
   if (CreateIlluminantAndObserverFactory() != 0) {
     status_ = TQor::InitError::NotLoaded;
     return;
@@ -77,7 +75,6 @@ void TLibrary::Unload() {
   };
   unloaded.standardProcesses.clear();
   unload(unloaded.processes, "Unloading Profiles...");
-  unload(unloaded.illuminants, "Unloading Illuminants...");
   unload(unloaded.inks, "Unloading Inks and Ink Books...");
   dbg("Qor Database Unloaded.");
 }
@@ -99,7 +96,7 @@ int TLibrary::CreateIlluminantAndObserverFactory() {
     return -1;
   }
   TIlluminantAndObserver(*defaultIlluminant_, defaultObserver_).GetXYZWhite(white_);
-  Put(&Stores::illuminants, factory);
+  illuminants_ = factory;
   return 0;
 }
 

@@ -117,8 +117,8 @@ TProcPart::MasterPar::MasterPar(const TProcPart& part, const FromXYZPar& callers
   }
 }
 
-std::vector<double> TProcPart::MakeMasterValues(std::span<const double> device) const {
-  const std::size_t inks = GetNrInks(), masterInks = master_->GetNrInks(), count = device.size() / inks;
+std::vector<double> TProcPart::MakeMasterValues(std::span<const double> device, std::size_t count) const {
+  const std::size_t inks = GetNrInks(), masterInks = master_->GetNrInks();
   std::vector<double> values(count * masterInks, 1.0);
   for (std::size_t i = 0; i < count; ++i)
     for (std::size_t ink = 0; ink < inks; ++ink)
@@ -133,16 +133,16 @@ bool TProcPart::IsToXYZInitialised(const ToXYZPar& par) const {
 int TProcPart::InitToXYZ(const ToXYZPar& par) { return master_ ? master_->InitToXYZ(par) : -1; }
 
 int TProcPart::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
-  return master_->DoToXYZ(MakeMasterValues(device), xyz, par);
+  return master_->DoToXYZ(MakeMasterValues(device, 1), xyz, par);
 }
 
 int TProcPart::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
-  return master_->DoToXYZVariant(MakeMasterValues(device), xyz, par);
+  return master_->DoToXYZVariant(MakeMasterValues(device, 1), xyz, par);
 }
 
 int TProcPart::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
                             const ToXYZPar& par) const {
-  return master_->DoToXYZArray(MakeMasterValues(device), xyz, par);
+  return master_->DoToXYZArray(MakeMasterValues(device, xyz.size() / 3), xyz, par);
 }
 
 bool TProcPart::IsFromXYZInitialised(const FromXYZPar& par) const {

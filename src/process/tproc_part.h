@@ -48,8 +48,7 @@ class TProcPart : public TProc {
  private:
   static constexpr Section kSection{"partproc", "procmaster", "@ENDPROCPARTFIELD"};
 
-  // For any number of colours.
-  std::vector<double> MakeMasterValues(std::span<const double> device) const;
+  std::vector<double> MakeMasterValues(std::span<const double> device, std::size_t count) const;
   // Callers speak of the inks of this process, the master of its own.
   struct MasterPar {
     MasterPar(const TProcPart& part, const FromXYZPar& par);

@@ -45,7 +45,8 @@ class StoredCredentials : public testing::Test {
   void UseKeys(const char* name) { setenv("TQOR_KEYS", (folder_.Path() / name).c_str(), 1); }
 
   const TemporaryFolder folder_;
-  const TStoredCloudCredentialsManager store_{std::make_shared<TLibrary>(folder_.Path(), fs::path())};
+  const std::shared_ptr<TLibrary> library_ = std::make_shared<TLibrary>(folder_.Path(), fs::path());
+  const TStoredCloudCredentialsManager store_{library_};
 };
 
 TEST_F(StoredCredentials, AreReadByOtherProcessesUnderTheSameKeysOnly) {
@@ -81,4 +82,16 @@ TEST_F(StoredCredentials, TellWhenTheyAreNotStored) {
   EXPECT_FALSE(fs::exists(store_.GetStoreFilePath()));
   ASSERT_TRUE(SaveFile(folder_.Path() / "w/vanucloud", "in the way"));
   EXPECT_FALSE(store_.SetStoredCredentials("cloud.example", "secret"));
+}
+
+TEST_F(StoredCredentials, AreThoseOfTheLibraryOutsideSessions) {
+  const auto token = [this] { return library_->GetSessionCredentials()->GetToken(); };
+  ASSERT_TRUE(store_.SetStoredCredentials("cloud.example", "stored"));
+  EXPECT_EQ(token(), "stored");
+  library_->SetSessionCredentials({"cloud.example", "session"});
+  ASSERT_TRUE(store_.SetStoredCredentials("cloud.example", "newer"));
+  EXPECT_EQ(token(), "session");
+  EXPECT_EQ(library_->GetCredentialsType(), TQor::VanuCloudCredentialsType::Session);
+  library_->UseStoredCredentials();
+  EXPECT_EQ(token(), "newer");
 }

@@ -5,11 +5,9 @@
 #include <algorithm>
 #include <random>
 
-#include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
-#include "platform/colour/cie.h"
-#include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/labspace.h"
+#include "library/tlibrary.h"
+#include "support/library_tree.h"
 
 using TQor::InkInfo;
 using TQor::InkSet;
@@ -19,16 +17,14 @@ using Lab = std::array<double, 3>;
 
 namespace {
 
-// Under D50, for the 2 degree observer.
-Lab LabOf(InkSetInk ink) {
-  static const TIlluminant d50(std::make_unique<IlluminantData>(StandardIlluminants().front()));
-  const TIlluminantAndObserver light(d50, TObserver("2 degree"));
-  Lab white, lab;
-  light.GetXYZWhite(white);
-  light.GetXYZ(GetStandardInkSpectrum(ink), lab);
-  TLabSpace(white).XYZToLab(lab, lab);
-  return lab;
+// Of a library without any ink book.
+TInkDatabase& Inks() {
+  static const LibraryTree tree;
+  static const auto library = tree.Open();
+  return *library->Get()->GetInkDatabase();
 }
+
+Lab LabOf(InkSetInk ink) { return Inks().GetLab(InkInfo(ink)).value(); }
 
 }  // namespace
 
@@ -135,13 +131,12 @@ TEST(InkSets, LeaveOutInksThatAreNoneOfTheirs) {
 }
 
 TEST(InkSets, AreFoundByTheNamesOfTheirInks) {
-  const auto database = TInkDatabase::Create(nullptr);
   for (int number = 0; number <= 18; ++number) {
     const auto set = static_cast<InkSet>(number);
     std::vector<InkInfo> inks = GetInksInInkSet(set);
     std::ranges::reverse(inks);
-    EXPECT_EQ(GetInkSetNumberOfInks(*database, inks, true), set);
-    EXPECT_EQ(GetInkSetNumberOfInks(*database, inks, false), StandardizeInkSetNumber(set));
+    EXPECT_EQ(GetInkSetNumberOfInks(Inks(), inks, true), set);
+    EXPECT_EQ(GetInkSetNumberOfInks(Inks(), inks, false), StandardizeInkSetNumber(set));
   }
   struct {
     std::vector<InkInfo> inks;
@@ -151,24 +146,22 @@ TEST(InkSets, AreFoundByTheNamesOfTheirInks) {
                {{{"spots", "Gold"}, {"spots", "Silver"}}, InkSet::DuoTone},
                {GetInksInInkSet(InkSet::RGB), InkSet::RGB},
                {std::vector<InkInfo>(5, InkInfo(InkSetInk::Cyan)), InkSet::Unknown}};
-  for (const auto& [inks, set] : cases) EXPECT_EQ(GetInkSetNumberOfInks(*database, inks, true), set);
+  for (const auto& [inks, set] : cases) EXPECT_EQ(GetInkSetNumberOfInks(Inks(), inks, true), set);
 }
 
 TEST(TInkDatabase, SortsInksByHueAndTheDarkestLast) {
-  std::vector<Lab> labs;
-  for (const InkSetInk ink : GetInkSetInksInInkSet(InkSet::CMYKOG)) labs.push_back(LabOf(ink));
-  const auto six = TInkDatabase::SortColoursByLHC(labs);
+  const auto inks = GetInksInInkSet(InkSet::CMYKOG);
+  const auto six = Inks().SortInksByLHC(inks);
   EXPECT_EQ(six.order, (std::vector{0, 1, 4, 2, 5, 3}));
   EXPECT_EQ(six.hue.size(), 5u);
   EXPECT_TRUE(std::ranges::is_sorted(six.hue));
 
-  const auto three = TInkDatabase::SortColoursByLHC(std::span(labs).first(3));
+  const auto three = Inks().SortInksByLHC(std::span(inks).first(3));
   EXPECT_EQ(three.order, (std::vector{0, 1, 2}));
   EXPECT_EQ(three.hue.size(), 3u);
 }
 
 TEST(TInkDatabase, KnowsStandardInksInAnyLetterCase) {
-  const auto database = TInkDatabase::Create(nullptr);
-  EXPECT_EQ(database->GetCompleteInkName("PROCESS", "cyan"), "Cyan");
-  EXPECT_EQ(database->GetCompleteInkName("spots", "cyan"), "cyan");
+  EXPECT_EQ(Inks().GetCompleteInkName("PROCESS", "cyan"), "Cyan");
+  EXPECT_EQ(Inks().GetCompleteInkName("spots", "cyan"), "cyan");
 }

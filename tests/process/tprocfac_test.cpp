@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "library_tree.h"
+#include "library/tlibrary.h"
+#include "support/library_tree.h"
 
 TEST(ProcessFactory, HasTheStandardProcessesInAnyTree) {
   const LibraryTree tree;
