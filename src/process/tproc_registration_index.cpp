@@ -150,10 +150,12 @@ std::string TopicOf(const std::string& name) {
   return topic;
 }
 
-bool IsCutOff(const TopicText& index) {
+// False for a file that lost its end, or all it held.
+bool IsWhole(const TopicText& index, std::string_view bytes) {
   const RdbTopic* const summary = index.Find(kSummary, NameCase::exact);
   const std::string* const last = summary ? FindItem(*summary, kLastTopic) : nullptr;
-  return last && !index.Find(*last, NameCase::exact);
+  return last ? index.Find(*last, NameCase::exact) != nullptr
+              : !index.Topics().empty() || normstr(bytes).empty();
 }
 
 // Renews what the index tells of itself.
@@ -175,7 +177,8 @@ void Summarise(TopicText& index) {
   summary.Set("date", time_get_date(), NameCase::exact);
   summary.Set(count, std::to_string(all), NameCase::exact);
   for (const auto& [name, number] : byType) summary.Set(name, std::to_string(number), NameCase::exact);
-  summary.Set(kLastTopic, kEnd, NameCase::exact);
+  summary.Remove(kLastTopic, NameCase::exact);
+  summary.items.emplace(summary.items.begin(), kLastTopic, kEnd);
   index.Add(kEnd, NameCase::exact);
 }
 
@@ -191,42 +194,44 @@ class ProcessIndex : public TProcRegAndBuild {
   int Remove(const TProc& proc) override;
 
  private:
-  // Nothing when it cannot be read.
-  std::optional<TopicText> ReadText() const;
+  struct Content {
+    TopicText text;
+    bool isWhole;
+  };
+  Content ReadContent() const;
   int Change(const std::function<void(TopicText&)>& change);
 
   int error_ = 0;
   std::optional<FileState> seen_;  // of the file as it was last read or changed here
 };
 
-std::optional<TopicText> ProcessIndex::ReadText() const {
-  if (!GetFileState(GetPath())) return TopicText::Parse(kEmptyProcessIndex);
+ProcessIndex::Content ProcessIndex::ReadContent() const {
+  if (!GetFileState(GetPath())) return {TopicText::Parse(kEmptyProcessIndex), true};
   const auto bytes = ReadFile(GetPath());
-  return bytes ? std::optional(TopicText::Parse(*bytes)) : std::nullopt;
+  TopicText text = TopicText::Parse(bytes.value_or(""));
+  const bool isWhole = bytes && IsWhole(text, *bytes);
+  return {std::move(text), isWhole};
 }
 
 std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
   seen_ = GetFileState(GetPath());
-  const auto index = ReadText();
-  const bool isCutOff = index && IsCutOff(*index);
-  error_ = !index || isCutOff || (IsReadOnly() && !seen_);
-  if (!index || isCutOff)
+  const auto [index, isWhole] = ReadContent();
+  error_ = !isWhole || (IsReadOnly() && !seen_);
+  if (!isWhole)
     error_mess_fl("The process index " + Ostrel::ToUTF8String(GetPath()) +
                   " is damaged. It is not written over.");
-  if (!index) return {};
 
   std::vector<std::shared_ptr<TProc>> procs;
-  for (const RdbTopic& topic : index->Topics()) {
+  for (const RdbTopic& topic : index.Topics()) {
     auto header = HeaderOf(topic);
     // The last one may have lost items.
-    if (!header || (isCutOff && &topic == &index->Topics().back())) continue;
+    if (!header || (!isWhole && &topic == &index.Topics().back())) continue;
     header->sourcePath = GetPath();
     header->registration = shared_from_this();
     header->isInDatabase = true;
     auto proc = MakeProcOfKind(GetLibrary(), std::move(*header));
     const auto before = listed(proc->GetName());
-    const bool isSame = before && (before->IsModified() || before->GetHeader() == proc->GetHeader());
-    procs.push_back(isSame ? before : proc);
+    procs.push_back(before && before->GetHeader() == proc->GetHeader() ? before : proc);
   }
   return procs;
 }
@@ -236,11 +241,11 @@ int ProcessIndex::Change(const std::function<void(TopicText&)>& change) {
   const auto lock = flock_get(fs::path(GetPath()).replace_extension(".lock"), std::chrono::seconds(3));
   if (!lock) return -1;
   const auto found = GetFileState(GetPath());
-  auto index = ReadText();
-  if (!index || IsCutOff(*index)) return -1;
-  change(*index);
-  Summarise(*index);
-  if (!SaveFile(GetPath(), index->Format("="))) return -1;
+  auto [index, isWhole] = ReadContent();
+  if (!isWhole) return -1;
+  change(index);
+  Summarise(index);
+  if (!SaveFile(GetPath(), index.Format("="))) return -1;
   // What another program has written since the last reading is still to be read.
   if (found == seen_) seen_ = GetFileState(GetPath());
   return 0;

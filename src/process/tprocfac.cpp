@@ -1,11 +1,13 @@
 #include "process/tprocfac.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/numbers.h"
 #include "process/tproc_iccdev.h"
+#include "process/tproc_part.h"
 #include "process/tproc_pseudo.h"
 #include "process/tprocempty.h"
 
@@ -22,9 +24,12 @@ struct KindOfProc {
   std::shared_ptr<TProc> (*make)(std::shared_ptr<TLibrary>, ProcHeader);
 };
 constexpr KindOfProc kKinds[] = {
-    {&ProcHeader::type, "spec", Make<TProcReflSpec>},        {&ProcHeader::type, "xyz", Make<TProcXYZDXX>},
-    {&ProcHeader::type, "lab", Make<TProcLabD50>},           {&ProcHeader::type, "lab_wp", Make<TProcLabDXX>},
+    {&ProcHeader::type, "spec", Make<TProcReflSpec>},
+    {&ProcHeader::type, "xyz", Make<TProcXYZDXX>},
+    {&ProcHeader::type, "lab", Make<TProcLabD50>},
+    {&ProcHeader::type, "lab_wp", Make<TProcLabDXX>},
     {&ProcHeader::subtype, "iccdevproc", Make<TProcICCDev>},
+    {&ProcHeader::subtype, "partproc", Make<TProcPart>},
 };
 
 // They are answered as if an index held them.
@@ -84,6 +89,8 @@ int TProcFac::Register(const fs::path& place, bool readOnly, decltype(TProcRegAn
   const auto known = Registrations();
   const auto found = std::ranges::find(known, place, [](const auto& r) { return r->GetPath(); });
   const Registration registration = found == known.end() ? open(GetLibrary(), place, readOnly) : *found;
+  // What is listed and not written yet would be lost.
+  if (found != known.end()) FlushRegAndBuild(*registration);
 
   const auto procs = registration->Read([&](const std::string& name) {
     auto proc = FindProc(name);
@@ -135,6 +142,30 @@ std::shared_ptr<TProc> TProcFac::AddProcReference(std::shared_ptr<TProc> proc) {
   if (!proc || proc->GetErrorCode() != 0) return nullptr;
   const auto base = proc->GetBaseProc();
   return base && base->GetErrorCode() == 0 ? proc : nullptr;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view base, std::span<const int> inks) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto whole = MakeProc(base);
+  if (!whole || inks.empty()) return nullptr;
+  std::vector<int> all(whole->GetNrInks());
+  std::iota(all.begin(), all.end(), 0);
+  if (std::ranges::equal(inks, all)) return whole;
+  if (!std::ranges::all_of(inks, [&](int ink) { return ink >= 0 && ink < std::ssize(all); })) return nullptr;
+
+  // A part holds its process, so the address stands for no other one as long as the part lives.
+  const std::pair key(std::as_const(whole).get(), std::vector(inks.begin(), inks.end()));
+  {
+    const std::scoped_lock lock(mutex_);
+    std::erase_if(parts_, [](const auto& part) { return part.second.expired(); });
+    const auto found = parts_.find(key);
+    if (auto part = found == parts_.end() ? nullptr : found->second.lock()) return part;
+  }
+  const auto part = std::make_shared<TProcPart>(whole, inks, MakeUniqueName());
+  const std::scoped_lock lock(mutex_);
+  parts_[key] = part;
+  procs_.Add(part, TProcTable::Keep::whileHeld);
+  return part;
 }
 
 template <class Kind>

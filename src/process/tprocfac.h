@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <iosfwd>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -106,14 +107,17 @@ class TProcFac : public TQorObjFac {
   std::vector<std::shared_ptr<TProc>> ScanProcObjects() const;
   std::vector<std::string> GetProcFromInk(std::string_view book, std::string_view completeInkName) const;
 
-  int AddLinkReference(std::string_view name);     // the new count; -1 for an unknown name
-  int RemoveLinkReference(std::string_view name);  // not below 0
+  // Count the device links that use a process. 0, or -1 for an unknown name.
+  int AddLinkReference(std::string_view name);
+  int RemoveLinkReference(std::string_view name);
 
  private:
   using Registration = std::shared_ptr<TProcRegAndBuild>;
 
   int Register(const fs::path& place, bool readOnly, decltype(TProcRegAndBuild::OpenIndex)& open);
   std::vector<Registration> Registrations() const;
+  // Null for a stream of an unknown kind, and for one that is cut or damaged.
+  std::shared_ptr<TProc> ReadProc(std::istream& in, const TProc::Progress& progress) const;
   template <class Kind>
   std::shared_ptr<TProc> MakePseudoProc(std::string_view prefix, double kelvin);
 
@@ -122,6 +126,8 @@ class TProcFac : public TQorObjFac {
   mutable std::mutex mutex_;
   std::vector<Registration> registrations_;
   TProcTable procs_;
+  // By the process and the numbers of the inks.
+  std::map<std::pair<const TProc*, std::vector<int>>, std::weak_ptr<TProc>> parts_;
 };
 
 // An object for the header, of the kind that its type and subtype tell. It is the header alone for kinds

@@ -1,10 +1,92 @@
+#include <algorithm>
 #include <fstream>
+#include <sstream>
 
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/messages.h"
+#include "process/tproc_iccdev.h"
+#include "process/tprocempty.h"
 #include "process/tprocfac.h"
+
+std::shared_ptr<TProc> TProcFac::ReadProc(std::istream& in, const TProc::Progress& progress) const {
+  const auto start = in.tellg();
+  TProcEmpty firstLook(GetLibrary());
+  firstLook.FromBinaryStream(in);
+  if (firstLook.GetErrorCode() != 0) return nullptr;
+  in.clear();
+  in.seekg(start);
+
+  ProcHeader kind;
+  kind.subtype = firstLook.GetSubType();
+  kind.isComplete = true;
+  auto proc = MakeProcOfKind(GetLibrary(), std::move(kind));
+  const bool isRead = !proc->IsEmptyProc() && proc->FromBinaryStream(in, progress);
+  return isRead && !proc->GetName().empty() ? AddProcReference(proc) : nullptr;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProcFromBinaryStream(std::istream& in, std::string_view name,
+                                                          IfExists ifExists,
+                                                          const TProc::Progress& progress) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto proc = ReadProc(in, progress);
+  if (!proc) return nullptr;
+  proc->SetName(name);
+
+  if (const auto existing = FindProc(proc->GetName())) {
+    bool failed = false;
+    switch (ifExists) {
+      case IfExists::Refuse:
+        error_mess_fl("TProcFac::MakeProcFromBinaryStream : Such a process exists, we do not make it new");
+        return nullptr;
+      case IfExists::Replace:
+        return proc;
+      case IfExists::UseExisting:
+        if (existing->GetContentHash(failed) == proc->GetContentHash(failed) && !failed) return existing;
+        [[fallthrough]];
+      case IfExists::NewName:
+        proc->SetProposedName(proc->GetName());
+        proc->SetName(MakeUniqueName());
+    }
+  }
+  const std::scoped_lock lock(mutex_);
+  procs_.Add(proc, TProcTable::Keep::whileHeld);
+  return proc;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProcFromBuffer(std::string_view bytes) {
+  std::istringstream in{std::string(bytes)};
+  return MakeProcFromBinaryStream(in, {}, IfExists::UseExisting);
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProcImport(const fs::path& file, IfExists ifExists,
+                                                std::string_view name, TProc::ProcessList* streams) {
+  std::ifstream in(file.native(), std::ios::binary);
+  if (!in) {
+    error_mess_fl("TProcFac::MakeProcImport : Cannot open import file " + Ostrel::ToUTF8String(file));
+    return nullptr;
+  }
+  auto proc = MakeProcFromBinaryStream(in, name, ifExists);
+  if (proc && streams) *streams = ReadProcessList(in);
+  return proc;
+}
+
+std::shared_ptr<TProc> TProcFac::ImportICCProfile(const fs::path& file, std::string_view name) {
+  const auto proc = std::make_shared<TProcICCDev>(GetLibrary(), ReadFile(file).value_or(""));
+  if (proc->GetErrorCode() != 0) return nullptr;
+  return proc->Save(name, false) == 0 ? MakeProc(name) : nullptr;
+}
 
 bool TProcFac::IsICCProfileFile(const fs::path& file) {
   std::string start(128, '\0');
   std::ifstream in(file.native(), std::ios::binary);
   return in.read(start.data(), start.size()) && TICCHead(start).ErrNo() == 0;
+}
+
+bool TProcFac::IsNativeProcessFile(const fs::path& file) {
+  constexpr std::string_view extensions[] = {".meas", ".mon", ".proc"};
+  return std::ranges::any_of(extensions, [&](std::string_view extension) {
+    return strcmp_ci(extension, file.extension().native()) == 0;
+  });
 }

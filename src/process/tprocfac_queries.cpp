@@ -1,11 +1,88 @@
+#include <algorithm>
+#include <cmath>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/ink_matching.h"
+#include "library/tlibrary.h"
 #include "process/tprocfac.h"
 
-std::string TProcFac::GetType(std::string_view name) const {
-  const auto proc = FindProc(name);
-  return proc ? proc->GetType() : std::string();
+namespace {
+
+// What the question finds for the process; without one, `unknown`.
+template <class Answer, class Question>
+Answer Ask(const std::shared_ptr<TProc>& proc, Answer unknown, Question question) {
+  return proc ? std::invoke(question, *proc) : unknown;
 }
 
-int TProcFac::GetNrs(std::string_view name) const {
+bool Same(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
+
+}  // namespace
+
+std::string TProcFac::GetType(std::string_view name) const {
+  return Ask(FindProc(name), std::string(), &TProc::GetType);
+}
+
+int TProcFac::GetNrs(std::string_view name) const { return Ask(FindProc(name), 0, &TProc::GetNrInks); }
+
+int TProcFac::GetKInk(std::string_view name) const { return Ask(FindProc(name), -1, &TProc::GetKInk); }
+
+bool TProcFac::GetBPres(std::string_view name) const { return GetKInk(name) == 3; }
+
+bool TProcFac::GetCDBSupp(std::string_view name) const {
+  return Ask(FindProc(name), false,
+             [](const TProc& proc) { return proc.GetHeader().supportsColourDatabase; });
+}
+
+bool TProcFac::IsICCProc(std::string_view name) const {
+  return Ask(FindProc(name), false, &TProc::IsICCProc);
+}
+
+int TProcFac::GetValueRange(std::string_view name, double& white, double& full) const {
   const auto proc = FindProc(name);
-  return proc ? proc->GetNrInks() : 0;
+  if (!proc) return -1;
+  white = std::trunc(proc->GetHeader().white);
+  full = std::trunc(proc->GetHeader().full);
+  return white == full ? -1 : 0;
+}
+
+TQor::InkSet TProcFac::GetInkSetNumber(std::string_view name) const {
+  return Ask(FindProc(name), TQor::InkSet::Unknown, [](const TProc& proc) { return proc.GetInkSet(false); });
+}
+
+std::vector<TQor::InkInfo> TProcFac::GetProcInfo(std::string_view name) const {
+  return Ask(FindProc(name), std::vector<TQor::InkInfo>(), &TProc::GetInkInfo);
+}
+
+bool TProcFac::GetIsWriteProtected(std::string_view name, TProc::CloudRights rights) const {
+  return Ask(FindProc(name), false, [rights](TProc& proc) { return proc.IsReadOnly(rights); });
+}
+
+// ---- lists ----
+
+std::vector<std::shared_ptr<TProc>> TProcFac::ScanProcObjects() const {
+  const std::scoped_lock lock(mutex_);
+  return procs_.Objects();
+}
+
+std::vector<std::string> TProcFac::ScanProcesses(const Filter& filter) const {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const auto isInBook = [&](const ProcHeader::Ink& ink) { return Same(ink.group, filter.book); };
+  std::vector<std::string> names;
+  for (const auto& proc : ScanProcObjects())
+    if (proc->IsDatabaseProc() && (filter.type.empty() || Same(proc->GetType(), filter.type)) &&
+        (filter.book.empty() || std::ranges::any_of(proc->GetHeader().inks, isInBook)) &&
+        (filter.inks.empty() || MatchInkLists(*inks, filter.inks, -1, proc->GetInkInfo(), -1)))
+      names.push_back(proc->GetName());
+  return names;
+}
+
+std::vector<std::string> TProcFac::GetProcFromInk(std::string_view book,
+                                                  std::string_view completeInkName) const {
+  const auto isAsked = [&](const TQor::InkInfo& ink) {
+    return Same(ink.GetBookName(), book) && Same(ink.GetInkName(), completeInkName);
+  };
+  std::vector<std::string> names;
+  for (const auto& proc : ScanProcObjects())
+    if (std::ranges::any_of(proc->GetInkInfo(), isAsked)) names.push_back(proc->GetName());
+  return names;
 }

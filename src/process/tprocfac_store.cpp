@@ -1,0 +1,145 @@
+#include <algorithm>
+#include <cmath>
+#include <typeinfo>
+
+#include "cloud/cloud_metadata.h"
+#include "library/tlibrary.h"
+#include "platform/text/names.h"
+#include "platform/text/words.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+// Whether somebody holds a listed process besides the list and the function that asks.
+bool IsHeld(const std::shared_ptr<TProc>& proc) { return proc.use_count() > 2; }
+
+bool IsListedInWritable(const TProc& proc) {
+  const auto& registration = proc.GetRegistration();
+  return registration && !registration->IsReadOnly();
+}
+
+// The entry first: a file without one does no harm.
+int RemoveStored(TProc& proc) {
+  if (proc.GetRegistration()->Remove(proc) != 0) return -1;
+  if (!proc.IsICCProc() && !proc.IsEmptyProc()) TLibrary::RemoveFile(proc.GetFilePath("w"));
+  constexpr int kWriteArea = 0;
+  using enum TQor::CloudMetaDataObjectKind;
+  TQor::RemoveCloudMetaData(*proc.GetLibrary(), proc.GetName(), kWriteArea,
+                            proc.IsICCProc() ? ICCProcess : Process);
+  return 0;
+}
+
+}  // namespace
+
+std::shared_ptr<TProcRegAndBuild> TProcFac::FindRegAndBuild(TProcRegAndBuild::Kind kind,
+                                                            std::string_view subFolder) const {
+  const auto all = Registrations();
+  const auto found = std::ranges::find_if(all, [&](const Registration& registration) {
+    return !registration->IsReadOnly() && registration->GetKind() == kind &&
+           registration->GetSubFolder() == subFolder;
+  });
+  return found == all.end() ? nullptr : *found;
+}
+
+// ---- adding ----
+
+int TProcFac::AddProc(ProcHeader header) {
+  if (header.name.empty() || header.name.size() > kLongestProcName) return -1;
+  const auto loading = GetLibrary()->LockLoading();
+  header.registration = FindRegAndBuild(TProcRegAndBuild::Kind::Index, "cmn");
+  if (!header.registration || FindProc(header.name)) return -1;
+  header.sourcePath = header.registration->GetPath();
+  header.isSpectral = IsSpectralKind(header.type, header.subtype);
+  header.isInDatabase = true;
+  const auto proc = MakeProcOfKind(GetLibrary(), std::move(header));
+  proc->SetModified(true);
+  const std::scoped_lock lock(mutex_);
+  procs_.Add(proc, TProcTable::Keep::always);
+  return 0;
+}
+
+std::shared_ptr<TProc> TProcFac::KeepProc(std::shared_ptr<TProc> proc) {
+  if (!AddProcReference(proc)) return nullptr;
+  const auto loading = GetLibrary()->LockLoading();
+  const auto older = FindProc(proc->GetName());
+  // Links that hold the older one get the new colours through it.
+  if (older && older != proc && IsListedInWritable(*older) && IsHeld(older) &&
+      typeid(*older) == typeid(*proc)) {
+    older->Unload();
+    older->FillData(proc->GetHeader());
+    proc = older;
+  }
+  proc->SetModified(true);
+  const std::scoped_lock lock(mutex_);
+  for (const auto& listed : {older, proc}) procs_.Remove(listed);
+  procs_.Add(proc, TProcTable::Keep::always);
+  return proc;
+}
+
+int TProcFac::ProcCopy(std::string_view from, std::string_view to, bool overwrite) {
+  const auto source = FindProc(from);
+  const auto copy = source ? source->Copy(to) : nullptr;
+  return copy ? copy->Save(to, overwrite) : -1;
+}
+
+std::string TProcFac::MakeUniqueName(std::string_view prefix, std::string_view extension) const {
+  constexpr std::size_t kRandomLetters = 16;
+  const std::string end = extension.empty() ? std::string() : "." + std::string(extension);
+  const std::string_view start =
+      CutText(prefix.empty() ? ProcTopicPrefix : prefix, kLongestProcName - kRandomLetters - end.size());
+  return MakeRandomName(start) + end;
+}
+
+// ---- writing ----
+
+int TProcFac::FlushRegAndBuild(TProcRegAndBuild& registration) {
+  const auto loading = GetLibrary()->LockLoading();
+  auto changed = ScanProcObjects();
+  std::erase_if(changed, [&](const auto& proc) {
+    return proc->GetRegistration().get() != &registration || !proc->IsModified();
+  });
+  if (registration.Put(changed) != 0) return -1;
+  for (const auto& proc : changed) proc->SetModified(false);
+  return 0;
+}
+
+int TProcFac::Flush() {
+  int result = 0;
+  for (const Registration& registration : Registrations())
+    if (!registration->IsReadOnly() && FlushRegAndBuild(*registration) != 0) result = -1;
+  return result;
+}
+
+// ---- removing ----
+
+int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto proc = FindProc(name);
+  if (!proc || !IsListedInWritable(*proc)) return -1;
+  if (IsHeld(proc)) {
+    if (inUse == InUse::keep) return -2;
+    proc->Load();
+  }
+  if (RemoveStored(*proc) != 0) return -1;
+  const std::scoped_lock lock(mutex_);
+  procs_.Remove(proc);
+  return 0;
+}
+
+// ---- counting links ----
+
+int TProcFac::AddLinkReference(std::string_view name) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto proc = FindProc(name);
+  if (!proc) return -1;
+  proc->IncrExtRef();
+  return 0;
+}
+
+int TProcFac::RemoveLinkReference(std::string_view name) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto proc = FindProc(name);
+  if (!proc) return -1;
+  proc->DecrExtRef();
+  return 0;
+}
