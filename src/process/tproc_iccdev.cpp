@@ -1,5 +1,8 @@
 #include "process/tproc_iccdev.h"
 
+#include <algorithm>
+#include <sstream>
+
 #include "library/tlibrary.h"
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
@@ -23,6 +26,13 @@ ProcHeader MakeProcHeader(const TICCDeviceProf& profile, ProcHeader header) {
   header.inkIds.clear();
   for (int i = 0; i < profile.GetNrInks(); ++i)
     header.inks.push_back({profile.GetInkN(i), profile.GetGpN(i)});
+  // Only this engine's own text has room for the names of all inks.
+  const ICCPrivateTag tag = ReadPrivateTag(profile);
+  for (std::size_t i = 0; i < std::min(header.inks.size(), tag.inkNames.size()); ++i)
+    header.inks[i].name = tag.inkNames[i];
+  for (std::size_t i = 0; i < std::min(header.inks.size(), tag.inkBooks.size()); ++i)
+    header.inks[i].group = tag.inkBooks[i];
+  if (!tag.guiName.empty()) header.guiName = tag.guiName;
   header.kInk = profile.GetKInk();
   std::tie(header.white, header.full) = profile.GetQorEncoding();
   header.isComplete = true;
@@ -60,7 +70,6 @@ std::shared_ptr<TProc> TProcICCDev::Clone() {
 }
 
 int TProcICCDev::DoLoad() {
-  if (profile_) return 0;
   const auto file = Ostrel::FromUTF8String(TQor_EncodeIllegalCharacters(GetFileName(), kProfileFileSet));
   auto profile = std::make_shared<const TICCDeviceProf>(PathInTree(GetHeader().sourcePath, file));
   // Whoever converts brings as many values as the header has inks.
@@ -70,25 +79,21 @@ int TProcICCDev::DoLoad() {
 }
 
 void TProcICCDev::Hold(std::shared_ptr<const TICCDeviceProf> profile) {
-  ForgetProfile();
   profile_ = std::move(profile);
+  tag_ = ReadPrivateTag(*profile_);
   PrepareWhiteAdaptation();
 }
 
-void TProcICCDev::ForgetProfile() {
+void TProcICCDev::FreeLoadedData() {
   for (Methods* methods : {&toXYZ_, &fromXYZ_})
     for (Method& method : *methods) method.Set(nullptr);
   whiteAdaptation_.reset();
+  tag_ = {};
   profile_.reset();
-}
-
-void TProcICCDev::FreeLoadedData() {
-  if (!GetHeader().sourcePath.empty()) ForgetProfile();
   TProc::FreeLoadedData();
 }
 
 void TProcICCDev::Clear() {
-  ForgetProfile();
   adaptsWhite_ = false;
   TProc::Clear();
   header_.subtype = kSubType;
@@ -100,6 +105,59 @@ bool TProcICCDev::IsHouseICCProc() {
   const TICCDeviceProf* const profile = GetProfile();
   return profile && profile->IsVanu();
 }
+
+// ---- the making of the profile ----
+
+int TProcICCDev::SetInks(std::span<const TQor::InkInfo> inks) {
+  if (Load() != 0 || inks.size() < header_.inks.size()) return -1;
+  ICCPrivateTag tag = tag_;
+  tag.inkBooks.clear();
+  tag.inkNames.clear();
+  for (const TQor::InkInfo& ink : inks.first(header_.inks.size())) {
+    tag.inkBooks.push_back(ink.GetBookName());
+    tag.inkNames.push_back(ink.GetInkName());
+  }
+  tag.guiName = GetGuiName();
+  std::ostringstream text;
+  tag.PrivateTagForBinaryStream(text);
+  auto profile = std::make_shared<TICCDeviceProf>(*profile_);
+  if (profile->CreateQVBDTag(text.str()) != 0) return -1;
+  profile_ = std::move(profile);
+  tag_ = std::move(tag);
+  return TProc::SetInks(inks);
+}
+
+const ICCPrivateTag* TProcICCDev::GetPrivateTag() { return Load() == 0 ? &tag_ : nullptr; }
+
+std::shared_ptr<const TProcLinkGCRPar> TProcICCDev::GetGCRPar() {
+  return Load() == 0 ? tag_.blackGeneration : nullptr;
+}
+
+TQor::GamutMapping TProcICCDev::GetGamutMappingTechnique() {
+  return Load() == 0 ? tag_.gamutMapping : TQor::GamutMapping::OfProcess;
+}
+
+std::optional<int> TProcICCDev::GetNrOfGridPointsA2B() {
+  if (Load() != 0) return std::nullopt;
+  return profile_->GetNrOfGridPointsMultidimLut(TICCTagTable::sA2B1);
+}
+
+std::optional<int> TProcICCDev::GetNrOfGridPointsB2A() {
+  if (Load() != 0) return std::nullopt;
+  if (tag_.b2aGridPoints > 0) return tag_.b2aGridPoints;
+  return profile_->GetNrOfGridPointsMultidimLut(TICCTagTable::sB2A1);
+}
+
+std::optional<TQor::Resolution> TProcICCDev::GetResolution() {
+  if (Load() != 0) return std::nullopt;
+  const int points = tag_.b2aGridPoints;
+  if (points < 4) return TQor::Resolution{-1};
+  if (points == 9) return TQor::Resolution{666};
+  if (points <= 16) return TQor::Resolution{0};
+  return TQor::Resolution{points <= 24 ? 1 : 2};
+}
+
+// ---- its place in the library ----
 
 std::string TProcICCDev::GetDefaultSubFolder() {
   return GetRegistration() || IsCloudCache() || IsUsedToBeCloud() ? TProc::GetDefaultSubFolder() : "icc";

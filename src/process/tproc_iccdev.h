@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "process/tproc.h"
+#include "process/tproc_iccdev_tag.h"
 
 class TICCDeviceMethod;
 class TICCDeviceProf;
@@ -25,6 +26,13 @@ class TProcICCDev : public TProc {
 
   bool IsICCProc() const override { return true; }
   bool IsHouseICCProc() override;
+  // Profiles keep the names in a text of the engine's own.
+  int SetInks(std::span<const TQor::InkInfo> inks) override;
+
+  // Like its file, a process can be the bare profile. Its names then come from the profile.
+  std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage) override;
+  std::ostream& WriteToStream(std::ostream& out) override;
+  std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;
   std::optional<std::string_view> GetFileExtension() const override { return ""; }
   std::string GetDefaultSubFolder() override;
   std::shared_ptr<TProcRegAndBuild> GetRegAndBuild() override;
@@ -34,6 +42,15 @@ class TProcICCDev : public TProc {
 
   // Loads it. Null when that fails; good until the process is unloaded or changed.
   const TICCDeviceProf* GetProfile();
+
+  // What the profile tells of its making. These load it, too; nothing or null without a profile.
+  const ICCPrivateTag* GetPrivateTag();
+  std::shared_ptr<const TProcLinkGCRPar> GetGCRPar();
+  TQor::GamutMapping GetGamutMappingTechnique() override;
+  std::optional<int> GetNrOfGridPointsA2B();
+  std::optional<int> GetNrOfGridPointsB2A();
+  // By the table from colours to inks.
+  std::optional<TQor::Resolution> GetResolution();
 
   // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.
   void SetAdaptWhite(bool adapt);
@@ -50,7 +67,6 @@ class TProcICCDev : public TProc {
  protected:
   // -1 for a file that is missing, no profile, or one of another number of inks than the header has.
   int DoLoad() override;
-  // A profile that came without a file stays: nothing could bring it back.
   void FreeLoadedData() override;
 
  private:
@@ -67,7 +83,8 @@ class TProcICCDev : public TProc {
   using Methods = std::array<Method, 4>;  // by the number that the ICC format gives the intent
 
   void Hold(std::shared_ptr<const TICCDeviceProf> profile);
-  void ForgetProfile();
+  // Null for what is no profile.
+  std::shared_ptr<const TICCDeviceProf> ReadProfile(std::istream& in, std::int64_t size);
 
   int CreateToXYZMethod(TQor::RenderingIntent intent);
   int CreateFromXYZMethod(TQor::RenderingIntent intent);
@@ -75,6 +92,7 @@ class TProcICCDev : public TProc {
   void PrepareWhiteAdaptation();
 
   std::shared_ptr<const TICCDeviceProf> profile_;
+  ICCPrivateTag tag_;
   Methods toXYZ_, fromXYZ_;
 
   struct WhiteAdaptation {

@@ -10,7 +10,11 @@
 
 // Profiles that come from elsewhere: installed ones, and some that Little CMS alone makes here.
 
-inline std::string ProfilePath(const std::string& name) { return "/usr/share/color/icc/" + name; }
+// Names are below the folder of profiles, or whole paths.
+inline std::string ProfilePath(const std::string& name) {
+  return name.starts_with('/') ? name : "/usr/share/color/icc/" + name;
+}
+inline const std::string kCoatedPress = "/usr/share/scribus/profiles/ISOcoated_v2_300_bas.icc";
 
 inline std::string ReadProfile(const std::string& name) { return ReadFile(ProfilePath(name)).value(); }
 
@@ -21,6 +25,7 @@ class InstalledProfiles : public testing::Test {
          {"ghostscript/default_cmyk.icc", "ghostscript/default_gray.icc", "ghostscript/lab.icc"})
       SkipWithout(name, "libgs-common");
     SkipWithout("sRGB.icc", "icc-profiles-free");
+    SkipWithout(kCoatedPress, "scribus-data");
   }
 
  private:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/locale/encoding_utf.hpp>
+#include <istream>
 #include <ostream>
 
 #include "platform/files/files.h"
@@ -111,6 +112,17 @@ TICCHead::TICCHead(std::string_view firstBytes)
     : size_(NumberAt(firstBytes, 0)), display_(NumberAt(firstBytes, kClass) == cmsSigDisplayClass) {
   error_ = firstBytes.size() < kTagCount || NumberAt(firstBytes, kMagic) != cmsMagicNumber || size_ < kTags ||
            size_ > kMaximumProfileSize;
+}
+
+TICCHead PeekICCHead(std::istream& in) {
+  if (!in) return TICCHead({});
+  std::array<char, kTagCount> bytes;
+  const auto start = in.tellg();
+  in.read(bytes.data(), bytes.size());
+  const TICCHead head({bytes.data(), static_cast<std::size_t>(in.gcount())});
+  in.clear();
+  in.seekg(start);
+  return head;
 }
 
 TICCDeviceProf::TICCDeviceProf(const fs::path& file) {

@@ -35,6 +35,9 @@ class TICCHead {
   bool display_;
 };
 
+// Of the bytes that come next in the stream, where they stay.
+TICCHead PeekICCHead(std::istream& in);
+
 enum class TICCTagTable { sA2B1, sB2A1 };
 
 // The profile of a device. It is its bytes, kept as they came, and answers everything from them. Const

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tqor/rendering.h"
+
+class TICCDeviceProf;
+class TProcLinkGCRPar;
+
+// How this engine made a profile, as the profile itself tells it in a text that only this engine reads.
+struct ICCPrivateTag {
+  ICCPrivateTag();  // tells nothing
+
+  std::string measuredProfileName;  // the process that it was computed from
+  int b2aGridPoints = 0;
+  // One for each ink, empty for none.
+  std::vector<std::string> dotGainSimulationCurves, refinementCurves;
+  std::vector<std::string> inkBooks, inkNames;
+  std::shared_ptr<const TProcLinkGCRPar> blackGeneration;  // never null
+  TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
+  std::string guiName;
+
+  std::ostream& PrivateTagForBinaryStream(std::ostream& out) const;
+  // Of a damaged stream it takes what stands before the damage.
+  std::istream& PrivateTagFromBinaryStream(std::istream& in);
+};
+
+// Tells nothing for a profile without such a text.
+ICCPrivateTag ReadPrivateTag(const TICCDeviceProf& profile);
