@@ -407,8 +407,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
   int PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text);
   void ForgetInkNames();
-  bool MayTakeName(std::string_view name, bool overwrite);
+  bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   bool WriteFile();
+  // Lists the saved process, then removes what is left of the one that had its name.
+  int ReplaceInLibrary(const std::shared_ptr<TProc>& other);
 
   std::uint64_t nameHash_ = 0;
   std::atomic<int> error_ = 0;

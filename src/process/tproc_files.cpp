@@ -9,6 +9,17 @@
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 
+namespace {
+
+// Another process, with data, that the library lists under the name.
+std::shared_ptr<TProc> FindOther(const TProc& proc, std::string_view name) {
+  auto listed = proc.GetLibrary()->GetProcFac()->FindProc(name);
+  const bool isOther = listed && listed.get() != &proc && listed->IsDatabaseProc() && !listed->IsEmptyProc();
+  return isOther ? listed : nullptr;
+}
+
+}  // namespace
+
 // ---- loaded data ----
 
 int TProc::Load() {
@@ -93,11 +104,11 @@ std::int64_t TProc::GetFileTime() {
 
 // ---- saving ----
 
-bool TProc::MayTakeName(std::string_view name, bool overwrite) {
-  const auto listed = GetLibrary()->GetProcFac()->FindProc(name);
-  const bool hidesOther =
-      listed && listed.get() != this && listed->IsDatabaseProc() && !listed->IsEmptyProc();
-  if (hidesOther && (!overwrite || listed->IsReadOnly(CloudRights::ignored))) return false;
+bool TProc::MayTakeName(std::string_view name, bool overwrite, const TProc* other) {
+  if (other) {
+    const auto& place = other->GetRegistration();
+    if (!overwrite || !place || place->IsReadOnly()) return false;
+  }
   if (IsEmptyProc()) return true;
   const bool maySaveAgain = overwrite && (IsLoaded() || !IsUsedToBeCloud());
   return !IsExistingNonDirectory(GetFilePath("r", name)) &&
@@ -120,9 +131,11 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     return factory->ProcCopy(GetName(), name, overwrite);
   report(20);
 
+  const auto loading = GetLibrary()->LockLoading();
   const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
   const auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
-  if (!registration || !MayTakeName(name, overwrite)) return -1;
+  const auto other = FindOther(*this, name);
+  if (!registration || !MayTakeName(name, overwrite, other.get())) return -1;
   report(40);
 
   SetName(name);
@@ -131,16 +144,26 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   report(60);
 
   SetFileName(name);
-  if (!IsEmptyProc()) {
-    const fs::path file = GetFilePath("w");
-    header_.sourcePath = IsICCProc() ? file.parent_path() : file;
-  }
   SetRegistration(registration);
   SetIsDatabaseProc(true);
+  header_.sourcePath = registration->GetPath();
   subFolder_.clear();
   fileTime_.reset();
+  return ReplaceInLibrary(other);
+}
+
+int TProc::ReplaceInLibrary(const std::shared_ptr<TProc>& other) {
+  const auto factory = GetLibrary()->GetProcFac();
+  const auto otherPlace = other ? other->GetRegistration() : nullptr;
+  const fs::path otherFile = other ? other->GetFilePath("w") : fs::path();
+  const bool leavesFile = other && otherFile != GetFilePath("w");
+  if (leavesFile) other->Load();  // for those who still hold it
+
   if (!factory->KeepProc(shared_from_this())) return -1;
-  return factory->FlushRegAndBuild(*registration);
+  if (const int result = factory->FlushRegAndBuild(*GetRegistration()); result != 0) return result;
+  if (other && otherPlace != GetRegistration()) otherPlace->Remove(*other);
+  if (leavesFile) TLibrary::RemoveFile(otherFile);
+  return 0;
 }
 
 std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {

@@ -7,6 +7,8 @@
 #include "platform/files/files.h"
 #include "platform/streams/field_stream.h"
 #include "process/tprocempty.h"
+#include "process/tprocfac.h"
+#include "support/library_tree.h"
 
 namespace {
 
@@ -58,6 +60,18 @@ class Note : public TProcEmpty {
   std::string text_;
 };
 
+class Slip : public Note {
+ public:
+  using Note::Note;
+  std::optional<std::string_view> GetFileExtension() const override { return "slip"; }
+};
+
+class Unwritable : public Note {
+ public:
+  using Note::Note;
+  std::ostream& ForBinaryStream(std::ostream& out, StreamFor) override { return BadOutputOn(out << "begun"); }
+};
+
 std::string HashOf(TProc& proc) {
   bool failed = true;
   const std::string hash = proc.GetContentHash(failed);
@@ -70,6 +84,7 @@ class ProcessFiles : public testing::Test {
     ProcHeader header;
     header.name = "Press 1";
     header.type = "print";
+    header.subtype = "note";
     header.inks = {{"Cyan", "process"}, {"Black", "process"}};
     return header;
   }
@@ -78,13 +93,31 @@ class ProcessFiles : public testing::Test {
   std::string PutFile(std::string_view text) {
     Note note(library, Header());
     note.SetText(text);
-    EXPECT_EQ(library->MakeProduct("cmn", TLibrary::Areas::both), 0);
     EXPECT_EQ(note.Export(note.GetFilePath("w"), {}), 0);
     return HashOf(note);
   }
 
-  TemporaryFolder folder;
-  std::shared_ptr<TLibrary> library = std::make_shared<TLibrary>(folder.Path(), "");
+  const LibraryTree tree;
+  const std::shared_ptr<TLibrary> library = std::make_shared<TLibrary>(tree.root, "");
+};
+
+class SavedProcesses : public ProcessFiles {
+ protected:
+  void SetUp() override { library->Load(); }
+  void TearDown() override { library->Unload(); }
+
+  std::shared_ptr<Note> Write(std::string_view text) {
+    auto note = std::make_shared<Note>(library, Header());
+    note->SetText(text);
+    return note;
+  }
+  std::string FileOf(const char* file) { return ReadFile(tree.root / file).value_or(""); }
+  // As another program sees it.
+  std::shared_ptr<TProc> Reopened(std::string_view name) {
+    library->Unload();
+    library->Load();
+    return library->GetProcFac()->FindProc(name);
+  }
 };
 
 }  // namespace
@@ -140,7 +173,7 @@ TEST_F(ProcessFiles, KindsReadOnlyWholeStreamsOfTheirOwn) {
 
 TEST_F(ProcessFiles, WithoutDataNothingIsWritten) {
   Note note(library, Header());
-  const fs::path file = folder.Path() / "x.note";
+  const fs::path file = tree.folder.Path() / "x.note";
   ASSERT_TRUE(SaveFile(file, "before"));
   EXPECT_EQ(note.Export(file, {}), -1);
   EXPECT_EQ(ReadFile(file), "before");
@@ -204,4 +237,83 @@ TEST_F(ProcessFiles, CopiesAreLooseAndPlain) {
   EXPECT_FALSE(copy->IsDatabaseProc());
   EXPECT_FALSE(copy->GetHeader().supportsColourDatabase);
   EXPECT_EQ(copy->GetText(), "hello");
+}
+
+TEST_F(SavedProcesses, AreListedWithTheirHeader) {
+  std::vector<int> percents;
+  const auto note = Write("hello");
+  EXPECT_EQ(note->Save("Press 1", false, [&](int percent) { percents.push_back(percent); }), 0);
+  EXPECT_EQ(percents, (std::vector{20, 40, 60}));
+  EXPECT_TRUE(note->IsDatabaseProc());
+  EXPECT_FALSE(note->IsModified());
+  EXPECT_EQ(library->GetProcFac()->FindProc("press 1"), note);
+  EXPECT_EQ(note->GetHeader().sourcePath, tree.root / "w/cmn/zelqor_proc.res");
+  EXPECT_GT(note->GetFileTime(), 0);
+
+  const auto listed = Reopened("Press 1");
+  ASSERT_TRUE(listed);
+  EXPECT_EQ(listed->GetSubType(), "note");
+  EXPECT_EQ(listed->GetHeader().inks.at(0).name, "Cyan");
+}
+
+TEST_F(SavedProcesses, ReplaceOthersOnlyWhenTold) {
+  const char* const file = "w/cmn/Press~201.note";
+  const auto first = Write("first");
+  ASSERT_EQ(first->Save("Press 1", false), 0);
+  const std::string before = FileOf(file);
+  EXPECT_EQ(first->Save("Press 1", false), -1);
+  EXPECT_EQ(Write("second")->Save("Press 1", false), -1);
+  EXPECT_EQ(FileOf(file), before);
+  EXPECT_EQ(Write("second")->Save("Press 1", true), 0);
+  EXPECT_NE(FileOf(file), before);
+}
+
+TEST_F(SavedProcesses, LeaveNothingOfAnotherKind) {
+  const auto note = Write("hello");
+  ASSERT_EQ(note->Save("Press 1", false), 0);
+  note->Unload();
+  const auto slip = std::make_shared<Slip>(library, Header());
+  slip->SetText("hello");
+  EXPECT_EQ(slip->Save("Press 1", true), 0);
+  EXPECT_TRUE(FileOf("w/cmn/Press~201.note").empty());
+  EXPECT_FALSE(FileOf("w/cmn/Press~201.slip").empty());
+  EXPECT_EQ(library->GetProcFac()->FindProc("Press 1"), slip);
+  EXPECT_EQ(note->GetText(), "hello");
+}
+
+TEST_F(SavedProcesses, KeepTheirFileWhenTheNewOneFails) {
+  const auto note = Write("first");
+  ASSERT_EQ(note->Save("Press 1", false), 0);
+  const std::string before = FileOf("w/cmn/Press~201.note");
+  EXPECT_EQ(std::make_shared<Unwritable>(library, Header())->Save("Press 1", true), -1);
+  EXPECT_EQ(FileOf("w/cmn/Press~201.note"), before);
+  EXPECT_EQ(library->GetProcFac()->FindProc("Press 1"), note);
+}
+
+TEST_F(SavedProcesses, AreCopiedUnderAnotherName) {
+  const auto note = Write("hello");
+  ASSERT_EQ(note->Save("Press 1", false), 0);
+  EXPECT_EQ(note->Save("Press 2", false), 0);
+  EXPECT_EQ(note->Save("Press 2", false), -1);
+  EXPECT_EQ(note->GetName(), "Press 1");
+  const auto copy = std::static_pointer_cast<Note>(library->GetProcFac()->FindProc("Press 2"));
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(copy->GetText(), "hello");
+  EXPECT_TRUE(Reopened("Press 1"));
+}
+
+TEST_F(SavedProcesses, NeverHideThoseOfTheReadArea) {
+  ASSERT_TRUE(SaveFile(tree.root / "r/cmn/Press~201.note", "delivered"));
+  EXPECT_EQ(Write("mine")->Save("Press 1", true), -1);
+  EXPECT_TRUE(FileOf("w/cmn/Press~201.note").empty());
+  for (const auto& name : {std::string(), std::string("lab"), std::string(256, 'x')})
+    EXPECT_EQ(Write("mine")->Save(name, true), -1);
+}
+
+TEST_F(SavedProcesses, WithoutDataAreOnlyListed) {
+  const auto header = std::make_shared<TProcEmpty>(library, Header());
+  EXPECT_EQ(header->Save("To be measured", false), 0);
+  EXPECT_EQ(header->GetFileTime(), -1);
+  EXPECT_TRUE(Reopened("To be measured"));
+  EXPECT_EQ(Write("measured")->Save("To be measured", false), 0);
 }
