@@ -4,7 +4,6 @@
 #include <atomic>
 #include <functional>
 #include <iosfwd>
-#include <list>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -18,6 +17,7 @@
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lin_interp.h"
+#include "process/growing_list.h"
 #include "process/proc_header.h"
 #include "tqor/inkinfo.h"
 #include "tqor/procinfo.h"
@@ -424,8 +424,12 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   mutable std::mutex cacheMutex_;
   mutable std::optional<std::vector<TQor::InkInfo>> inkInfo_;
   std::vector<int> inksByLightness_;
-  std::list<WhiteInfo> whites_;
-  std::map<const WhiteInfo*, lin_interp_double> blackOfLightness_;
+  GrowingList<WhiteInfo> whites_;
+  struct BlackOfLightness {
+    const WhiteInfo* paper;
+    lin_interp_double black;
+  };
+  GrowingList<BlackOfLightness> blacksOfLightness_;
 
   std::mutex cloudMutex_;
   CloudInfo cloudInfo_;

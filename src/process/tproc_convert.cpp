@@ -16,6 +16,8 @@ using Colour = std::array<double, 3>;
 
 // Fewer colours than these are not worth waking other threads.
 constexpr int kThreshold = 100;
+// All threads share the count of what is done, so they add to it in groups.
+constexpr int kCountedTogether = 16;
 
 template <class T>
 std::span<T> Part(std::span<T> values, std::size_t width, int first, int end) {
@@ -37,6 +39,7 @@ int FromColours(const TProc& proc, std::span<const double> colours, const TLabSp
   std::atomic<int> done = 0;
   std::atomic<bool> stop = false;
   const auto convert = [&](int first, int end) {
+    int uncounted = 0;
     for (int i = first; i < end && !stop; ++i) {
       Colour xyz;
       std::ranges::copy(colours.subspan(3 * i, 3), xyz.begin());
@@ -45,7 +48,7 @@ int FromColours(const TProc& proc, std::span<const double> colours, const TLabSp
       if (proc.DoFromXYZ(xyz, device.subspan(i * inks, inks), quality.empty() ? unused : quality[i], par) !=
           0)
         return -1;
-      if (cancel) ++done;
+      if (++uncounted == kCountedTogether || i + 1 == end) done += std::exchange(uncounted, 0);
     }
     return 0;
   };
@@ -212,22 +215,13 @@ std::optional<TLabSpace> TProc::GetLabSpace(RenderingIntent intent, const TIllum
 const TProc::WhiteInfo* TProc::GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer) {
   if (!illuminant) illuminant = GetLibrary()->GetDefaultIlluminant();
   if (!observer) observer = GetLibrary()->GetDefaultObserver();
-  const auto find = [&]() -> const WhiteInfo* {
-    const auto found = std::ranges::find_if(whites_, [&](const WhiteInfo& info) {
-      return info.illuminant == illuminant && info.observer == *observer;
-    });
-    return found == whites_.end() ? nullptr : &*found;
+  const auto isIt = [&](const WhiteInfo& info) {
+    return info.illuminant == illuminant && info.observer == *observer;
   };
-
-  std::unique_lock lock(cacheMutex_);
-  if (const WhiteInfo* known = find()) return known;
-  lock.unlock();
+  if (const WhiteInfo* const known = whites_.Find(isIt)) return known;
   Colour white;
   if (PaperWhiteToXYZ(illuminant, observer, white) != 0) return nullptr;
-  lock.lock();
-  // Another thread may have been faster.
-  if (const WhiteInfo* known = find()) return known;
-  return &whites_.emplace_back(WhiteInfo{illuminant, *observer, white, TLabSpace(white)});
+  return whites_.Add({illuminant, *observer, white, TLabSpace(white)}, isIt);
 }
 
 int TProc::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {

@@ -45,8 +45,8 @@ int TProc::DoLoad() {
 void TProc::FreeLoadedData() {
   const std::scoped_lock lock(cacheMutex_);
   isLoaded_ = false;
-  whites_.clear();
-  blackOfLightness_.clear();
+  whites_.Clear();
+  blacksOfLightness_.Clear();
   contentHash_.clear();
 }
 

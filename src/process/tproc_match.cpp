@@ -259,14 +259,12 @@ std::optional<double> TProc::GetKFromLightness(const TIlluminant* illuminant, co
                                                const TMeasGeom* geometry, double lightness) {
   const WhiteInfo* const paper = GetKInk() >= 0 ? GetWhiteInfo(illuminant, observer) : nullptr;
   if (!paper) return std::nullopt;
-  std::unique_lock lock(cacheMutex_);
-  auto known = blackOfLightness_.find(paper);
-  if (known == blackOfLightness_.end()) {
-    lock.unlock();
-    const auto curve = MakeBlackOfLightness(*this, *paper, geometry);
-    if (!curve) return std::nullopt;
-    lock.lock();
-    known = blackOfLightness_.emplace(paper, *curve).first;
+  const auto isIt = [paper](const BlackOfLightness& known) { return known.paper == paper; };
+  const BlackOfLightness* known = blacksOfLightness_.Find(isIt);
+  if (!known) {
+    const auto black = MakeBlackOfLightness(*this, *paper, geometry);
+    if (!black) return std::nullopt;
+    known = blacksOfLightness_.Add({paper, *black}, isIt);
   }
-  return std::clamp(*known->second.inter(lightness), 0.0, 1.0);
+  return std::clamp(*known->black.inter(lightness), 0.0, 1.0);
 }
