@@ -1,7 +1,7 @@
 #pragma once
 
+#include <array>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -15,8 +15,11 @@
 // One colour: its values in the process in which it was entered or measured, and on request in any other.
 // Values are those that people see for the process, such as 0 to 200 for an ink, or Lab, XYZ or the 36 of a
 // spectrum.
+//
+// A colour never changes, so any number of threads may read it.
 class TCOLOR : public TQorObj {
  public:
+  // As many values as the process has channels. Without a process there are none.
   TCOLOR(std::shared_ptr<TLibrary> library, std::string name, std::string process, std::vector<double> values)
       : TQorObj(std::move(library)),
         name_(std::move(name)),
@@ -34,13 +37,15 @@ class TCOLOR : public TQorObj {
 
 using ColourHandle = std::shared_ptr<TCOLOR>;
 
-// Empty when the library does not know the process, or it has another number of values.
+// Takes as many values as the process has channels. Empty when the library does not know the process, or
+// there are fewer.
 ColourHandle cdbi_color_new(std::shared_ptr<TLibrary> library, std::span<const double> values,
                             std::string_view process);
 // Its spectrum when it has one, else its Lab.
 ColourHandle cdb_color_new_from_measurement(std::shared_ptr<TLibrary> library,
                                             const TOneMeasurement& measured);
-// Of the same colour under the library's defaults; a spectral colour is its own.
+// Of the same colour under the library's defaults; a spectral colour is its own. Empty when it cannot be
+// converted.
 ColourHandle cdb_color_new_spectral(const ColourHandle& colour);
 // The white of its process: the bare paper.
 ColourHandle cdb_color_new_white(const ColourHandle& colour);
@@ -49,6 +54,9 @@ ColourHandle cdb_color_new_white(const ColourHandle& colour);
 std::optional<std::vector<double>> cdb_color_get_values(
     const ColourHandle& colour, std::string_view process,
     TQor::RenderingIntent intent = TQor::RenderingIntent::Relative);
+// The same as device values: 1.0 for no ink and 0.0 for solid. Lab, XYZ and spectra stay.
+std::optional<std::vector<double>> cdb_color_get_values_scaled(const ColourHandle& colour,
+                                                               std::string_view process);
 std::optional<std::array<double, 3>> cdb_color_get_xyz(const ColourHandle& colour,
                                                        const TIlluminant* illuminant,
                                                        const TObserver* observer,
@@ -58,12 +66,12 @@ std::unique_ptr<TOneMeasurement> cdb_color_to_measurement(const ColourHandle& co
                                                           std::span<const double> device);
 bool cdb_color_is_spec(const ColourHandle& colour);
 
-// From the values that people see to 1.0 for no ink and 0.0 for solid; Lab, XYZ and spectra stay. False for
-// an unknown process.
+// From the values that people see to device values. False for an unknown process.
 bool cdb_color_scale_to_proc(const std::shared_ptr<TLibrary>& library, std::string_view process,
                              std::span<double> values);
 
-// The stored form, any bytes. For a hash the name is left out and values are rounded.
+// The stored form, which holds any bytes. For a hash the name is left out and values are rounded. Nothing
+// when the library does not know the process: it could not be read again.
 enum class ColourForm { stored, hash };
 std::optional<std::string> cdb_color_write(const ColourHandle& colour, ColourForm form);
 // Takes the colour from the start of the text, which then begins behind it.

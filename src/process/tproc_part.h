@@ -16,9 +16,9 @@ class TProcPart : public TProc {
   explicit TProcPart(std::shared_ptr<TLibrary> library, ProcHeader header = {});
 
   void Clear() override;
-  std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose) override;
+  std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage) override;
   // Where the library has an equal master already, that one serves.
-  std::istream& FromBinaryStream(std::istream& in, const Progress& progress) override;
+  std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;
 
   bool IsPartProc() const override { return true; }
   bool IsInkDefined() const override { return master_ && master_->IsInkDefined(); }

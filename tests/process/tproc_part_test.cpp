@@ -3,9 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <memory>
+#include <sstream>
 #include <vector>
 
 #include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
 
 namespace {
 
@@ -114,6 +118,64 @@ TEST_F(PartProcess, ConvertsNothingWithoutItsMaster) {
   EXPECT_EQ(part->Load(), -1);
   EXPECT_FALSE(part->IsInkDefined());
   EXPECT_EQ(part->GetBaseProc(), part);
+}
+
+// ---- streams ----
+
+class PartProcessStream : public testing::Test {
+ protected:
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library_ = opened_->Get();
+  const std::shared_ptr<TProc> press_ = library_->GetProcFac()->MakeProc("Uncoated press.icc");
+
+  static std::string Write(TProc& proc) {
+    std::ostringstream out;
+    EXPECT_TRUE(proc.ForBinaryStream(out));
+    return out.str();
+  }
+
+  std::shared_ptr<TProcPart> Read(const std::string& bytes) const {
+    const auto part = std::make_shared<TProcPart>(library_);
+    std::istringstream in(bytes);
+    part->FromBinaryStream(in);
+    EXPECT_EQ(in.fail(), part->GetErrorCode() != 0);
+    return part;
+  }
+};
+
+TEST_F(PartProcessStream, BringsTheMasterAndFindsItsInksThere) {
+  TProcPart written(press_, std::array{3, 1}, "Part");
+  const auto read = Read(Write(written));
+  EXPECT_EQ(read->GetErrorCode(), 0);
+  EXPECT_EQ(read->GetBaseProc(), press_) << "the library has it already";
+  EXPECT_THAT(read->GetHeader().inkIds, ElementsAre(3, 1));
+  EXPECT_EQ(read->GetKInk(), 0);
+  const std::vector device = {0.2, 0.7};
+  std::array<double, 3> before{}, after{};
+  EXPECT_EQ(written.ToXYZOneInit(device, before, {}), 0);
+  EXPECT_EQ(read->ToXYZOneInit(device, after, {}), 0);
+  EXPECT_EQ(before, after);
+}
+
+TEST_F(PartProcessStream, FailsWithoutASoundMaster) {
+  TProcPart part(press_, std::array{3, 1}, "Part");
+  const std::string whole = Write(part);
+  for (const std::size_t size :
+       {std::size_t{0}, whole.find("procmaster"), whole.size() / 2, whole.size() - 1})
+    EXPECT_EQ(Read(whole.substr(0, size))->GetErrorCode(), 2) << size;
+
+  const auto replaced = [&](std::string_view text, std::string_view by) {
+    return std::string(whole).replace(whole.find(text), text.size(), by);
+  };
+  EXPECT_EQ(Read(replaced("partproc", "inkproc"))->GetErrorCode(), 2);
+  EXPECT_EQ(Read(replaced("magenta", "orange"))->GetErrorCode(), 2) << "no ink of the master";
+
+  // Parts in parts: a master is none.
+  const std::string start =
+      whole.substr(0, whole.find("procmaster") + std::string_view("procmaster ").size());
+  std::string nested;
+  for (int depth = 0; depth < 100000; ++depth) nested += start;
+  EXPECT_EQ(Read(nested)->GetErrorCode(), 2);
 }
 
 }  // namespace
