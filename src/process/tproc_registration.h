@@ -43,7 +43,7 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
   // Entries of these processes, new or in place of older ones. What other programs have written meanwhile
   // stays. 0, or -1 with nothing changed.
   virtual int Put(std::span<const std::shared_ptr<TProc>> procs) = 0;
-  virtual int Remove(const TProc& proc) = 0;
+  virtual int Remove(TProc& proc) = 0;
 
  protected:
   TProcRegAndBuild(std::shared_ptr<TLibrary> library, Kind kind, const fs::path& path, const fs::path& folder,

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <boost/filesystem/directory.hpp>
 #include <map>
 
@@ -11,86 +12,104 @@
 
 namespace {
 
-// Every file that begins as a profile is a process, named after the file.
+void AdaptWhiteOfDisplay(TProcICCDev& proc, const TICCDeviceProf& profile) {
+  proc.SetAdaptWhite(TICCHead(profile.GetProfile()).IsDisplayProfile());
+}
+
+// Every file that is a profile is a process, named after the file.
 class IccFolder : public TProcRegAndBuild {
  public:
   IccFolder(std::shared_ptr<TLibrary> library, const fs::path& folder, bool readOnly)
       : TProcRegAndBuild(std::move(library), Kind::IccFolder, folder, folder, readOnly) {}
 
   int GetErrorCode() const override { return IsReadOnly() && !IsDirectory(GetPath()); }
-  bool HasChanged() const override { return Profiles() != seen_; }
+  bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
   int Put(std::span<const std::shared_ptr<TProc>> procs) override;
-  int Remove(const TProc& proc) override;
+  int Remove(TProc& proc) override;
 
  private:
-  using States = std::map<fs::path, FileState>;
+  // By file name.
+  using States = std::map<std::string, FileState>;
 
-  States Profiles() const;
-  fs::path FileOf(const TProc& proc) const;
-  std::shared_ptr<TProc> MakeProc(const fs::path& file, std::string name);
+  States Files() const;
+  // Null for a file that is no profile.
+  std::shared_ptr<TProc> MakeProc(const std::string& file);
 
-  States seen_;
+  States profiles_, others_;  // as they were last read or saved here
 };
 
-IccFolder::States IccFolder::Profiles() const {
-  States profiles;
+IccFolder::States IccFolder::Files() const {
+  States files;
   boost::system::error_code error;
   for (fs::directory_iterator entry(GetPath(), error), end; entry != end; entry.increment(error)) {
-    const fs::path& file = entry->path();
-    if (file.filename().native().starts_with('.')) continue;
-    const auto state = GetFileState(file);
-    const auto known = seen_.find(file);
-    const bool isKnown = known != seen_.end() && state == known->second;
-    if (state && (isKnown || TProcFac::IsICCProfileFile(file))) profiles.emplace(file, *state);
+    std::string name = entry->path().filename().native();
+    const auto state = name.starts_with('.') ? std::nullopt : GetFileState(entry->path());
+    if (state) files.emplace(std::move(name), *state);
   }
-  return profiles;
+  return files;
+}
+
+bool IccFolder::HasChanged() const {
+  States files = Files();
+  for (const auto& [name, state] : profiles_) {
+    const auto found = files.find(name);
+    if (found == files.end() || found->second != state) return true;
+    files.erase(found);
+  }
+  return std::ranges::any_of(files, [this](const auto& file) {
+    const auto other = others_.find(file.first);
+    return (other == others_.end() || other->second != file.second) &&
+           TProcFac::IsICCProfileFile(GetPath() / file.first);
+  });
 }
 
 std::vector<std::shared_ptr<TProc>> IccFolder::Read(const Listed& listed) {
-  States profiles = Profiles();
   std::vector<std::shared_ptr<TProc>> procs;
-  for (const auto& [file, state] : profiles) {
-    std::string name = TQor_DecodeIllegalCharacters(file.filename().native());
-    const auto known = seen_.find(file);
-    auto proc = known != seen_.end() && known->second == state ? listed(name) : nullptr;
-    if (!proc) proc = MakeProc(file, std::move(name));
+  States profiles, others;
+  for (const auto& [name, state] : Files()) {
+    const auto known = profiles_.find(name);
+    const bool isSame = known != profiles_.end() && known->second == state;
+    auto proc = isSame ? listed(TQor_DecodeIllegalCharacters(name)) : nullptr;
+    if (!proc) proc = MakeProc(name);
+    (proc ? profiles : others).emplace(name, state);
     if (proc) procs.push_back(std::move(proc));
   }
-  seen_ = std::move(profiles);
+  profiles_ = std::move(profiles);
+  others_ = std::move(others);
   return procs;
 }
 
-std::shared_ptr<TProc> IccFolder::MakeProc(const fs::path& file, std::string name) {
-  const TICCDeviceProf profile(file);
+std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
+  const auto profile = TICCDeviceProf::WithoutTables(GetPath() / file);
   if (profile.GetError() != 0) return nullptr;
   ProcHeader header = MakeProcHeader(profile);
-  header.name = header.fileName = std::move(name);
+  header.name = header.fileName = TQor_DecodeIllegalCharacters(file);
   header.sourcePath = GetPath();
   header.registration = shared_from_this();
   header.isInDatabase = true;
   auto proc = std::make_shared<TProcICCDev>(GetLibrary(), std::move(header));
-  proc->SetAdaptWhite(TICCHead(profile.GetProfile()).IsDisplayProfile());
+  AdaptWhiteOfDisplay(*proc, profile);
   return proc;
-}
-
-fs::path IccFolder::FileOf(const TProc& proc) const {
-  return PathInTree(
-      GetPath(), Ostrel::FromUTF8String(TQor_EncodeIllegalCharacters(proc.GetFileName(), kProfileFileSet)));
 }
 
 int IccFolder::Put(std::span<const std::shared_ptr<TProc>> procs) {
   for (const auto& proc : procs) {
-    const fs::path file = FileOf(*proc);
-    if (const auto state = GetFileState(file)) seen_.insert_or_assign(file, *state);
+    const fs::path file = proc->GetFilePath("w");
+    const std::string name = file.filename().native();
+    const auto state = GetFileState(file);
+    const auto known = profiles_.find(name);
+    if (!state || (known != profiles_.end() && known->second == *state)) continue;
+    profiles_.insert_or_assign(name, *state);
+    AdaptWhiteOfDisplay(static_cast<TProcICCDev&>(*proc), TICCDeviceProf::WithoutTables(file));
   }
   return 0;
 }
 
-int IccFolder::Remove(const TProc& proc) {
-  const fs::path file = FileOf(proc);
+int IccFolder::Remove(TProc& proc) {
+  const fs::path file = proc.GetFilePath("w");
   if (IsReadOnly() || !TLibrary::RemoveFile(file)) return -1;
-  seen_.erase(file);
+  profiles_.erase(file.filename().native());
   return 0;
 }
 

@@ -191,7 +191,7 @@ class ProcessIndex : public TProcRegAndBuild {
   bool HasChanged() const override { return GetFileState(GetPath()) != seen_; }
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
   int Put(std::span<const std::shared_ptr<TProc>> procs) override;
-  int Remove(const TProc& proc) override;
+  int Remove(TProc& proc) override;
 
  private:
   struct Content {
@@ -263,7 +263,7 @@ int ProcessIndex::Put(std::span<const std::shared_ptr<TProc>> procs) {
   });
 }
 
-int ProcessIndex::Remove(const TProc& proc) {
+int ProcessIndex::Remove(TProc& proc) {
   return Change([&](TopicText& index) { index.Remove(TopicOf(proc.GetName()), NameCase::any); });
 }
 

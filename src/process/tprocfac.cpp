@@ -89,8 +89,11 @@ int TProcFac::Register(const fs::path& place, bool readOnly, decltype(TProcRegAn
   const auto known = Registrations();
   const auto found = std::ranges::find(known, place, [](const auto& r) { return r->GetPath(); });
   const Registration registration = found == known.end() ? open(GetLibrary(), place, readOnly) : *found;
-  // What is listed and not written yet would be lost.
-  if (found != known.end()) FlushRegAndBuild(*registration);
+  if (found != known.end()) {
+    if (!registration->HasChanged()) return registration->GetErrorCode() == 0 ? 0 : -1;
+    // What is listed and not written yet would be lost.
+    FlushRegAndBuild(*registration);
+  }
 
   const auto procs = registration->Read([&](const std::string& name) {
     auto proc = FindProc(name);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/locale/encoding_utf.hpp>
+#include <fstream>
 #include <istream>
 #include <ostream>
 
@@ -28,6 +29,12 @@ std::uint32_t NumberAt(std::string_view bytes, std::size_t place, int size = 4) 
   std::uint32_t number = 0;
   for (const char byte : bytes.substr(place, size)) number = number << 8 | static_cast<std::uint8_t>(byte);
   return number;
+}
+
+std::string AsBytes(std::size_t number) {
+  std::string bytes;
+  for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);
+  return bytes;
 }
 
 // Empty without the tag, or when it reaches beyond the profile.
@@ -129,6 +136,41 @@ TICCDeviceProf::TICCDeviceProf(const fs::path& file) {
   const auto state = GetFileState(file);
   if (!state || state->size > kMaximumProfileSize) return;
   if (auto bytes = ReadFile(file)) *this = FromBytes(std::move(*bytes));
+}
+
+TICCDeviceProf TICCDeviceProf::WithoutTables(const fs::path& file) {
+  std::ifstream in(file.native(), std::ios::binary);
+  const auto read = [&in](std::size_t place, std::size_t size) {
+    std::string bytes(size, '\0');
+    in.seekg(static_cast<std::streamoff>(place));
+    return in.read(bytes.data(), static_cast<std::streamsize>(size)) ? bytes : std::string();
+  };
+  const std::string head = read(0, kTags);
+  const TICCHead known(head);
+  const auto state = GetFileState(file);
+  const std::size_t count = NumberAt(head, kTagCount);
+  if (known.ErrNo() != 0 || !state || state->size < known.GetProfileSize() || count * kTagEntry > state->size)
+    return {};
+
+  std::vector<std::pair<std::string, std::string>> tags;  // signature and data
+  const std::string table = read(kTags, count * kTagEntry);
+  for (std::size_t entry = 0; entry < table.size(); entry += kTagEntry) {
+    const std::uint32_t signature = NumberAt(table, entry), place = NumberAt(table, entry + 4),
+                        size = NumberAt(table, entry + 8);
+    if (signature != cmsSigColorantTableTag && signature != kPrivateTag) continue;
+    if (std::size_t{place} + size <= known.GetProfileSize())
+      tags.emplace_back(table.substr(entry, 4), read(place, size));
+  }
+
+  std::string small = head.substr(0, kTagCount) + AsBytes(tags.size()), data;
+  for (const auto& [signature, bytes] : tags) {
+    small += signature + AsBytes(kTags + tags.size() * kTagEntry + data.size()) + AsBytes(bytes.size());
+    data += bytes;
+    data.resize((data.size() + 3) / 4 * 4);
+  }
+  small += data;
+  small.replace(0, 4, AsBytes(small.size()));
+  return FromBytes(std::move(small));
 }
 
 TICCDeviceProf TICCDeviceProf::FromBytes(std::string bytes) {

@@ -47,6 +47,9 @@ class TICCDeviceProf {
   // Reads the file whole: it may vanish afterwards.
   explicit TICCDeviceProf(const fs::path& file);
   static TICCDeviceProf FromBytes(std::string bytes);
+  // A small profile with the same type, inks and private text, for lists of many files: the tables of colours
+  // are not read.
+  static TICCDeviceProf WithoutTables(const fs::path& file);
   // A new profile, with the names of inks and books that the tables give.
   explicit TICCDeviceProf(const TICCTables& tables);
 
