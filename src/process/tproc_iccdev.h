@@ -52,6 +52,16 @@ class TProcICCDev : public TProc {
   // By the table from colours to inks.
   std::optional<TQor::Resolution> GetResolution();
 
+  // The illuminant is always the library's default, and with the flag there is no surface.
+  std::optional<int> GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant, bool flag,
+                                  const std::vector<bool>& inkMask) override;
+  bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) override;
+  bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) override;
+  std::vector<std::vector<double>> DoGetGridCombinations() override;
+  // All device values in steps of 0.1, the first ink fastest; none for more than six inks.
+  std::vector<std::vector<double>> GetTenthStepCombinations();
+  std::vector<std::vector<int>> GetInkOrder() override;
+
   // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.
   void SetAdaptWhite(bool adapt);
 
@@ -85,6 +95,9 @@ class TProcICCDev : public TProc {
   void Hold(std::shared_ptr<const TICCDeviceProf> profile);
   // Null for what is no profile.
   std::shared_ptr<const TICCDeviceProf> ReadProfile(std::istream& in, std::int64_t size);
+
+  // What each ink is, orange as red and violet as blue; empty for a set of inks without a name.
+  std::vector<TQor::InkSetInk> GetStandardInks() const;
 
   int CreateToXYZMethod(TQor::RenderingIntent intent);
   int CreateFromXYZMethod(TQor::RenderingIntent intent);

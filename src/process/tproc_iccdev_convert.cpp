@@ -111,10 +111,7 @@ bool TProcICCDev::IsToXYZInitialised(const ToXYZPar& par) const {
   return toXYZ_[IntentNumber(par.intent)].Get() != nullptr;
 }
 
-int TProcICCDev::InitToXYZ(const ToXYZPar& par) {
-  const auto lock = GetLibrary()->LockLoading();
-  return Load() == 0 ? CreateToXYZMethod(par.intent) : -1;
-}
+int TProcICCDev::InitToXYZ(const ToXYZPar& par) { return Load() == 0 ? CreateToXYZMethod(par.intent) : -1; }
 
 int TProcICCDev::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const int status = DoToXYZVariant(device, xyz, par);
@@ -137,7 +134,6 @@ bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
 bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const { return UsesProfileB2A(par); }
 
 int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
-  const auto lock = GetLibrary()->LockLoading();
   return Load() == 0 ? CreateFromXYZMethod(IntentOf(par)) : -1;
 }
 

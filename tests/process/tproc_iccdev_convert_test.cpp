@@ -3,9 +3,10 @@
 #include <thread>
 
 #include "library/tlibrary.h"
-#include "platform/colour/cie.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
+#include "support/library_tree.h"
 #include "support/profiles.h"
 
 namespace {
@@ -13,72 +14,143 @@ namespace {
 using TQor::RenderingIntent;
 using Colour = std::array<double, 3>;
 
-const auto library = std::make_shared<TLibrary>("", "");
+constexpr int kColours = 10'000;
 
-class IccProcess : public InstalledProfiles {};
+std::shared_ptr<TLibrary> GetLibrary() {
+  static const LibraryTree tree;
+  static const auto library = tree.Open();
+  return library->Get();
+}
 
-// Device values in the order of a process with so many inks.
-std::vector<double> RandomDevice(int colours, int inks) {
+std::shared_ptr<TProcICCDev> Make(const std::string& profile) {
+  return std::make_shared<TProcICCDev>(GetLibrary(), ReadProfile(profile));
+}
+
+std::vector<double> RandomDevice(int inks) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> anyValue(0, 1);
-  std::vector<double> device(colours * inks);
+  std::vector<double> device(kColours * inks);
   for (double& value : device) value = anyValue(random);
   return device;
 }
 
-TEST_F(IccProcess, GivesTheColoursOfItsProfile) {
-  for (const char* file : {"ghostscript/default_cmyk.icc", "sRGB.icc"}) {
-    const std::string bytes = ReadProfile(file);
-    TProcICCDev proc(library, bytes);
-    ASSERT_EQ(proc.InitToXYZ({}), 0);
-    const auto profile = Open(bytes);
-    const Profile lab(cmsCreateLab2Profile(nullptr));
-    const bool isRgb = proc.GetNrInks() == 3;
-    const cmsHTRANSFORM peer = cmsCreateTransform(profile.get(), isRgb ? TYPE_RGB_DBL : TYPE_CMYK_DBL,
-                                                  lab.get(), TYPE_Lab_DBL, INTENT_ABSOLUTE_COLORIMETRIC, 0);
-    const int inks = proc.GetNrInks();
-    const auto device = RandomDevice(100, inks);
-    for (std::size_t i = 0; i < device.size(); i += inks) {
-      Colour ours, theirs;
-      ASSERT_EQ(proc.DoToXYZ(std::span(device).subspan(i, inks), ours, {}), 0);
-      TLabSpace(WhiteOfD50()).XYZToLab(ours, ours);
-      double values[4];
-      for (int k = 0; k < inks; ++k) values[k] = isRgb ? device[i + k] : 100 * (1 - device[i + k]);
-      cmsDoTransform(peer, values, theirs.data(), 1);
-      for (int c = 0; c < 3; ++c) EXPECT_NEAR(ours[c], theirs[c], 0.05);
+double Difference(const double* a, const double* b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+class IccConversion : public InstalledProfiles {};
+
+// Lab by Little CMS alone, asked with its own numbers.
+std::vector<double> PeerLab(const std::string& name, int inks, std::vector<double> device, int intent) {
+  const auto profile = Open(ReadProfile(name));
+  const Profile lab(cmsCreateLab2Profile(nullptr));
+  if (inks == 4)
+    for (double& value : device) value = 100 * (1 - value);
+  const cmsHTRANSFORM transform = cmsCreateTransform(profile.get(), inks == 4 ? TYPE_CMYK_DBL : TYPE_RGB_DBL,
+                                                     lab.get(), TYPE_Lab_DBL, intent, 0);
+  std::vector<double> result(device.size() / inks * 3);
+  cmsDoTransform(transform, device.data(), result.data(), device.size() / inks);
+  cmsDeleteTransform(transform);
+  return result;
+}
+
+TEST_F(IccConversion, AgreesWithLittleCmsByEveryIntent) {
+  for (const std::string& name :
+       {kCoatedPress, std::string("ghostscript/default_cmyk.icc"), std::string("sRGB.icc")}) {
+    const auto proc = Make(name);
+    const auto device = RandomDevice(proc->GetNrInks());
+    std::vector<double> lab(3 * kColours);
+    for (int intent = 0; intent < 4; ++intent) {
+      ASSERT_EQ(proc->ToLab(device, lab, {.intent = RenderingIntent{intent + 2}}), 0);
+      const auto expected = PeerLab(name, proc->GetNrInks(), device, intent);
+      double worst = 0;
+      for (int i = 0; i < 3 * kColours; i += 3) worst = std::max(worst, Difference(&lab[i], &expected[i]));
+      EXPECT_LT(worst, 0.1) << name << ", intent " << intent;
     }
-    cmsDeleteTransform(peer);
   }
 }
 
-TEST_F(IccProcess, MayBeginToConvertOnManyThreadsAtOnce) {
-  ProcHeader header = MakeProcHeader(TICCDeviceProf(ProfilePath("ghostscript/default_cmyk.icc")));
-  header.name = "default_cmyk.icc";
-  header.fileName.clear();
-  header.sourcePath = ProfilePath("ghostscript");
-  const auto device = RandomDevice(1000, 4);
-  const auto convert = [&](TProcICCDev& proc) {
-    std::vector<double> result;
-    EXPECT_TRUE(proc.IsToXYZInitialised({}) || proc.InitToXYZ({}) == 0);
-    EXPECT_TRUE(proc.IsFromXYZInitialised({}) || proc.InitFromXYZ({}) == 0);
-    for (std::size_t i = 0; i < device.size(); i += 4) {
-      Colour xyz;
-      std::array<double, 4> back;
-      double quality;
-      EXPECT_EQ(proc.DoToXYZ(std::span(device).subspan(i, 4), xyz, {}), 0);
-      EXPECT_EQ(proc.DoFromXYZ(xyz, back, quality, {}), 0);
-      result.insert(result.end(), xyz.begin(), xyz.end());
-      result.insert(result.end(), back.begin(), back.end());
-    }
-    return result;
+TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
+  ProcHeader header = MakeProcHeader(TICCDeviceProf(ProfilePath(kCoatedPress)));
+  header.name = header.fileName = fs::path(kCoatedPress).filename().native();
+  header.sourcePath = fs::path(kCoatedPress).parent_path();
+  const auto device = RandomDevice(4);
+  const auto convert = [&](TProc& proc) {
+    std::vector<double> lab(3 * kColours), back(4 * kColours), quality(kColours);
+    EXPECT_EQ(proc.ToLab(device, lab, {.intent = RenderingIntent::Relative}), 0);
+    EXPECT_EQ(proc.FromLab(lab, back, quality, RenderingIntent::Relative, {}), 0);
+    for (const auto& more : {back, quality}) lab.insert(lab.end(), more.begin(), more.end());
+    return lab;
   };
-  TProcICCDev first(library, header), fresh(library, header);
-  const auto expected = convert(first);
+  const auto expected = convert(*std::make_shared<TProcICCDev>(GetLibrary(), header));
+  const auto fresh = std::make_shared<TProcICCDev>(GetLibrary(), header);
   std::array<std::vector<double>, 8> results;
   std::vector<std::thread> threads;
-  for (auto& result : results) threads.emplace_back([&] { result = convert(fresh); });
+  for (auto& result : results) threads.emplace_back([&] { result = convert(*fresh); });
   for (auto& thread : threads) thread.join();
   for (const auto& result : results) EXPECT_EQ(result, expected);
+}
+
+TEST_F(IccConversion, FindsTheInksOfPrintedColours) {
+  for (const std::string& name : {kCoatedPress, std::string("sRGB.icc")}) {
+    const auto proc = Make(name);
+    const auto device = RandomDevice(proc->GetNrInks());
+    std::vector<double> lab(3 * kColours), again(lab.size()), back(device.size()), quality(kColours);
+    for (const auto intent : {RenderingIntent::Absolute, RenderingIntent::Relative}) {
+      ASSERT_EQ(proc->ToLab(device, lab, {.intent = intent}), 0);
+      ASSERT_EQ(proc->FromLab(lab, back, quality, intent, {}), 0);
+      ASSERT_EQ(proc->ToLab(back, again, {.intent = intent}), 0);
+      const auto inside = std::ranges::count_if(quality, [](double value) { return value >= 0; });
+      EXPECT_GT(inside, 0.9 * kColours) << name;
+      double sum = 0;
+      for (int i = 0; i < 3 * kColours; i += 3) sum += Difference(&lab[i], &again[i]);
+      EXPECT_LT(sum / kColours, 1) << name;
+    }
+  }
+}
+
+TEST_F(IccConversion, AdaptsAColouredWhiteWhenAsked) {
+  const auto proc = Make("ghostscript/default_cmyk.icc");
+  const std::vector<double> paper(4, 1.0), grey(4, 0.8);
+  std::array<double, 3> own, white, expected, colour;
+  ASSERT_EQ(proc->GetWhiteXYZ(nullptr, nullptr, own), 0);
+  GetLibrary()->GetWhiteXYZ(nullptr, nullptr, white);
+  ASSERT_GT(Difference(own.data(), white.data()), 5);
+
+  proc->SetAdaptWhite(true);
+  const auto copy = std::static_pointer_cast<TProcICCDev>(proc->Copy("copy"));
+  for (const auto& adapted : {std::make_shared<TProcICCDev>(*proc), copy}) {
+    ASSERT_EQ(adapted->ToXYZOneInit(paper, colour, {}), 0);
+    EXPECT_LT(Difference(colour.data(), white.data()), 1e-9);
+    ASSERT_EQ(adapted->GetWhiteXYZ(nullptr, nullptr, colour), 0);
+    EXPECT_LT(Difference(colour.data(), white.data()), 1e-9) << "the white of relative Labs";
+    ASSERT_EQ(adapted->DoToXYZVariant(paper, colour, {}), 0);
+    EXPECT_LT(Difference(colour.data(), own.data()), 1e-9);
+
+    std::vector<double> back(4);
+    double quality = -1;
+    ASSERT_EQ(adapted->ToXYZOneInit(grey, expected, {}), 0);
+    ASSERT_EQ(adapted->FromXYZOneInit(expected, back, quality, {}), 0);
+    ASSERT_EQ(adapted->ToXYZOneInit(back, colour, {}), 0);
+    EXPECT_LT(Difference(colour.data(), expected.data()), 1);
+  }
+}
+
+TEST_F(IccConversion, DoWithoutTheTablesThatAProfileLacks) {
+  const auto without = [](std::initializer_list<cmsTagSignature> tags) {
+    const auto profile = Open(ReadProfile("ghostscript/default_cmyk.icc"));
+    for (const auto tag : tags) cmsWriteTag(profile.get(), tag, nullptr);
+    return std::make_shared<TProcICCDev>(GetLibrary(), BytesOf(profile));
+  };
+  std::vector<double> device(4, 0.5), lab(3);
+  TakeMessages();
+  EXPECT_EQ(without({cmsSigAToB1Tag})->ToLab(device, lab, {}), 0);
+  EXPECT_EQ(
+      TakeMessages().back().text,
+      "TProcICCDev::CreateToXYZMethod : Cannot get absolute rendering intent method for dev->XYZ method");
+  const auto oneWay = without({cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag});
+  EXPECT_EQ(oneWay->ToLab(device, lab, {}), 0);
+  EXPECT_EQ(oneWay->FromLab(lab, device, {}, RenderingIntent::Absolute, {}), -1);
 }
 
 }  // namespace
