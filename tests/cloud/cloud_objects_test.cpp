@@ -5,6 +5,7 @@
 #include <set>
 
 #include "cloud/referenced_object_names.h"
+#include "library/tlibrary.h"
 #include "process/tproc.h"
 #include "tqor/cloud_operations.h"
 
@@ -14,7 +15,8 @@ using namespace TQor::Cloud;
 namespace {
 
 struct ProcOfType : TProc {
-  explicit ProcOfType(const char* type) : TProc(nullptr, MakeHeader(type)) {}
+  explicit ProcOfType(const char* type)
+      : TProc(std::make_shared<TLibrary>(fs::path(), fs::path()), MakeHeader(type)) {}
 
   static ProcHeader MakeHeader(const char* type) {
     ProcHeader header;
