@@ -21,13 +21,16 @@ std::vector<TQor::InkSetInk> GetInkSetInksInInkSet(TQor::InkSet set);
 std::vector<TQor::InkInfo> GetInksInInkSet(TQor::InkSet set);
 std::string GetInkAbbreviationsInInkSet(TQor::InkSet set);  // a letter for each: "cmykogv"
 std::string InkSetNumberToInkSetName(TQor::InkSet set);     // as people see it; "Unknown" for others
+std::string GetInkNameFromInkSetInk(TQor::InkSetInk ink);   // "Cyan"
+std::string GetInkBookFromInkSetInk(TQor::InkSetInk ink);   // "process" or "ClassicColors"
+
 namespace TQor {
-// As files and repositories hold it; the same but for two of them. Letter case counts.
+
+// The name of a set in files and repositories, "Unknown" for others. People see other names for two of them.
 std::string InkSetToName(InkSet set);
-InkSet InkSetFromName(std::string_view name);
+InkSet InkSetFromName(std::string_view name);  // letter case counts
+
 }  // namespace TQor
-std::string GetInkNameFromInkSetInk(TQor::InkSetInk ink);  // "Cyan"
-std::string GetInkBookFromInkSetInk(TQor::InkSetInk ink);  // "process" or "ClassicColors"
 
 // Orange counts as red and violet as blue.
 TQor::InkSetInk StandardizeInkSetInk(TQor::InkSetInk ink);

@@ -37,12 +37,9 @@ std::optional<Lab> TInkDatabase::GetLab(const TQor::InkInfo& ink) const {
 TInkDatabase::TInkOrder TInkDatabase::SortInksByLHC(std::span<const TQor::InkInfo> inks) const {
   std::vector<Lab> labs;
   for (const TQor::InkInfo& ink : inks) labs.push_back(GetLab(ink).value_or(Lab{100, 0, 0}));
-  return SortColoursByLHC(labs);
-}
 
-TInkDatabase::TInkOrder TInkDatabase::SortColoursByLHC(std::span<const Lab> labs) {
-  const auto hue = [labs](int ink) { return std::atan2(labs[ink][2], labs[ink][1]) + std::numbers::pi; };
-  const auto distanceFromBlack = [labs](int ink) {
+  const auto hue = [&labs](int ink) { return std::atan2(labs[ink][2], labs[ink][1]) + std::numbers::pi; };
+  const auto distanceFromBlack = [&labs](int ink) {
     return std::hypot(labs[ink][0], labs[ink][1], labs[ink][2]);
   };
 

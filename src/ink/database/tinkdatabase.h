@@ -29,7 +29,6 @@ class TInkDatabase : public TQorObj {
     std::vector<double> hue;
   };
   TInkOrder SortInksByLHC(std::span<const TQor::InkInfo> inks) const;
-  static TInkOrder SortColoursByLHC(std::span<const std::array<double, 3>> labs);
 
  private:
   explicit TInkDatabase(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
