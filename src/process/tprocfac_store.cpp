@@ -29,6 +29,8 @@ int RemoveStored(TProc& proc) {
   return 0;
 }
 
+bool IsOfSameKind(const TProc& a, const TProc& b) { return typeid(a) == typeid(b); }
+
 }  // namespace
 
 std::shared_ptr<TProcRegAndBuild> TProcFac::FindRegAndBuild(TProcRegAndBuild::Kind kind,
@@ -63,8 +65,7 @@ std::shared_ptr<TProc> TProcFac::KeepProc(std::shared_ptr<TProc> proc) {
   const auto loading = GetLibrary()->LockLoading();
   const auto older = FindProc(proc->GetName());
   // Links that hold the older one get the new colours through it.
-  if (older && older != proc && IsListedInWritable(*older) && IsHeld(older) &&
-      typeid(*older) == typeid(*proc)) {
+  if (older && older != proc && IsListedInWritable(*older) && IsHeld(older) && IsOfSameKind(*older, *proc)) {
     older->Unload();
     older->FillData(proc->GetHeader());
     proc = older;
