@@ -13,14 +13,15 @@ struct ProfilePress : FilterPress {
 
 TEST(ProcessCgats, HoldsEveryTenthOfAllInks) {
   const LibraryTree tree;
-  const auto library = tree.Open()->Get();
+  const auto handle = tree.Open();
+  const auto library = handle->Get();
   const auto press = std::make_shared<ProfilePress>(library, 4);
   press->SetMeasurementCondition("M1");
   const auto table = press->ToCgats(false);
   ASSERT_TRUE(table);
   EXPECT_EQ(table->GetErrorCode(), TCgats::kSound);
   EXPECT_EQ(table->GetNrSamples(), 11 * 11 * 11 * 11);
-  EXPECT_EQ(table->GetInkSetNumber(), press->GetInkSet(true));
+  EXPECT_EQ(table->GetInkSetNumber(), TQor::InkSet::CMYK);
   EXPECT_EQ(table->GetLayoutInfo().name, "M1");
   // Percent of ink: the first ink changes fastest, and all begin as solids.
   const std::vector<double> expected{100 - 30, 100 - 20, 100 - 10, 100};

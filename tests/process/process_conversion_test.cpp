@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "filter_press.h"
+#include "support/library_tree.h"
 
 namespace {
 
@@ -143,6 +144,28 @@ TEST(ProcessConversion, KnowsItsPaperUnderEveryLight) {
   press->ToLab(std::array{1., 1., 1., 1.}, paper, To(RenderingIntent::Relative));
   EXPECT_NEAR(paper[0], 100, 1e-9);
   EXPECT_NEAR(std::hypot(paper[1], paper[2]), 0, 1e-9);
+}
+
+TEST(ProcessConversion, MeansTheDefaultsOfTheLibraryWhenNothingIsSaid) {
+  const LibraryTree tree;
+  const auto handle = tree.Open();
+  const auto loaded = handle->Get();
+  const auto press = std::make_shared<FilterPress>(loaded);
+  const TIlluminant& light = *loaded->GetDefaultIlluminant();
+  const TObserver& eye = *loaded->GetDefaultObserver();
+  EXPECT_EQ(press->GetWhiteInfo(nullptr, nullptr), press->GetWhiteInfo(&light, &eye));
+
+  const std::array device{0.5, 0.4, 0.3, 0.9};
+  std::array<double, 3> xyz, measured;
+  ASSERT_EQ(press->ToXYZ(device, xyz, {}), 0);
+  for (const bool spectral : {false, true}) {
+    const auto measurement = press->ToMeasurement(device, spectral);
+    ASSERT_TRUE(measurement) << spectral;
+    EXPECT_EQ(measurement->GetUniformSpectrum().empty(), !spectral);
+    EXPECT_TRUE(std::ranges::equal(measurement->GetCoord(), device));
+    ASSERT_EQ(measurement->GetXYZ(light, eye, measured), 0);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(measured[i], xyz[i], 1e-6) << spectral;
+  }
 }
 
 TEST(ProcessConversion, TellsWhatCanBePrinted) {

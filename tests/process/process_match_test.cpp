@@ -14,7 +14,8 @@ constexpr double kLight = 100 * 64 / 255.0, kDark = 100 * 160 / 255.0;
 class ProcessMatch : public testing::Test {
  protected:
   static inline const LibraryTree tree;
-  const std::shared_ptr<TLibrary> library = tree.Open()->Get();
+  const std::shared_ptr<TQorLibrary> handle = tree.Open();
+  const std::shared_ptr<TLibrary> library = handle->Get();
 
   std::array<double, 3> LabOf(TProc& press, const std::vector<double>& percents) const {
     std::vector<double> device;
