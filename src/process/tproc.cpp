@@ -104,8 +104,6 @@ bool TProc::IsNamed(std::uint64_t hash, std::string_view name) const {
   return hash == nameHash_ && EqualsCi(name, header_.name);
 }
 
-bool TProc::MatchesFileOrName(std::string_view name) const { return EqualsCi(GetFileName(), name); }
-
 bool TProc::IsPrintProc() const {
   return StartsWithCi("print", std::string_view(header_.type).substr(0, std::size("print") - 1));
 }
@@ -204,10 +202,6 @@ void TProc::SetUserName(std::string_view name) {
   Touch();
 }
 
-void TProc::SetSubFolder(std::string_view subfolder) {
-  if (!subfolder.empty()) subFolder_ = subfolder;
-}
-
 void TProc::SetType(std::string_view type) { header_.type = CutText(type, kLongestProcName); }
 
 void TProc::SetIlluminant(std::string_view name) {
@@ -239,5 +233,3 @@ void TProc::GetHeaderRecord(TQor::ProcInfo& info) const {
 std::vector<std::vector<double>> TProc::DoGetGridCombinations() {
   return std::vector<std::vector<double>>(GetNrInks(), {1.0, 0.0});
 }
-
-bool TProc::IsSameProcess(const TProc& other) const { return EqualsCi(header_.name, other.header_.name); }

@@ -66,7 +66,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // The hash of the name that a process with this one's name has, in any letter case.
   std::uint64_t GetNameHash() const { return nameHash_; }
   bool IsNamed(std::uint64_t hash, std::string_view name) const;
-  bool MatchesFileOrName(std::string_view name) const;
 
   // The inks under the names that the ink database has for them.
   std::vector<TQor::InkInfo> GetInkInfo() const;
@@ -80,7 +79,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetGuiName(std::string_view name) { ReplaceByOther(&ProcHeader::guiName, name); }
   void SetProposedName(std::string_view name);
   void SetUserName(std::string_view name);
-  void SetSubFolder(std::string_view subfolder);
   void SetType(std::string_view type);
   void SetSubType(std::string_view subtype) { Replace(&ProcHeader::subtype, subtype); }
   void SetDate(std::string_view date) { Replace(&ProcHeader::date, date); }
@@ -117,7 +115,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // place in cyan, magenta, yellow, black, orange, green and violet. An empty selection means all.
   void CopyHeader(const TProc& source, std::span<const int> inks = {});
   virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
-  bool IsSameProcess(const TProc& other) const;
 
   // ---- kind ----
   virtual bool IsInkDefined() const { return false; }
@@ -178,7 +175,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual std::optional<std::string_view> GetFileExtension() const { return std::nullopt; }
   // "cmn", "icc" or "cloudproc".
   virtual std::string GetDefaultSubFolder();
-  std::string GetSubFolder();
+  std::string GetSubFolder();  // of a loose copy that of its source
   // Of the kind's file, whether it is there or not; for another name where Save would put it.
   fs::path GetFilePath(std::string_view area) { return GetFilePath(area, header_.name); }
   fs::path GetFilePath(std::string_view area, std::string_view name);

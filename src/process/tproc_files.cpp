@@ -171,7 +171,7 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {
   const auto copy = Clone();
   if (!copy) return nullptr;
   copy->Load();
-  copy->SetSubFolder(GetDefaultSubFolder());
+  copy->subFolder_ = GetDefaultSubFolder();
   copy->SetRegistration(nullptr);
   copy->SetCloudInfo(nullptr);
   copy->SetIsDatabaseProc(false);

@@ -7,11 +7,7 @@
 #include "platform/text/fold.h"
 
 std::istream& TProcEmpty::FromBinaryStream(std::istream& in, const Progress& progress) {
-  if (!in) {
-    SetError(2);
-    return in;
-  }
-  if (PeekICCHead(in).ErrNo() == 0) {
+  if (in && PeekICCHead(in).ErrNo() == 0) {
     SetSubType("iccdevproc");
     return in;
   }

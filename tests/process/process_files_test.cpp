@@ -6,9 +6,11 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/streams/field_stream.h"
+#include "process/tproc_iccdev.h"
 #include "process/tprocempty.h"
 #include "process/tprocfac.h"
 #include "support/library_tree.h"
+#include "support/press_profile.h"
 
 namespace {
 
@@ -308,6 +310,34 @@ TEST_F(SavedProcesses, NeverHideThoseOfTheReadArea) {
   EXPECT_TRUE(FileOf("w/cmn/Press~201.note").empty());
   for (const auto& name : {std::string(), std::string("lab"), std::string(256, 'x')})
     EXPECT_EQ(Write("mine")->Save(name, true), -1);
+}
+
+TEST_F(SavedProcesses, WithAProfileAreThatProfile) {
+  const std::string profile = ScreenProfile();
+  EXPECT_EQ(std::make_shared<TProcICCDev>(library, profile)->Save("My screen.icc", false), 0);
+  EXPECT_EQ(FileOf("w/icc/My screen.icc"), profile);
+  const auto listed = Reopened("my SCREEN.icc");
+  ASSERT_TRUE(listed);
+  EXPECT_EQ(listed->Load(), 0);
+  EXPECT_EQ(listed->Save("Copy.icc", false), 0);
+  EXPECT_EQ(FileOf("w/icc/Copy.icc"), profile);
+}
+
+TEST_F(SavedProcesses, AnswerManyThreadsAtOnce) {
+  ASSERT_EQ(std::make_shared<TProcICCDev>(library, ScreenProfile())->Save("Screen.icc", false), 0);
+  const auto screen = Reopened("Screen.icc");
+  std::array<std::string, 8> hashes;
+  std::vector<std::thread> threads;
+  for (std::string& hash : hashes)
+    threads.emplace_back([&] {
+      EXPECT_EQ(screen->GetInkInfo().size(), 3u);
+      const auto* white = screen->GetWhiteInfo(nullptr, nullptr);
+      EXPECT_TRUE(white && white->white[1] > 90);
+      hash = HashOf(*screen);
+    });
+  for (auto& thread : threads) thread.join();
+  EXPECT_EQ(hashes.front().size(), 32u);
+  EXPECT_EQ(std::ranges::count(hashes, hashes.front()), 8);
 }
 
 TEST_F(SavedProcesses, WithoutDataAreOnlyListed) {
