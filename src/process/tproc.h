@@ -221,7 +221,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   };
 
   // Makes one direction ready, once and for all threads; 0 when it is. Whoever converts inside a parallel
-  // loop calls this before the loop.
+  // loop calls this before the loop, and GetWhiteInfo for colours relative to the paper.
   int PrepareToXYZ(const ToXYZPar& par);
   int PrepareFromXYZ(const FromXYZPar& par);
 

@@ -10,6 +10,9 @@ namespace {
 
 using TQor::RenderingIntent;
 
+// The difference when there is no colour at all.
+constexpr double kNoMatch = 1e6;
+
 // Of each ink from 0 to 255. For up to 15 inks they take no memory of their own.
 using Amounts = std::string;
 
@@ -135,19 +138,16 @@ std::optional<Combination> Choose(std::span<const int> codes, std::span<const do
   int solid = -1, inAddition = -1;
   for (int ink = 0; ink < count; ++ink) {
     const int code = codes[ink];
-    if (code == kInAddition) {
-      inAddition = ink;
-    } else if (code == kNone) {
-      if (!start.empty() && start[ink] > 0) return std::nullopt;
-    } else {
-      if (isMasked(ink) || (ink > 3 && options.cmykPolicy != TQor::CmykPolicy::Off)) return std::nullopt;
-      if (code != kSolid)
-        places[code] = ink;
-      else if (solid = ink; !start.empty() && start[ink] < 100)
-        return std::nullopt;
-    }
+    const bool isNeeded = code > 0 || code == kSolid;
+    if (isNeeded && isMasked(ink)) return std::nullopt;
+    if (isNeeded && ink > 3 && options.cmykPolicy != TQor::CmykPolicy::Off) return std::nullopt;
+    if (!start.empty() && code == kNone && start[ink] > 0) return std::nullopt;
+    if (!start.empty() && code == kSolid && start[ink] < 100) return std::nullopt;
+    if (code > 0) places[code] = ink;
+    if (code == kSolid) solid = ink;
+    if (code == kInAddition) inAddition = ink;
   }
-  if (places.size() > 3 && count > 4) return std::nullopt;
+  if (count > 4 && places.size() > 3) return std::nullopt;
 
   Combination chosen{.inks = {}, .solid = solid};
   for (const auto& [place, ink] : places) chosen.inks.push_back(ink);
@@ -192,7 +192,7 @@ std::optional<lin_interp_double> MakeBlackOfLightness(TProc& proc, const TProc::
 }  // namespace
 
 TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
-  Match best{1e6, std::vector<double>(GetNrInks())};
+  Match best{kNoMatch, std::vector<double>(GetNrInks())};
   const ToXYZPar par{.intent = asked.relative ? RenderingIntent::Relative : RenderingIntent::Absolute,
                      .illuminant = GetLibrary()->GetDefaultIlluminant(),
                      .observer = GetLibrary()->GetDefaultObserver(),
