@@ -76,6 +76,14 @@ struct Number {
   }
 };
 
+// Written for others; reading leaves it to the library.
+struct LibraryFlag {
+  bool ProcHeader::*flag;
+
+  void Write(std::ostream& out, const ProcHeader& header) const { WriteInt(out, header.*flag); }
+  static void Read(std::istream&, ProcHeader&) {}
+};
+
 struct InkCount {
   static void Write(std::ostream& out, const ProcHeader& header) {
     WriteInt(out, static_cast<std::int64_t>(header.inks.size()));
@@ -130,8 +138,8 @@ struct SaturatedInks {
 
 struct Field {
   std::string_view key;
-  std::variant<Word, CText, EncodedCText, BareText, Number<int>, Number<bool>, InkCount, InkNames, InkGroups,
-               SaturatedInks>
+  std::variant<Word, CText, EncodedCText, BareText, Number<int>, Number<bool>, LibraryFlag, InkCount,
+               InkNames, InkGroups, SaturatedInks>
       form;
   Text leftOutWhenEmpty = nullptr;
 };
@@ -158,7 +166,7 @@ constexpr Field kFields[] = {
     {"proofpr", Number<bool>{&ProcHeader::isProof}},
     {"extref", Number<int>{&ProcHeader::extref}},
     {"ucpr", Number<int>{&ProcHeader::ucpr}},
-    {"cdbsupp", Number<bool>{&ProcHeader::supportsColourDatabase}},
+    {"cdbsupp", LibraryFlag{&ProcHeader::supportsColourDatabase}},
     {"illum", BareText{&ProcHeader::illum}, &ProcHeader::illum},
     {"screen", EncodedCText{&ProcHeader::screen}, &ProcHeader::screen},
     {"substrate", EncodedCText{&ProcHeader::substrate}, &ProcHeader::substrate},
@@ -206,12 +214,12 @@ ProcHeader NotesOf(const ProcHeader& header) {
 
 // Takes what the stream tells, also when it ends too early.
 void ReadHeader(std::istream& in, ProcHeader& header, const TProc::Progress& progress) {
+  constexpr int kCount = std::size(kFields);
   int keys = 0;
   bool tellsSpectral = false;
   in >> OpenBracket;
   ReadFields(in, kEndMarker, [&](const std::string& key) {
-    if (progress) progress(keys * 100 / static_cast<int>(std::size(kFields)));
-    ++keys;
+    if (progress) progress(std::min(keys++, kCount) * 100 / kCount);
     const auto* field = std::ranges::find(kFields, key, &Field::key);
     if (field == std::end(kFields)) return FieldAnswer::unknown;
     tellsSpectral |= key == "spectral";
@@ -237,9 +245,7 @@ std::istream& TProc::FromBinaryStream(std::istream& in, const Progress& progress
     return BadInputOn(in);
   }
   ProcHeader header = NotesOf(header_);
-  const bool supportsColourDatabase = header.supportsColourDatabase;
   ReadHeader(in, header, progress);
-  header.supportsColourDatabase = supportsColourDatabase;
   if (isLoading_) {
     // The library's header holds. Data for other inks would not fit it.
     if (header.inks.size() != header_.inks.size()) {
