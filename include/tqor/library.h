@@ -66,12 +66,11 @@ TQOR_EXPORT std::shared_ptr<TQorLibrary> TQor_Init(const std::string& root, cons
 TQOR_EXPORT void TQor_CheckDataTree(const std::string& root, const std::string& curveRoot,
                                     TQor::InitError* error);
 
-// ---- one library for the whole program
-// --------------------------------------------------------------------- For hosts whose parts don't hand a
-// library around. Its roots come from the environment, ZEL_QOR or else ZEL_DATA_QOR and ZEL_DATA_DGC, unless
-// they are told. They count again when nobody uses the library any more.
+// ---- one library for the whole program ----
+// For hosts whose parts don't hand a library around. Its roots come from the environment, ZEL_QOR or else
+// ZEL_DATA_QOR and ZEL_DATA_DGC, unless they are told. New ones count when nobody uses the library any more.
 
-// Called around a change of the roots.
+// Called around a change of the roots, without any lock. Only afterChange may call TQor_Init.
 struct TQor_RootDirChangeHandlers {
   std::function<void()> beforeChange, afterChange;
 };
@@ -88,9 +87,8 @@ TQOR_EXPORT int TQor_End(int id);
 TQOR_EXPORT int TQor_NeedTQorEnd();
 TQOR_EXPORT std::shared_ptr<TQorLibrary> TQor_GetLib();
 
-// ---- the tree
-// ------------------------------------------------------------------------------------------------ An empty
-// library gives the value in brackets.
+// ---- the tree ----
+// An empty library gives the value in brackets.
 
 // Folders, with "/" at the end ("").
 TQOR_EXPORT std::string TQor_GetRoot(std::shared_ptr<TQorLibrary> library);
@@ -98,7 +96,8 @@ TQOR_EXPORT std::string TQor_GetCurveRoot(std::shared_ptr<TQorLibrary> library);
 
 // The path of a file in the area "r" or "w", or of the folder, with "/" at the end, when the name is empty. A
 // full stop in the subfolder separates levels. `encodeName` escapes the illegal characters of the name;
-// otherwise the name may end with the extension, but with no other. 0; -1 for a buffer too small (-1).
+// otherwise the name may end with the extension, but with no other. 0; -1, with an empty text, for a name
+// that leads out of its folder and for a buffer too small (-1).
 TQOR_EXPORT int TQor_GetPath(std::shared_ptr<TQorLibrary> library, char* buffer, int size,
                              const char* subfolder, const char* name, const char* extension, const char* area,
                              bool encodeName, const char* illegalCharacters);
@@ -114,8 +113,7 @@ TQOR_EXPORT int TQor_SearchFileInQorDirectory(std::shared_ptr<TQorLibrary> libra
 // Makes a subfolder in both areas; 0 or -1 (-1).
 TQOR_EXPORT int TQor_MakeProduct(std::shared_ptr<TQorLibrary> library, const char* subfolder);
 
-// ---- changes of other programs
-// -------------------------------------------------------------------------------
+// ---- changes of other programs ----
 
 TQOR_EXPORT bool TQor_NeedsSynchronize(std::shared_ptr<TQorLibrary> library);                    // (false)
 TQOR_EXPORT TQor::SynchronizationResult TQor_Synchronize(std::shared_ptr<TQorLibrary> library);  // (Failed)
@@ -124,8 +122,7 @@ TQOR_EXPORT TQor::SynchronizationResult TQor_SynchronizeICCProfiles(std::shared_
 TQOR_EXPORT std::shared_ptr<TQor::SynchronizationBlocker> TQor_BlockSynchronization(
     std::shared_ptr<TQorLibrary> library);
 
-// ---- configuration and versions
-// ------------------------------------------------------------------------------
+// ---- configuration and versions ----
 
 // A number of the file "qor.cfg"; the default when it has none.
 TQOR_EXPORT int TQor_GetConfigItem(std::shared_ptr<TQorLibrary> library, const char* topic, const char* key,
