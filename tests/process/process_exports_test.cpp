@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "support/sample_library.h"
+#include "tqor/illuminants.h"
+#include "tqor/process.h"
+#include "tqor/tqor_db.h"
+
+namespace {
+
+using Colour = std::array<double, 3>;
+using Inks = std::array<double, 4>;
+
+constexpr const char* kPress = "ISOCoated_v2_eci.icc";
+
+double Distance(const Colour& a, const Colour& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+// What a host program calls, over a library of its own.
+class HostProcesses : public testing::Test {
+ protected:
+  const SampleCopy sample;
+  const std::shared_ptr<TQorLibrary> library = TQor_Init(sample.root.string());
+  const std::shared_ptr<TProc> press = TQor_ProcDBNew(library, kPress);
+
+  Colour Lab(const Inks& device, bool relative) const {
+    Colour lab{};
+    EXPECT_EQ(TQor_ProcToLAB(press, relative, device.data(), lab.data(), nullptr, 1), 0);
+    return lab;
+  }
+};
+
+}  // namespace
+
+TEST_F(HostProcesses, PrintPaperAndSolids) {
+  ASSERT_TRUE(press);
+  EXPECT_LT(Distance(Lab({1, 1, 1, 1}, true), {100, 0, 0}), 0.01) << "paper is white to itself";
+  EXPECT_LT(Distance(Lab({0, 1, 1, 1}, false), {55, -37, -50}), 1) << "solid cyan";
+  EXPECT_LT(Distance(Lab({1, 1, 1, 0}, false), {16, 0, 0}), 1) << "solid black";
+}
+
+TEST_F(HostProcesses, FindTheInksOfAColour) {
+  const Colour skin{70, 18, 20}, glow{60, 120, 20};
+  for (const auto& [lab, isPrintable] : {std::pair(skin, true), std::pair(glow, false)}) {
+    Inks device;
+    double quality;
+    ASSERT_EQ(TQor_ProcFromLAB(press, false, lab.data(), device.data(), &quality, nullptr, {}, {}, 1, nullptr,
+                               {}, 0, TQor::BlackGeneration::OfProcess, true),
+              0);
+    EXPECT_EQ(Distance(Lab(device, false), lab) < 2, isPrintable);
+    EXPECT_EQ(quality >= 0, isPrintable);
+    EXPECT_EQ(TQor_ProcIsInsideGamut(press, nullptr, 0, lab.data()), isPrintable);
+  }
+}
+
+TEST_F(HostProcesses, RefuseAnotherLightThanTheirOwn) {
+  const Inks paper{1, 1, 1, 1};
+  struct {
+    const char* light;
+    int result;
+  } cases[] = {{"D50", 0}, {"CIE Illuminant D50", 0}, {"D65", 1}};
+  for (const auto& [light, result] : cases) {
+    Colour xyz;
+    EXPECT_EQ(TQor_ProcToXYZ(press, paper.data(), xyz.data(), TQor_GetIlluminant(library, light), 1), result)
+        << light;
+  }
+}
+
+TEST_F(HostProcesses, TellWhatTheyAre) {
+  EXPECT_STREQ(TQor_ProcGetName(press), kPress);
+  EXPECT_STREQ(TQor_ProcGetType(press), "print");
+  EXPECT_EQ(TQor_ProcGetNrInks(press), 4);
+  EXPECT_EQ(TQor_ProcGetKInk(press), 3);
+  EXPECT_EQ(TQor_ProcGetInkInfo(press).at(2), TQor::InkInfo("process", "Yellow"));
+  EXPECT_EQ(TQor_ProcGetInkSet(press, true), TQor::InkSet::CMYK);
+  EXPECT_TRUE(TQor_ProcIsICCProc(press));
+  EXPECT_FALSE(TQor_ProcIsVanuICCProc(press));
+  EXPECT_TRUE(TQor_ProcIsReadOnly(press, false));
+  bool failed = true;
+  EXPECT_EQ(TQor_ProcGetContentHash(press, failed).size(), 32u);
+  EXPECT_FALSE(failed);
+}
+
+TEST_F(HostProcesses, GoThroughAFileIntoAnotherLibrary) {
+  const std::string file = (sample.root / "w" / "press.exported").string();
+  ASSERT_EQ(TQor_ProcExport(press, file.c_str(), {{"note", {'a', 'b'}}}, {}), 0);
+
+  const SampleCopy otherSample;
+  const auto other = TQor_Init(otherSample.root.string());
+  std::map<std::string, std::vector<char>> streams;
+  EXPECT_FALSE(TQor_ProcNewImport(other, file.c_str(), 0, kPress, &streams)) << "the name is taken";
+  const auto imported = TQor_ProcNewImport(other, file.c_str(), 0, "New press.icc", &streams);
+  ASSERT_TRUE(imported);
+  EXPECT_EQ(streams.at("note"), (std::vector<char>{'a', 'b'}));
+  ASSERT_EQ(TQor_ProcSave(imported, "New press.icc", false, nullptr, nullptr), 0);
+
+  const auto listed = TQorDB_ProcScan(other, "print");
+  EXPECT_NE(std::ranges::find(listed, "New press.icc"), listed.end());
+  const Inks device{0.3, 0.5, 0.8, 0.9};
+  Colour lab;
+  ASSERT_EQ(TQor_ProcToLAB(imported, false, device.data(), lab.data(), nullptr, 1), 0);
+  EXPECT_EQ(lab, Lab(device, false));
+}
+
+TEST_F(HostProcesses, StayWhileSomebodyHoldsThem) {
+  ASSERT_EQ(TQorDB_ProcCopy(library, kPress, "Copy.icc", false), 0);
+  auto copy = TQor_ProcDBNew(library, "Copy.icc");
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(TQorDB_ProcRem(library, "Copy.icc", false), -2);
+  copy.reset();
+  EXPECT_EQ(TQorDB_ProcRem(library, "Copy.icc", false), 0);
+  EXPECT_FALSE(TQor_ProcDBNew(library, "Copy.icc"));
+  EXPECT_EQ(TQorDB_ProcRem(library, kPress, false), -1) << "it lies in the read area";
+}
+
+TEST(EmptyProcesses, AreAnsweredAndNotCrashedOn) {
+  double values[4] = {1, 1, 1, 1};
+  int triangles = 7;
+  bool failed = false;
+  EXPECT_EQ(TQor_ProcGetName(nullptr), nullptr);
+  EXPECT_EQ(TQor_ProcGetNrInks(nullptr), 0);
+  EXPECT_EQ(TQor_ProcGetKInk(nullptr), -1);
+  EXPECT_EQ(TQor_ProcGetInkSet(nullptr, true), TQor::InkSet::Unknown);
+  EXPECT_EQ(TQor_ProcGetContentHash(nullptr, failed), "error getting content hash");
+  EXPECT_TRUE(failed);
+  EXPECT_EQ(TQor_ProcToXYZ(nullptr, values, values, nullptr, 1), 1);
+  EXPECT_EQ(TQor_ProcToLAB(nullptr, true, values, values, nullptr, 1), 1);
+  EXPECT_EQ(TQor_ProcFromXYZ(nullptr, values, values, nullptr, nullptr, {}, 1, nullptr), -1);
+  EXPECT_EQ(TQor_GetGamutData(nullptr, nullptr, 0, &triangles, nullptr, {}), -1);
+  EXPECT_EQ(triangles, 0);
+  EXPECT_EQ(TQor_ProcSetInkType(nullptr, "UV"), -1);
+  EXPECT_EQ(TQor_ProcSave(nullptr, "name", true, nullptr, nullptr), -1);
+  EXPECT_FALSE(TQor_ProcDBNew(nullptr, kPress));
+  EXPECT_EQ(TQorDB_ProcFlush(nullptr), -1);
+  TQor_ProcSetIsEditedProc(nullptr, true);
+}
