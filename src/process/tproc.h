@@ -434,6 +434,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::atomic<bool> hasEditRights_ = true;
 };
 
+// Whether the mask selects cyan, magenta and yellow alone, of at least four inks.
+bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask);
 // Whether a mask for five inks and more selects none beyond the fourth. Shorter masks select nothing so
 // clearly.
 bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask);

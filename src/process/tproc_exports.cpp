@@ -164,3 +164,5 @@ void TQor_ProcSetIsEditedProc(std::shared_ptr<TProc> proc, bool isEdited) {
 void TQor_ProcSetIsStandardized(std::shared_ptr<TProc> proc) {
   if (proc) proc->SetVersion(kStandardizedVersion);
 }
+
+int TQor_IsCMY(int inks, const std::vector<bool>& inkMask) { return InkMaskIsCMY(inks, inkMask); }

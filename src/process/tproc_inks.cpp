@@ -10,11 +10,13 @@ bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask) {
   return known > 4 && std::none_of(inkMask.begin() + 4, inkMask.begin() + known, std::identity());
 }
 
-bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const {
-  if (GetNrInks() < 4 || inkMask.size() < 4) return false;
+bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask) {
+  if (inks < 4 || inkMask.size() < 4) return false;
   if (!inkMask[0] || !inkMask[1] || !inkMask[2] || inkMask[3]) return false;
-  return inkMask.size() == 4 || InkMaskSelectsFirstFourOnly(GetNrInks(), inkMask);
+  return inkMask.size() == 4 || InkMaskSelectsFirstFourOnly(inks, inkMask);
 }
+
+bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const { return InkMaskIsCMY(GetNrInks(), inkMask); }
 
 TMap TProc::MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
                               const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration) {
