@@ -49,8 +49,6 @@ struct ProcHeader {
   std::shared_ptr<TProcRegAndBuild> registration;
   fs::path sourcePath;
   bool isInDatabase = false;
-
-  bool operator==(const ProcHeader&) const = default;
 };
 
 // Files that tell of more inks are damaged.

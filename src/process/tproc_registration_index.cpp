@@ -226,12 +226,13 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
     auto header = HeaderOf(topic);
     // The last one may have lost items.
     if (!header || (!isWhole && &topic == &index.Topics().back())) continue;
+    header->fileName = header->name;
     header->sourcePath = GetPath();
     header->registration = shared_from_this();
     header->isInDatabase = true;
     auto proc = MakeProcOfKind(GetLibrary(), std::move(*header));
     const auto before = listed(proc->GetName());
-    procs.push_back(before && before->GetHeader() == proc->GetHeader() ? before : proc);
+    procs.push_back(before && ItemsOf(before->GetHeader()) == ItemsOf(proc->GetHeader()) ? before : proc);
   }
   return procs;
 }

@@ -68,11 +68,13 @@ class TProcFac : public TQorObjFac {
   // Registers a header in "cmn" of the write area; the next Flush writes it. -1 for a name that is empty,
   // known or longer than 255 bytes.
   int AddProc(ProcHeader header);
-  // Lists a sound process under its name, and answers the object that is listed from now on.
+  // Lists a process that was just saved, and answers the object that is listed from now on: an older one that
+  // somebody holds stays, and takes the new colours. Null for one that is not sound.
   std::shared_ptr<TProc> KeepProc(std::shared_ptr<TProc> proc);
-  // Write the entries of changed and removed processes, of one index or of all; 0 or -1.
+  // Write the entries of changed processes, of one index or of all; 0 or -1.
   int FlushRegAndBuild(TProcRegAndBuild& registration);
   int Flush();
+  // In the write area.
   std::shared_ptr<TProcRegAndBuild> FindRegAndBuild(TProcRegAndBuild::Kind kind,
                                                     std::string_view subFolder) const;
 

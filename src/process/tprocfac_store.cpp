@@ -50,6 +50,7 @@ int TProcFac::AddProc(ProcHeader header) {
   const auto loading = GetLibrary()->LockLoading();
   header.registration = FindRegAndBuild(TProcRegAndBuild::Kind::Index, "cmn");
   if (!header.registration || FindProc(header.name)) return -1;
+  header.fileName = header.name;
   header.sourcePath = header.registration->GetPath();
   header.isSpectral = IsSpectralKind(header.type, header.subtype);
   header.isInDatabase = true;
@@ -64,16 +65,22 @@ std::shared_ptr<TProc> TProcFac::KeepProc(std::shared_ptr<TProc> proc) {
   if (!AddProcReference(proc)) return nullptr;
   const auto loading = GetLibrary()->LockLoading();
   const auto older = FindProc(proc->GetName());
+  const bool replaces = older && older != proc && IsListedInWritable(*older);
+  const bool movesElsewhere = replaces && older->GetRegistration() != proc->GetRegistration();
   // Links that hold the older one get the new colours through it.
-  if (older && older != proc && IsListedInWritable(*older) && IsHeld(older) && IsOfSameKind(*older, *proc)) {
+  if (replaces && !movesElsewhere && IsHeld(older) && IsOfSameKind(*older, *proc)) {
     older->Unload();
     older->FillData(proc->GetHeader());
     proc = older;
   }
   proc->SetModified(true);
-  const std::scoped_lock lock(mutex_);
-  for (const auto& listed : {older, proc}) procs_.Remove(listed);
-  procs_.Add(proc, TProcTable::Keep::always);
+  {
+    const std::scoped_lock lock(mutex_);
+    for (const auto& listed : {older, proc}) procs_.Remove(listed);
+    procs_.Add(proc, TProcTable::Keep::always);
+  }
+  // Two entries of one name would contend after the next opening.
+  if (movesElsewhere && FlushRegAndBuild(*proc->GetRegistration()) == 0) RemoveStored(*older);
   return proc;
 }
 

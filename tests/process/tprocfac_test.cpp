@@ -120,6 +120,7 @@ TEST_F(ProcessFactory, FollowsOtherProgramsWhileHeldProcessesStay) {
   const auto a = factory->MakeProc("a"), b = factory->MakeProc("b");
   const auto before = Grey(*a);
   ASSERT_EQ(factory->AddProc(Header("unsaved")), 0);
+  const auto unsaved = factory->MakeProc("unsaved");
   EXPECT_FALSE(factory->HasOutsideChanges());
 
   const auto other = TQor_Init(tree.root.string(), "", nullptr, false, true);
@@ -138,7 +139,7 @@ TEST_F(ProcessFactory, FollowsOtherProgramsWhileHeldProcessesStay) {
 
   EXPECT_EQ(library->Get()->Synchronize(), TQor::SynchronizationResult::Synchronized);
   EXPECT_TRUE(factory->FindProc("new"));
-  EXPECT_TRUE(factory->FindProc("unsaved"));
+  EXPECT_EQ(factory->FindProc("unsaved"), unsaved);
   EXPECT_FALSE(factory->HasOutsideChanges());
   EXPECT_EQ(Grey(*b), before);
 }
@@ -193,6 +194,13 @@ TEST_F(ProcessFactory, ReadsStreamsUnderTheNameThatIsFree) {
     EXPECT_EQ(proc->GetProposedName(), "Screen");
     EXPECT_EQ(factory->FindProc(proc->GetName()), proc);
   }
+
+  // One yet to be measured gives way to a profile, for good.
+  ASSERT_EQ(factory->AddProc(Header("Planned")), 0);
+  ASSERT_EQ(factory->Flush(), 0);
+  EXPECT_TRUE(factory->ImportICCProfile(tree.root / "old.icc", "Planned"));
+  const auto other = TQor_Init(tree.root.string(), "", nullptr, false, true);
+  EXPECT_TRUE(other->Get()->GetProcFac()->IsICCProc("Planned"));
 
   // Links that hold the process get the new colours through it.
   const auto before = Grey(*listed);
