@@ -61,8 +61,8 @@ class Reader {
     for (T& value : values) (*this)(std::exchange(at, at + 4), value);
   }
   void operator()(std::size_t at, std::string& text, std::size_t width) const {
-    text = header_.substr(at, width);
-    text.resize(std::min(text.size(), text.find('\0')));
+    const std::string_view field = header_.substr(at, width);
+    text = ToUtf8(field.substr(0, field.find('\0')));
   }
   void operator()(std::size_t at, std::array<std::string, 4>& texts, std::size_t width) const {
     for (std::string& text : texts) (*this)(std::exchange(at, at + width), text, width);
