@@ -273,7 +273,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     TQor::GamutMapping gamutMapping = TQor::GamutMapping::OfProcess;
     TQor::DifferenceFunction difference{};
   };
-  // With policy 1, colours that miss by more than the tolerance are looked for again, with all inks.
+  // By the policy WithinTolerance, colours that miss by more than the tolerance are looked for again, with
+  // all inks.
   int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
               const FromLabOptions& options, const Cancel& cancel = {});
   // One colour, relative to the paper.
@@ -436,8 +437,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
 // Whether the mask selects cyan, magenta and yellow alone, of at least four inks.
 bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask);
-// Whether a mask for five inks and more selects none beyond the fourth. Shorter masks select nothing so
-// clearly.
+// Whether a mask for five inks or more selects none beyond the fourth. False for shorter masks.
 bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask);
 
 // The 64-bit FNV-1a hash of the name with A to Z as a to z.
