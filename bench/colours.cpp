@@ -1,5 +1,5 @@
-// Single colours through ICC profiles, against Little CMS asked directly and on all threads against one.
-// Without --quick also ink amounts for Lab colours.
+// Colours through ICC profiles, one by one and through a whole process, against Little CMS asked directly and
+// on all threads against one. Without --quick also ink amounts for Lab colours.
 //
 // Prints a line for each case: its name, millions of colours a second of the engine and of the peer, their
 // ratio.
@@ -10,11 +10,14 @@
 #include <random>
 #include <string>
 
+#include "../tests/support/library_tree.h"
 #include "clusters.h"
 #include "measure.h"
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/parallel/parallel_for.h"
+#include "process/tproc_iccdev.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -56,15 +59,19 @@ class Engine {
 // The same conversions by Little CMS, from and to its own numbers.
 class Peer {
  public:
-  Peer(const TICCDeviceProf& profile, TICCMethodContext::Direction direction) : inks_(profile.GetNrInks()) {
+  enum class Colour { XYZ, Lab };
+
+  Peer(const TICCDeviceProf& profile, TICCMethodContext::Direction direction, Colour colour = Colour::XYZ)
+      : inks_(profile.GetNrInks()), toXYZ_(direction == TICCMethodContext::ToXYZ) {
     const std::string& bytes = profile.GetProfile();
     const Profile device(cmsOpenProfileFromMem(bytes.data(), bytes.size()), cmsCloseProfile);
-    const Profile xyz(cmsCreateXYZProfile(), cmsCloseProfile);
-    const cmsUInt32Number format = inks_ == 3 ? TYPE_RGB_DBL : TYPE_CMYK_DBL;
-    toXYZ_ = direction == TICCMethodContext::ToXYZ;
-    transform_.reset(toXYZ_ ? cmsCreateTransform(device.get(), format, xyz.get(), TYPE_XYZ_DBL,
+    const Profile space(colour == Colour::XYZ ? cmsCreateXYZProfile() : cmsCreateLab2Profile(nullptr),
+                        cmsCloseProfile);
+    const cmsUInt32Number format = inks_ == 3 ? TYPE_RGB_DBL : TYPE_CMYK_DBL,
+                          colourFormat = colour == Colour::XYZ ? TYPE_XYZ_DBL : TYPE_Lab_DBL;
+    transform_.reset(toXYZ_ ? cmsCreateTransform(device.get(), format, space.get(), colourFormat,
                                                  INTENT_ABSOLUTE_COLORIMETRIC, 0)
-                            : cmsCreateTransform(xyz.get(), TYPE_XYZ_DBL, device.get(), format,
+                            : cmsCreateTransform(space.get(), colourFormat, device.get(), format,
                                                  INTENT_ABSOLUTE_COLORIMETRIC, 0));
   }
 
@@ -80,11 +87,23 @@ class Peer {
   Transform transform_{nullptr, cmsDeleteTransform};
 };
 
-void Measure(const Comparison& comparison, const std::string& name, const TICCDeviceProf& profile) {
+Values RandomDevice(int inks) {
   std::mt19937 random(1);
   std::uniform_real_distribution<double> anyValue(0, 1);
-  Values device(kColours * profile.GetNrInks()), xyz(kColours * 3);
+  Values device(kColours * inks);
   for (double& value : device) value = anyValue(random);
+  return device;
+}
+
+Values AsPeerHasThem(Values device, int inks) {
+  if (inks == 4)
+    for (double& value : device) value = 100 * (1 - value);
+  return device;
+}
+
+void Measure(const Comparison& comparison, const std::string& name, const TICCDeviceProf& profile) {
+  const Values device = RandomDevice(profile.GetNrInks());
+  Values xyz(kColours * 3);
   Engine(profile, TICCMethodContext::ToXYZ).Convert(device, xyz, 0, kColours);
 
   for (const auto direction : {TICCMethodContext::ToXYZ, TICCMethodContext::FromXYZ}) {
@@ -92,11 +111,10 @@ void Measure(const Comparison& comparison, const std::string& name, const TICCDe
     const Engine engine(profile, direction);
     const Peer peer(profile, direction);
     const Values& in = toXYZ ? device : xyz;
-    Values peerIn = in, out((toXYZ ? xyz : device).size()), peerOut = out;
+    Values peerIn = toXYZ ? AsPeerHasThem(in, profile.GetNrInks()) : in;
+    Values out((toXYZ ? xyz : device).size()), peerOut = out;
     if (!toXYZ)
       for (double& value : peerIn) value /= 100;
-    else if (profile.GetNrInks() == 4)
-      for (double& value : peerIn) value = 100 * (1 - value);
 
     const std::string direct = toXYZ ? name + " to XYZ" : "XYZ to " + name;
     const auto onOneThread = [&] { engine.Convert(in, out, 0, kColours); };
@@ -111,12 +129,43 @@ void Measure(const Comparison& comparison, const std::string& name, const TICCDe
   }
 }
 
+struct OneThreadProcess : TProcICCDev {
+  using TProcICCDev::TProcICCDev;
+  bool SupportsParallelConversion() const override { return false; }
+};
+
+// Lab of a whole process, as hosts ask for it.
+void MeasureProcess(const Comparison& comparison, const std::string& name, const TICCDeviceProf& profile) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const auto process = std::make_shared<TProcICCDev>(library->Get(), profile.GetProfile());
+  const auto oneThread = std::make_shared<OneThreadProcess>(library->Get(), profile.GetProfile());
+  const Peer peer(profile, TICCMethodContext::ToXYZ, Peer::Colour::Lab);
+
+  const Values device = RandomDevice(profile.GetNrInks()),
+               peerIn = AsPeerHasThem(device, profile.GetNrInks());
+  Values lab(kColours * 3), labOnOneThread = lab, peerLab = lab;
+  const auto onOneThread = [&] { oneThread->ToLab(device, labOnOneThread, {}); };
+  comparison.Run((name + " process to Lab, one thread").c_str(), kColours, onOneThread,
+                 [&] { peer.Convert(peerIn, peerLab); });
+  comparison.Run((name + " process to Lab, all threads, against one").c_str(), kColours,
+                 [&] { process->ToLab(device, lab, {}); }, onOneThread);
+  comparison.Run((name + " process to Lab, all threads, by a host, against one").c_str(), kColours,
+                 [&] { TQor_ProcToLAB(process, false, device.data(), lab.data(), nullptr, kColours); },
+                 onOneThread);
+  if (lab != labOnOneThread) {
+    std::cerr << "Other colours on all threads than on one.\n";
+    std::exit(1);
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
-  Measure(comparison, "CMYK",
-          ReadProfile("/usr/share/color/icc/ghostscript/default_cmyk.icc", "libgs-common"));
+  const auto cmyk = ReadProfile("/usr/share/color/icc/ghostscript/default_cmyk.icc", "libgs-common");
+  Measure(comparison, "CMYK", cmyk);
+  MeasureProcess(comparison, "CMYK", cmyk);
   Measure(comparison, "sRGB", ReadProfile("/usr/share/color/icc/sRGB.icc", "icc-profiles-free"));
   CompareClusters(comparison);
 }

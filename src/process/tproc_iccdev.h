@@ -58,8 +58,6 @@ class TProcICCDev : public TProc {
   bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) override;
   bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
-  // All device values in steps of 0.1, the first ink fastest; none for more than six inks.
-  std::vector<std::vector<double>> GetTenthStepCombinations();
   std::vector<std::vector<int>> GetInkOrder() override;
 
   // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
@@ -144,17 +143,6 @@ std::vector<std::vector<double>> TProcICCDev::DoGetGridCombinations() {
   std::vector<double> grid(levels);
   for (int i = 0; i < levels; ++i) grid[i] = 1 - i / (levels - 1.0);
   return std::vector(GetNrInks(), grid);
-}
-
-std::vector<std::vector<double>> TProcICCDev::GetTenthStepCombinations() {
-  constexpr int kMostTabulatedInks = 6;  // one more has 19 million combinations
-  if (Load() != 0 || GetNrInks() > kMostTabulatedInks) return {};
-  std::vector<std::vector<double>> combinations(static_cast<std::size_t>(std::pow(11, GetNrInks())));
-  for (std::size_t i = 0; i < combinations.size(); ++i) {
-    std::size_t digits = i;
-    for (int ink = 0; ink < GetNrInks(); ++ink, digits /= 11) combinations[i].push_back(digits % 11 / 10.0);
-  }
-  return combinations;
 }
 
 std::vector<std::vector<int>> TProcICCDev::GetInkOrder() {

@@ -100,14 +100,7 @@ TEST_F(IccGamut, IsSampledOnTheGridOfTheTable) {
   const auto grid = MakeSevenInks()->DoGetGridCombinations();
   ASSERT_EQ(grid.size(), 7u);
   EXPECT_THAT(grid[6], ElementsAre(1.0, 0.5, 0.0));
-  const auto rgb = Make(ReadProfile("sRGB.icc"));
-  EXPECT_THAT(rgb->DoGetGridCombinations()[0], ElementsAre(1.0, 0.0)) << "without a table";
-
-  const auto tenths = rgb->GetTenthStepCombinations();
-  ASSERT_EQ(tenths.size(), 11u * 11 * 11);
-  EXPECT_THAT(tenths[1], ElementsAre(0.1, 0, 0));
-  EXPECT_THAT(tenths.back(), ElementsAre(1, 1, 1));
-  EXPECT_TRUE(MakeSevenInks()->GetTenthStepCombinations().empty()) << "19 million";
+  EXPECT_THAT(Make(ReadProfile("sRGB.icc"))->DoGetGridCombinations()[0], ElementsAre(1.0, 0.0));
 }
 
 TEST_F(IccGamut, IsSearchedInGroupsOfNeighbouringInks) {
