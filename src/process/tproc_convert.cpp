@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <utility>
 
 #include "colourdb/tcolorrep.h"
 #include "library/tlibrary.h"
@@ -16,7 +17,9 @@ using Colour = std::array<double, 3>;
 
 // Fewer colours than these are not worth waking other threads.
 constexpr int kThreshold = 100;
-// All threads share the count of what is done, so they add to it in groups.
+// Colours that are worked on together stay in the fastest cache.
+constexpr int kBlock = 256;
+// Each thread adds to the common count in groups.
 constexpr int kCountedTogether = 16;
 
 template <class T>
@@ -36,8 +39,9 @@ int FromColours(const TProc& proc, std::span<const double> colours, const TLabSp
                 std::span<double> device, std::span<double> quality, const TProc::FromXYZPar& par,
                 const TProc::Cancel& cancel) {
   const std::size_t inks = proc.GetNrInks();
-  std::atomic<int> done = 0;
-  std::atomic<bool> stop = false;
+  // Apart in memory: all threads read the one for each colour, while some write the other.
+  alignas(64) std::atomic<bool> stop = false;
+  alignas(64) std::atomic<int> done = 0;
   const auto convert = [&](int first, int end) {
     int uncounted = 0;
     for (int i = first; i < end && !stop; ++i) {
@@ -48,7 +52,7 @@ int FromColours(const TProc& proc, std::span<const double> colours, const TLabSp
       if (proc.DoFromXYZ(xyz, device.subspan(i * inks, inks), quality.empty() ? unused : quality[i], par) !=
           0)
         return -1;
-      if (++uncounted == kCountedTogether || i + 1 == end) done += std::exchange(uncounted, 0);
+      if (cancel && (++uncounted == kCountedTogether || i + 1 == end)) done += std::exchange(uncounted, 0);
     }
     return 0;
   };
@@ -141,10 +145,13 @@ int TProc::ToLab(std::span<const double> device, std::span<double> lab, const To
   const auto space = GetLabSpace(par.intent, par.illuminant, par.observer);
   if (!space) return -1;
   return ForColours(*this, lab.size() / 3, [&](int first, int end) {
-    const auto colours = Part(lab, 3, first, end);
-    if (DoToXYZArray(Part(device, GetNrInks(), first, end), colours, par) != 0) return -1;
-    space->XYZToLab(colours, colours);
-    TLabSpace::ClampLab(colours);
+    for (; first < end; first += kBlock) {
+      const int last = std::min(first + kBlock, end);
+      const auto colours = Part(lab, 3, first, last);
+      if (DoToXYZArray(Part(device, GetNrInks(), first, last), colours, par) != 0) return -1;
+      space->XYZToLab(colours, colours);
+      TLabSpace::ClampLab(colours);
+    }
     return 0;
   });
 }
