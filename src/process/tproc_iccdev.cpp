@@ -10,17 +10,11 @@
 #include "process/tproc_registration.h"
 #include "process/tprocfac.h"
 
-namespace {
-
-constexpr std::string_view kSubType = "iccdevproc";
-
-}  // namespace
-
 ProcHeader MakeProcHeader(const TICCDeviceProf& profile, ProcHeader header) {
   header.name = header.fileName = profile.GetProfileName();
   header.sourcePath.clear();
   header.type = profile.GetType();
-  header.subtype = kSubType;
+  header.subtype = TProcICCDev::kSubType;
   header.illum = "CIE Illuminant D50";
   header.inks.clear();
   header.inkIds.clear();

@@ -15,6 +15,8 @@ class TICCDeviceProf;
 // A printing condition or device whose colours come from an ICC profile.
 class TProcICCDev : public TProc {
  public:
+  static constexpr std::string_view kSubType = "iccdevproc";  // in headers and streams
+
   // The profile is read when it is first needed, from the folder that the header names as source path. The
   // file has the process's file name.
   explicit TProcICCDev(std::shared_ptr<TLibrary> library, ProcHeader header = {});
@@ -78,6 +80,8 @@ class TProcICCDev : public TProc {
   void FreeLoadedData() override;
 
  private:
+  static constexpr Section kSection{kSubType, "binblock", "@ENDPROCICCDEVFIELD"};
+
   // Made once, while loading is locked, and from then on read by any number of threads.
   class Method {
    public:
@@ -97,8 +101,10 @@ class TProcICCDev : public TProc {
   // What each ink is, orange as red and violet as blue; empty for a set of inks without a name.
   std::vector<TQor::InkSetInk> GetStandardInks() const;
 
-  int CreateToXYZMethod(TQor::RenderingIntent intent);
-  int CreateFromXYZMethod(TQor::RenderingIntent intent);
+  // Null, with a message, when the profile has no data for the direction. Intents are those of the ICC
+  // format.
+  std::shared_ptr<const TICCDeviceMethod> CreateToXYZMethod(int intent) const;
+  std::shared_ptr<const TICCDeviceMethod> CreateFromXYZMethod(int intent) const;
   bool UsesProfileB2A(const FromXYZPar& par) const;
   void PrepareWhiteAdaptation();
 

@@ -44,37 +44,22 @@ void TProcICCDev::Method::Set(std::shared_ptr<const TICCDeviceMethod> method) {
   owner_ = std::move(method);
 }
 
-int TProcICCDev::CreateToXYZMethod(RenderingIntent intent) {
-  const int number = IntentNumber(intent);
-  if (toXYZ_[number].Get()) return 0;
-  auto method = profile_->GetMethod({TICCMethodContext::ToXYZ, number});
-  if (!method) {
-    error_mess_fl(
-        "TProcICCDev::CreateToXYZMethod : Cannot get absolute rendering intent method for dev->XYZ method",
-        "tproc_iccdev");
-    method = profile_->GetMethod({TICCMethodContext::ToXYZ, kAnyIntent});
-  }
-  if (!method) {
-    error_mess_fl("TProcICCDev::CreateToXYZMethod : Cannot get any method for dev->XYZ method",
-                  "tproc_iccdev");
-    return -1;
-  }
-  toXYZ_[number].Set(std::move(method));
-  return 0;
+std::shared_ptr<const TICCDeviceMethod> TProcICCDev::CreateToXYZMethod(int intent) const {
+  if (auto method = profile_->GetMethod({TICCMethodContext::ToXYZ, intent})) return method;
+  error_mess_fl(
+      "TProcICCDev::CreateToXYZMethod : Cannot get absolute rendering intent method for dev->XYZ method",
+      "tproc_iccdev");
+  if (auto method = profile_->GetMethod({TICCMethodContext::ToXYZ, kAnyIntent})) return method;
+  error_mess_fl("TProcICCDev::CreateToXYZMethod : Cannot get any method for dev->XYZ method", "tproc_iccdev");
+  return nullptr;
 }
 
-int TProcICCDev::CreateFromXYZMethod(RenderingIntent intent) {
-  const int number = IntentNumber(intent);
-  if (fromXYZ_[number].Get()) return 0;
-  auto method = profile_->GetMethod({TICCMethodContext::FromXYZ, number});
-  if (!method) method = profile_->GetMethod({TICCMethodContext::FromXYZ, kAnyIntent});
-  if (!method) {
-    error_mess_fl("TProcICCDev::CreateFromXYZMethod : Cannot get any method for XYZ->dev method",
-                  "tproc_iccdev");
-    return -1;
-  }
-  fromXYZ_[number].Set(std::move(method));
-  return 0;
+std::shared_ptr<const TICCDeviceMethod> TProcICCDev::CreateFromXYZMethod(int intent) const {
+  for (const int number : {intent, kAnyIntent})
+    if (auto method = profile_->GetMethod({TICCMethodContext::FromXYZ, number})) return method;
+  error_mess_fl("TProcICCDev::CreateFromXYZMethod : Cannot get any method for XYZ->dev method",
+                "tproc_iccdev");
+  return nullptr;
 }
 
 // ---- the white of displays ----
@@ -86,14 +71,17 @@ void TProcICCDev::SetAdaptWhite(bool adapt) {
 
 void TProcICCDev::PrepareWhiteAdaptation() {
   whiteAdaptation_.reset();
-  if (!adaptsWhite_ || CreateToXYZMethod(RenderingIntent::Absolute) != 0) return;
+  if (!adaptsWhite_) return;
+  auto method = CreateToXYZMethod(kAbsolute);
   std::array<double, 3> own, wanted;
-  if (DoToXYZVariant(PaperOf(*profile_), own, {}) != 0 || TLabSpace(own).GetError() != 0) return;
+  if (!method || method->Convert(PaperOf(*profile_), own) != 0 || TLabSpace(own).GetError() != 0) return;
   GetLibrary()->GetWhiteXYZ(nullptr, nullptr, wanted);
 
   const auto isNear = [](double a, double b) { return std::abs(a - b) < 1; };
   if (!std::ranges::equal(own, wanted, isNear))
     whiteAdaptation_ = {BradfordMatrix(own, wanted), BradfordMatrix(wanted, own)};
+  // Last: others convert as soon as they see the method.
+  toXYZ_[kAbsolute].Set(std::move(method));
 }
 
 int TProcICCDev::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {
@@ -111,7 +99,12 @@ bool TProcICCDev::IsToXYZInitialised(const ToXYZPar& par) const {
   return toXYZ_[IntentNumber(par.intent)].Get() != nullptr;
 }
 
-int TProcICCDev::InitToXYZ(const ToXYZPar& par) { return Load() == 0 ? CreateToXYZMethod(par.intent) : -1; }
+int TProcICCDev::InitToXYZ(const ToXYZPar& par) {
+  if (Load() != 0) return -1;
+  const int intent = IntentNumber(par.intent);
+  if (!IsToXYZInitialised(par)) toXYZ_[intent].Set(CreateToXYZMethod(intent));
+  return IsToXYZInitialised(par) ? 0 : -1;
+}
 
 int TProcICCDev::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const int status = DoToXYZVariant(device, xyz, par);
@@ -134,7 +127,10 @@ bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
 bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const { return UsesProfileB2A(par); }
 
 int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
-  return Load() == 0 ? CreateFromXYZMethod(IntentOf(par)) : -1;
+  if (Load() != 0) return -1;
+  const int intent = IntentNumber(IntentOf(par));
+  if (!IsFromXYZInitialised(par)) fromXYZ_[intent].Set(CreateFromXYZMethod(intent));
+  return IsFromXYZInitialised(par) ? 0 : -1;
 }
 
 int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,

@@ -7,16 +7,10 @@
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
 
-namespace {
-
-constexpr std::string_view kEndMarker = "@ENDPROCICCDEVFIELD", kProfileKey = "binblock";
-
-}  // namespace
-
 std::ostream& TProcICCDev::ForBinaryStream(std::ostream& out, StreamFor purpose) {
   if (Load() != 0) return BadOutputOn(out);
   const bool forHash = purpose == StreamFor::Hash;
-  return WriteSection(out, purpose, {GetSubType(), kProfileKey, kEndMarker}, [&](std::ostream& data) {
+  return WriteSection(out, purpose, kSection, [&](std::ostream& data) {
     if (!forHash) WriteRaw(data, static_cast<std::int32_t>(profile_->GetProfile().size()));
     profile_->ForBinaryStream(data, forHash);
   });
@@ -37,7 +31,7 @@ std::istream& TProcICCDev::FromBinaryStream(std::istream& in, const Progress& pr
     if (progress) progress(100);
     return in;
   }
-  return ReadSection(in, progress, {"iccdevproc", kProfileKey, kEndMarker}, [this](std::istream& data) {
+  return ReadSection(in, progress, kSection, [this](std::istream& data) {
     std::int32_t size = 0;
     ReadRaw(data, size);
     auto profile = ReadProfile(data, size);

@@ -82,8 +82,11 @@ TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
     for (const auto& more : {back, quality}) lab.insert(lab.end(), more.begin(), more.end());
     return lab;
   };
-  const auto expected = convert(*std::make_shared<TProcICCDev>(GetLibrary(), header));
+  const auto first = std::make_shared<TProcICCDev>(GetLibrary(), header);
+  first->SetAdaptWhite(true);
+  const auto expected = convert(*first);
   const auto fresh = std::make_shared<TProcICCDev>(GetLibrary(), header);
+  fresh->SetAdaptWhite(true);
   std::array<std::vector<double>, 8> results;
   std::vector<std::thread> threads;
   for (auto& result : results) threads.emplace_back([&] { result = convert(*fresh); });

@@ -118,6 +118,12 @@ TEST_F(IccStream, FailsWithoutAProfile) {
   EXPECT_FALSE(proc.ForBinaryStream(section));
   EXPECT_FALSE(proc.WriteToStream(file));
   EXPECT_EQ(TProcICCDev(library, "no profile").GetErrorCode(), 2);
+
+  // The file has three inks, and callers would bring four values.
+  ProcHeader header = MakeProcHeader(TICCDeviceProf(ProfilePath("ghostscript/default_cmyk.icc")));
+  header.fileName = "sRGB.icc";
+  header.sourcePath = ProfilePath("");
+  EXPECT_EQ(TProcICCDev(library, header).Load(), -1);
 }
 
 TEST_F(IccStream, GivesAContentHashThatDatesAndNamesDoNotChange) {
