@@ -1,5 +1,5 @@
 // Colours through ICC profiles, one by one and through a whole process, against Little CMS asked directly and
-// on all threads against one. Without --quick also ink amounts for Lab colours.
+// on all threads against one; then ink amounts for Lab colours.
 //
 // Prints a line for each case: its name, millions of colours a second of the engine and of the peer, their
 // ratio.

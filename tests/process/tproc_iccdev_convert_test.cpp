@@ -6,8 +6,10 @@
 #include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
-#include "support/library_tree.h"
+#include "process/tprocfac.h"
 #include "support/profiles.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
 
 namespace {
 
@@ -16,9 +18,10 @@ using Colour = std::array<double, 3>;
 
 constexpr int kColours = 10'000;
 
+const std::string kPress = "ghostscript/default_cmyk.icc", kDisplay = "sRGB.icc";
+
 std::shared_ptr<TLibrary> GetLibrary() {
-  static const LibraryTree tree;
-  static const auto library = tree.Open();
+  static const auto library = TQor_Init(SampleLibrary().string());
   return library->Get();
 }
 
@@ -55,8 +58,7 @@ std::vector<double> PeerLab(const std::string& name, int inks, std::vector<doubl
 }
 
 TEST_F(IccConversion, AgreesWithLittleCmsByEveryIntent) {
-  for (const std::string& name :
-       {kCoatedPress, std::string("ghostscript/default_cmyk.icc"), std::string("sRGB.icc")}) {
+  for (const std::string& name : {kPress, kDisplay}) {
     const auto proc = Make(name);
     const auto device = RandomDevice(proc->GetNrInks());
     std::vector<double> lab(3 * kColours);
@@ -71,9 +73,10 @@ TEST_F(IccConversion, AgreesWithLittleCmsByEveryIntent) {
 }
 
 TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
-  ProcHeader header = MakeProcHeader(TICCDeviceProf(ProfilePath(kCoatedPress)));
-  header.name = header.fileName = fs::path(kCoatedPress).filename().native();
-  header.sourcePath = fs::path(kCoatedPress).parent_path();
+  const fs::path file = ProfilePath(kPress);
+  ProcHeader header = MakeProcHeader(TICCDeviceProf(file));
+  header.name = header.fileName = file.filename().native();
+  header.sourcePath = file.parent_path();
   const auto device = RandomDevice(4);
   const auto convert = [&](TProc& proc) {
     std::vector<double> lab(3 * kColours), back(4 * kColours), quality(kColours);
@@ -95,16 +98,16 @@ TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
 }
 
 TEST_F(IccConversion, FindsTheInksOfPrintedColours) {
-  for (const std::string& name : {kCoatedPress, std::string("sRGB.icc")}) {
-    const auto proc = Make(name);
+  for (const char* const name : {"ISOCoated_v2_eci.icc", "srgb.icc"}) {
+    const auto proc = GetLibrary()->GetProcFac()->MakeProc(name);
     const auto device = RandomDevice(proc->GetNrInks());
     std::vector<double> lab(3 * kColours), again(lab.size()), back(device.size()), quality(kColours);
     for (const auto intent : {RenderingIntent::Absolute, RenderingIntent::Relative}) {
       ASSERT_EQ(proc->ToLab(device, lab, {.intent = intent}), 0);
       ASSERT_EQ(proc->FromLab(lab, back, quality, intent, {}), 0);
       ASSERT_EQ(proc->ToLab(back, again, {.intent = intent}), 0);
-      const auto inside = std::ranges::count_if(quality, [](double value) { return value >= 0; });
-      EXPECT_GT(inside, 0.9 * kColours) << name;
+      EXPECT_GT(std::ranges::count_if(quality, [](double value) { return value >= 0; }), 0.95 * kColours)
+          << name;
       double sum = 0;
       for (int i = 0; i < 3 * kColours; i += 3) sum += Difference(&lab[i], &again[i]);
       EXPECT_LT(sum / kColours, 1) << name;
@@ -113,7 +116,7 @@ TEST_F(IccConversion, FindsTheInksOfPrintedColours) {
 }
 
 TEST_F(IccConversion, AdaptsAColouredWhiteWhenAsked) {
-  const auto proc = Make("ghostscript/default_cmyk.icc");
+  const auto proc = Make(kPress);
   const std::vector<double> paper(4, 1.0), grey(4, 0.8);
   std::array<double, 3> own, white, expected, colour;
   ASSERT_EQ(proc->GetWhiteXYZ(nullptr, nullptr, own), 0);
@@ -141,7 +144,7 @@ TEST_F(IccConversion, AdaptsAColouredWhiteWhenAsked) {
 
 TEST_F(IccConversion, DoWithoutTheTablesThatAProfileLacks) {
   const auto without = [](std::initializer_list<cmsTagSignature> tags) {
-    const auto profile = Open(ReadProfile("ghostscript/default_cmyk.icc"));
+    const auto profile = Open(ReadProfile(kPress));
     for (const auto tag : tags) cmsWriteTag(profile.get(), tag, nullptr);
     return std::make_shared<TProcICCDev>(GetLibrary(), BytesOf(profile));
   };

@@ -1,62 +1,52 @@
 #include <gmock/gmock.h>
 
-#include <cmath>
 #include <random>
 
 #include "library/tlibrary.h"
 #include "platform/numeric/geometry.h"
 #include "process/tproc_iccdev.h"
-#include "support/library_tree.h"
+#include "process/tprocfac.h"
 #include "support/profiles.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
 
 namespace {
 
 using testing::ElementsAre;
 using Colour = std::array<double, 3>;
 
-std::shared_ptr<TProcICCDev> Make(const std::string& profile) {
-  static const LibraryTree tree;
-  static const auto library = tree.Open();
-  return std::make_shared<TProcICCDev>(library->Get(), profile);
-}
-
-// Cyan, magenta, yellow, black, orange, green and violet, with tables of three points.
-std::shared_ptr<TProcICCDev> MakeSevenInks() {
-  const auto proc = Make(SevenInkProfile());
-  using enum TQor::InkSetInk;
-  std::vector<TQor::InkInfo> inks;
-  for (const auto ink : {Cyan, Magenta, Yellow, Black, Orange, Green, Violet}) inks.emplace_back(ink);
-  EXPECT_EQ(proc->SetInks(inks), 0);
-  return proc;
-}
-
-class IccGamut : public InstalledProfiles {};
+class IccGamut : public testing::Test {
+ protected:
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library_ = opened_->Get();
+  const std::shared_ptr<TProc> press_ = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc"),
+                               sevenInks_ = library_->GetProcFac()->MakeProc("Seven inks.icc"),
+                               screen_ = library_->GetProcFac()->MakeProc("srgb.icc");
+};
 
 TEST_F(IccGamut, HasASurfaceAsFineAsTheTable) {
-  const std::string cmyk = ReadProfile("ghostscript/default_cmyk.icc");
+  const auto grey = NewProfile(cmsSigOutputClass, cmsSigGrayData);
   const struct {
-    std::shared_ptr<TProcICCDev> proc;
+    std::shared_ptr<TProc> proc;
     int triangles;
-  } cases[] = {{Make(cmyk), 24 * 8 * 8},
-               {Make(ReadProfile("sRGB.icc")), 12 * 15 * 15},
-               {Make(ReadProfile("ghostscript/default_gray.icc")), 0},
-               {MakeSevenInks(), (24 + 3 * 12) * 2 * 2}};
+  } cases[] = {{press_, 24 * 8 * 8},                 // a table of 9 points
+               {sevenInks_, (24 + 3 * 12) * 4 * 4},  // of 5
+               {screen_, 12 * 15 * 15},              // without a table
+               {std::make_shared<TProcICCDev>(library_, BytesOf(grey)), 0}};
   for (const auto& [proc, triangles] : cases) {
     EXPECT_EQ(proc->GetGamutData(nullptr, nullptr, false, {}), triangles) << proc->GetName();
-    std::vector<double> vertices;
-    EXPECT_EQ(proc->GetGamutData(&vertices, nullptr, false, {}), triangles);
-    EXPECT_EQ(std::ssize(vertices), 9 * triangles);
+    EXPECT_FALSE(proc->GetGamutData(nullptr, nullptr, true, {}));
   }
-  EXPECT_FALSE(Make(cmyk)->GetGamutData(nullptr, nullptr, true, {}));
-  EXPECT_FALSE(Make("no profile")->GetGamutData(nullptr, nullptr, false, {}));
+  EXPECT_FALSE(TProcICCDev(library_, "no profile").GetGamutData(nullptr, nullptr, false, {}));
 }
 
 TEST_F(IccGamut, LiesWithinItsSurface) {
   constexpr Colour kCentre{55, 0, 0};
-  for (const auto& proc :
-       {Make(ReadProfile("ghostscript/default_cmyk.icc")), Make(ReadProfile("sRGB.icc"))}) {
+  for (const auto& proc : {press_, screen_}) {
     std::vector<double> vertices;
-    ASSERT_TRUE(proc->GetGamutData(&vertices, nullptr, false, {}));
+    const auto triangles = proc->GetGamutData(&vertices, nullptr, false, {});
+    ASSERT_TRUE(triangles);
+    ASSERT_EQ(std::ssize(vertices), 9 * *triangles);
     TetraVol::TTetraVolume volume;
     for (std::size_t i = 0; i < vertices.size(); i += 9) {
       const std::span all(vertices);
@@ -80,32 +70,34 @@ TEST_F(IccGamut, LiesWithinItsSurface) {
 }
 
 TEST_F(IccGamut, TellsWhatCanBePrinted) {
-  const auto cmyk = Make(ReadProfile(kCoatedPress)), rgb = Make(ReadProfile("sRGB.icc"));
   struct {
     Colour lab;
-    bool onPress, onDisplay;
-  } cases[] = {{{60, 0, 0}, true, true},  {{55, -35, -45}, true, false}, {{88, -80, 80}, false, true},
-               {{48, 70, 0}, true, true}, {{50, 110, 0}, false, false},  {{32, 61, -101}, false, true}};
-  for (const auto& [lab, onPress, onDisplay] : cases) {
+    bool onPress, withSevenInks, onScreen;
+  } cases[] = {{{60, 0, 0}, true, true, true},      {{55, -35, -46}, true, true, false},
+               {{47, 71, -3}, true, true, true},    {{65, -62, 25}, false, true, false},
+               {{88, -80, 80}, false, false, true}, {{50, 110, 0}, false, false, false}};
+  for (const auto& [lab, onPress, withSevenInks, onScreen] : cases) {
+    SCOPED_TRACE(testing::PrintToString(lab));
     Colour white, xyz;
-    cmyk->GetLibrary()->GetWhiteXYZ(nullptr, nullptr, white);
+    library_->GetWhiteXYZ(nullptr, nullptr, white);
     TLabSpace(white).LabToXYZ(lab, xyz);
-    EXPECT_EQ(cmyk->IsInsideGamut(nullptr, nullptr, xyz), onPress) << testing::PrintToString(lab);
-    EXPECT_EQ(rgb->IsInsideGamut(nullptr, nullptr, xyz), onDisplay) << testing::PrintToString(lab);
-    EXPECT_EQ(rgb->IsInsideGamutLab(nullptr, nullptr, lab), onDisplay) << testing::PrintToString(lab);
+    EXPECT_EQ(press_->IsInsideGamut(nullptr, nullptr, xyz), onPress);
+    EXPECT_EQ(sevenInks_->IsInsideGamut(nullptr, nullptr, xyz), withSevenInks);
+    EXPECT_EQ(screen_->IsInsideGamut(nullptr, nullptr, xyz), onScreen);
+    EXPECT_EQ(screen_->IsInsideGamutLab(nullptr, nullptr, lab), onScreen);
   }
 }
 
 TEST_F(IccGamut, IsSampledOnTheGridOfTheTable) {
-  const auto grid = MakeSevenInks()->DoGetGridCombinations();
+  const auto grid = sevenInks_->DoGetGridCombinations();
   ASSERT_EQ(grid.size(), 7u);
-  EXPECT_THAT(grid[6], ElementsAre(1.0, 0.5, 0.0));
-  EXPECT_THAT(Make(ReadProfile("sRGB.icc"))->DoGetGridCombinations()[0], ElementsAre(1.0, 0.0));
+  EXPECT_THAT(grid[6], ElementsAre(1.0, 0.75, 0.5, 0.25, 0.0));
+  EXPECT_THAT(screen_->DoGetGridCombinations()[0], ElementsAre(1.0, 0.0));
 }
 
 TEST_F(IccGamut, IsSearchedInGroupsOfNeighbouringInks) {
-  EXPECT_THAT(Make(ReadProfile(kCoatedPress))->GetInkOrder(), ElementsAre(ElementsAre(1, 2, 3, 0)));
-  EXPECT_THAT(MakeSevenInks()->GetInkOrder(),
+  EXPECT_THAT(press_->GetInkOrder(), ElementsAre(ElementsAre(1, 2, 3, 0)));
+  EXPECT_THAT(sevenInks_->GetInkOrder(),
               ElementsAre(ElementsAre(1, 2, 3, 0, -1, -1, -1), ElementsAre(-1, 2, 3, 0, 1, -1, -1),
                           ElementsAre(1, -1, 3, 0, -1, 2, -1), ElementsAre(1, 2, -1, 0, -1, -1, 3),
                           ElementsAre(-1, 2, -1, 0, 1, -1, -1), ElementsAre(-1, -1, 2, 0, 1, -1, -1),

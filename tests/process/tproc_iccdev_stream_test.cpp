@@ -35,7 +35,7 @@ bool Reads(std::string_view bytes) {
 }
 
 TEST_F(IccStream, ReadsBackWhole) {
-  TProcICCDev proc(library, ReadProfile(kCoatedPress));
+  TProcICCDev proc(library, ReadProfile("ghostscript/default_cmyk.icc"));
   proc.SetName("Press; 1");
   proc.SetUcpr(7);
   TProcICCDev copy(library);

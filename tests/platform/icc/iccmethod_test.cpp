@@ -13,6 +13,38 @@ namespace {
 using Color = std::array<double, 3>;
 constexpr auto kToXYZ = TICCMethodContext::ToXYZ, kFromXYZ = TICCMethodContext::FromXYZ;
 
+// A press whose inks each take away light of their own, by tables of 16-bit numbers in both directions.
+std::string SevenInkProfile() {
+  const auto profile = NewProfile(cmsSigOutputClass, cmsSig7colorData);
+  const auto toLab = [](const cmsUInt16Number* inks, cmsUInt16Number* lab, void*) -> cmsInt32Number {
+    double light[3] = {1, 1, 1};
+    for (int i = 0; i < 7; ++i)
+      for (int c = 0; c < 3; ++c) light[c] *= 1 - inks[i] / 65535. * ((i + c) % 3 == 0 ? 0.6 : 0.1);
+    lab[0] = std::lround(light[1] * 0xff00);
+    lab[1] = std::lround(0x8000 + (light[0] - light[1]) * 0x7000);
+    lab[2] = std::lround(0x8000 + (light[1] - light[2]) * 0x7000);
+    return 1;
+  };
+  const auto toInks = [](const cmsUInt16Number* lab, cmsUInt16Number* inks, void*) -> cmsInt32Number {
+    for (int i = 0; i < 7; ++i) inks[i] = 65535 - lab[i % 3] / (1 + i / 3);
+    return 1;
+  };
+  const auto write = [&](cmsTagSignature tag, int inputs, int outputs, int grid, cmsSAMPLER16 sample) {
+    cmsPipeline* const pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
+    cmsStage* const table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
+    cmsStageSampleCLut16bit(table, sample, nullptr, 0);
+    cmsPipelineInsertStage(pipeline, cmsAT_BEGIN, table);
+    cmsWriteTag(profile.get(), tag, pipeline);
+    cmsPipelineFree(pipeline);
+  };
+  write(cmsSigAToB0Tag, 7, 3, 3, toLab);
+  cmsLinkTag(profile.get(), cmsSigAToB1Tag, cmsSigAToB0Tag);
+  write(cmsSigBToA0Tag, 3, 7, 9, toInks);
+  const cmsCIEXYZ paper{0.8, 0.85, 0.6};
+  cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &paper);
+  return BytesOf(profile);
+}
+
 // Little CMS asked directly. Its own formats give inks in percent, the reverse of device values, and Lab as
 // such.
 class Peer {
