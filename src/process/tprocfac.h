@@ -107,6 +107,7 @@ class TProcFac : public TQorObjFac {
   std::vector<std::string> ScanProcesses(const Filter& filter) const;
   std::vector<std::string> ScanProcesses() const { return ScanProcesses(Filter{}); }
   std::vector<std::shared_ptr<TProc>> ScanProcObjects() const;
+  // Without temporary ones, whose names begin with "_tmp_".
   std::vector<std::string> GetProcFromInk(std::string_view book, std::string_view completeInkName) const;
 
   // Count the device links that use a process. 0, or -1 for an unknown name.

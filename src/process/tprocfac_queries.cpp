@@ -83,6 +83,7 @@ std::vector<std::string> TProcFac::GetProcFromInk(std::string_view book,
   };
   std::vector<std::string> names;
   for (const auto& proc : ScanProcObjects())
-    if (std::ranges::any_of(proc->GetInkInfo(), isAsked)) names.push_back(proc->GetName());
+    if (!proc->GetName().starts_with("_tmp_") && std::ranges::any_of(proc->GetInkInfo(), isAsked))
+      names.push_back(proc->GetName());
   return names;
 }

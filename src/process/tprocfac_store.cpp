@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 #include <typeinfo>
 
 #include "cloud/cloud_metadata.h"

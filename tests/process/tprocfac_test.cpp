@@ -100,12 +100,13 @@ TEST_F(ProcessFactory, KnowsProfilesByTheirFiles) {
   cmsFreeNamedColorList(inks);
 
   Write("r/icc/Five inks~3f.icc", BytesOf(press));
+  Write("w/icc/_tmp_five", BytesOf(press));
   Write("r/icc/Screen", BytesOf(NewProfile(cmsSigOutputClass, cmsSigCmykData)));
   Write("w/icc/screen", ScreenProfile());
   Write("w/icc/notes.icc", std::string(500, 'x'));
   Write("w/icc/cut.icc", ScreenProfile().substr(0, 300));
   Reopen();
-  EXPECT_EQ(factory->ScanProcesses({.type = "print"}), Names{"Five inks?.icc"});
+  EXPECT_EQ(factory->ScanProcesses({.type = "print"}), (Names{"Five inks?.icc", "_tmp_five"}));
   EXPECT_EQ(factory->GetNrs("five inks?.ICC"), 5);
   EXPECT_EQ(factory->GetProcFromInk("classiccolors", "orange"), Names{"Five inks?.icc"});
   EXPECT_TRUE(factory->GetBPres("Five inks?.icc"));
