@@ -65,7 +65,7 @@ bool Read(const json& value, std::array<T, N>& result) {
 
 template <class T>
 T JsonGetOptional(const json& object, const std::string& key, const T& otherwise) {
-  T result;
+  T result{};
   return Read(JsonHelpers::FindConstJsonRefInJson(object, key), result) ? result : otherwise;
 }
 

@@ -7,14 +7,14 @@
 
 namespace {
 
-using File = std::shared_ptr<TCacheFile>;
+using FileHandle = std::shared_ptr<TCacheFile>;
 using Form = TCacheFile::Form;
 
 Form FormOf(bool isPlain) { return isPlain ? Form::plain : Form::stored; }
 
 // Answers 0 after the body, which changes the file.
 template <class Body>
-int Change(const File& file, Body&& body) {
+int Change(const FileHandle& file, Body&& body) {
   return Exported(file, -1, [&](TCacheFile& f) {
     body(f);
     return 0;
@@ -22,7 +22,7 @@ int Change(const File& file, Body&& body) {
 }
 
 template <class T>
-int Search(const File& file, const char* topic, const char* item, T* value) {
+int Search(const FileHandle& file, const char* topic, const char* item, T* value) {
   return Exported(file, -1, [&](TCacheFile& f) {
     const auto found = f.Search<T>(topic, item);
     if (found) *value = *found;
@@ -32,28 +32,28 @@ int Search(const File& file, const char* topic, const char* item, T* value) {
 
 }  // namespace
 
-File TQor_CacheFileNew(const char* path, int) {
+FileHandle TQor_CacheFileNew(const char* path, int) {
   const auto file = std::make_shared<TCacheFile>(fs::path(path), true);
   return file->GetStatus() == 0 ? file : nullptr;
 }
 
-int TQor_CacheFileFlush(File file) {
+int TQor_CacheFileFlush(FileHandle file) {
   return Exported(file, -1, [](TCacheFile& f) { return f.Save() ? 0 : -1; });
 }
 
-int TQor_CacheFileCreateTopic(File file, const char* topic) {
+int TQor_CacheFileCreateTopic(FileHandle file, const char* topic) {
   return Change(file, [&](TCacheFile& f) { f.AddTopic(topic, Form::stored); });
 }
 
-int TQor_CacheFileRemoveTopic(File file, const char* topic) {
+int TQor_CacheFileRemoveTopic(FileHandle file, const char* topic) {
   return Exported(file, -1, [&](TCacheFile& f) { return f.RemoveTopic(topic, Form::stored) ? 0 : -1; });
 }
 
-int TQor_CacheFileTopicCopy(File from, File to, const char* topic) {
+int TQor_CacheFileTopicCopy(FileHandle from, FileHandle to, const char* topic) {
   return Exported(from ? to : nullptr, -1, [&](TCacheFile& f) { return f.CopyTopic(*from, topic) ? 0 : -1; });
 }
 
-const char* TQor_CacheFileTopicScan(File file, int* state) {
+const char* TQor_CacheFileTopicScan(FileHandle file, int* state) {
   const bool first = *state == 0;
   *state = 1;
   return Exported(file, static_cast<const char*>(nullptr), [&](TCacheFile& f) {
@@ -62,30 +62,30 @@ const char* TQor_CacheFileTopicScan(File file, int* state) {
   });
 }
 
-int TQor_CacheFileChangeInt(File file, const char* topic, const char* item, int value) {
+int TQor_CacheFileChangeInt(FileHandle file, const char* topic, const char* item, int value) {
   return Change(file, [&](TCacheFile& f) { f.AddItem(topic, item, value, Form::stored); });
 }
 
-int TQor_CacheFileChangeDouble(File file, const char* topic, const char* item, double value) {
+int TQor_CacheFileChangeDouble(FileHandle file, const char* topic, const char* item, double value) {
   return Change(file, [&](TCacheFile& f) { f.AddItem(topic, item, value, Form::stored); });
 }
 
-int TQor_CacheFileChangeString(File file, const char* topic, const char* item, const char* value,
+int TQor_CacheFileChangeString(FileHandle file, const char* topic, const char* item, const char* value,
                                bool plainTopic, bool plainValue) {
   return Change(file, [&](TCacheFile& f) {
     f.AddItem(topic, item, std::string_view(value), FormOf(plainTopic), FormOf(plainValue));
   });
 }
 
-int TQor_CacheFileSearchInt(File file, const char* topic, const char* item, int* value) {
+int TQor_CacheFileSearchInt(FileHandle file, const char* topic, const char* item, int* value) {
   return Search(file, topic, item, value);
 }
 
-int TQor_CacheFileSearchDouble(File file, const char* topic, const char* item, double* value) {
+int TQor_CacheFileSearchDouble(FileHandle file, const char* topic, const char* item, double* value) {
   return Search(file, topic, item, value);
 }
 
-int TQor_CacheFileSearchString(File file, const char* topic, const char* item, char* buffer, int size,
+int TQor_CacheFileSearchString(FileHandle file, const char* topic, const char* item, char* buffer, int size,
                                bool plainTopic, bool plainValue) {
   return Exported(file, -1, [&](TCacheFile& f) {
     const auto found = f.Search<std::string>(topic, item, FormOf(plainTopic), FormOf(plainValue));

@@ -67,7 +67,7 @@ TProc::TProc(std::shared_ptr<TLibrary> library, ProcHeader header) : TQorObj(std
   FillData(std::move(header));
 }
 
-TProc::TProc(const TProc& source) : TQorObj(source), std::enable_shared_from_this<TProc>() {
+TProc::TProc(const TProc& source) : TQorObj(source), std::enable_shared_from_this<TProc>(source) {
   FillData(source.header_);
 }
 
