@@ -157,14 +157,13 @@ int TProc::SetInks(std::span<const TQor::InkInfo> inks) {
 
 // ---- the header ----
 
-void TProc::Touch() {
-  if (header_.isInDatabase) isModified_ = true;
-  contentHash_.clear();
-}
+void TProc::Touch() { SetModified(true); }
 
 void TProc::SetModified(bool isModified) {
   if (header_.isInDatabase) isModified_ = isModified;
-  if (isModified) contentHash_.clear();
+  if (!isModified) return;
+  const std::scoped_lock lock(cacheMutex_);
+  contentHash_.clear();
 }
 
 void TProc::SetIsDatabaseProc(bool isInDatabase) {

@@ -407,19 +407,18 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void ForgetInkNames();
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   bool WriteFile();
-  // Lists the saved process, then removes what is left of the one that had its name.
-  int ReplaceInLibrary(const std::shared_ptr<TProc>& other);
 
   std::uint64_t nameHash_ = 0;
   std::atomic<int> error_ = 0;
-  bool isModified_ = false, usedToBeCloud_ = false;
-  std::atomic<bool> isLoaded_ = false;
-  bool isLoading_ = false;
-  std::string subFolder_, contentHash_;
-  std::optional<std::int64_t> fileTime_;
+  std::atomic<bool> isModified_ = false, isLoaded_ = false;
+  bool isLoading_ = false, usedToBeCloud_ = false;
+  std::string subFolder_;
+  static constexpr std::int64_t kNotRead = -2;
+  std::atomic<std::int64_t> fileTime_ = kNotRead;
 
   // Made on first use, from any thread.
   mutable std::mutex cacheMutex_;
+  std::string contentHash_;
   mutable std::optional<std::vector<TQor::InkInfo>> inkInfo_;
   std::vector<int> inksByLightness_;
   GrowingList<WhiteInfo> whites_;

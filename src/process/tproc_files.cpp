@@ -51,7 +51,9 @@ void TProc::FreeLoadedData() {
 }
 
 void TProc::Unload() {
-  if (!IsDatabaseProc()) return;
+  const auto factory = GetLibrary()->GetProcFac();
+  const bool canComeBack = IsDatabaseProc() && factory && factory->FindProc(GetName()).get() == this;
+  if (!canComeBack) return;
   FreeLoadedData();
   SetError(0);
 }
@@ -68,7 +70,7 @@ void TProc::Clear() {
   }
   isModified_ = false;
   subFolder_.clear();
-  fileTime_.reset();
+  fileTime_ = kNotRead;
 }
 
 // ---- places ----
@@ -93,13 +95,14 @@ fs::path TProc::GetFilePath(std::string_view area, std::string_view name) {
 }
 
 std::int64_t TProc::GetFileTime() {
-  if (!fileTime_) {
-    fileTime_ = -1;
+  if (fileTime_ == kNotRead) {
+    std::int64_t time = -1;
     const auto& registration = GetRegistration();
     if (registration && !IsEmptyProc())
-      GetFileModificationTime(*fileTime_, GetFilePath(registration->IsReadOnly() ? "r" : "w"));
+      GetFileModificationTime(time, GetFilePath(registration->IsReadOnly() ? "r" : "w"));
+    fileTime_ = time;
   }
-  return *fileTime_;
+  return fileTime_;
 }
 
 // ---- saving ----
@@ -138,6 +141,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   if (!registration || !MayTakeName(name, overwrite, other.get())) return -1;
   report(40);
 
+  if (other) other->Load();  // its holders go on with what it was
   SetName(name);
   if (!header_.guiName.empty()) SetGuiName(name);
   if (!IsEmptyProc() && !WriteFile()) return -1;
@@ -148,22 +152,8 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   SetIsDatabaseProc(true);
   header_.sourcePath = registration->GetPath();
   subFolder_.clear();
-  fileTime_.reset();
-  return ReplaceInLibrary(other);
-}
-
-int TProc::ReplaceInLibrary(const std::shared_ptr<TProc>& other) {
-  const auto factory = GetLibrary()->GetProcFac();
-  const auto otherPlace = other ? other->GetRegistration() : nullptr;
-  const fs::path otherFile = other ? other->GetFilePath("w") : fs::path();
-  const bool leavesFile = other && otherFile != GetFilePath("w");
-  if (leavesFile) other->Load();  // for those who still hold it
-
-  if (!factory->KeepProc(shared_from_this())) return -1;
-  if (const int result = factory->FlushRegAndBuild(*GetRegistration()); result != 0) return result;
-  if (other && otherPlace != GetRegistration()) otherPlace->Remove(*other);
-  if (leavesFile) TLibrary::RemoveFile(otherFile);
-  return 0;
+  fileTime_ = kNotRead;
+  return factory->KeepProc(shared_from_this());
 }
 
 std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {

@@ -147,24 +147,30 @@ std::shared_ptr<TProc> TProcFac::AddProcReference(std::shared_ptr<TProc> proc) {
   return base && base->GetErrorCode() == 0 ? proc : nullptr;
 }
 
-std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view base, std::span<const int> inks) {
+std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name, std::span<const int> inks) {
   const auto loading = GetLibrary()->LockLoading();
-  const auto whole = MakeProc(base);
+  const auto whole = MakeProc(name);
   if (!whole || inks.empty()) return nullptr;
-  std::vector<int> all(whole->GetNrInks());
+  // A part of a part is one of the process behind both.
+  const auto base = whole->GetBaseProc();
+  std::vector<int> places;
+  for (const int ink : inks) {
+    if (ink < 0 || ink >= whole->GetNrInks()) return nullptr;
+    places.push_back(whole->GetHeader().inkIds[ink]);
+  }
+  std::vector<int> all(base->GetNrInks());
   std::iota(all.begin(), all.end(), 0);
-  if (std::ranges::equal(inks, all)) return whole;
-  if (!std::ranges::all_of(inks, [&](int ink) { return ink >= 0 && ink < std::ssize(all); })) return nullptr;
+  if (places == all) return base;
 
   // A part holds its process, so the address stands for no other one as long as the part lives.
-  const std::pair key(std::as_const(whole).get(), std::vector(inks.begin(), inks.end()));
+  const std::pair key(std::as_const(base).get(), places);
   {
     const std::scoped_lock lock(mutex_);
     std::erase_if(parts_, [](const auto& part) { return part.second.expired(); });
     const auto found = parts_.find(key);
     if (auto part = found == parts_.end() ? nullptr : found->second.lock()) return part;
   }
-  const auto part = std::make_shared<TProcPart>(whole, inks, MakeUniqueName());
+  const auto part = std::make_shared<TProcPart>(base, places, MakeUniqueName());
   const std::scoped_lock lock(mutex_);
   parts_[key] = part;
   procs_.Add(part, TProcTable::Keep::whileHeld);

@@ -45,7 +45,7 @@ class TProcFac : public TQorObjFac {
   static std::shared_ptr<TProc> AddProcReference(std::shared_ptr<TProc> proc);
 
   // Some inks of a process, by number. All inks in their own order are the process itself.
-  std::shared_ptr<TProc> MakeProc(std::string_view base, std::span<const int> inks);
+  std::shared_ptr<TProc> MakeProc(std::string_view name, std::span<const int> inks);
   // Colours themselves as device values, under the illuminant of that temperature; empty without one.
   std::shared_ptr<TProc> MakeXYZProc(double kelvin);
   std::shared_ptr<TProc> MakeLabProc(double kelvin);
@@ -68,9 +68,10 @@ class TProcFac : public TQorObjFac {
   // Registers a header in "cmn" of the write area; the next Flush writes it. -1 for a name that is empty,
   // known or longer than 255 bytes.
   int AddProc(ProcHeader header);
-  // Lists a process that was just saved, and answers the object that is listed from now on: an older one that
-  // somebody holds stays, and takes the new colours. Null for one that is not sound.
-  std::shared_ptr<TProc> KeepProc(std::shared_ptr<TProc> proc);
+  // Lists a process whose file was just written, and removes what is left of the one that had its name.
+  // Whoever holds that one goes on with it, and finds the new one by name. 0, or -1 for one that is not
+  // sound.
+  int KeepProc(const std::shared_ptr<TProc>& proc);
   // Write the entries of changed processes, of one index or of all; 0 or -1.
   int FlushRegAndBuild(TProcRegAndBuild& registration);
   int Flush();
@@ -119,6 +120,7 @@ class TProcFac : public TQorObjFac {
 
   int Register(const fs::path& place, bool readOnly, decltype(TProcRegAndBuild::OpenIndex)& open);
   std::vector<Registration> Registrations() const;
+  int CountLink(std::string_view name, void (TProc::*count)());
   // Null for a stream of an unknown kind, and for one that is cut or damaged.
   std::shared_ptr<TProc> ReadProc(std::istream& in, const TProc::Progress& progress) const;
   template <class Kind>

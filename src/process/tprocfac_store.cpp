@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <typeinfo>
 
 #include "cloud/cloud_metadata.h"
 #include "library/tlibrary.h"
@@ -17,18 +16,28 @@ bool IsListedInWritable(const TProc& proc) {
   return registration && !registration->IsReadOnly();
 }
 
-// The entry first: a file without one does no harm.
-int RemoveStored(TProc& proc) {
-  if (proc.GetRegistration()->Remove(proc) != 0) return -1;
-  if (!proc.IsICCProc() && !proc.IsEmptyProc()) TLibrary::RemoveFile(proc.GetFilePath("w"));
+void RemoveCloudMetaData(const TProc& proc) {
   constexpr int kWriteArea = 0;
   using enum TQor::CloudMetaDataObjectKind;
   TQor::RemoveCloudMetaData(*proc.GetLibrary(), proc.GetName(), kWriteArea,
                             proc.IsICCProc() ? ICCProcess : Process);
+}
+
+// The entry first: a file without one does no harm.
+int RemoveStored(TProc& proc) {
+  if (proc.GetRegistration()->Remove(proc) != 0) return -1;
+  TLibrary::RemoveFile(proc.GetFilePath("w"));
+  RemoveCloudMetaData(proc);
   return 0;
 }
 
-bool IsOfSameKind(const TProc& a, const TProc& b) { return typeid(a) == typeid(b); }
+// What is left of a process when another one was saved under its name.
+void RemoveRest(TProc& older, TProc& newer) {
+  if (older.GetRegistration() != newer.GetRegistration()) older.GetRegistration()->Remove(older);
+  if (const fs::path file = older.GetFilePath("w"); file != newer.GetFilePath("w"))
+    TLibrary::RemoveFile(file);
+  if (!newer.IsCloudCache()) RemoveCloudMetaData(older);
+}
 
 }  // namespace
 
@@ -60,27 +69,20 @@ int TProcFac::AddProc(ProcHeader header) {
   return 0;
 }
 
-std::shared_ptr<TProc> TProcFac::KeepProc(std::shared_ptr<TProc> proc) {
-  if (!AddProcReference(proc)) return nullptr;
+int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
+  if (!AddProcReference(proc)) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const auto older = FindProc(proc->GetName());
-  const bool replaces = older && older != proc && IsListedInWritable(*older);
-  const bool movesElsewhere = replaces && older->GetRegistration() != proc->GetRegistration();
-  // Links that hold the older one get the new colours through it.
-  if (replaces && !movesElsewhere && IsHeld(older) && IsOfSameKind(*older, *proc)) {
-    older->Unload();
-    older->FillData(proc->GetHeader());
-    proc = older;
-  }
-  proc->SetModified(true);
   {
     const std::scoped_lock lock(mutex_);
     for (const auto& listed : {older, proc}) procs_.Remove(listed);
     procs_.Add(proc, TProcTable::Keep::always);
   }
-  // Two entries of one name would contend after the next opening.
-  if (movesElsewhere && FlushRegAndBuild(*proc->GetRegistration()) == 0) RemoveStored(*older);
-  return proc;
+  // The entry of this process alone: others may be changing theirs.
+  if (proc->GetRegistration()->Put({&proc, 1}) != 0) return -1;
+  proc->SetModified(false);
+  if (older && older != proc && IsListedInWritable(*older)) RemoveRest(*older, *proc);
+  return 0;
 }
 
 int TProcFac::ProcCopy(std::string_view from, std::string_view to, bool overwrite) {
@@ -135,18 +137,13 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
 
 // ---- counting links ----
 
-int TProcFac::AddLinkReference(std::string_view name) {
+int TProcFac::CountLink(std::string_view name, void (TProc::*count)()) {
   const auto loading = GetLibrary()->LockLoading();
   const auto proc = FindProc(name);
   if (!proc) return -1;
-  proc->IncrExtRef();
+  (*proc.*count)();
   return 0;
 }
 
-int TProcFac::RemoveLinkReference(std::string_view name) {
-  const auto loading = GetLibrary()->LockLoading();
-  const auto proc = FindProc(name);
-  if (!proc) return -1;
-  proc->DecrExtRef();
-  return 0;
-}
+int TProcFac::AddLinkReference(std::string_view name) { return CountLink(name, &TProc::IncrExtRef); }
+int TProcFac::RemoveLinkReference(std::string_view name) { return CountLink(name, &TProc::DecrExtRef); }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <latch>
 #include <sstream>
 #include <thread>
@@ -202,14 +203,30 @@ TEST_F(ProcessFactory, ReadsStreamsUnderTheNameThatIsFree) {
   EXPECT_TRUE(factory->ImportICCProfile(tree.root / "old.icc", "Planned"));
   const auto other = TQor_Init(tree.root.string(), "", nullptr, false, true);
   EXPECT_TRUE(other->Get()->GetProcFac()->IsICCProc("Planned"));
+}
 
-  // Links that hold the process get the new colours through it.
-  const auto before = Grey(*listed);
-  const auto replacing = Read(changed, "Screen", IfExists::Replace);
-  EXPECT_EQ(replacing->Save("Screen", false), -1);
-  EXPECT_EQ(replacing->Save("Screen", true), 0);
-  EXPECT_EQ(factory->MakeProc("Screen"), listed);
-  EXPECT_NE(Grey(*listed), before);
+TEST_F(ProcessFactory, ReplacesProcessesThatOthersConvertWith) {
+  Write("w/icc/Screen", ScreenProfile());
+  Reopen();
+  const auto held = factory->MakeProc("Screen");
+  const auto before = Grey(*held);
+  std::atomic<bool> done = false;
+  std::jthread converting([&] {
+    while (!done) {
+      EXPECT_EQ(Grey(*held), before);
+      EXPECT_EQ(held->GetName(), "Screen");
+      EXPECT_TRUE(held->GetWhiteInfo(nullptr, nullptr));
+    }
+  });
+  for (const double gamma : {1.8, 1.5}) {
+    const auto replacing = Read(ScreenProfile(gamma), "Screen", IfExists::Replace);
+    EXPECT_EQ(replacing->Save("Screen", false), -1);
+    EXPECT_EQ(replacing->Save("Screen", true), 0);
+    EXPECT_EQ(factory->MakeProc("Screen"), replacing);
+    EXPECT_NE(Grey(*replacing), before);
+    held->Unload();
+  }
+  done = true;
   EXPECT_FALSE(factory->HasOutsideChanges());
 }
 
@@ -264,6 +281,9 @@ TEST_F(ProcessFactory, GivesManyThreadsTheSameObjects) {
   EXPECT_EQ(found[0][1]->GetBaseProc(), found[0][0]);
   EXPECT_EQ(found[0][0]->GetHeader().extref, kThreads);
   EXPECT_FALSE(factory->MakeProc("a", std::vector{3}));
+  const auto part = found[0][1];
+  EXPECT_EQ(factory->MakeProc(part->GetName(), std::vector{1}), factory->MakeProc("a", std::vector{0}));
+  EXPECT_EQ(factory->MakeProc(part->GetName(), std::vector{1, 0}), factory->MakeProc("a", std::vector{0, 1}));
 }
 
 TEST_F(ProcessFactory, CopiesProcesses) {
