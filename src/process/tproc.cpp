@@ -80,6 +80,7 @@ void TProc::FillData(ProcHeader header) {
     header_.inkIds.resize(header_.inks.size());
     std::ranges::generate(header_.inkIds, [id = 0]() mutable { return id++; });
   }
+  if (header_.kInk >= GetNrInks()) header_.kInk = -1;
   UpdateTemperature(*GetLibrary(), header_);
   nameHash_ = HashProcName(header_.name);
   ForgetInkNames();

@@ -92,7 +92,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetInkType(std::string_view inkType) { ReplaceByOther(&ProcHeader::inktype, inkType); }
   void SetOrlendId(std::string_view id) { ReplaceByOther(&ProcHeader::orlendid, id); }
   void SetIlluminant(std::string_view name);  // empty: none of its own
-  void SetKInk(int ink) { Put(&ProcHeader::kInk, ink); }
+  void SetKInk(int ink) { Put(&ProcHeader::kInk, ink < GetNrInks() ? ink : -1); }
   void SetUcpr(int value) { Put(&ProcHeader::ucpr, value); }
   void SetVersion(int version) { Put(&ProcHeader::version, version); }
   void SetExtRef(int count) { Put(&ProcHeader::extref, count); }

@@ -29,9 +29,10 @@ bool Is(const std::shared_ptr<TProc>& proc, Predicate predicate) {
 // A null text is an empty one.
 std::string_view View(const char* text) { return text ? text : ""; }
 
-int Set(const std::shared_ptr<TProc>& proc, void (TProc::*set)(std::string_view), const char* text) {
+template <class Value>
+int Set(const std::shared_ptr<TProc>& proc, void (TProc::*set)(Value), std::type_identity_t<Value> value) {
   return Exported(proc, -1, [&](TProc& p) {
-    (p.*set)(View(text));
+    (p.*set)(value);
     return 0;
   });
 }
@@ -107,16 +108,16 @@ bool TQor_ProcGetIsEditedProc(std::shared_ptr<TProc> proc) {
 }
 
 int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name) {
-  return Set(proc, &TProc::SetUserName, name);
+  return Set(proc, &TProc::SetUserName, View(name));
 }
 int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType) {
-  return Set(proc, &TProc::SetInkType, inkType);
+  return Set(proc, &TProc::SetInkType, View(inkType));
 }
 int TQor_ProcSetOrlendID(std::shared_ptr<TProc> proc, const char* id) {
-  return Set(proc, &TProc::SetOrlendId, id);
+  return Set(proc, &TProc::SetOrlendId, View(id));
 }
 int TQor_ProcSetMeasurementCondition(std::shared_ptr<TProc> proc, const char* condition) {
-  return Set(proc, &TProc::SetMeasurementCondition, condition);
+  return Set(proc, &TProc::SetMeasurementCondition, View(condition));
 }
 
 int TQor_ProcSetChartName(std::shared_ptr<TProc> proc, const char* name) {
@@ -129,18 +130,9 @@ int TQor_ProcSetSpectrophotometerName(std::shared_ptr<TProc> proc, const char* n
   return Exported(proc, -1, [&](TProc& p) { return p.SetSpectrophotometerName(View(name)); });
 }
 
-int TQor_ProcSetKInk(std::shared_ptr<TProc> proc, int ink) {
-  return Exported(proc, -1, [&](TProc& p) {
-    p.SetKInk(ink);
-    return 0;
-  });
-}
-
+int TQor_ProcSetKInk(std::shared_ptr<TProc> proc, int ink) { return Set(proc, &TProc::SetKInk, ink); }
 int TQor_ProcSetIsProofProc(std::shared_ptr<TProc> proc, bool isProof) {
-  return Exported(proc, -1, [&](TProc& p) {
-    p.SetIsProofProc(isProof);
-    return 0;
-  });
+  return Set(proc, &TProc::SetIsProofProc, isProof);
 }
 
 int TQor_ProcSetInks(std::shared_ptr<TProc> proc, const std::vector<TQor::InkInfo>& inks) {
@@ -158,11 +150,11 @@ int TQor_ProcSetProoferSettings(std::shared_ptr<TProc> proc, const char* proofer
 }
 
 void TQor_ProcSetIsEditedProc(std::shared_ptr<TProc> proc, bool isEdited) {
-  if (proc) proc->SetEdited(isEdited);
+  Set(proc, &TProc::SetEdited, isEdited);
 }
 
 void TQor_ProcSetIsStandardized(std::shared_ptr<TProc> proc) {
-  if (proc) proc->SetVersion(kStandardizedVersion);
+  Set(proc, &TProc::SetVersion, kStandardizedVersion);
 }
 
 int TQor_IsCMY(int inks, const std::vector<bool>& inkMask) { return InkMaskIsCMY(inks, inkMask); }

@@ -29,6 +29,21 @@ const TIlluminant* ResolveProcIlluminant(const TProc& proc, const TIlluminant* g
   return own.empty() || own == name || (IsD50(own) && IsD50(name)) ? given : nullptr;
 }
 
+// Runs the body on the process and the illuminant to convert under. An empty process and an illuminant that
+// does not fit give the value `refused`.
+template <class Result, class Body>
+Result Convert(const std::shared_ptr<TProc>& proc, const TIlluminant* given, Result refused, Body&& body) {
+  return Exported(proc, refused, [&](TProc& p) {
+    const TIlluminant* const light = ResolveProcIlluminant(p, given);
+    return light ? body(p, light) : refused;
+  });
+}
+
+// Without colours the host's arrays may be null.
+bool AreGiven(int count, std::initializer_list<const void*> arrays) {
+  return count <= 0 || std::ranges::count(arrays, nullptr) == 0;
+}
+
 template <class T>
 std::span<T> Colours(T* values, int count, int channels) {
   return {values, values ? static_cast<std::size_t>(std::max(count, 0)) * channels : 0};
@@ -43,18 +58,16 @@ TProc::Cancel AskHost(TQorProgress progress, int total) {
 
 int TQor_ProcToXYZ(std::shared_ptr<TProc> proc, const double* device, double* xyz,
                    const TIlluminant* illuminant, int count) {
-  return Exported(proc, 1, [&](TProc& p) {
-    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
-    if (!light) return 1;
+  return Convert(proc, illuminant, 1, [&](TProc& p, const TIlluminant* light) {
+    if (!AreGiven(count, {device, xyz})) return 1;
     return p.ToXYZ(Colours(device, count, p.GetNrInks()), Colours(xyz, count, 3), {.illuminant = light});
   });
 }
 
 int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const double* device, double* lab,
                    const TIlluminant* illuminant, int count) {
-  return Exported(proc, 1, [&](TProc& p) {
-    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
-    if (!light) return 1;
+  return Convert(proc, illuminant, 1, [&](TProc& p, const TIlluminant* light) {
+    if (!AreGiven(count, {device, lab})) return 1;
     const auto intent = relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
     return p.ToLab(Colours(device, count, p.GetNrInks()), Colours(lab, count, 3),
                    {.intent = intent, .illuminant = light});
@@ -66,9 +79,8 @@ int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* l
                      const std::vector<bool>& inkMask, int count, TQorProgress progress,
                      TQor::CmykPolicy cmykPolicy, double tolerance, TQor::BlackGeneration blackGeneration,
                      bool prefersProfileTable) {
-  return Exported(proc, 1, [&](TProc& p) {
-    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
-    if (!light) return 1;
+  return Convert(proc, illuminant, 1, [&](TProc& p, const TIlluminant* light) {
+    if (!AreGiven(count, {lab, device})) return 1;
     const TProc::FromLabOptions options{
         .intent = relative ? RenderingIntent::Relative : RenderingIntent::Absolute,
         .illuminant = light,
@@ -86,9 +98,8 @@ int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* l
 int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz, double* device, double* quality,
                      const TIlluminant* illuminant, TQor::Resolution resolution, int count,
                      TQorProgress progress) {
-  return Exported(proc, -1, [&](TProc& p) {
-    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
-    if (!light) return -1;
+  return Convert(proc, illuminant, -1, [&](TProc& p, const TIlluminant* light) {
+    if (!AreGiven(count, {xyz, device})) return -1;
     const TMap map = p.MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
                                          TQor::BlackGeneration::None);
     const TProc::FromXYZPar par{
@@ -100,16 +111,14 @@ int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz, double* dev
 
 std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_ptr<TProc> proc, const double* device,
                                                         bool spectral) {
-  return Exported(proc, std::shared_ptr<TOneMeasurement>(), [&](TProc& p) {
+  return Exported(device ? proc : nullptr, std::shared_ptr<TOneMeasurement>(), [&](TProc& p) {
     return std::shared_ptr<TOneMeasurement>(p.ToMeasurement(Colours(device, 1, p.GetNrInks()), spectral));
   });
 }
 
 bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int relative,
                             const double* lab) {
-  return Exported(proc, false, [&](TProc& p) {
-    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
-    if (!light) return false;
+  return Convert(lab ? proc : nullptr, illuminant, false, [&](TProc& p, const TIlluminant* light) {
     const auto space = p.GetLabSpace(relative ? RenderingIntent::Relative : RenderingIntent::Absolute, light,
                                      nullptr, "TQor_ProcIsInsideGamut");
     if (!space) return false;
@@ -121,15 +130,15 @@ bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illu
 
 int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag, int* triangles,
                       double* vertices, const std::vector<bool>& inkMask) {
-  *triangles = 0;
-  return Exported(proc, -1, [&](TProc& p) {
-    const TIlluminant* const light = ResolveProcIlluminant(p, illuminant);
-    if (!light) return -1;
+  int count = 0;
+  const int result = Convert(proc, illuminant, -1, [&](TProc& p, const TIlluminant* light) {
     std::vector<double> surface;
-    const auto count = p.GetGamutData(vertices ? &surface : nullptr, light, flag != 0, inkMask);
-    if (!count) return -1;
-    *triangles = *count;
+    const auto found = p.GetGamutData(vertices ? &surface : nullptr, light, flag != 0, inkMask);
+    if (!found) return -1;
+    count = *found;
     std::ranges::copy(surface, vertices);
     return 1;
   });
+  if (triangles) *triangles = count;
+  return result;
 }

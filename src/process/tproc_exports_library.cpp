@@ -77,16 +77,19 @@ std::shared_ptr<TCgats> TQor_ProcToCgats(LibraryHandle library, ProcHandle proc,
 }
 
 bool TQor_IsZelProcess(LibraryHandle library, const char* path) {
-  return library && TProcFac::IsNativeProcessFile(Ostrel::FromUTF8String(View(path)));
+  return Exported(library, false, [&](TLibrary&) {
+    return TProcFac::IsNativeProcessFile(Ostrel::FromUTF8String(View(path)));
+  });
 }
 
 bool TQor_IsICCProcess(LibraryHandle library, const char* path) {
-  return library && TProcFac::IsICCProfileFile(Ostrel::FromUTF8String(View(path)));
+  return Exported(library, false,
+                  [&](TLibrary&) { return TProcFac::IsICCProfileFile(Ostrel::FromUTF8String(View(path))); });
 }
 
 int TQor_GetProcFromInk(LibraryHandle library, const char* book, const char* ink,
                         std::vector<std::string>* names) {
-  return WithFactory(library, -1, [&](TProcFac& f) {
+  return WithFactory(names ? library : nullptr, -1, [&](TProcFac& f) {
     const auto found = f.GetProcFromInk(View(book), View(ink));
     names->insert(names->end(), found.begin(), found.end());
     return 0;
@@ -109,6 +112,8 @@ int TQorDB_ProcAdd(LibraryHandle library, const char* name, const char* type, do
                    int inks, int spectrumLength, const double* spectrum, const char* const* inkNames,
                    const char* const* bookNames, int blackInk, int isComplete, int isProof,
                    const TQor::ProcInfo& info) {
+  const bool hasNames = inks <= 0 || (inkNames && bookNames);
+  if (!hasNames || inks > kMostInks) return -1;
   return WithFactory(library, -1, [&](TProcFac& f) {
     ProcHeader header = MakeProcHeader(info);
     header.name = View(name);

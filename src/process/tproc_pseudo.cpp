@@ -60,19 +60,17 @@ int TProcYYYDXX::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver*
 
 void TProcYYYDXX::BytesToDevice(std::span<const std::uint8_t> bytes, int high, int low,
                                 std::span<double> device) const {
-  for (std::size_t i = 0; i < 3; ++i) {
-    const auto [name, first, last] = channels_[i];
-    device[i] = static_cast<double>(bytes[i] - low) / (high - low) * (last - first) + first;
-  }
+  TProc::BytesToDevice(bytes.first(3), high, low, device);
+  for (std::size_t i = 0; i < 3; ++i)
+    device[i] = device[i] * (channels_[i].high - channels_[i].low) + channels_[i].low;
 }
 
 void TProcYYYDXX::DeviceToBytes(std::span<const double> device, int high, int low,
                                 std::span<std::uint8_t> bytes) const {
-  for (std::size_t i = 0; i < 3; ++i) {
-    const auto [name, first, last] = channels_[i];
-    const double byte = (device[i] - first) / (last - first) * (high - low) + low;
-    bytes[i] = static_cast<std::uint8_t>(std::clamp(std::round(byte), 0.0, 255.0));
-  }
+  std::array<double, 3> parts;
+  for (std::size_t i = 0; i < 3; ++i)
+    parts[i] = (device[i] - channels_[i].low) / (channels_[i].high - channels_[i].low);
+  TProc::DeviceToBytes(parts, high, low, bytes);
 }
 
 // ---- XYZ ----

@@ -117,6 +117,27 @@ TEST_F(HostProcesses, StayWhileSomebodyHoldsThem) {
   EXPECT_EQ(TQorDB_ProcRem(library, kPress, false), -1) << "it lies in the read area";
 }
 
+TEST_F(HostProcesses, RefuseWhatMakesNoSense) {
+  const Inks paper{1, 1, 1, 1};
+  Colour lab;
+  Inks device;
+  EXPECT_EQ(TQor_ProcToXYZ(press, nullptr, lab.data(), nullptr, 1), 1);
+  EXPECT_EQ(TQor_ProcToLAB(press, true, paper.data(), nullptr, nullptr, 200), 1);
+  EXPECT_EQ(TQor_ProcToLAB(press, true, nullptr, nullptr, nullptr, 0), 0) << "no colours, no arrays";
+  EXPECT_EQ(TQor_ProcFromXYZ(press, nullptr, device.data(), nullptr, nullptr, {}, 1, nullptr), -1);
+  EXPECT_FALSE(TQor_ProcIsInsideGamut(press, nullptr, 0, nullptr));
+  EXPECT_FALSE(TQor_ProcToMeasurement(press, nullptr, false));
+  EXPECT_EQ(TQor_GetGamutData(press, nullptr, 0, nullptr, nullptr, {}), 1);
+  EXPECT_EQ(TQor_GetProcFromInk(library, "process", "Cyan", nullptr), -1);
+
+  for (const int inks : {1, 1'000'000})
+    EXPECT_EQ(
+        TQorDB_ProcAdd(library, "Planned", "print", 0, 200, inks, 0, nullptr, nullptr, nullptr, -1, 0, 0, {}),
+        -1);
+  EXPECT_EQ(TQor_ProcSetKInk(press, 4), 0);
+  EXPECT_EQ(TQor_ProcGetKInk(press), -1) << "there is no fifth ink";
+}
+
 TEST(EmptyProcesses, AreAnsweredAndNotCrashedOn) {
   double values[4] = {1, 1, 1, 1};
   int triangles = 7;
