@@ -3,6 +3,7 @@
 #include <sstream>
 #include <thread>
 
+#include "cloud/cloud_metadata.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/streams/field_stream.h"
@@ -281,6 +282,19 @@ TEST_F(SavedProcesses, LeaveNothingOfAnotherKind) {
   EXPECT_FALSE(FileOf("w/cmn/Press~201.slip").empty());
   EXPECT_EQ(library->GetProcFac()->FindProc("Press 1"), slip);
   EXPECT_EQ(note->GetText(), "hello");
+}
+
+TEST_F(SavedProcesses, OfARepositoryTakeThePlaceOfLocalOnes) {
+  ASSERT_EQ(Write("mine")->Save("Press 1", false), 0);
+  TQor::TCloudColorObjectMetaData record;
+  record.nodeId = "node";
+  const auto shared = Write("theirs");
+  shared->SetCloudInfo(std::make_shared<const TQor::TCloudColorObjectMetaData>(record));
+  EXPECT_EQ(shared->Save("Press 1", true), 0);
+  EXPECT_TRUE(FileOf("w/cmn/Press~201.note").empty());
+  const auto listed = Reopened("Press 1");
+  ASSERT_TRUE(listed);
+  EXPECT_TRUE(listed->IsCloudCache());
 }
 
 TEST_F(SavedProcesses, KeepTheirFileWhenTheNewOneFails) {
