@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "library/tqorobj.h"
+#include "platform/text/words.h"
 #include "tqor/colour.h"
 #include "tqor/rendering.h"
 
@@ -19,10 +20,13 @@
 // A colour never changes, so any number of threads may read it.
 class TCOLOR : public TQorObj {
  public:
+  static constexpr std::size_t kLongestName = 255;  // longer ones are cut
+
   // As many values as the process has channels. Without a process there are none.
-  TCOLOR(std::shared_ptr<TLibrary> library, std::string name, std::string process, std::vector<double> values)
+  TCOLOR(std::shared_ptr<TLibrary> library, std::string_view name, std::string process,
+         std::vector<double> values)
       : TQorObj(std::move(library)),
-        name_(std::move(name)),
+        name_(CutText(name, kLongestName)),
         process_(std::move(process)),
         values_(std::move(values)) {}
 

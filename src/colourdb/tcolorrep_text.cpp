@@ -17,7 +17,7 @@
 namespace {
 
 constexpr std::string_view kName = "colorname ", kProcess = " procname ", kCount = " nrofcoord ";
-constexpr std::size_t kLongestName = 255, kCountBytes = sizeof(std::int32_t) + 1;
+constexpr std::size_t kCountBytes = sizeof(std::int32_t) + 1;
 
 int GetChannelCount(const TLibrary& library, std::string_view process) {
   const auto processes = library.GetProcFac();
@@ -65,7 +65,7 @@ ColourHandle cdbi_color_new5(std::shared_ptr<TLibrary> library, std::string_view
   std::string_view rest = text, name;
   if (!TakeWord(rest, "{") || !TakeWord(rest, "color")) return nullptr;
 
-  const std::size_t endOfNames = rest.find(kCount);
+  const std::size_t endOfNames = rest.find(kCount, rest.starts_with(kName) ? rest.find(kProcess) : 0);
   if (endOfNames == rest.npos) return nullptr;
   std::string_view process = rest.substr(0, endOfNames);
   rest.remove_prefix(endOfNames + kCount.size());
@@ -75,7 +75,7 @@ ColourHandle cdbi_color_new5(std::shared_ptr<TLibrary> library, std::string_view
     name = process.substr(kName.size(), endOfName - kName.size());
     process.remove_prefix(endOfName + 1);
   }
-  if (!process.starts_with(kProcess.substr(1)) || name.size() > kLongestName) return nullptr;
+  if (!process.starts_with(kProcess.substr(1)) || name.size() > TCOLOR::kLongestName) return nullptr;
   process.remove_prefix(kProcess.size() - 1);
 
   const std::size_t channels = GetChannelCount(*library, process);
@@ -89,8 +89,7 @@ ColourHandle cdbi_color_new5(std::shared_ptr<TLibrary> library, std::string_view
     rest.remove_prefix(sizeof(float));
   }
   if (!TakeWord(rest, "}")) return nullptr;
-  values.resize(channels);
+  values.resize(channels);  // the process may have changed since
   text = rest;
-  return std::make_shared<TCOLOR>(std::move(library), std::string(name), std::string(process),
-                                  std::move(values));
+  return std::make_shared<TCOLOR>(std::move(library), name, std::string(process), std::move(values));
 }

@@ -96,6 +96,8 @@ bool TProcPart::FindInksInMaster() {
     if (id == std::ssize(inks)) return false;
     ids.push_back(id);
   }
+  const auto black = std::ranges::find(ids, master_->GetKInk());
+  header_.kInk = black == ids.end() ? -1 : static_cast<int>(black - ids.begin());
   header_.inkIds = std::move(ids);
   return true;
 }

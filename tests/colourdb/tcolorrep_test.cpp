@@ -50,7 +50,7 @@ TEST_F(ColourRecord, ComesBackFromOtherProcesses) {
     double tolerance;
   } cases[] = {
       {"lab", "xyz", {50, 20, -30}, 1e-9},   {"lab", "lab_wp", {50, 20, -30}, 1e-9},
-      {"lab", kCoated, {60, 10, 20}, 1},  {"lab", kScreen, {50, 20, -30}, 0.1},
+      {"lab", kCoated, {60, 10, 20}, 1},     {"lab", kScreen, {50, 20, -30}, 0.1},
       {kScreen, "xyz", {200, 100, 50}, 0.5},
   };
   for (const auto& [process, other, values, tolerance] : cases)
@@ -145,6 +145,8 @@ TEST_F(ColourRecord, IsStoredWithAnyName) {
       NewNamed(" \n } { color "),
       NewNamed("a procname b"),
       NewNamed("procname"),
+      NewNamed("a nrofcoord b"),
+      NewNamed(std::string(300, 'n').c_str()),
       NewNamed("Grün;~20"),
       NewNamed("Sky", kUncoated, {50, 120, 20, 10}),
       NewNamed("36 values", "spec", spectrum),

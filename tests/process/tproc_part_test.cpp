@@ -169,6 +169,7 @@ TEST_F(PartProcessStream, FailsWithoutASoundMaster) {
   };
   EXPECT_EQ(Read(replaced("partproc", "inkproc"))->GetErrorCode(), 2);
   EXPECT_EQ(Read(replaced("magenta", "orange"))->GetErrorCode(), 2) << "no ink of the master";
+  EXPECT_EQ(Read(replaced("kink 0", "kink 9"))->GetKInk(), 0) << "the master knows";
 
   // Parts in parts: a master is none.
   const std::string start =
