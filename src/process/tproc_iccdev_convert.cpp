@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "library/tlibrary.h"
 #include "platform/icc/iccmethod.h"
@@ -65,7 +66,7 @@ std::shared_ptr<const TICCDeviceMethod> TProcICCDev::CreateFromXYZMethod(int int
 // ---- the white of displays ----
 
 void TProcICCDev::SetAdaptWhite(bool adapt) {
-  adaptsWhite_ = adapt;
+  if (std::exchange(adaptsWhite_, adapt) == adapt) return;
   if (IsLoaded()) PrepareWhiteAdaptation();
 }
 

@@ -28,6 +28,9 @@ class TProcPart : public TProc {
   bool IsPrintProc() const override { return master_ && master_->IsPrintProc(); }
   bool IsICCProc() const override { return master_ && master_->IsICCProc(); }
   std::shared_ptr<TProc> GetBaseProc() override { return master_ ? master_ : TProc::GetBaseProc(); }
+  TQor::GamutMapping GetGamutMappingTechnique() override {
+    return master_ ? master_->GetGamutMappingTechnique() : TProc::GetGamutMappingTechnique();
+  }
 
   bool SupportsParallelConversion() const override {
     return master_ && master_->SupportsParallelConversion();

@@ -18,8 +18,8 @@ class TProcEmpty : public TProc {
   bool IsScanProc() const override;
   std::shared_ptr<TProc> Clone() override { return std::make_shared<TProcEmpty>(*this); }
 
-  int DoToXYZ(std::span<const double>, ColorOut, const ToXYZPar&) const override { return 0; }
-  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return 0; }
+  int DoToXYZ(std::span<const double>, ColorOut, const ToXYZPar&) const override { return -1; }
+  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
 
  protected:
   int DoLoad() override { return 0; }

@@ -73,14 +73,14 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   if (!AddProcReference(proc)) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const auto older = FindProc(proc->GetName());
+  // The entry of this process alone: others may be changing theirs.
+  if (proc->GetRegistration()->Put({&proc, 1}) != 0) return -1;
+  proc->SetModified(false);
   {
     const std::scoped_lock lock(mutex_);
     for (const auto& listed : {older, proc}) procs_.Remove(listed);
     procs_.Add(proc, TProcTable::Keep::always);
   }
-  // The entry of this process alone: others may be changing theirs.
-  if (proc->GetRegistration()->Put({&proc, 1}) != 0) return -1;
-  proc->SetModified(false);
   if (older && older != proc && IsListedInWritable(*older)) RemoveRest(*older, *proc);
   return 0;
 }

@@ -138,6 +138,17 @@ TEST_F(HostProcesses, RefuseWhatMakesNoSense) {
   EXPECT_EQ(TQor_ProcGetKInk(press), -1) << "there is no fifth ink";
 }
 
+TEST_F(HostProcesses, HaveNoColoursBeforeTheyAreMeasured) {
+  const char *const ink = "Cyan", *const book = "process";
+  ASSERT_EQ(TQorDB_ProcAdd(library, "Planned", "print", 0, 200, 1, 0, nullptr, &ink, &book, -1, 0, 0, {}), 0);
+  const auto planned = TQor_ProcDBNew(library, "Planned");
+  ASSERT_TRUE(planned);
+  double paper = 1;
+  Colour lab;
+  EXPECT_EQ(TQor_ProcToLAB(planned, false, &paper, lab.data(), nullptr, 1), -1);
+  EXPECT_EQ(TQor_ProcFromXYZ(planned, lab.data(), &paper, nullptr, nullptr, {}, 1, nullptr), -1);
+}
+
 TEST(EmptyProcesses, AreAnsweredAndNotCrashedOn) {
   double values[4] = {1, 1, 1, 1};
   int triangles = 7;
