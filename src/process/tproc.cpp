@@ -57,12 +57,6 @@ bool IsSpectralKind(std::string_view type, std::string_view subtype) {
   return EqualsCi(type, "spec") || EqualsCi(subtype, "mc") || EqualsCi(subtype, "nandk");
 }
 
-std::uint64_t HashProcName(std::string_view name) {
-  std::uint64_t hash = 0xcbf29ce484222325;
-  for (const char c : name) hash = (hash ^ static_cast<unsigned char>(FoldCase(c))) * 0x100000001b3;
-  return hash;
-}
-
 TProc::TProc(std::shared_ptr<TLibrary> library, ProcHeader header) : TQorObj(std::move(library)) {
   FillData(std::move(header));
 }
@@ -82,7 +76,6 @@ void TProc::FillData(ProcHeader header) {
   }
   if (header_.kInk >= GetNrInks()) header_.kInk = -1;
   UpdateTemperature(*GetLibrary(), header_);
-  nameHash_ = HashProcName(header_.name);
   ForgetInkNames();
 }
 
@@ -99,10 +92,6 @@ void TProc::CopyHeader(const TProc& source, std::span<const int> inks) {
       header.inks.push_back({extraInks[i].GetInkName(), extraInks[i].GetBookName()});
   }
   FillData(std::move(header));
-}
-
-bool TProc::IsNamed(std::uint64_t hash, std::string_view name) const {
-  return hash == nameHash_ && EqualsCi(name, header_.name);
 }
 
 bool TProc::IsPrintProc() const {
@@ -181,11 +170,6 @@ void TProc::Replace(std::string ProcHeader::*field, std::string_view text) {
 
 void TProc::ReplaceByOther(std::string ProcHeader::*field, std::string_view text) {
   if (!EqualsCi(text, header_.*field)) Replace(field, text);
-}
-
-void TProc::SetName(std::string_view name) {
-  Replace(&ProcHeader::name, name);
-  nameHash_ = HashProcName(header_.name);
 }
 
 void TProc::SetFileName(std::string_view name) {

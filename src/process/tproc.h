@@ -31,10 +31,13 @@ struct TCloudColorObjectMetaData;
 // A printing condition or device: its inks, and how their amounts become colour and colour becomes inks.
 //
 // Device values are 1.0 for no ink and 0.0 for solid, one for each ink; XYZ runs from 0 to 100. Many colours
-// stand one after the other. Functions that answer an int answer 0 when done.
+// stand one after the other. Functions that answer an int answer 0 when done and -1 when not.
 //
-// Objects are made by std::make_shared. Colours may be converted on many threads at once; whoever changes the
-// header has the process for himself.
+// A process of a library is at first its header alone; the rest is read when it is needed. Colours may be
+// converted on many threads at once. Whoever changes, saves or unloads a process has it for himself.
+//
+// Objects are made by std::make_shared. Each kind of process is a class of its own, over what stands under
+// "what a kind brings" and the other virtual functions.
 class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
  public:
   using Progress = std::function<void(int percent)>;
@@ -43,7 +46,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ~TProc() override;
   TProc& operator=(const TProc&) = delete;
 
-  // ---- header: tproc.cpp ----
+  // ---- what it is: tproc.cpp ----
   const ProcHeader& GetHeader() const { return header_; }
   const std::string& GetName() const { return header_.name; }
   const std::string& GetFileName() const {
@@ -55,108 +58,197 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   }
   const std::string& GetType() const { return header_.type; }
   const std::string& GetSubType() const { return header_.subtype; }
+  virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
+
   int GetNrInks() const { return static_cast<int>(header_.inks.size()); }
-  int GetKInk() const { return header_.kInk; }
-  const std::shared_ptr<TProcRegAndBuild>& GetRegistration() const { return header_.registration; }
-  bool IsDatabaseProc() const { return header_.isInDatabase; }
-  bool IsModified() const { return isModified_; }
-  // 0 sound, 1 could not be built, 2 read from a stream or profile that cannot be used.
-  int GetErrorCode() const { return error_; }
-
-  // The hash of the name that a process with this one's name has, in any letter case.
-  std::uint64_t GetNameHash() const { return nameHash_; }
-  bool IsNamed(std::uint64_t hash, std::string_view name) const;
-
+  int GetKInk() const { return header_.kInk; }  // the number of the black ink, -1 for none
   // The inks under the names that the ink database has for them.
   std::vector<TQor::InkInfo> GetInkInfo() const;
   // `exact` tells orange from red and violet from blue.
   TQor::InkSet GetInkSet(bool exact) const;
 
-  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed. Most texts can be
-  // replaced, but not emptied.
-  void SetName(std::string_view name);
-  void SetFileName(std::string_view name);
-  void SetGuiName(std::string_view name) { ReplaceByOther(&ProcHeader::guiName, name); }
-  void SetProposedName(std::string_view name);
-  void SetUserName(std::string_view name);
-  void SetType(std::string_view type);
-  void SetSubType(std::string_view subtype) { Replace(&ProcHeader::subtype, subtype); }
-  void SetDate(std::string_view date) { Replace(&ProcHeader::date, date); }
-  void SetEPLName(std::string_view name) { Replace(&ProcHeader::eplname, name); }
-  void SetInklimit(std::string_view name) { Replace(&ProcHeader::inklimit, name); }
-  virtual void SetProofer(std::string_view name) { Replace(&ProcHeader::proofer, name); }
-  void SetMeasurementCondition(std::string_view condition) {
-    ReplaceByOther(&ProcHeader::meascondition, condition);
-  }
-  void SetScreen(std::string_view screen) { ReplaceByOther(&ProcHeader::screen, screen); }
-  void SetInkType(std::string_view inkType) { ReplaceByOther(&ProcHeader::inktype, inkType); }
-  void SetOrlendId(std::string_view id) { ReplaceByOther(&ProcHeader::orlendid, id); }
-  void SetIlluminant(std::string_view name);  // empty: none of its own
-  void SetKInk(int ink) { Put(&ProcHeader::kInk, ink < GetNrInks() ? ink : -1); }
-  void SetUcpr(int value) { Put(&ProcHeader::ucpr, value); }
-  void SetVersion(int version) { Put(&ProcHeader::version, version); }
-  void SetExtRef(int count) { Put(&ProcHeader::extref, count); }
-  void IncrExtRef() { SetExtRef(header_.extref + 1); }
-  void DecrExtRef() { SetExtRef(std::max(0, header_.extref - 1)); }
-  void SetIsProofProc(bool isProof) { Put(&ProcHeader::isProof, isProof); }
-  void SetComplete(bool isComplete) { Put(&ProcHeader::isComplete, isComplete); }
-  void SetEdited(bool isEdited);
-  // -1 for an unknown ink.
-  int SetInkName(int ink, std::string_view name) { return PutInk(ink, &ProcHeader::Ink::name, name); }
-  int SetInkGroupName(int ink, std::string_view group) { return PutInk(ink, &ProcHeader::Ink::group, group); }
-  // Names for all inks; 0 or -1.
-  virtual int SetInks(std::span<const TQor::InkInfo> inks);
-  void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
-  void SetIsDatabaseProc(bool isInDatabase);
-  void SetModified(bool isModified);
+  // 0 sound, 1 could not be built, 2 read from a stream or profile that cannot be used.
+  int GetErrorCode() const { return error_; }
+  // Whether a library lists it, where, and whether that entry is still to be written.
+  bool IsDatabaseProc() const { return header_.isInDatabase; }
+  const std::shared_ptr<TProcRegAndBuild>& GetRegistration() const { return header_.registration; }
+  bool IsModified() const { return isModified_; }
 
-  void FillData(ProcHeader header);
-  // Of the inks those of the selection, in that order, where a negative number stands for the ink of that
-  // place in cyan, magenta, yellow, black, orange, green and violet. An empty selection means all.
-  void CopyHeader(const TProc& source, std::span<const int> inks = {});
-  virtual void GetHeaderRecord(TQor::ProcInfo& info) const;
-
-  // ---- kind ----
-  virtual bool IsInkDefined() const { return false; }
-  virtual bool IsEmptyProc() const { return false; }
-  virtual bool IsScanProc() const { return false; }
-  virtual bool IsXYZDevProc() const { return false; }
-  virtual bool IsPseudoProc() const { return false; }
-  virtual bool IsPrintProc() const;
+  // The kind. A part answers for the process that it belongs to.
   virtual bool IsICCProc() const { return false; }
-  virtual bool IsHouseICCProc() { return false; }  // a profile that this engine made
-  virtual bool IsPartProc() const { return false; }
-  virtual bool IsExtendedGamutProc() const { return false; }
+  virtual bool IsHouseICCProc() { return false; }    // a profile that this engine made
+  virtual bool IsDataProc() const { return false; }  // measured; so are the next two
   virtual bool IsMCProc() const { return false; }
   virtual bool IsNAndKProc() const { return false; }
-  virtual bool IsDataProc() const { return false; }
+  virtual bool IsXYZDevProc() const { return false; }
   virtual bool IsInkProc() const { return false; }
   virtual bool IsUnifiedProc() const { return false; }
-  virtual bool IsSpectral() const { return header_.isSpectral; }
+  virtual bool IsInkDefined() const { return false; }  // computed from the inks themselves
+  virtual bool IsPartProc() const { return false; }
+  virtual bool IsPseudoProc() const { return false; }  // its device values are colours
+  virtual bool IsEmptyProc() const { return false; }   // a header without colours
+  virtual bool IsScanProc() const { return false; }
+  virtual bool IsPrintProc() const;
+  virtual bool IsExtendedGamutProc() const { return false; }
   virtual bool IsIlluminantIndependent() const { return false; }
-  virtual bool InkCombinationIsMeasured(std::span<const double>) { return true; }
-  // Null unless measured.
+  bool IsSpectral() const { return header_.isSpectral; }
+  // The process that a part belongs to; else the process itself.
+  virtual std::shared_ptr<TProc> GetBaseProc() { return shared_from_this(); }
+
+  // Of measured ones; else null, and nothing is set.
   virtual const char* GetSpectrophotometerName() const { return nullptr; }
   virtual const char* GetGeometryName() const { return nullptr; }
   virtual const char* GetChartName() const { return nullptr; }
   virtual int SetSpectrophotometerName(std::string_view) { return 0; }
   virtual int SetChartName(std::string_view) { return 0; }
-  // The process that a part belongs to; else the process itself.
-  virtual std::shared_ptr<TProc> GetBaseProc() { return shared_from_this(); }
+
+  // ---- colours: tproc_convert.cpp ----
+  // Null stands for the library's default.
+  struct ToXYZPar {
+    TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
+    const TIlluminant* illuminant = nullptr;
+    const TObserver* observer = nullptr;
+    const TMeasGeom* geometry = nullptr;
+  };
+  struct FromXYZPar {
+    const TMap* map = nullptr;  // null: the kind makes its own
+    const TIlluminant* illuminant = nullptr;
+    const TObserver* observer = nullptr;
+    const TMeasGeom* geometry = nullptr;
+    TQor::Resolution resolution{};
+    bool prefersProfileTable = false;  // of a profile made elsewhere, rather than the inverse of its colours
+    bool hasCmykPolicy = false;
+    std::vector<bool> inkMask{};
+  };
+
+  // Any number of colours, on all cores. Long conversions ask `cancel` now and then: true stops them, which
+  // leaves the rest as it was and counts as done.
+  using Cancel = std::function<bool(int done)>;
+  int ToXYZ(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par);
+  // Lab is relative to the paper, except by the absolute intent: then to the white of the illuminant.
+  int ToLab(std::span<const double> device, std::span<double> lab, const ToXYZPar& par);
+  // An empty quality is not asked for.
+  int FromXYZ(std::span<const double> xyz, std::span<double> device, std::span<double> quality,
+              const FromXYZPar& par, const Cancel& cancel = {});
+  int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
+              TQor::RenderingIntent intent, const FromXYZPar& par, const Cancel& cancel = {});
+
+  struct FromLabOptions {
+    TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
+    const TIlluminant* illuminant = nullptr;
+    TQor::Resolution resolution{};
+    std::vector<bool> inkMask{};
+    bool prefersProfileTable = false;
+    TQor::CmykPolicy cmykPolicy{};
+    double tolerance = 0;
+    TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::None;
+    TQor::GamutMapping gamutMapping = TQor::GamutMapping::OfProcess;
+    TQor::DifferenceFunction difference{};
+  };
+  // By the policy WithinTolerance, colours that miss by more than the tolerance are looked for again, with
+  // all inks.
+  int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
+              const FromLabOptions& options, const Cancel& cancel = {});
+  // One colour, relative to the paper.
+  int FromLabMWP(ColorIn lab, std::span<double> device, double& quality, const FromXYZPar& par);
+
+  // One colour, after making the direction ready where that is missing.
+  int ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
+  int ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
+  int FromXYZOneInit(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par);
+
+  // Makes one direction ready, once and for all threads; 0 when it is. Whoever converts inside a parallel
+  // loop calls this before the loop, and GetWhiteInfo for colours relative to the paper.
+  int PrepareToXYZ(const ToXYZPar& par);
+  int PrepareFromXYZ(const FromXYZPar& par);
+
+  // On the white of the light by the absolute intent, else on the paper. Nothing without a usable white, with
+  // a message from the caller named.
+  std::optional<TLabSpace> GetLabSpace(TQor::RenderingIntent intent, const TIlluminant* illuminant,
+                                       const TObserver* observer, std::string_view caller = "TProc::ToLab");
+  // The paper, and Lab relative to it, under one illuminant for one observer.
+  struct WhiteInfo {
+    const TIlluminant* illuminant;
+    TObserver observer;
+    std::array<double, 3> white;
+    TLabSpace lab;
+  };
+  // Lives as long as the loaded data; null when the process has no white.
+  const WhiteInfo* GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer);
+  int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
+
+  // The values of one colour as bytes, where `low` stands for 0.0 and `high` for 1.0.
+  virtual void BytesToDevice(std::span<const std::uint8_t> bytes, int high, int low,
+                             std::span<double> device) const;
+  virtual void DeviceToBytes(std::span<const double> device, int high, int low,
+                             std::span<std::uint8_t> bytes) const;
+
+  virtual bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz);
+  virtual bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab);
+  // The surface of all printable colours as triangles of three Labs each. Answers their number, nothing for a
+  // kind without one; null vertices ask for the number alone.
+  virtual std::optional<int> GetGamutData(std::vector<double>*, const TIlluminant*, bool,
+                                          const std::vector<bool>&) {
+    return std::nullopt;
+  }
+  // One colour with the library's defaults; null when it cannot be converted.
+  virtual std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral);
+
+  // A table of device values and their colours; empty for kinds that cannot give one: tproc_cgats.cpp
+  std::shared_ptr<TCgats> ToCgats(bool fourInksOnly);
+
+  // ---- inks: tproc_inks.cpp ----
+  // That of a profile; else the default.
+  virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
+  TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
+                         const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration);
+  // Whether the mask selects cyan, magenta and yellow alone.
+  bool IsCMYMask(const std::vector<bool>& inkMask) const;
+  // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
+  // last, or not at all.
+  enum class SkippedInks { left, placedLast };
+  std::vector<int> MapInksTo(const TProc& other, const std::vector<bool>& skip = {},
+                             SkippedInks skipped = SkippedInks::left) const;
+  // The inks by lightness, hue and chroma, the darkest last.
+  const std::vector<int>& GetInksByLightness();
+  // For a search by combinations: for each ink k for the k-th searched one, 0 for one searched in addition,
+  // -1 for none, -2 for solid.
+  virtual std::vector<std::vector<int>> GetInkOrder();
+
   // The levels of each ink at which it is known best, 1.0 first.
   virtual std::vector<std::vector<double>> DoGetGridCombinations();
+  // Whether the colour of these device values rests on measurements.
+  virtual bool InkCombinationIsMeasured(std::span<const double>) { return true; }
 
-  // ---- streams: tproc_stream.cpp ----
-  // The whole process, as its kind stores it. Without data the stream fails. For a hash what is no content is
-  // left out.
-  enum class StreamFor { Storage, Hash };
-  virtual std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
-  // What a file of this process holds.
-  virtual std::ostream& WriteToStream(std::ostream& out) { return ForBinaryStream(out); }
-  // GetErrorCode and the stream tell the outcome.
-  virtual std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {});
+  // ---- searching the inks of a colour: tproc_match.cpp ----
+  struct MatchOptions {
+    bool relative = false;  // Lab relative to the paper
+    TQor::CmykPolicy cmykPolicy{};
+    std::optional<std::vector<double>> start{};  // percent of each ink
+    bool searchesFromStart = false;              // combinations, too
+    bool withoutBlack = false;
+    TQor::DifferenceFunction difference{};
+    std::vector<bool> inkMask{};
+  };
+  // The difference that remains, and the percent of each ink. Without a colour at all it is a million.
+  struct Match {
+    double difference;
+    std::vector<double> inks;
+  };
+  // Tries colours themselves, in steps of 1/255 of an ink.
+  Match FindBestMatch(ColorIn lab, const MatchOptions& options);
+  // From the start alone, by those inks that it uses in part.
+  Match RefineMatch(ColorIn lab, MatchOptions options);
+  // Without a start it begins with the inks that the function or the process itself gives for the colour. The
+  // conversion takes its intent, mask, policy and difference from `match`.
+  using StartFunction = std::function<void(std::span<double> device, ColorIn lab)>;
+  Match MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
+                      const StartFunction& findStart = {});
+  // The device value of black alone that has this lightness on the paper; nothing without black.
+  std::optional<double> GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
+                                          const TMeasGeom* geometry, double lightness);
 
-  // ---- files: tproc_files.cpp ----
+  // ---- its place in the library: tproc_files.cpp ----
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
   // library's parallel loops only loaded processes may be asked.
   int Load();
@@ -189,6 +281,16 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // The digest of the content; `failed` when there is none. Names and dates do not count.
   std::string GetContentHash(bool& failed);
 
+  // ---- streams: tproc_stream.cpp ----
+  // The whole process, as its kind stores it. Without data the stream fails. For a hash what is no content is
+  // left out.
+  enum class StreamFor { Storage, Hash };
+  virtual std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
+  // What a file of this process holds.
+  virtual std::ostream& WriteToStream(std::ostream& out) { return ForBinaryStream(out); }
+  // GetErrorCode and the stream tell the outcome.
+  virtual std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {});
+
   // ---- copies of shared colour objects: tproc_cloud.cpp ----
   using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudInfo GetCloudInfo();
@@ -201,35 +303,53 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   bool IsReadOnly(CloudRights rights);
   bool SetHasEditRights(bool rights);
 
-  // ---- conversion of colours: tproc_convert.cpp ----
-  // Null stands for the library's default.
-  struct ToXYZPar {
-    TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
-    const TIlluminant* illuminant = nullptr;
-    const TObserver* observer = nullptr;
-    const TMeasGeom* geometry = nullptr;
-  };
-  struct FromXYZPar {
-    const TMap* map = nullptr;  // null: the kind makes its own
-    const TIlluminant* illuminant = nullptr;
-    const TObserver* observer = nullptr;
-    const TMeasGeom* geometry = nullptr;
-    TQor::Resolution resolution{};
-    bool prefersProfileTable = false;  // of a profile made elsewhere, rather than the inverse of its colours
-    bool hasCmykPolicy = false;
-    std::vector<bool> inkMask{};
-  };
+  // ---- changing the header: tproc.cpp ----
+  // Setters cut texts to the length that ProcHeader tells, and mark the process as changed. Most texts can be
+  // replaced, but not emptied.
+  void SetName(std::string_view name) { Replace(&ProcHeader::name, name); }
+  void SetFileName(std::string_view name);
+  void SetGuiName(std::string_view name) { ReplaceByOther(&ProcHeader::guiName, name); }
+  void SetProposedName(std::string_view name);
+  void SetUserName(std::string_view name);
+  void SetType(std::string_view type);
+  void SetSubType(std::string_view subtype) { Replace(&ProcHeader::subtype, subtype); }
+  void SetDate(std::string_view date) { Replace(&ProcHeader::date, date); }
+  void SetEPLName(std::string_view name) { Replace(&ProcHeader::eplname, name); }
+  void SetInklimit(std::string_view name) { Replace(&ProcHeader::inklimit, name); }
+  virtual void SetProofer(std::string_view name) { Replace(&ProcHeader::proofer, name); }
+  void SetMeasurementCondition(std::string_view condition) {
+    ReplaceByOther(&ProcHeader::meascondition, condition);
+  }
+  void SetScreen(std::string_view screen) { ReplaceByOther(&ProcHeader::screen, screen); }
+  void SetInkType(std::string_view inkType) { ReplaceByOther(&ProcHeader::inktype, inkType); }
+  void SetOrlendId(std::string_view id) { ReplaceByOther(&ProcHeader::orlendid, id); }
+  void SetIlluminant(std::string_view name);  // empty: none of its own
+  void SetKInk(int ink) { Put(&ProcHeader::kInk, ink < GetNrInks() ? ink : -1); }
+  void SetVersion(int version) { Put(&ProcHeader::version, version); }
+  void SetExtRef(int count) { Put(&ProcHeader::extref, count); }
+  void IncrExtRef() { SetExtRef(header_.extref + 1); }
+  void DecrExtRef() { SetExtRef(std::max(0, header_.extref - 1)); }
+  void SetIsProofProc(bool isProof) { Put(&ProcHeader::isProof, isProof); }
+  void SetComplete(bool isComplete) { Put(&ProcHeader::isComplete, isComplete); }
+  void SetEdited(bool isEdited);
+  // -1 for an unknown ink.
+  int SetInkName(int ink, std::string_view name) { return PutInk(ink, &ProcHeader::Ink::name, name); }
+  int SetInkGroupName(int ink, std::string_view group) { return PutInk(ink, &ProcHeader::Ink::group, group); }
+  // Names for all inks; 0 or -1.
+  virtual int SetInks(std::span<const TQor::InkInfo> inks);
+  void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
+  void SetIsDatabaseProc(bool isInDatabase);
+  void SetModified(bool isModified);
 
-  // Makes one direction ready, once and for all threads; 0 when it is. Whoever converts inside a parallel
-  // loop calls this before the loop, and GetWhiteInfo for colours relative to the paper.
-  int PrepareToXYZ(const ToXYZPar& par);
-  int PrepareFromXYZ(const FromXYZPar& par);
+  void FillData(ProcHeader header);
+  // Of the inks those of the selection, in that order, where a negative number stands for the ink of that
+  // place in cyan, magenta, yellow, black, orange, green and violet. An empty selection means all.
+  void CopyHeader(const TProc& source, std::span<const int> inks = {});
 
-  // What a kind of process brings. Init... runs under the library's loading lock. Is...Initialised may be
-  // asked at the same time on any thread, and once it is true, Do... only reads.
-  //
-  // The variant tells the colour on the own paper and under its own white, whatever background the process
-  // has.
+  // ---- what a kind brings ----
+  // Init... runs under the library's loading lock. Is...Initialised may be asked at the same time on any
+  // thread, and once it is true, Do... only reads. The variant tells the colour on the own paper and under
+  // its own white, whatever background the process has.
   virtual bool IsToXYZInitialised(const ToXYZPar&) const { return true; }
   virtual int InitToXYZ(const ToXYZPar&) { return 0; }
   virtual int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const = 0;
@@ -244,125 +364,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
                         const FromXYZPar& par) const = 0;
   virtual bool SupportsParallelConversion() const { return true; }
 
-  // One colour, after making the direction ready where that is missing.
-  int ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
-  int ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
-  int FromXYZOneInit(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par);
-
-  // Any number of colours, on all cores. Answers true to stop, which leaves the rest as it was and counts as
-  // done.
-  using Cancel = std::function<bool(int done)>;
-  int ToXYZ(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par);
-  // Lab is relative to the paper, except by the absolute intent: then to the white of the illuminant.
-  int ToLab(std::span<const double> device, std::span<double> lab, const ToXYZPar& par);
-  // An empty quality is not asked for.
-  int FromXYZ(std::span<const double> xyz, std::span<double> device, std::span<double> quality,
-              const FromXYZPar& par, const Cancel& cancel = {});
-  int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
-              TQor::RenderingIntent intent, const FromXYZPar& par, const Cancel& cancel = {});
-
-  struct FromLabOptions {
-    TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
-    const TIlluminant* illuminant = nullptr;
-    TQor::Resolution resolution{};
-    std::vector<bool> inkMask{};
-    bool prefersProfileTable = false;
-    TQor::CmykPolicy cmykPolicy{};
-    double tolerance = 0;
-    TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::None;
-    TQor::GamutMapping gamutMapping = TQor::GamutMapping::OfProcess;
-    TQor::DifferenceFunction difference{};
-  };
-  // By the policy WithinTolerance, colours that miss by more than the tolerance are looked for again, with
-  // all inks.
-  int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
-              const FromLabOptions& options, const Cancel& cancel = {});
-  // One colour, relative to the paper.
-  virtual int FromLabMWP(ColorIn lab, std::span<double> device, double& quality, const FromXYZPar& par);
-
-  // On the white of the light by the absolute intent, else on the paper. Nothing without a usable white, with
-  // a message from the caller named.
-  std::optional<TLabSpace> GetLabSpace(TQor::RenderingIntent intent, const TIlluminant* illuminant,
-                                       const TObserver* observer, std::string_view caller = "TProc::ToLab");
-  // The paper, and Lab relative to it, under one illuminant for one observer.
-  struct WhiteInfo {
-    const TIlluminant* illuminant;
-    TObserver observer;
-    std::array<double, 3> white;
-    TLabSpace lab;
-  };
-  // Lives as long as the loaded data; null when the process has no white.
-  const WhiteInfo* GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer);
-  int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
   // Where the paper's colour comes from. A kind that adapts its colours to another white adapts this one,
   // too.
   virtual int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
-
-  // The values of one colour as bytes, where `low` stands for 0.0 and `high` for 1.0.
-  virtual void BytesToDevice(std::span<const std::uint8_t> bytes, int high, int low,
-                             std::span<double> device) const;
-  virtual void DeviceToBytes(std::span<const double> device, int high, int low,
-                             std::span<std::uint8_t> bytes) const;
-
-  virtual bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz);
-  virtual bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab);
-  // The surface of all printable colours as triangles of three Labs each. Answers their number, nothing for a
-  // kind without one; null vertices ask for the number alone.
-  virtual std::optional<int> GetGamutData(std::vector<double>*, const TIlluminant*, bool,
-                                          const std::vector<bool>&) {
-    return std::nullopt;
-  }
-  // One colour with the library's defaults; null when it cannot be converted.
-  virtual std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral);
-
-  // ---- inks: tproc_inks.cpp ----
-  // That of a profile; else the default.
-  virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
-  TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
-                         const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration);
-  // Whether the mask selects cyan, magenta and yellow alone.
-  bool IsCMYMask(const std::vector<bool>& inkMask) const;
-  // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
-  // last, or not at all.
-  enum class SkippedInks { left, placedLast };
-  std::vector<int> MapInksTo(const TProc& other, const std::vector<bool>& skip = {},
-                             SkippedInks skipped = SkippedInks::left) const;
-  // The inks by lightness, hue and chroma, the darkest last.
-  const std::vector<int>& GetInksByLightness();
-  // For a search by combinations: for each ink k for the k-th searched one, 0 for one searched in addition,
-  // -1 for none, -2 for solid.
-  virtual std::vector<std::vector<int>> GetInkOrder();
-
-  // ---- searching the inks of a colour: tproc_match.cpp ----
-  struct MatchOptions {
-    bool relative = false;  // Lab relative to the paper
-    TQor::CmykPolicy cmykPolicy{};
-    std::optional<std::vector<double>> start{};  // percent of each ink
-    bool searchesFromStart = false;              // combinations, too
-    bool withoutBlack = false;
-    TQor::DifferenceFunction difference{};
-    std::vector<bool> inkMask{};
-  };
-  // The difference that remains, and the percent of each ink. Without a colour at all it is a million.
-  struct Match {
-    double difference;
-    std::vector<double> inks;
-  };
-  // Tries colours themselves, in steps of 1/255 of an ink.
-  Match FindBestMatch(ColorIn lab, const MatchOptions& options);
-  // From the start alone, by those inks that it uses in part.
-  Match RefineMatch(ColorIn lab, MatchOptions options);
-  // Without a start it begins with the inks that the function or the process itself gives for the colour. The
-  // conversion takes its intent, mask, policy and difference from `match`.
-  using StartFunction = std::function<void(std::span<double> device, ColorIn lab)>;
-  Match MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
-                      const StartFunction& findStart = {});
-  // The device value of black alone that has this lightness on the paper; nothing without black.
-  std::optional<double> GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
-                                          const TMeasGeom* geometry, double lightness);
-
-  // A table of device values and their colours; empty for kinds that cannot give one: tproc_cgats.cpp
-  std::shared_ptr<TCgats> ToCgats(bool fourInksOnly);
 
  protected:
   // Copies the header alone.
@@ -408,7 +412,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   bool WriteFile();
 
-  std::uint64_t nameHash_ = 0;
   std::atomic<int> error_ = 0;
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
   bool isLoading_ = false, usedToBeCloud_ = false;
@@ -438,9 +441,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask);
 // Whether a mask for five inks or more selects none beyond the fourth. False for shorter masks.
 bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask);
-
-// The 64-bit FNV-1a hash of the name with A to Z as a to z.
-std::uint64_t HashProcName(std::string_view name);
 
 void WriteProcessList(std::ostream& out, const TProc::ProcessList& streams);
 TProc::ProcessList ReadProcessList(std::istream& in);

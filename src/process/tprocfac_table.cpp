@@ -4,6 +4,12 @@
 
 #include "process/tproc_registration.h"
 
+std::uint64_t HashProcName(std::string_view name) {
+  std::uint64_t hash = 0xcbf29ce484222325;
+  for (const char c : name) hash = (hash ^ static_cast<unsigned char>(FoldCase(c))) * 0x100000001b3;
+  return hash;
+}
+
 void TProcTable::Add(const std::shared_ptr<TProc>& proc, Keep keep) {
   if (keep == Keep::whileHeld)
     std::erase_if(listings_, [](const auto& entry) { return entry.second.known.expired(); });

@@ -11,6 +11,9 @@
 #include "platform/text/fold.h"
 #include "process/tproc.h"
 
+// The 64-bit FNV-1a hash of the name with A to Z as a to z.
+std::uint64_t HashProcName(std::string_view name);
+
 // Processes by name, in any letter case, and in the order of listing. Of several with one name, the one in
 // the write area hides that in the read area, and both hide those that are registered nowhere.
 //

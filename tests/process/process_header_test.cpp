@@ -50,7 +50,6 @@ TEST(ProcessHeader, TextsAreCutBetweenCharacters) {
   TProcEmpty proc(library);
   proc.SetName(std::string(254, 'x') + "é");
   EXPECT_EQ(proc.GetName(), std::string(254, 'x'));
-  EXPECT_TRUE(proc.IsNamed(HashProcName(std::string(254, 'X')), std::string(254, 'X')));
   proc.SetUserName(std::string(40, 'u'));
   EXPECT_EQ(proc.GetHeader().userName.size(), 32u);
 }

@@ -37,14 +37,14 @@ bool Reads(std::string_view bytes) {
 TEST_F(IccStream, ReadsBackWhole) {
   TProcICCDev proc(library, ReadProfile("ghostscript/default_cmyk.icc"));
   proc.SetName("Press; 1");
-  proc.SetUcpr(7);
+  proc.SetVersion(7);
   TProcICCDev copy(library);
   std::istringstream in(StreamOf(proc) + "more");
   std::vector<int> percent;
   ASSERT_TRUE(copy.FromBinaryStream(in, [&](int done) { percent.push_back(done); }));
   EXPECT_EQ(copy.GetProfile()->GetProfile(), proc.GetProfile()->GetProfile());
   EXPECT_EQ(copy.GetName(), "Press; 1");
-  EXPECT_EQ(copy.GetHeader().ucpr, 7);
+  EXPECT_EQ(copy.GetHeader().version, 7);
   EXPECT_EQ(copy.GetNrInks(), 4);
   EXPECT_EQ(percent.back(), 100);
   std::string rest;
