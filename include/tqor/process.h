@@ -21,9 +21,9 @@
 
 class TProc;
 class TCgats;
+class TProcLinkGCRPar;
 
-// ---- finding and making processes (an empty one)
-// -------------------------------------------------------------
+// ---- finding and making processes (an empty one) ----
 
 // The process of that name in the library.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcDBNew(std::shared_ptr<TQorLibrary> library, const char* name);
@@ -41,8 +41,7 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImport(std::shared_ptr<TQorLibrar
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportICC(std::shared_ptr<TQorLibrary> library,
                                                          const char* path, const char* name);
 
-// ---- colours
-// -------------------------------------------------------------------------------------------------
+// ---- colours ----
 
 // Without an illuminant it is the process's own, or the library's default. Another one than the process's own
 // is refused, which answers 1, as an empty process does.
@@ -52,10 +51,14 @@ TQOR_EXPORT int TQor_ProcToXYZ(std::shared_ptr<TProc> proc, const double* device
 TQOR_EXPORT int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const double* device, double* lab,
                                const TIlluminant* illuminant, int count);
 
-// Called after each colour or so; anything but 0 stops, and leaves the other colours as they were.
+// Asked now and then during a long conversion, on another thread. Anything but 0 stops it, which leaves the
+// other colours as they were. The context is null.
 using TQorProgress = int (*)(void* context, int total, int done);
 
-// For each colour `quality`, unless it is null, is below 0 when the process cannot print it.
+// Finds the inks of colours. For each colour `quality`, unless it is null, is below 0 when the process cannot
+// print it. An empty mask means all inks. By the policy WithinTolerance, further inks join the first four
+// only where those miss by more than the tolerance. The last flag asks the table of a profile made elsewhere
+// rather than the inverse of its colours.
 TQOR_EXPORT int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* lab,
                                  double* device, double* quality, const TIlluminant* illuminant,
                                  TQor::Resolution resolution, const std::vector<bool>& inkMask, int count,
@@ -68,30 +71,31 @@ TQOR_EXPORT int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz,
 // One colour (empty).
 TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_ptr<TProc> proc,
                                                                     const double* device, bool spectral);
+// Whether the process can print the Lab (false).
 TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant,
-                                        int relative,
-                                        const double* lab);  // (false)
+                                        int relative, const double* lab);
 // The surface of all printable colours: triangles of three Labs each. Null vertices ask for their number
-// alone.
+// alone. 1 when done, -1 for a process without a surface.
 TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
                                   int* triangles, double* vertices, const std::vector<bool>& inkMask);
 
-// ---- storing
-// -------------------------------------------------------------------------------------------------
+// ---- storing ----
 
+// Into the library, under that name, which `overwrite` may take from another process. Whoever holds that one
+// goes on with it as it was; who asks for the name gets the new one.
 TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite, void* context,
                               int (*progress)(void* context, float percent));
+// Into a file for TQor_ProcNewImport, with what is to go along.
 TQOR_EXPORT int TQor_ProcExport(std::shared_ptr<TProc> proc, const char* path,
                                 const std::map<std::string, std::vector<char>>& streams,
                                 const std::function<void(int percent)>& progress);
-// Frees the colour data, which come back when they are needed.
+// Frees the colour data, which come back when they are needed. Nobody may convert with the process meanwhile.
 TQOR_EXPORT int TQor_ProcUnload(std::shared_ptr<TProc> proc);
 // Device values and their colours, as a table that can be written to a measurement file (empty).
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcToCgats(std::shared_ptr<TQorLibrary> library,
                                                      std::shared_ptr<TProc> proc, bool fourInksOnly);
 
-// ---- what a process is (a null text)
-// -------------------------------------------------------------------------
+// ---- what a process is (a null text) ----
 
 TQOR_EXPORT const char* TQor_ProcGetName(std::shared_ptr<const TProc> proc);
 TQOR_EXPORT const char* TQor_ProcGetGuiName(std::shared_ptr<TProc> proc);
@@ -139,8 +143,31 @@ TQOR_EXPORT bool TQor_ProcIsReadOnly(std::shared_ptr<TProc> proc, bool cloudRigh
 TQOR_EXPORT bool TQor_ProcIsDatabaseProc(std::shared_ptr<TProc> proc);
 TQOR_EXPORT bool TQor_ProcGetIsEditedProc(std::shared_ptr<TProc> proc);
 
-// ---- changing it
-// ---------------------------------------------------------------------------------------------
+// ---- what the profile of an ICC process tells ----
+
+// Text goes into a buffer of 256 bytes.
+TQOR_EXPORT int TQor_ProcICCGetCopyRightTag(std::shared_ptr<TProc> proc, char* text);
+TQOR_EXPORT int TQor_ProcICCGetProfileDescriptionTag(std::shared_ptr<TProc> proc, char* text);
+// Its three values run from 0 to 1.
+TQOR_EXPORT int TQor_ProcICCGetMediaWhitePointTag(std::shared_ptr<TProc> proc, double* xyz);
+// The version of the format, and when the profile was made.
+TQOR_EXPORT int TQor_ProcICCGetHeaderData(std::shared_ptr<TProc> proc, unsigned char* majorVersion,
+                                          unsigned char* minorVersion, unsigned char* month,
+                                          unsigned char* day, unsigned char* hour, unsigned char* minute,
+                                          unsigned int* year);
+// The levels of each ink and of each colour value in the tables from inks to colours and back (-1).
+TQOR_EXPORT int TQor_ProcICCGetNrOfGridPointsA2B(std::shared_ptr<TProc> proc);
+TQOR_EXPORT int TQor_ProcICCGetNrOfGridPointsB2A(std::shared_ptr<TProc> proc);
+// Whether this engine noted how the profile was made (false), and what it noted: gamut mapping (OfProcess)
+// and black generation (empty). The name belongs to the process.
+TQOR_EXPORT bool TQor_ProcIsICCProcWithPrivateTag(std::shared_ptr<TProc> proc);
+TQOR_EXPORT TQor::GamutMapping TQor_ProcICCGetGamutMappingTechnique(std::shared_ptr<TProc> proc);
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcICCGetGCRParam(std::shared_ptr<TProc> proc);
+TQOR_EXPORT int TQor_ProcICCGetGCRName(std::shared_ptr<TProc> proc, const char** name);
+// The profile itself, in a block that the host gives back with free() (null).
+TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* size);
+
+// ---- changing it ----
 
 TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);
@@ -157,8 +184,7 @@ TQOR_EXPORT int TQor_ProcSetProoferSettings(std::shared_ptr<TProc> proc, const c
 TQOR_EXPORT void TQor_ProcSetIsEditedProc(std::shared_ptr<TProc> proc, bool isEdited);
 TQOR_EXPORT void TQor_ProcSetIsStandardized(std::shared_ptr<TProc> proc);
 
-// ---- questions about the processes of a library
-// --------------------------------------------------------------
+// ---- questions about the processes of a library ----
 
 // Whether the file is a process of this engine, by its extension, or an ICC profile, by its content (false).
 TQOR_EXPORT bool TQor_IsZelProcess(std::shared_ptr<TQorLibrary> library, const char* path);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 
 #include "support/sample_library.h"
 #include "tqor/illuminants.h"
@@ -83,6 +84,39 @@ TEST_F(HostProcesses, TellWhatTheyAre) {
   bool failed = true;
   EXPECT_EQ(TQor_ProcGetContentHash(press, failed).size(), 32u);
   EXPECT_FALSE(failed);
+}
+
+TEST_F(HostProcesses, TellOfTheirProfiles) {
+  char text[256];
+  EXPECT_EQ(TQor_ProcICCGetProfileDescriptionTag(press, text), 0);
+  EXPECT_STRNE(text, "");
+  EXPECT_EQ(TQor_ProcICCGetCopyRightTag(press, text), 0);
+  Colour white;
+  ASSERT_EQ(TQor_ProcICCGetMediaWhitePointTag(press, white.data()), 0);
+  EXPECT_NEAR(white[1], 0.9, 0.1);
+  unsigned char major, minor, month, day, hour, minute;
+  unsigned int year = 0;
+  ASSERT_EQ(TQor_ProcICCGetHeaderData(press, &major, &minor, &month, &day, &hour, &minute, &year), 0);
+  EXPECT_EQ(major, 2);
+  EXPECT_GT(year, 2000u);
+  EXPECT_EQ(TQor_ProcICCGetNrOfGridPointsA2B(press), 9);
+  EXPECT_EQ(TQor_ProcICCGetNrOfGridPointsB2A(press), 33);
+  EXPECT_FALSE(TQor_ProcIsICCProcWithPrivateTag(press));
+  const char* blackGeneration = nullptr;
+  EXPECT_EQ(TQor_ProcICCGetGCRName(press, &blackGeneration), 0);
+  EXPECT_TRUE(blackGeneration);
+
+  int size = 0;
+  const std::unique_ptr<char, decltype(&std::free)> profile(TQor_ProcICCToBinaryStream(press, &size),
+                                                            std::free);
+  ASSERT_TRUE(profile);
+  EXPECT_EQ(std::string(profile.get(), size), ReadFile(sample.root / "r" / "icc" / kPress));
+
+  const auto lab = TQor_ProcDBNew(library, "lab");
+  EXPECT_EQ(TQor_ProcICCGetCopyRightTag(press, nullptr), -1);
+  EXPECT_EQ(TQor_ProcICCGetCopyRightTag(lab, text), -1);
+  EXPECT_EQ(TQor_ProcICCGetNrOfGridPointsA2B(lab), -1);
+  EXPECT_EQ(TQor_ProcICCGetGamutMappingTechnique(lab), TQor::GamutMapping::OfProcess);
 }
 
 TEST_F(HostProcesses, GoThroughAFileIntoAnotherLibrary) {
