@@ -79,6 +79,18 @@ TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIllu
 TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
                                   int* triangles, double* vertices, const std::vector<bool>& inkMask);
 
+// Searches the inks of one Lab by printing colours, which takes longer than TQor_ProcFromLAB and comes
+// nearer. Answers the difference that remains, with the percent of each ink, or -1 without a process.
+TQOR_EXPORT double TQor_ProcMatchLab(std::shared_ptr<TQorLibrary> library, const char* name,
+                                     const double* lab, bool relative, double* percent);
+// The same from given percents, or null; from them also by other combinations of inks when the first flag is
+// set. The int is a TQor::DifferenceFunction.
+TQOR_EXPORT double TQor_ProcMatchLabGuess(std::shared_ptr<TProc> proc, const double* lab, bool relative,
+                                          double* percent, const double* start, bool searchesFromStart,
+                                          bool withoutBlack, int difference, const std::vector<bool>& inkMask,
+                                          TQor::CmykPolicy cmykPolicy, double tolerance,
+                                          TQor::BlackGeneration blackGeneration);
+
 // ---- storing ----
 
 // Into the library, under that name, which `overwrite` may take from another process. Whoever holds that one

@@ -142,3 +142,29 @@ int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant
   if (triangles) *triangles = count;
   return result;
 }
+
+double TQor_ProcMatchLabGuess(std::shared_ptr<TProc> proc, const double* lab, bool relative, double* percent,
+                              const double* start, bool searchesFromStart, bool withoutBlack, int difference,
+                              const std::vector<bool>& inkMask, TQor::CmykPolicy cmykPolicy, double tolerance,
+                              TQor::BlackGeneration blackGeneration) {
+  return Exported(lab && percent ? proc : nullptr, -1.0, [&](TProc& p) {
+    TProc::MatchOptions options{.relative = relative,
+                                .cmykPolicy = cmykPolicy,
+                                .searchesFromStart = searchesFromStart,
+                                .withoutBlack = withoutBlack,
+                                .difference = TQor::DifferenceFunction{difference},
+                                .inkMask = inkMask};
+    if (start) options.start.emplace(start, start + p.GetNrInks());
+    const auto match = p.MatchLabGuess(ColorIn(lab, 3), std::move(options),
+                                       {.tolerance = tolerance, .blackGeneration = blackGeneration});
+    std::ranges::copy(match.inks, percent);
+    return match.difference;
+  });
+}
+
+double TQor_ProcMatchLab(std::shared_ptr<TQorLibrary> library, const char* name, const double* lab,
+                         bool relative, double* percent) {
+  return TQor_ProcMatchLabGuess(TQor_ProcDBNew(std::move(library), name), lab, relative, percent, nullptr,
+                                false, false, 0, {}, TQor::CmykPolicy::Off, 0,
+                                TQor::BlackGeneration::Maximum);
+}

@@ -58,6 +58,24 @@ TEST_F(HostProcesses, FindTheInksOfAColour) {
   }
 }
 
+TEST_F(HostProcesses, MatchAColourByPrintingIt) {
+  const Colour skin{70, 18, 20};
+  Inks percent;
+  EXPECT_LT(TQor_ProcMatchLab(library, kPress, skin.data(), false, percent.data()), 0.5);
+  Inks device;
+  std::ranges::transform(percent, device.begin(), [](double ink) { return 1 - ink / 100; });
+  EXPECT_LT(Distance(Lab(device, false), skin), 0.5);
+
+  const Inks asked = percent, start{20, 30, 30, 0};
+  const double nearest = TQor_ProcMatchLabGuess(press, skin.data(), false, percent.data(), start.data(),
+                                                false, true, 0, {}, {}, 0, TQor::BlackGeneration::Maximum);
+  EXPECT_LT(nearest, 1);
+  EXPECT_EQ(percent[3], 0);
+  percent = asked;
+  EXPECT_EQ(TQor_ProcMatchLab(library, "none", skin.data(), false, percent.data()), -1);
+  EXPECT_EQ(percent, asked);
+}
+
 TEST_F(HostProcesses, RefuseAnotherLightThanTheirOwn) {
   const Inks paper{1, 1, 1, 1};
   struct {
