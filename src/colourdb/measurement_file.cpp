@@ -211,7 +211,7 @@ std::shared_ptr<fdbtyp> Open(const std::string& path) {
 int sfm_read_from_raw_data_file(std::shared_ptr<fdbtyp>& file, const char* path, SFM_PROC_ID& header,
                                 int index, double* xyz) {
   if (!file) {
-    file = Open(path);
+    file = Open(path ? path : "");
     if (!file) return -1;
     char bytes[kHeaderSize];
     if (!file->in.read(bytes, sizeof bytes)) return Fail(file, "Cannot read in file " + file->path);

@@ -2,11 +2,15 @@
 
 #include <exception>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "tqor/library.h"
+
+// A text from a host; null is an empty one.
+inline std::string_view View(const char* text) { return text ? text : ""; }
 
 // The frame of every exported function: its body runs on the object behind the handle. An empty handle gives
 // the value `otherwise`, and so does an exception, of which the error list tells: none reaches the host.

@@ -8,8 +8,6 @@ using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 namespace {
 
-std::string_view View(const char* text) { return text ? text : ""; }
-
 std::string FolderText(const fs::path& folder) {
   return folder.empty() ? "" : Ostrel::ToUTF8String(folder) + "/";
 }

@@ -26,9 +26,6 @@ bool Is(const std::shared_ptr<TProc>& proc, Predicate predicate) {
   return Exported(proc, false, [&](TProc& p) -> bool { return std::invoke(predicate, p); });
 }
 
-// A null text is an empty one.
-std::string_view View(const char* text) { return text ? text : ""; }
-
 template <class Value>
 int Set(const std::shared_ptr<TProc>& proc, void (TProc::*set)(Value), std::type_identity_t<Value> value) {
   return Exported(proc, -1, [&](TProc& p) {

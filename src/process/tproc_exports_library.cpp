@@ -11,8 +11,6 @@ namespace {
 using ProcHandle = std::shared_ptr<TProc>;
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
-std::string_view View(const char* text) { return text ? text : ""; }
-
 // Runs the body on the process factory.
 template <class Result, class Body>
 Result WithFactory(const LibraryHandle& handle, Result otherwise, Body&& body) {
