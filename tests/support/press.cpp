@@ -3,7 +3,6 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
@@ -71,6 +70,88 @@ double UsualBlack(double lightness) {
   return 0.95 * depth * depth;
 }
 
+// Looks for the amounts of some inks that give a colour, by damped least squares.
+class Search {
+ public:
+  Search(const Press& press, std::span<const std::size_t> inks, ColorIn lab)
+      : press_(&press),
+        inks_(inks),
+        lab_{lab[0], lab[1], lab[2]},
+        amounts_(Amounts::Constant(static_cast<Eigen::Index>(inks.size()), 0.4)) {
+    if (HasBlack()) amounts_[3] = UsualBlack(lab[0]);
+    rests_ = RestsOf(amounts_);
+    constexpr double kExact = 1e-4;
+    constexpr int kMostRounds = 60;
+    for (int round = 0; round < kMostRounds && rests_.norm() > kExact && Improve(); ++round) {
+    }
+  }
+
+  double Difference() const { return rests_.head<3>().norm(); }
+  std::vector<double> Device() const { return DeviceOf(amounts_); }
+
+ private:
+  // L, a and b; then black, which is to be as usual where the colour can be had so, and weighs next to
+  // nothing elsewhere; then ink above the limit.
+  static constexpr int kRests = 5;
+  using Rests = Eigen::Vector<double, kRests>;
+  using Amounts = Eigen::VectorXd;
+
+  bool HasBlack() const { return inks_.size() == 4; }
+
+  std::vector<double> DeviceOf(const Amounts& amounts) const {
+    std::vector<double> device(press_->InkCount(), 1.0);
+    for (std::size_t i = 0; i < inks_.size(); ++i)
+      device[inks_[i]] = 1 - amounts[static_cast<Eigen::Index>(i)];
+    return device;
+  }
+
+  Rests RestsOf(const Amounts& amounts) const {
+    constexpr double kMostInk = 3, kWeightOfExcess = 20;
+    const auto printed = press_->Lab(DeviceOf(amounts));
+    Rests rests;
+    rests << printed[0] - lab_[0], printed[1] - lab_[1], printed[2] - lab_[2],
+        HasBlack() ? amounts[3] - UsualBlack(lab_[0]) : 0.0,
+        kWeightOfExcess * std::max(0.0, amounts.sum() - kMostInk);
+    return rests;
+  }
+
+  // False at the end of the way.
+  bool Improve() {
+    constexpr double kStep = 1e-4, kLeastGain = 1e-3, kMostDamping = 1e8;
+    Eigen::Matrix<double, kRests, Eigen::Dynamic> slopes(kRests, amounts_.size());
+    for (Eigen::Index i = 0; i < amounts_.size(); ++i) {
+      const double step = amounts_[i] < 0.5 ? kStep : -kStep;
+      Amounts beside = amounts_;
+      beside[i] += step;
+      slopes.col(i) = (RestsOf(beside) - rests_) / step;
+      // An ink at its end that would go on stays there.
+      const double uphill = slopes.col(i).dot(rests_);
+      if ((amounts_[i] <= 0 && uphill > 0) || (amounts_[i] >= 1 && uphill < 0)) slopes.col(i).setZero();
+    }
+    const Eigen::MatrixXd squares = slopes.transpose() * slopes;
+    const Amounts uphill = slopes.transpose() * rests_;
+    for (; damping_ < kMostDamping; damping_ *= 8) {
+      Eigen::MatrixXd damped = squares;
+      damped.diagonal().array() += damping_ * (squares.diagonal().array() + 1);
+      const Amounts next = (amounts_ - damped.ldlt().solve(uphill)).cwiseMax(0).cwiseMin(1);
+      const Rests rests = RestsOf(next);
+      if (rests.squaredNorm() > rests_.squaredNorm() * (1 - kLeastGain)) continue;
+      amounts_ = next;
+      rests_ = rests;
+      damping_ /= 8;
+      return true;
+    }
+    return false;
+  }
+
+  const Press* press_;
+  std::span<const std::size_t> inks_;
+  std::array<double, 3> lab_;
+  Amounts amounts_;
+  Rests rests_;
+  double damping_ = 1e-3;
+};
+
 }  // namespace
 
 Press::Press(std::string_view inks, Settings settings)
@@ -123,7 +204,8 @@ std::array<double, TSpectrum::kCount> Press::Print(std::span<const double> devic
     std::size_t overprint;
     double share;
   };
-  std::array<Area, 512> areas{{{0, 1}}};
+  std::array<Area, 512> areas;
+  areas[0] = {0, 1};
   std::size_t count = 1;
   for (std::size_t ink = 0; ink < inks_.size(); ++ink) {
     const double printed = Printed(device[ink]);
@@ -157,73 +239,10 @@ std::array<double, 3> Press::Lab(std::span<const double> device) const {
 
 std::vector<double> Press::Match(ColorIn lab) const {
   constexpr double kReached = 0.3;
-  Fit best{{}, std::numeric_limits<double>::infinity()};
-  for (const auto& group : groups_) {
-    if (best.difference < kReached) break;
-    Fit fit = MatchWith(group, lab);
-    if (fit.difference < best.difference) best = std::move(fit);
+  Search best(*this, groups_.front(), lab);
+  for (const auto& group : std::span(groups_).subspan(1)) {
+    if (best.Difference() < kReached) break;
+    if (Search search(*this, group, lab); search.Difference() < best.Difference()) best = std::move(search);
   }
-  return best.device;
-}
-
-// Damped least squares. The fourth thing to meet, beside Lab, is the usual amount of black: where the colour
-// can be had with it, both are met, and elsewhere it weighs next to nothing.
-Press::Fit Press::MatchWith(std::span<const std::size_t> inks, ColorIn lab) const {
-  constexpr int kRests = 5;
-  using Rests = Eigen::Vector<double, kRests>;
-  constexpr double kWeightOfBlack = 1, kMostInk = 3, kWeightOfExcess = 20, kStep = 1e-4, kExact = 1e-4,
-                   kMostDamping = 1e8;
-  constexpr int kMostRounds = 60;
-  const auto count = static_cast<Eigen::Index>(inks.size());
-  const double black = UsualBlack(lab[0]);
-
-  std::vector<double> device(inks_.size(), 1.0);
-  const auto restsOf = [&](const Eigen::VectorXd& amounts) {
-    for (Eigen::Index i = 0; i < count; ++i) device[inks[i]] = 1 - amounts[i];
-    const auto printed = Lab(device);
-    Rests rests;
-    rests << printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2],
-        count == 4 ? kWeightOfBlack * (amounts[3] - black) : 0.0,
-        kWeightOfExcess * std::max(0.0, amounts.sum() - kMostInk);
-    return rests;
-  };
-
-  Eigen::VectorXd amounts = Eigen::VectorXd::Constant(count, 0.4);
-  if (count == 4) amounts[3] = black;
-  Rests rests = restsOf(amounts);
-  const auto result = [&] {
-    restsOf(amounts);
-    return Fit{device, rests.head<3>().norm()};
-  };
-  double damping = 1e-3;
-  for (int round = 0; round < kMostRounds && rests.norm() > kExact; ++round) {
-    Eigen::Matrix<double, kRests, Eigen::Dynamic> slopes(kRests, count);
-    for (Eigen::Index i = 0; i < count; ++i) {
-      Eigen::VectorXd beside = amounts;
-      beside[i] += amounts[i] < 0.5 ? kStep : -kStep;
-      slopes.col(i) = (restsOf(beside) - rests) / (beside[i] - amounts[i]);
-    }
-    const Eigen::VectorXd gradient = slopes.transpose() * rests;
-    // An ink at its end that would go on stays there.
-    for (Eigen::Index i = 0; i < count; ++i)
-      if ((amounts[i] <= 0 && gradient[i] > 0) || (amounts[i] >= 1 && gradient[i] < 0))
-        slopes.col(i).setZero();
-
-    const Eigen::MatrixXd squares = slopes.transpose() * slopes;
-    const Eigen::VectorXd descent = slopes.transpose() * rests;
-    for (;; damping *= 8) {
-      if (damping > kMostDamping) return result();
-      Eigen::MatrixXd damped = squares;
-      damped.diagonal().array() += damping * (squares.diagonal().array() + 1);
-      const Eigen::VectorXd next = (amounts - damped.ldlt().solve(descent)).cwiseMax(0).cwiseMin(1);
-      const Rests nextRests = restsOf(next);
-      if (nextRests.squaredNorm() < rests.squaredNorm() * (1 - 1e-3)) {
-        amounts = next;
-        rests = nextRests;
-        damping /= 8;
-        break;
-      }
-    }
-  }
-  return result();
+  return best.Device();
 }

@@ -43,12 +43,6 @@ class Press {
 
   double Printed(double device) const;
 
-  struct Fit {
-    std::vector<double> device;
-    double difference;
-  };
-  Fit MatchWith(std::span<const std::size_t> inks, ColorIn lab) const;
-
   std::string inks_;
   double gain_;
   // Of every set of solid inks, by its bits: the reflectance as the paper mixes it.
