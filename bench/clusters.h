@@ -3,7 +3,7 @@
 #include <random>
 #include <string>
 
-#include "../tests/support/block_press.h"
+#include "../tests/support/press.h"
 #include "measure.h"
 #include "platform/numeric/cluster_group.h"
 #include "platform/parallel/parallel_for.h"
@@ -22,9 +22,14 @@ inline Group MakeGroup(int inks, const std::vector<Device>& devices, const std::
   return group;
 }
 
+inline Colour Print(const Device& device) {
+  static const Press press;
+  return press.Lab(device);
+}
+
 inline std::vector<Colour> Print(const std::vector<Device>& devices) {
   std::vector<Colour> colours(devices.size());
-  std::ranges::transform(devices, colours.begin(), BlockPressLab);
+  std::ranges::transform(devices, colours.begin(), [](const Device& device) { return Print(device); });
   return colours;
 }
 
@@ -89,7 +94,7 @@ inline void CompareClusters(const Comparison& comparison) {
     for (Colour& lab : printable) {
       Device device = devices[random() % devices.size()];
       for (int i = 0; i < inks; ++i) device[i] = std::clamp(device[i] + unit(random) / 25 - 0.02, 0.0, 1.0);
-      lab = BlockPressLab(device);
+      lab = Print(device);
     }
     const auto nearest = [&](const std::vector<Colour>& colours) {
       return [&](int i) {

@@ -11,7 +11,7 @@
 
 #include "platform/numeric/every_target.h"
 #include "platform/numeric/geometry.h"
-#include "support/block_press.h"
+#include "support/press.h"
 
 namespace {
 
@@ -40,7 +40,10 @@ std::unique_ptr<TClusterGroup> Sampled(const Map& map, const std::vector<Point>&
   return group;
 }
 
-Point Press(const Point& device) { return BlockPressLab(device); }
+Point Printed(const Point& device) {
+  static const Press press("cmy");
+  return press.Lab(device);
+}
 
 // Turns back in the middle of the second value.
 Point Folded(const Point& p) {
@@ -81,21 +84,21 @@ std::vector<Triangle> AllFaces(const Map& map, int levels) {
 }  // namespace
 
 TEST(ClusterGroup, FindsTheDeviceValuesOfPrintableColours) {
-  const auto grid = Sampled(Press, Grid(17));
+  const auto grid = Sampled(Printed, Grid(17));
   auto shuffled = Grid(17);
   std::ranges::shuffle(shuffled, std::mt19937(5));
-  const auto scattered = Sampled(Press, shuffled);
+  const auto scattered = Sampled(Printed, shuffled);
 
   int near = 0;
   const auto devices = Random(10'000, {0, 0, 0}, {1, 1, 1});
   for (const Point& device : devices) {
-    const Point lab = Press(device);
+    const Point lab = Printed(device);
     Point found;
     EXPECT_GT(*grid->InterpolateNParPenal(lab, found), -0.05);
-    EXPECT_LT(vect_distance(Press(found).data(), lab.data(), 3), 0.1);
+    EXPECT_LT(vect_distance(Printed(found).data(), lab.data(), 3), 0.1);
     EXPECT_TRUE(grid->IsInside(lab));
     scattered->InterpolateNParPenal(lab, found);
-    near += vect_distance(Press(found).data(), lab.data(), 3) < 0.3;
+    near += vect_distance(Printed(found).data(), lab.data(), 3) < 0.3;
   }
   EXPECT_GE(near, 9900);
 }
@@ -104,7 +107,7 @@ TEST(ClusterGroup, FindsTheDeviceValuesOfPrintableColours) {
 // area.
 TEST(ClusterGroup, FindsColoursOfInksThatSaturate) {
   const auto map = [](const Point& p) {
-    return Press({std::max(p[0], 0.5), std::max(p[1], 0.5), std::max(p[2], 0.5)});
+    return Printed({std::max(p[0], 0.5), std::max(p[1], 0.5), std::max(p[2], 0.5)});
   };
   const auto group = Sampled(map, Grid(17));
   for (const Point& device : Random(10'000, {0, 0, 0}, {1, 1, 1})) {
@@ -120,7 +123,7 @@ TEST(ClusterGroup, FindsTheNearestColourOfAll) {
   struct {
     const char* what;
     Map map;
-  } cases[] = {{"a press", Press}, {"a map that folds back", Folded}};
+  } cases[] = {{"a press", Printed}, {"a map that folds back", Folded}};
   for (const auto& [what, map] : cases) {
     const auto group = Sampled(map, Grid(kLevels));
     const auto faces = AllFaces(map, kLevels);
@@ -247,9 +250,9 @@ TEST(ClusterGroup, HasNoAnswerWithoutSamplesOrForWhatIsNoColour) {
 
 TEST(ClusterGroup, GivesManyThreadsTheSameAnswers) {
   auto points = Grid(9);
-  const auto grid = Sampled(Press, points);
+  const auto grid = Sampled(Printed, points);
   std::ranges::shuffle(points, std::mt19937(5));
-  const auto scattered = Sampled(Press, points);
+  const auto scattered = Sampled(Printed, points);
   const auto colours = Random(500, {0, -100, -100}, {100, 100, 100});
   const auto answers = [&] {
     std::vector<double> all;
