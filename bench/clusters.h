@@ -3,10 +3,10 @@
 #include <random>
 #include <string>
 
-#include "../tests/support/press.h"
 #include "measure.h"
 #include "platform/numeric/cluster_group.h"
 #include "platform/parallel/parallel_for.h"
+#include "support/press.h"
 
 namespace clusters {
 

@@ -10,13 +10,13 @@
 #include <random>
 #include <string>
 
-#include "../tests/support/library_tree.h"
 #include "clusters.h"
 #include "measure.h"
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/parallel/parallel_for.h"
 #include "process/tproc_iccdev.h"
+#include "support/library_tree.h"
 #include "tqor/process.h"
 
 namespace {
