@@ -1,0 +1,111 @@
+// host_program COMMAND ROOT [NAME...]: another program that works with a library while the tests do. It knows
+// only what the installed headers tell, and answers 0 when all went well.
+
+#include <sys/resource.h>
+#include <tqor/illuminants.h>
+#include <tqor/process.h>
+#include <tqor/tqor_db.h>
+#include <unistd.h>
+
+#include <array>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+
+namespace {
+
+using Library = std::shared_ptr<TQorLibrary>;
+using Arguments = const char* const*;
+
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
+
+std::array<double, 3> Green(const std::shared_ptr<TProc>& press) {
+  const std::array device{0.0, 1.0, 0.0, 1.0};
+  std::array<double, 3> lab{};
+  TQor_ProcToLAB(press, false, device.data(), lab.data(), nullptr, 1);
+  return lab;
+}
+
+int Register(const Library& library, const std::string& name) {
+  return TQorDB_ProcAdd(library, name.c_str(), "print", 0, 200, 0, 0, nullptr, nullptr, nullptr, -1, 0, 0,
+                        {});
+}
+
+int Copy(const Library& library, Arguments names) {
+  return TQorDB_ProcCopy(library, names[0], names[1], true);
+}
+
+int Remove(const Library& library, Arguments names) { return TQorDB_ProcRem(library, names[0], false); }
+
+// Until it is killed.
+int SaveForEver(const Library& library, Arguments names) {
+  for (int i = 0;; ++i) {
+    TQorDB_ProcCopy(library, i % 2 ? kCoated : kUncoated, names[0], true);
+    Register(library, std::to_string(getpid()) + " " + std::to_string(i));
+    TQorDB_ProcFlush(library);
+  }
+}
+
+// Whether a killed program left the process whole, and nothing locked.
+int Examine(const Library& library, Arguments names) {
+  const auto green = Green(TQor_ProcDBNew(library, names[0]));
+  if (green != Green(TQor_ProcDBNew(library, kCoated)) && green != Green(TQor_ProcDBNew(library, kUncoated)))
+    return 2;
+  if (TQorDB_ProcCopy(library, kCoated, names[0], true) != 0) return 3;
+  if (Register(library, "later") != 0 || TQorDB_ProcFlush(library) != 0) return 4;
+  return TQorDB_ProcRem(library, "later", false) == 0 ? 0 : 5;
+}
+
+// Objects that go when the program has ended, after those that the engine made later.
+struct Kept {
+  Library library;
+  std::shared_ptr<TProc> press, part;
+  std::shared_ptr<TOneMeasurement> colour;
+  const TIlluminant* light = nullptr;
+  std::array<double, 3> green{};
+
+  ~Kept() {
+    if (press && (Green(press) != green || !TQor_IllumGetName(light))) _exit(6);
+  }
+} kept;
+
+int EndWithAllOpen(const Library& library, Arguments) {
+  kept.library = library;
+  kept.press = TQor_ProcDBNew(library, kCoated);
+  kept.light = TQor_GetDefaultIlluminant(library);
+  kept.green = Green(kept.press);
+  const double cyan[] = {0, 1, 1, 1};
+  kept.colour = TQor_ProcToMeasurement(kept.press, cyan, false);
+  return kept.colour ? 0 : 1;
+}
+
+// No file may become larger than that many bytes, as if the disk were full.
+int SaveOnFullDisk(const Library& library, Arguments names) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  const rlim_t size = std::strtoul(names[0], nullptr, 10);
+  const rlimit full{size, size};
+  if (setrlimit(RLIMIT_FSIZE, &full) != 0) return 1;
+  if (TQorDB_ProcCopy(library, kUncoated, names[1], true) == 0) return 2;
+  if (Register(library, "new") != 0) return 3;
+  return TQorDB_ProcFlush(library) == 0 ? 4 : 0;
+}
+
+constexpr struct {
+  std::string_view name;
+  int (*run)(const Library&, Arguments names);
+} kCommands[] = {{"copy", Copy},       {"remove", Remove},      {"save", SaveForEver},
+                 {"examine", Examine}, {"end", EndWithAllOpen}, {"full", SaveOnFullDisk}};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 3) return 100;
+  TQor::InitError error{};
+  const Library library = TQor_Init(arguments[2], "", &error);
+  if (!library) return 100 - static_cast<int>(error);
+  for (const auto& [name, run] : kCommands)
+    if (name == arguments[1]) return run(library, arguments + 3);
+  return 100;
+}

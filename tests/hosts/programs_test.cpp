@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <boost/filesystem/operations.hpp>
+#include <chrono>
+#include <map>
+#include <random>
+#include <set>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "support/sample_library.h"
+#include "tqor/process.h"
+#include "tqor/tqor_db.h"
+
+using TQor::SynchronizationResult;
+
+namespace {
+
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc",
+                     *kShared = "Shared.icc";
+
+// Other programs on a library of their own.
+class Programs : public testing::Test {
+ protected:
+  const SampleCopy sample;
+  const std::string root = sample.root.string();
+
+  pid_t Start(const char* command, std::vector<std::string> names) const {
+    names.insert(names.begin(), {TQOR_HOST_PROGRAM, command, root});
+    std::vector<char*> arguments;
+    for (std::string& name : names) arguments.push_back(name.data());
+    arguments.push_back(nullptr);
+    pid_t program = -1;
+    EXPECT_EQ(posix_spawn(&program, TQOR_HOST_PROGRAM, nullptr, nullptr, arguments.data(), environ), 0);
+    return program;
+  }
+  static int ResultOf(pid_t program) {
+    int status = -1;
+    waitpid(program, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+  int Run(const char* command, std::vector<std::string> names) const {
+    return ResultOf(Start(command, std::move(names)));
+  }
+
+  std::set<fs::path> Files() const {
+    std::set<fs::path> files;
+    for (const auto& entry : fs::recursive_directory_iterator(root)) files.insert(entry.path());
+    return files;
+  }
+};
+
+std::array<double, 3> Green(const std::shared_ptr<TProc>& press) {
+  const std::array device{0.0, 1.0, 0.0, 1.0};
+  std::array<double, 3> lab{};
+  EXPECT_EQ(TQor_ProcToLAB(press, false, device.data(), lab.data(), nullptr, 1), 0);
+  return lab;
+}
+
+}  // namespace
+
+TEST_F(Programs, TakeOverWhatOthersSaveReplaceAndRemove) {
+  const auto library = TQor_Init(root);
+  const auto coated = Green(TQor_ProcDBNew(library, kCoated));
+  const auto uncoated = Green(TQor_ProcDBNew(library, kUncoated));
+  const auto takeOver = [&] {
+    EXPECT_TRUE(TQor_NeedsSynchronize(library));
+    EXPECT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+    EXPECT_FALSE(TQor_NeedsSynchronize(library));
+    return TQor_ProcDBNew(library, kShared);
+  };
+
+  ASSERT_EQ(Run("copy", {kCoated, kShared}), 0);
+  const auto saved = takeOver();
+  EXPECT_EQ(Green(saved), coated);
+
+  ASSERT_EQ(Run("copy", {kUncoated, kShared}), 0);
+  EXPECT_EQ(Green(saved), coated);
+  const auto replaced = takeOver();
+  EXPECT_EQ(Green(replaced), uncoated);
+
+  ASSERT_EQ(Run("remove", {kShared}), 0);
+  EXPECT_FALSE(takeOver());
+  EXPECT_EQ(Green(saved), coated);
+  EXPECT_EQ(Green(replaced), uncoated);
+}
+
+TEST_F(Programs, KilledWhileTheySaveLeaveTheOldProcessOrTheNewOne) {
+  ASSERT_EQ(Run("copy", {kCoated, kShared}), 0);
+  ASSERT_EQ(Run("examine", {kShared}), 0);
+  const auto files = Files();
+  std::mt19937 random(std::random_device{}());
+  for (int round = 0; round < 40; ++round) {
+    const pid_t saver = Start("save", {kShared});
+    std::this_thread::sleep_for(std::chrono::microseconds(15'000 + random() % 30'000));
+    kill(saver, SIGKILL);
+    ResultOf(saver);
+    ASSERT_EQ(Run("examine", {kShared}), 0) << "round " << round;
+  }
+  for (const fs::path& file : Files())
+    EXPECT_TRUE(files.contains(file) || file.filename().native().starts_with('.')) << file;
+}
+
+TEST_F(Programs, EndWithEverythingOpen) { EXPECT_EQ(Run("end", {}), 0); }
+
+TEST_F(Programs, FailToSaveOnAFullDisk) {
+  ASSERT_EQ(Run("copy", {kCoated, kShared}), 0);
+  const auto content = [&] {
+    std::map<fs::path, std::string> content;
+    for (const fs::path& file : Files()) content[file] = ReadFile(file).value_or("");
+    return content;
+  };
+  const auto before = content();
+  for (const char* const size : {"0", "100"}) {
+    EXPECT_EQ(Run("full", {size, kShared}), 0);
+    EXPECT_EQ(content(), before);
+  }
+}
