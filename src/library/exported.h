@@ -12,17 +12,24 @@
 // A text from a host; null is an empty one.
 inline std::string_view View(const char* text) { return text ? text : ""; }
 
-// The frame of every exported function: its body runs on the object behind the handle. An empty handle gives
-// the value `otherwise`, and so does an exception, of which the error list tells: none reaches the host.
-template <class Object, class Result, class Body>
-Result Exported(const std::shared_ptr<Object>& object, Result otherwise, Body&& body) {
-  if (!object) return otherwise;
+// What the body answers. An exception gives the value `otherwise`, and the error list tells of it: none
+// reaches the host.
+template <class Result, class Body>
+Result Guarded(Result otherwise, Body&& body) {
   try {
-    return std::forward<Body>(body)(*object);
+    return std::forward<Body>(body)();
   } catch (const std::exception& failure) {
     error_mess_fl(failure.what());
     return otherwise;
   }
+}
+
+// The frame of every exported function with a handle: its body runs on the object behind that. An empty
+// handle gives the value `otherwise`, too.
+template <class Object, class Result, class Body>
+Result Exported(const std::shared_ptr<Object>& object, Result otherwise, Body&& body) {
+  if (!object) return otherwise;
+  return Guarded(std::move(otherwise), [&]() -> Result { return std::forward<Body>(body)(*object); });
 }
 
 template <class Result, class Body>

@@ -85,28 +85,30 @@ int TQor_IllumGetSpectrum(LibraryHandle library, const char* name, double* first
 }
 
 void TQor_IllumGetXYZ(const TIlluminant* illuminant, double* xyz) {
-  TObserver("2 degree").GetXYZ(*illuminant, ColorOut(xyz, 3));
+  if (illuminant && xyz) TObserver("2 degree").GetXYZ(*illuminant, ColorOut(xyz, 3));
 }
 
 int TQor_AddIlluminant(LibraryHandle library, const TOneMeasurement* light, const char* name) {
   return Exported(library, -1, [&](TLibrary& l) {
-    return light && name ? AddIlluminant(l, light->GetUniformSpectrum(), name) : -1;
+    return light && !View(name).empty() ? AddIlluminant(l, light->GetUniformSpectrum(), name) : -1;
   });
 }
 
 int TQor_IllumSave(LibraryHandle library, const char* name, double first, double last, const double* values,
                    int count, int geometry) {
-  if (count < 2) return -1;
-  std::vector<double> wavelengths(count);
-  for (int i = 0; i < count; ++i) wavelengths[i] = first + i * (last - first) / (count - 1);
-  const TEmissionSpectrum light(TSpectrum(wavelengths, {values, static_cast<std::size_t>(count)}),
-                                TMeasGeom(geometry));
-  return TQor_AddIlluminant(library, &light, name);
+  if (!values || count < 2) return -1;
+  return Guarded(-1, [&] {
+    std::vector<double> wavelengths(count);
+    for (int i = 0; i < count; ++i) wavelengths[i] = first + i * (last - first) / (count - 1);
+    const TEmissionSpectrum light(TSpectrum(wavelengths, {values, static_cast<std::size_t>(count)}),
+                                  TMeasGeom(geometry));
+    return TQor_AddIlluminant(library, &light, name);
+  });
 }
 
 double TQor_CalculateMatchingSpectrum(LibraryHandle library, const double* start, double* result,
                                       const double* targetXYZ) {
-  return Exported(library, -1.0, [&](TLibrary& l) {
+  return Exported(start && result && targetXYZ ? library : nullptr, -1.0, [&](TLibrary& l) {
     return TIlluminantAndObserver(*l.GetDefaultIlluminant(), *l.GetDefaultObserver())
         .CalculateMatchingSpectrum(ColorIn(targetXYZ, 3),
                                    std::span<const double, TSpectrum::kCount>(start, TSpectrum::kCount),

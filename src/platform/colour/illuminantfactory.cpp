@@ -18,7 +18,11 @@ std::string_view ShortName(std::string_view name) {
   return name;
 }
 
-bool IsSameName(std::string_view a, std::string_view b) { return strcmp_ci(ShortName(a), ShortName(b)) == 0; }
+auto FindByName(auto& illuminants, std::string_view name) {
+  return std::ranges::find_if(illuminants, [name](const TIlluminant* illuminant) {
+    return strcmp_ci(illuminant->GetName(), name) == 0;
+  });
+}
 
 // The process's one illuminant with these data.
 const TIlluminant* GetShared(const IlluminantData& data) {
@@ -47,19 +51,28 @@ void TIlluminantFactory::AddDirectory(const fs::path& folder) {
 }
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) const {
-  const auto found = std::ranges::find_if(illuminants_, [name](const TIlluminant* illuminant) {
-    return IsSameName(illuminant->GetName(), name);
-  });
+  const std::shared_lock lock(mutex_);
+  auto found = FindByName(illuminants_, name);
+  if (found == illuminants_.end())
+    found = std::ranges::find_if(illuminants_, [name](const TIlluminant* illuminant) {
+      return strcmp_ci(ShortName(illuminant->GetName()), ShortName(name)) == 0;
+    });
   return found == illuminants_.end() ? nullptr : *found;
 }
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(double kelvin) const {
-  if (kelvin == 0) return GetIlluminant("D50");
+  if (kelvin == 0) return GetIlluminant("CIE Illuminant D50");
   const auto distance = [kelvin](const TIlluminant* illuminant) {
     return std::abs(illuminant->GetColorTemperature() - kelvin);
   };
+  const std::shared_lock lock(mutex_);
   const auto nearest = std::ranges::min_element(illuminants_, {}, distance);
   return nearest != illuminants_.end() && distance(*nearest) <= 50 ? *nearest : nullptr;
+}
+
+std::vector<const TIlluminant*> TIlluminantFactory::GetListOfIlluminants() const {
+  const std::shared_lock lock(mutex_);
+  return illuminants_;
 }
 
 const TIlluminant* TIlluminantFactory::AddIlluminant(const TSpectrum& power, std::string_view name) {
@@ -69,7 +82,8 @@ const TIlluminant* TIlluminantFactory::AddIlluminant(const TSpectrum& power, std
 
 const TIlluminant* TIlluminantFactory::Add(const IlluminantData& data) {
   const TIlluminant* added = GetShared(data);
-  const auto before = std::ranges::find(illuminants_, GetIlluminant(data.name));
+  const std::scoped_lock lock(mutex_);
+  const auto before = FindByName(illuminants_, data.name);
   if (before == illuminants_.end())
     illuminants_.push_back(added);
   else

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <shared_mutex>
 #include <string_view>
 #include <vector>
 
@@ -8,22 +9,22 @@
 
 struct IlluminantData;
 
-// The illuminants of a library, each under its name.
+// The illuminants of a library, each under its name. Any thread may ask while another one adds.
 class TIlluminantFactory {
  public:
   // Adds the ".ill" files of a folder, by file name. A missing folder is empty; of a bad file the error list
   // tells.
   void AddDirectory(const fs::path& folder);
 
-  // Letter case and a leading "CIE Illuminant " or "CIE " don't matter: "D50" finds "CIE Illuminant D50".
-  // Null when unknown.
+  // Letter case and a leading "CIE Illuminant " or "CIE " don't matter: "D50" finds "CIE Illuminant D50",
+  // unless there is a light of exactly that name. Null when unknown.
   const TIlluminant* GetIlluminant(std::string_view name) const;
 
   // The nearest within 50 K, of equals the one added first; null without one. 0 K means D50.
   const TIlluminant* GetIlluminant(double kelvin) const;
 
   // In order of adding.
-  std::vector<const TIlluminant*> GetListOfIlluminants() const { return illuminants_; }
+  std::vector<const TIlluminant*> GetListOfIlluminants() const;
 
   // Takes the place of another one of that name. Null when the light cannot serve as an illuminant: it is
   // dark, or lacks a part of the spectrum that every white has.
@@ -37,5 +38,6 @@ class TIlluminantFactory {
  private:
   const TIlluminant* Add(const IlluminantData& data);
 
+  mutable std::shared_mutex mutex_;
   std::vector<const TIlluminant*> illuminants_;
 };
