@@ -24,7 +24,7 @@ int Change(const FileHandle& file, Body&& body) {
 template <class T>
 int Search(const FileHandle& file, const char* topic, const char* item, T* value) {
   return Exported(file, -1, [&](TCacheFile& f) {
-    const auto found = f.Search<T>(topic, item);
+    const auto found = f.Search<T>(View(topic), View(item));
     if (found) *value = *found;
     return found ? 0 : -1;
   });
@@ -33,8 +33,10 @@ int Search(const FileHandle& file, const char* topic, const char* item, T* value
 }  // namespace
 
 FileHandle TQor_CacheFileNew(const char* path, int) {
-  const auto file = std::make_shared<TCacheFile>(fs::path(path), true);
-  return file->GetStatus() == 0 ? file : nullptr;
+  return Guarded(FileHandle(), [&] {
+    const auto file = std::make_shared<TCacheFile>(Ostrel::FromUTF8String(View(path)), true);
+    return file->GetStatus() == 0 ? file : nullptr;
+  });
 }
 
 int TQor_CacheFileFlush(FileHandle file) {
@@ -42,15 +44,16 @@ int TQor_CacheFileFlush(FileHandle file) {
 }
 
 int TQor_CacheFileCreateTopic(FileHandle file, const char* topic) {
-  return Change(file, [&](TCacheFile& f) { f.AddTopic(topic, Form::stored); });
+  return Change(file, [&](TCacheFile& f) { f.AddTopic(View(topic), Form::stored); });
 }
 
 int TQor_CacheFileRemoveTopic(FileHandle file, const char* topic) {
-  return Exported(file, -1, [&](TCacheFile& f) { return f.RemoveTopic(topic, Form::stored) ? 0 : -1; });
+  return Exported(file, -1, [&](TCacheFile& f) { return f.RemoveTopic(View(topic), Form::stored) ? 0 : -1; });
 }
 
 int TQor_CacheFileTopicCopy(FileHandle from, FileHandle to, const char* topic) {
-  return Exported(from ? to : nullptr, -1, [&](TCacheFile& f) { return f.CopyTopic(*from, topic) ? 0 : -1; });
+  return Exported(from ? to : nullptr, -1,
+                  [&](TCacheFile& f) { return f.CopyTopic(*from, View(topic)) ? 0 : -1; });
 }
 
 const char* TQor_CacheFileTopicScan(FileHandle file, int* state) {
@@ -63,17 +66,17 @@ const char* TQor_CacheFileTopicScan(FileHandle file, int* state) {
 }
 
 int TQor_CacheFileChangeInt(FileHandle file, const char* topic, const char* item, int value) {
-  return Change(file, [&](TCacheFile& f) { f.AddItem(topic, item, value, Form::stored); });
+  return Change(file, [&](TCacheFile& f) { f.AddItem(View(topic), View(item), value, Form::stored); });
 }
 
 int TQor_CacheFileChangeDouble(FileHandle file, const char* topic, const char* item, double value) {
-  return Change(file, [&](TCacheFile& f) { f.AddItem(topic, item, value, Form::stored); });
+  return Change(file, [&](TCacheFile& f) { f.AddItem(View(topic), View(item), value, Form::stored); });
 }
 
 int TQor_CacheFileChangeString(FileHandle file, const char* topic, const char* item, const char* value,
                                bool plainTopic, bool plainValue) {
   return Change(file, [&](TCacheFile& f) {
-    f.AddItem(topic, item, std::string_view(value), FormOf(plainTopic), FormOf(plainValue));
+    f.AddItem(View(topic), View(item), View(value), FormOf(plainTopic), FormOf(plainValue));
   });
 }
 
@@ -88,7 +91,7 @@ int TQor_CacheFileSearchDouble(FileHandle file, const char* topic, const char* i
 int TQor_CacheFileSearchString(FileHandle file, const char* topic, const char* item, char* buffer, int size,
                                bool plainTopic, bool plainValue) {
   return Exported(file, -1, [&](TCacheFile& f) {
-    const auto found = f.Search<std::string>(topic, item, FormOf(plainTopic), FormOf(plainValue));
+    const auto found = f.Search<std::string>(View(topic), View(item), FormOf(plainTopic), FormOf(plainValue));
     if (found) strncpy_w0(buffer, std::max(size, 0), *found);
     return found ? 0 : -1;
   });

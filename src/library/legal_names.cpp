@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "library/exported.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
 #include "tqor/names.h"
@@ -23,13 +24,13 @@ int MakeLegal(std::string_view source, std::string_view illegal, char replacemen
 }  // namespace
 
 int TQor_MakeLegalInkBookName(const char* source, char* destination) {
-  return MakeLegal(source, kNameSet, '_', destination);
+  return MakeLegal(View(source), kNameSet, '_', destination);
 }
 
 int TQor_MakeLegalProcName(const char* source, char* destination) {
-  return MakeLegal(source, kNameSet, '_', destination);
+  return MakeLegal(View(source), kNameSet, '_', destination);
 }
 
 int TQor_MakeLegalInkName(const char* source, char* destination) {
-  return MakeLegal(CutText(source, 255), kInkNameSet, ' ', destination);
+  return MakeLegal(CutText(View(source), 255), kInkNameSet, ' ', destination);
 }

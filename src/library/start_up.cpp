@@ -110,7 +110,10 @@ class SharedLibrary {
     for (auto next = handlers_.begin(); next != handlers_.end();) {
       const auto [id, registered] = *next;
       lock.unlock();
-      if (registered.*callback) (registered.*callback)();
+      Guarded(false, [&] {
+        if (registered.*callback) (registered.*callback)();
+        return true;
+      });
       lock.lock();
       next = handlers_.upper_bound(id);
     }
@@ -128,15 +131,12 @@ class SharedLibrary {
 
 LibraryHandle TQor_Init(const std::string& root, const std::string& curveRoot, InitError* error,
                         bool synchronize, bool forceNew) {
-  InitError status = InitError::NotLoaded;
-  const TLibraryFactory::Wish wish{Ostrel::FromUTF8String(root), Ostrel::FromUTF8String(curveRoot),
-                                   synchronize, forceNew};
-  LibraryHandle library;
-  try {
-    library = TLibraryFactory::Instance().GetLibrary(wish, status);
-  } catch (const std::exception& failure) {
-    error_mess_fl(failure.what());
-  }
+  InitError status = InitError::None;
+  LibraryHandle library = Guarded(LibraryHandle(), [&] {
+    return TLibraryFactory::Instance().GetLibrary(
+        {Ostrel::FromUTF8String(root), Ostrel::FromUTF8String(curveRoot), synchronize, forceNew}, status);
+  });
+  if (!library && status == InitError::None) status = InitError::NotLoaded;  // an exception ended it
   if (error) *error = status;
   return library;
 }
@@ -146,8 +146,10 @@ void TQor_CheckDataTree(const std::string& root, const std::string& curveRoot, I
 }
 
 int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id) {
-  SharedLibrary& shared = SharedLibrary::Instance();
-  return static_cast<int>(handlers ? shared.Register(*handlers, *id) : shared.Use().status);
+  return static_cast<int>(Guarded(InitError::NotLoaded, [&] {
+    SharedLibrary& shared = SharedLibrary::Instance();
+    return handlers ? shared.Register(*handlers, *id) : shared.Use().status;
+  }));
 }
 
 int TQor_InitQorRootDirSpec(const char* root, const char* curveRoot,

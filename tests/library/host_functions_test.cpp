@@ -82,4 +82,7 @@ TEST(HostCacheFiles, KeepWhatWasWritten) {
   EXPECT_EQ(topics, 3);
   EXPECT_EQ(TQor_CacheFileFlush(nullptr), -1);
   EXPECT_FALSE(TQor_CacheFileNew("/no/such/folder/index.res", 0));
+  EXPECT_FALSE(TQor_CacheFileNew(nullptr, 0));
+  EXPECT_EQ(TQor_CacheFileChangeString(file, "a", "empty", nullptr, false, false), 0);
+  EXPECT_NE(TQor_CacheFileSearchInt(file, nullptr, nullptr, &number), 0);
 }

@@ -82,6 +82,17 @@ TEST_F(StartUp, TellsHandlersOfNewRoots) {
   TQor_End(kept);
 }
 
+TEST_F(StartUp, GoesOnWhenAHandlerThrows) {
+  const TQor_RootDirChangeHandlers throws{[] { throw std::runtime_error("before"); },
+                                          [] { throw std::runtime_error("after"); }};
+  int id = 0;
+  TQor_InitQorRootDirSpec(first.root.c_str(), "", &throws, &id);
+  EXPECT_EQ(Use(second.root), 0);
+  EXPECT_EQ(Root(), secondRoot);
+  TQor_End(id);
+  TQor_End(-1);
+}
+
 TEST_F(StartUp, KeepsTheLibraryForEveryThreadThatUsesIt) {
   std::vector<std::jthread> threads;
   for (int thread = 0; thread < 8; ++thread)
