@@ -6,9 +6,10 @@
 #include "library/tlibrary.h"
 
 B2ABlackSettings GetB2ABlackSettings(const TLibrary& library, int mode) {
-  const auto config = library.GetConfig();
+  const auto config = library.GetConfig();  // empty after the unloading
   const auto get = [&](std::string_view key, const std::array<int, 2>& percentByMode) {
-    return config->GetInt("B2A", key, percentByMode.at(mode), TConfig::Default::own);
+    const int percent = percentByMode.at(mode);
+    return config ? config->GetInt("B2A", key, percent, TConfig::Default::own) : percent;
   };
   return {.start = get("kstart", {33, 34}) / 100.0,
           .end = get("kend", {66, 66}) / 100.0,

@@ -21,6 +21,8 @@ TEST(B2ABlackSettings, ComeFromTheConfigurationOrTheMode) {
   ASSERT_TRUE(SaveFile(root.Path() / "w" / "cmn" / "qor.cfg", "[B2A]\nkend=70\nmaxk=1\n"));
   library->ReloadConfig();
   EXPECT_EQ(GetB2ABlackSettings(*library, 0), (B2ABlackSettings{0.33, 0.7, true, 0.5}));
+  library->Unload();
+  EXPECT_EQ(GetB2ABlackSettings(*library, 0), (B2ABlackSettings{0.33, 0.66, false, 0.5}));
 }
 
 }  // namespace
