@@ -6,6 +6,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/ciphers.h"
 #include "platform/files/files.h"
+#include "platform/files/locks.h"
 
 namespace {
 
@@ -45,8 +46,13 @@ std::optional<TStoredCloudCredentials> TStoredCloudCredentialsManager::Read() co
                                  enabled.empty() || enabled == "1"};
 }
 
+std::shared_ptr<FileLock> TStoredCloudCredentialsManager::Lock() const {
+  constexpr std::chrono::seconds kPatience(3);
+  if (library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) != 0) return nullptr;
+  return flock_get(library_->GetPath("vanucloud", "cloudCache", "lock", "w"), kPatience);
+}
+
 bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored) const {
-  if ((stored.domain + stored.token).find('\n') != std::string::npos) return false;
   std::array<std::string, kLineCount> lines;
   lines[kToken] = ToLine(stored.token);
   lines[kEnabled] = stored.enabled ? "1" : "0";
@@ -56,9 +62,7 @@ bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored
 
   const auto key = StoreKey();
   const auto bytes = key ? AES256Encrypt(text, *key) : std::nullopt;
-  if (!bytes || library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) != 0 ||
-      !SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly))
-    return false;
+  if (!bytes || !SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly)) return false;
   library_->LoadStoredCloudCredentials();
   return true;
 }
@@ -70,7 +74,9 @@ TVanuCloudCredentials TStoredCloudCredentialsManager::GetStoredCredentials() con
 
 bool TStoredCloudCredentialsManager::SetStoredCredentials(const std::string& domain,
                                                           const std::string& token) const {
-  return Write({domain, token, true});
+  if ((domain + token).find('\n') != std::string::npos) return false;
+  const auto lock = Lock();
+  return lock && Write({domain, token, true});
 }
 
 bool TStoredCloudCredentialsManager::GetStoredCredentialsEnabled() const {
@@ -79,7 +85,8 @@ bool TStoredCloudCredentialsManager::GetStoredCredentialsEnabled() const {
 }
 
 bool TStoredCloudCredentialsManager::SetEnabled(bool enabled) const {
-  auto stored = Read();
+  const auto lock = Lock();
+  auto stored = lock ? Read() : std::nullopt;
   if (!stored) return false;
   stored->enabled = enabled;
   return Write(*stored);

@@ -7,6 +7,7 @@
 #include "cloud/credentials.h"
 #include "platform/files/paths.h"
 
+class FileLock;
 class TLibrary;
 
 // An empty text stands for none.
@@ -23,12 +24,11 @@ class TStoredCloudCredentialsManager {
   fs::path GetStoreFilePath() const;
   // Empty ones while none are stored; nothing when the file cannot be read, as under other keys.
   std::optional<TStoredCloudCredentials> Read() const;
-  // The library takes them over at once, unless it has those of a session. False when they are not stored: a
-  // value with a line feed never is.
-  bool Write(const TStoredCloudCredentials& stored) const;
-
   // Without the token while they are disabled.
   TVanuCloudCredentials GetStoredCredentials() const;
+
+  // The library takes over what these store at once, unless it has the credentials of a session. False when
+  // nothing is stored: a value with a line feed never is.
   bool SetStoredCredentials(const std::string& domain, const std::string& token) const;
   // A file that cannot be read stays as it is, and the answer is false.
   bool EnableStoredCredentials() const { return SetEnabled(true); }
@@ -36,6 +36,9 @@ class TStoredCloudCredentialsManager {
   bool GetStoredCredentialsEnabled() const;
 
  private:
+  // Whoever changes the store holds this; empty when there can be none.
+  std::shared_ptr<FileLock> Lock() const;
+  bool Write(const TStoredCloudCredentials& stored) const;
   bool SetEnabled(bool enabled) const;
 
   std::shared_ptr<TLibrary> library_;

@@ -6,6 +6,7 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <cstdlib>
+#include <thread>
 
 #include "cloud/stored_credentials.h"
 #include "library/tlibrary.h"
@@ -75,6 +76,18 @@ TEST_F(StoredCredentials, KeepTheirTokenWhileTheyAreDisabled) {
   EXPECT_EQ(store_.GetStoredCredentials().GetToken(), "");
   ASSERT_TRUE(store_.EnableStoredCredentials());
   EXPECT_EQ(store_.GetStoredCredentials().GetToken(), "secret");
+}
+
+TEST_F(StoredCredentials, KeepWhatOthersStoreWhileTheyAreSwitched) {
+  std::jthread switches([this](const std::stop_token& stop) {
+    while (!stop.stop_requested()) EXPECT_TRUE(store_.EnableStoredCredentials());
+  });
+  for (int i = 0; i < 50; ++i) {
+    const std::string token = std::to_string(i);
+    ASSERT_TRUE(store_.SetStoredCredentials("cloud.example", token));
+    std::this_thread::yield();
+    ASSERT_EQ(store_.GetStoredCredentials().GetToken(), token);
+  }
 }
 
 TEST_F(StoredCredentials, TellWhenTheyAreNotStored) {
