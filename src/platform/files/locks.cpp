@@ -7,7 +7,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <string>
+#include <string_view>
 #include <thread>
+
+#include "platform/text/names.h"
 
 namespace {
 
@@ -48,10 +51,25 @@ class FileLock {
 
 namespace {
 
+// The file appears with its content: a program may be killed at any moment, and an empty file counts as held
+// from then on. Where there are no hard links, taking the lock makes the file.
+void PlaceLockFile(const fs::path& lockFile, std::string_view content) {
+  if (IsExistingNonDirectory(lockFile)) return;
+  const fs::path draft = lockFile.parent_path() / MakeRandomName(".tqor-");
+  const int descriptor = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  if (descriptor < 0) return;
+  const bool written = write(descriptor, content.data(), content.size()) > 0;
+  close(descriptor);
+  [[maybe_unused]] const bool placed = written && link(draft.c_str(), lockFile.c_str()) == 0;
+  unlink(draft.c_str());
+}
+
 // Null when the lock cannot be taken; `held` tells whether that is because somebody holds it.
 std::shared_ptr<FileLock> TakeLock(const fs::path& lockFile, bool& held) {
   held = false;
+  const std::string holder = std::to_string(getpid()) + "\n";
   for (;;) {
+    PlaceLockFile(lockFile, holder);
     const int descriptor = open(lockFile.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     if (descriptor < 0) return nullptr;
     struct flock range = WholeFile();
@@ -62,9 +80,8 @@ std::shared_ptr<FileLock> TakeLock(const fs::path& lockFile, bool& held) {
     }
     if (IsStillAt(lockFile, descriptor)) {
       auto lock = std::make_shared<FileLock>(lockFile, descriptor);
-      const std::string holder = std::to_string(getpid()) + "\n";
-      const bool written =
-          ftruncate(descriptor, 0) == 0 && pwrite(descriptor, holder.data(), holder.size(), 0) > 0;
+      const bool written = pwrite(descriptor, holder.data(), holder.size(), 0) > 0 &&
+                           ftruncate(descriptor, holder.size()) == 0;
       return written ? lock : nullptr;
     }
     close(descriptor);

@@ -108,6 +108,19 @@ TEST_F(Locks, EndWithTheirProcess) {
   EXPECT_TRUE(flock_get(file));
 }
 
+TEST_F(Locks, EndWithProcessesThatDieWhileTheyTakeThem) {
+  for (int round = 0; round < 100; ++round) {
+    const pid_t holder = Fork([&] {
+      for (;;) flock_get(file);
+      return 0;
+    });
+    std::this_thread::sleep_for(std::chrono::microseconds(1000 + 17 * round));
+    kill(holder, SIGKILL);
+    Await(holder);
+    ASSERT_FALSE(flock_held(file)) << "round " << round;
+  }
+}
+
 TEST_F(Locks, StayWhenAForkedChildLetsGoOfItsCopy) {
   auto lock = flock_get(file);
   EXPECT_EQ(Await(Fork([&] { return lock.reset(), 0; })), 0);
