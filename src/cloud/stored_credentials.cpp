@@ -15,12 +15,6 @@ enum Line { kToken = 1, kEnabled = 5, kDomain = 6, kLineCount };
 
 constexpr std::string_view kNone = "-";
 
-std::optional<std::string> StoreKey() {
-  const CipherSetting* setting = GetCipherSetting();
-  if (!setting) return std::nullopt;
-  return GenerateObfuscatedKey(setting->first, setting->second);
-}
-
 std::string FromLine(const std::string& line) { return line == kNone ? std::string() : line; }
 std::string ToLine(const std::string& value) { return value.empty() ? std::string(kNone) : value; }
 
@@ -34,7 +28,7 @@ std::optional<TStoredCloudCredentials> TStoredCloudCredentialsManager::Read() co
   const fs::path path = GetStoreFilePath();
   const auto bytes = ReadFile(path);
   if (bytes ? bytes->empty() : !IsExistingNonDirectory(path)) return TStoredCloudCredentials{};
-  const auto key = StoreKey();
+  const auto key = GetFileKey();
   const auto text = bytes && key ? AES256Decrypt(*bytes, *key) : std::nullopt;
   if (!text) return std::nullopt;
 
@@ -60,7 +54,7 @@ bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored
   std::string text;
   for (const std::string& line : lines) text += line + '\n';
 
-  const auto key = StoreKey();
+  const auto key = GetFileKey();
   const auto bytes = key ? AES256Encrypt(text, *key) : std::nullopt;
   if (!bytes || !SaveFile(GetStoreFilePath(), *bytes, AtomicFile::Access::ownerOnly)) return false;
   library_->LoadStoredCloudCredentials();

@@ -18,9 +18,7 @@ using TQor::EncryptionType;
 namespace {
 
 std::optional<std::string> KeyFor(EncryptionType encryption) {
-  const CipherSetting* setting = encryption == EncryptionType::AES256 ? GetCipherSetting() : nullptr;
-  if (!setting) return std::nullopt;
-  return GenerateObfuscatedKey(setting->first, setting->second);
+  return encryption == EncryptionType::AES256 ? GetFileKey() : std::nullopt;
 }
 
 std::optional<std::string> DecryptJsonText(std::string_view text, EncryptionType encryption) {

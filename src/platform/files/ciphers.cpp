@@ -146,6 +146,12 @@ std::string GenerateObfuscatedKey(std::string_view first, std::string_view secon
   return key;
 }
 
+std::optional<std::string> GetFileKey() {
+  const CipherSetting* setting = GetCipherSetting();
+  if (!setting) return std::nullopt;
+  return GenerateObfuscatedKey(setting->first, setting->second);
+}
+
 std::optional<std::string> AES256Encrypt(std::string_view text, std::string_view key) {
   const std::string nonce = RandomBytes(kNonceSize);
   if (nonce.empty()) return std::nullopt;

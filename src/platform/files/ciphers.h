@@ -21,6 +21,8 @@ const CipherSetting* GetCipherSetting();
 
 // The key of 32 bytes made of both texts, in this order.
 std::string GenerateObfuscatedKey(std::string_view first, std::string_view second);
+// That of the setting, for the enciphered files of a library; nothing without one.
+std::optional<std::string> GetFileKey();
 
 // The enciphered form is 32 bytes longer than the text, differs every time, and can be taken neither for JSON
 // nor for numbers, in Base64 too. Nothing when the key has not 32 bytes or the system gives no random bytes.
