@@ -71,10 +71,12 @@ class SharedLibrary {
   }
 
   void End(int id) {
-    LibraryHandle released;  // unloads after the lock
+    // Both go after the lock: the library unloads, and what handlers hold may call back.
+    LibraryHandle released;
+    decltype(handlers_)::node_type ended;
     const std::scoped_lock lock(mutex_);
     if (id != -1)
-      handlers_.erase(id);
+      ended = handlers_.extract(id);
     else if (uses_ > 0)
       --uses_;
     if (uses_ == 0 && handlers_.empty()) released.swap(current_.library);
@@ -108,13 +110,16 @@ class SharedLibrary {
   void Call(std::function<void()> TQor_RootDirChangeHandlers::*callback) {
     std::unique_lock lock(mutex_);
     for (auto next = handlers_.begin(); next != handlers_.end();) {
-      const auto [id, registered] = *next;
-      lock.unlock();
-      Guarded(false, [&] {
-        if (registered.*callback) (registered.*callback)();
-        return true;
-      });
-      lock.lock();
+      const int id = next->first;
+      if (auto call = next->second.*callback) {
+        lock.unlock();
+        Guarded(false, [&] {
+          call();
+          return true;
+        });
+        call = nullptr;  // the last holder, when the callback has ended its own registration
+        lock.lock();
+      }
       next = handlers_.upper_bound(id);
     }
   }

@@ -93,6 +93,16 @@ TEST_F(StartUp, GoesOnWhenAHandlerThrows) {
   TQor_End(-1);
 }
 
+TEST_F(StartUp, LetsHandlersAskForTheLibraryWhileTheyGo) {
+  std::shared_ptr<void> asks(nullptr, [](void*) { TQor_GetLib(); });
+  TQor_RootDirChangeHandlers handlers{[asks] {}, {}};
+  asks.reset();
+  int id = 0;
+  TQor_InitQorRootDirSpec(first.root.c_str(), "", &handlers, &id);
+  handlers = {};
+  TQor_End(id);
+}
+
 TEST_F(StartUp, KeepsTheLibraryForEveryThreadThatUsesIt) {
   std::vector<std::jthread> threads;
   for (int thread = 0; thread < 8; ++thread)
