@@ -45,6 +45,10 @@ struct QorVersionInfo {
 // that came from it stay good.
 class TQOR_EXPORT TQorLibrary {
  public:
+  // Those who open a root share one handle, never emptied: there is no move.
+  TQorLibrary(const TQorLibrary&) = default;
+  TQorLibrary& operator=(const TQorLibrary&) = default;
+
   // For the engine itself.
   std::shared_ptr<TLibrary> Get() const;
 

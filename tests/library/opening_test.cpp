@@ -82,7 +82,8 @@ TEST(Opening, EndsWithTheLastCopyOfItsHandle) {
   const LibraryTree tree;
   auto library = tree.Open();
   ASSERT_TRUE(library);
-  auto copy = std::make_unique<TQorLibrary>(*library);
+  // Others may hold the same handle: nobody moves it away from them.
+  auto copy = std::make_unique<TQorLibrary>(std::move(*library));
   const auto inside = library->Get();
   const auto xyz = inside->GetProcFac()->MakeXYZProc(5000);
 
