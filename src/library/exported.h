@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cxxabi.h>
+
 #include <exception>
 #include <memory>
 #include <string_view>
@@ -20,8 +22,12 @@ Result Guarded(Result otherwise, Body&& body) {
     return std::forward<Body>(body)();
   } catch (const std::exception& failure) {
     error_mess_fl(failure.what());
-    return otherwise;
+  } catch (const abi::__forced_unwind&) {
+    throw;  // the host cancels this thread
+  } catch (...) {
+    error_mess_fl("A callback threw something other than an exception");
   }
+  return otherwise;
 }
 
 // The frame of every exported function with a handle: its body runs on the object behind that. An empty

@@ -84,7 +84,7 @@ TEST_F(StartUp, TellsHandlersOfNewRoots) {
 
 TEST_F(StartUp, GoesOnWhenAHandlerThrows) {
   const TQor_RootDirChangeHandlers throws{[] { throw std::runtime_error("before"); },
-                                          [] { throw std::runtime_error("after"); }};
+                                          [] { throw "after"; }};
   int id = 0;
   TQor_InitQorRootDirSpec(first.root.c_str(), "", &throws, &id);
   EXPECT_EQ(Use(second.root), 0);
