@@ -8,7 +8,8 @@
 #include "tqor/library.h"
 
 // The illuminants of a library, and what colours are meant for when nothing else is said. Objects stay good
-// while the host holds the library. Names are found in any letter case, and by their short form: "D50".
+// while the host holds the library. Names are found in any letter case, and those of the CIE by their short
+// form: "D50", unless another light is called that.
 //
 // An empty library, and a name that it does not know, give the value in brackets.
 
@@ -28,7 +29,7 @@ TQOR_EXPORT int TQor_IllumGetChromaticityAndTemperature(std::shared_ptr<TQorLibr
 // The values belong to the illuminant; `first` and `last` are the wavelengths of their ends (-1).
 TQOR_EXPORT int TQor_IllumGetSpectrum(std::shared_ptr<TQorLibrary> library, const char* name, double* first,
                                       double* last, const double** values, int* count);
-// Its white for the 2 degree observer.
+// Its white for the 2 degree observer (unchanged without an illuminant).
 TQOR_EXPORT void TQor_IllumGetXYZ(const TIlluminant* illuminant, double* xyz);
 
 // Add a light to the library, and write its file for the next time. -1 when either fails; a light without a
