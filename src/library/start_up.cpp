@@ -160,8 +160,10 @@ int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id) {
 int TQor_InitQorRootDirSpec(const char* root, const char* curveRoot,
                             const TQor_RootDirChangeHandlers* handlers, int* id) {
   if (!root) return -1;
-  SharedLibrary::Instance().SetRoots(root, curveRoot);
-  return TQor_Init(handlers, id);
+  return Guarded(-1, [&] {
+    SharedLibrary::Instance().SetRoots(root, curveRoot);
+    return TQor_Init(handlers, id);
+  });
 }
 
 int TQor_End(int id) {
