@@ -14,6 +14,7 @@ int TConfig::GetInt(std::string_view topic, std::string_view key, int otherwise,
   }
   const int value = file_.Search<int>(topic, key).value_or(otherwise);
   const std::scoped_lock lock(mutex_);
-  given_[std::string(topic)][std::string(key)] = value;
-  return value;
+  int& given = given_[std::string(topic)].try_emplace(std::string(key), value).first->second;
+  if (kind == Default::own) given = value;
+  return given;
 }

@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <thread>
+#include <vector>
+
 #include "library/tconfig.h"
 #include "platform/text/messages.h"
 #include "support/library_tree.h"
@@ -118,6 +123,20 @@ TEST_F(Library, ConfigurationRemembersItsAnswers) {
   EXPECT_EQ(config.GetInt("plfac", "nrcorrectinks", 7), 4);
   EXPECT_EQ(config.GetInt("plfac", "nrcorrectinks", 8, TConfig::Default::own), 8);
   EXPECT_EQ(config.GetInt("plfac", "nrcorrectinks", 9), 8);
+}
+
+TEST_F(Library, ConfigurationAnswersAllThreadsTheSame) {
+  const TConfig config(*library);
+  std::array<std::vector<int>, 8> answers;
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < std::ssize(answers); ++i)
+      threads.emplace_back([&, i] {
+        for (int key = 0; key < 5000; ++key)
+          answers[i].push_back(config.GetInt("B2A", std::to_string(key), i));
+      });
+  }
+  EXPECT_EQ(std::ranges::count(answers, answers[0]), std::ssize(answers));
 }
 
 TEST_F(Library, TellsWhichDataItHolds) {
