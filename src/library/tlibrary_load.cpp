@@ -2,13 +2,13 @@
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
+#include "cloud/json_getters.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/files/files.h"
-#include "platform/text/json_helpers.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "tqor/json_files.h"
@@ -140,8 +140,7 @@ TQor::QorVersionInfo TLibrary::ReadVersionInfo() const {
   const auto document = TQor::JsonFromFile(file.native(), TQor::EncryptionType::None, false);
   if (!document) return info;
   const auto read = [&](const char* key, auto& value) {
-    const nlohmann::json& found = JsonHelpers::FindConstJsonRefInJson(*document, key);
-    if (found.is_number_integer()) found.get_to(value);
+    value = TQor::JsonGetOptional(*document, key, value);
   };
   read("majorVersion", info.majorVersion);
   read("minorVersion", info.minorVersion);

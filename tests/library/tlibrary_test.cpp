@@ -141,11 +141,12 @@ TEST_F(Library, ConfigurationAnswersAllThreadsTheSame) {
 
 TEST_F(Library, TellsWhichDataItHolds) {
   EXPECT_EQ(library->ReadVersionInfo().majorVersion, -1);
-  Write("qor_version_info.json",
-        R"({"majorVersion": 25, "minorVersion": "x", "installTimestamp": 1766400000000})");
+  Write("qor_version_info.json", R"({"majorVersion": 25, "minorVersion": "x", "buildNumber": 4294967301,)"
+                                 R"("installTimestamp": 1766400000000})");
   const TQor::QorVersionInfo info = library->ReadVersionInfo();
   EXPECT_EQ(info.majorVersion, 25);
   EXPECT_EQ(info.minorVersion, -1);
+  EXPECT_EQ(info.buildNumber, -1);
   EXPECT_EQ(info.installTimestamp, 1766400000000);
   EXPECT_EQ(info.creationTimestamp, 0);
 }
