@@ -8,7 +8,7 @@
 TTimeStamp::TTimeStamp() : time_(std::time(nullptr)) {}
 
 TTimeStamp::TTimeStamp(const fs::path& path, bool create) : path_(path) {
-  if (create && !CreateFileIfMissing(path)) return;
+  if (create && CreateIfMissing(path) != 0) return;
   present_ = GetFileModificationTime(time_, path) == 0;
 }
 
@@ -33,6 +33,13 @@ int TTimeStamp::Touch() {
   GetFileModificationTime(time_, path_);
   return 0;
 }
+
+void TTimeStamp::Reset() {
+  time_ = -1;
+  present_ = false;
+}
+
+int TTimeStamp::CreateIfMissing(const fs::path& path) { return CreateFileIfMissing(path) ? 0 : -1; }
 
 int GetFileModificationTime(std::int64_t& time, const fs::path& path) {
   const auto state = GetFileState(path);

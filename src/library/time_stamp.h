@@ -29,6 +29,12 @@ class TTimeStamp {
   // missing or cannot be written; otherwise 0.
   int Touch();
 
+  void SetTime(std::int64_t time) { time_ = time; }
+  void Reset();
+
+  // 0 when the file is there afterwards, otherwise -1.
+  static int CreateIfMissing(const fs::path& path);
+
  private:
   std::int64_t time_ = -1;
   fs::path path_;

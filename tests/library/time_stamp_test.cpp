@@ -77,6 +77,7 @@ TEST(TimeStampsWithoutAFile, AreAlwaysUpToDate) {
   const auto now = std::time(nullptr);
   TTimeStamp stamp;
   EXPECT_GE(stamp.GetTime(), now);
+  stamp.SetTime(5);
   EXPECT_TRUE(stamp.IsUpToDate());
   EXPECT_EQ(stamp.Update(), 0);
   EXPECT_GE(stamp.GetTime(), now);
