@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
 #include "devicelink/tproc_link_gcr_par.h"
 #include "library/exported.h"
@@ -122,7 +121,7 @@ char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* size) {
     const std::string& bytes = profile->GetProfile();
     char* const block = static_cast<char*>(std::malloc(bytes.size()));
     if (!block) return nullptr;
-    std::memcpy(block, bytes.data(), bytes.size());
+    std::ranges::copy(bytes, block);
     *size = static_cast<int>(bytes.size());
     return block;
   });
