@@ -180,6 +180,7 @@ TQOR_EXPORT int TQor_ProcICCGetGCRName(std::shared_ptr<TProc> proc, const char**
 TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* size);
 
 // ---- changing it ----
+// Nobody may use the process meanwhile, but the library may be searched.
 
 TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);

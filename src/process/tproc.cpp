@@ -62,10 +62,15 @@ TProc::TProc(std::shared_ptr<TLibrary> library, ProcHeader header) : TQorObj(std
 }
 
 TProc::TProc(const TProc& source) : TQorObj(source), std::enable_shared_from_this<TProc>(source) {
-  FillData(source.header_);
+  FillData(source.GetHeaderCopy());
 }
 
 TProc::~TProc() = default;
+
+ProcHeader TProc::GetHeaderCopy() const {
+  const auto lock = GetLibrary()->LockLoading();
+  return header_;
+}
 
 void TProc::FillData(ProcHeader header) {
   header_ = std::move(header);
@@ -80,8 +85,8 @@ void TProc::FillData(ProcHeader header) {
 }
 
 void TProc::CopyHeader(const TProc& source, std::span<const int> inks) {
-  if (inks.empty()) return FillData(source.header_);
-  ProcHeader header = source.header_;
+  if (inks.empty()) return FillData(source.GetHeaderCopy());
+  ProcHeader header = source.GetHeaderCopy();
   header.inks.clear();
   header.inkIds.clear();
   const auto extraInks = GetInksInInkSet(TQor::InkSet::CMYKOGV);
@@ -101,25 +106,37 @@ bool TProc::IsPrintProc() const {
 // ---- inks ----
 
 std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
+  std::vector<ProcHeader::Ink> stored;
   {
     const std::scoped_lock lock(cacheMutex_);
     if (inkInfo_) return *inkInfo_;
+    stored = header_.inks;
   }
   // Without the lock, since the database may read an ink book now.
   const auto database = GetLibrary()->GetInkDatabase();
   std::vector<TQor::InkInfo> inks;
-  for (const auto& [name, group] : header_.inks) {
+  for (const auto& [name, group] : stored) {
     const bool isNamed = !name.empty() && !group.empty();
     inks.push_back(isNamed ? TQor::InkInfo(group, database ? database->GetCompleteInkName(group, name) : name)
                            : TQor::InkInfo());
   }
   const std::scoped_lock lock(cacheMutex_);
-  return inkInfo_.emplace(std::move(inks));
+  if (stored == header_.inks) inkInfo_ = inks;
+  return inks;
 }
 
 TQor::InkSet TProc::GetInkSet(bool exact) const {
   const auto database = GetLibrary()->GetInkDatabase();
   return database ? GetInkSetNumberOfInks(*database, GetInkInfo(), exact) : TQor::InkSet::Unknown;
+}
+
+void TProc::PutInks(std::vector<ProcHeader::Ink> inks) {
+  {
+    const std::scoped_lock lock(cacheMutex_);
+    std::ranges::move(inks, header_.inks.begin());  // in place: conversions ask for their number
+  }
+  ForgetInkNames();
+  Touch();
 }
 
 void TProc::ForgetInkNames() {
@@ -130,18 +147,18 @@ void TProc::ForgetInkNames() {
 
 int TProc::PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text) {
   if (ink < 0 || ink >= GetNrInks()) return -1;
-  header_.inks[ink].*field = text;
-  ForgetInkNames();
-  Touch();
+  auto inks = header_.inks;
+  inks[ink].*field = text;
+  PutInks(std::move(inks));
   return 0;
 }
 
 int TProc::SetInks(std::span<const TQor::InkInfo> inks) {
   if (inks.size() < header_.inks.size()) return -1;
-  for (std::size_t i = 0; i < header_.inks.size(); ++i)
-    header_.inks[i] = {inks[i].GetInkName(), inks[i].GetBookName()};
-  ForgetInkNames();
-  Touch();
+  std::vector<ProcHeader::Ink> named;
+  for (const TQor::InkInfo& ink : inks.first(header_.inks.size()))
+    named.push_back({ink.GetInkName(), ink.GetBookName()});
+  PutInks(std::move(named));
   return 0;
 }
 
@@ -157,8 +174,9 @@ void TProc::SetModified(bool isModified) {
 }
 
 void TProc::SetIsDatabaseProc(bool isInDatabase) {
-  if (isInDatabase != header_.isInDatabase) isModified_ = true;
+  if (isInDatabase == header_.isInDatabase) return;
   header_.isInDatabase = isInDatabase;
+  isModified_ = true;
 }
 
 void TProc::Replace(std::string ProcHeader::*field, std::string_view text) {

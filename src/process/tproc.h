@@ -408,6 +408,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void Replace(std::string ProcHeader::*field, std::string_view text);
   void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
   int PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text);
+  // While another thread may be saving the process.
+  ProcHeader GetHeaderCopy() const;
+  void PutInks(std::vector<ProcHeader::Ink> inks);
   void ForgetInkNames();
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   bool WriteFile();

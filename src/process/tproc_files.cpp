@@ -142,7 +142,8 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   report(40);
 
   if (other) other->Load();  // its holders go on with what it was
-  SetName(name);
+  // Others may be reading the name of a listed process.
+  if (name != GetName()) SetName(name);
   if (!header_.guiName.empty()) SetGuiName(name);
   if (!IsEmptyProc() && !WriteFile()) return -1;
   report(60);

@@ -235,7 +235,8 @@ void ReadHeader(std::istream& in, ProcHeader& header, const TProc::Progress& pro
 }  // namespace
 
 std::ostream& TProc::ForBinaryStream(std::ostream& out, StreamFor purpose) {
-  WriteHeader(out, purpose == StreamFor::Hash ? ContentOf(header_) : header_);
+  const ProcHeader header = GetHeaderCopy();
+  WriteHeader(out, purpose == StreamFor::Hash ? ContentOf(header) : header);
   return out;
 }
 

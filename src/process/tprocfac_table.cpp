@@ -57,11 +57,10 @@ std::shared_ptr<TProc> TProcTable::Find(std::string_view name) const {
 std::vector<std::shared_ptr<TProc>> TProcTable::Objects() const {
   std::vector<const Listing*> found;
   for (const auto& [name, listing] : listings_)
-    if (FindListing(name) == &listing) found.push_back(&listing);
+    if (listing.kept && FindListing(name) == &listing) found.push_back(&listing);
   std::ranges::sort(found, {}, [](const Listing* listing) { return listing->place.second; });
 
   std::vector<std::shared_ptr<TProc>> procs;
-  for (const Listing* const listing : found)
-    if (auto proc = listing->known.lock()) procs.push_back(std::move(proc));
+  for (const Listing* const listing : found) procs.push_back(listing->kept);
   return procs;
 }

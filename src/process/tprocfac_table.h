@@ -31,7 +31,7 @@ class TProcTable {
 
   // Null without one.
   std::shared_ptr<TProc> Find(std::string_view name) const;
-  // All that Find gives.
+  // Those that Find gives and the table keeps. Others belong to whoever made them, who may be changing them.
   std::vector<std::shared_ptr<TProc>> Objects() const;
 
  private:

@@ -109,3 +109,26 @@ TEST(Handles, ServeManyThreadsThatSaveAndRemove) {
   EXPECT_EQ(std::ranges::count_if(names, [](const auto& name) { return name.starts_with("Own "); }),
             kThreads * (1 + kRounds));
 }
+
+TEST(Handles, MayBeChangedWhileOthersSearchTheLibrary) {
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const std::string file = (sample.root / "exported.proc").string();
+  ASSERT_EQ(TQor_ProcExport(TQor_ProcDBNew(library, kCoated), file.c_str(), {}, nullptr), 0);
+  const auto withCyan = [&] {
+    std::vector<std::string> names;
+    EXPECT_EQ(TQor_GetProcFromInk(library, "process", "Cyan", &names), 0);
+    return names;
+  };
+  const auto before = withCyan();
+
+  std::jthread search([&](const std::stop_token& end) {
+    while (!end.stop_requested()) EXPECT_GE(withCyan().size(), before.size());
+  });
+  for (int i = 0; i < 20; ++i) {
+    const auto imported = TQor_ProcNewImport(library, file.c_str(), 1, nullptr, nullptr);
+    EXPECT_EQ(withCyan().size(), before.size() + i) << "it is not saved yet";
+    EXPECT_EQ(TQor_ProcSave(imported, ("Imported " + std::to_string(i)).c_str(), false, nullptr, nullptr), 0);
+    EXPECT_EQ(TQor_ProcSetInks(imported, TQor_ProcGetInkInfo(imported)), 0);
+  }
+}
