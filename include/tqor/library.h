@@ -94,7 +94,7 @@ TQOR_EXPORT std::shared_ptr<TQorLibrary> TQor_GetLib();
 // ---- the tree ----
 // An empty library gives the value in brackets.
 
-// Folders, with "/" at the end ("").
+// Absolute folders, with "/" at the end ("").
 TQOR_EXPORT std::string TQor_GetRoot(std::shared_ptr<TQorLibrary> library);
 TQOR_EXPORT std::string TQor_GetCurveRoot(std::shared_ptr<TQorLibrary> library);
 

@@ -27,18 +27,21 @@ TLibraryFactory& TLibraryFactory::Instance() {
   return factory;
 }
 
-std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(const Wish& wish, InitError& error) {
-  const fs::path root = NormalizeRootPath(wish.root);
-  if (root.empty()) {
+std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(Wish wish, InitError& error) {
+  wish.root = NormalizeRootPath(wish.root);
+  if (wish.root.empty()) {
     error = InitError::NoAreas;
     return nullptr;
   }
+  // The host may change its working folder while the library is open.
+  wish.root = NormalizeRootPath(fs::absolute(wish.root));
+  if (!wish.curveRoot.empty()) wish.curveRoot = fs::absolute(wish.curveRoot);
   std::shared_ptr<Place> place;
   {
     const std::scoped_lock lock(mutex_);
     std::erase_if(places_, [](const auto& known) { return known.second.expired(); });
-    place = places_[root].lock();
-    if (!place) places_[root] = place = std::make_shared<Place>();
+    place = places_[wish.root].lock();
+    if (!place) places_[wish.root] = place = std::make_shared<Place>();
   }
   const std::scoped_lock lock(place->opening);
   if (!wish.forceNew)

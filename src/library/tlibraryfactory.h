@@ -16,7 +16,7 @@ class TLibraryFactory {
     fs::path root, curveRoot;
     bool synchronize = false, forceNew = false;
   };
-  std::shared_ptr<TQorLibrary> GetLibrary(const Wish& wish, TQor::InitError& error);
+  std::shared_ptr<TQorLibrary> GetLibrary(Wish wish, TQor::InitError& error);
 
   // What a root has open.
   struct Place;

@@ -78,6 +78,20 @@ TEST(Opening, IsSharedByAllWhoNameTheRoot) {
   }
 }
 
+TEST(Opening, KeepsToItsTreeWhenTheHostChangesItsFolder) {
+  const LibraryTree tree, otherTree;
+  const fs::path before = fs::current_path();
+  fs::current_path(tree.root.parent_path());
+  const auto library = TQor_Init("library");
+  fs::current_path(otherTree.root.parent_path());
+  const auto other = TQor_Init("library");
+  fs::current_path(before);
+  ASSERT_TRUE(library && other);
+  EXPECT_NE(library, other);
+  EXPECT_EQ(TQor_GetRoot(library), tree.root.string() + "/");
+  EXPECT_EQ(tree.Open(), library);
+}
+
 TEST(Opening, EndsWithTheLastCopyOfItsHandle) {
   const LibraryTree tree;
   auto library = tree.Open();
