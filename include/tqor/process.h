@@ -94,7 +94,8 @@ TQOR_EXPORT double TQor_ProcMatchLabGuess(std::shared_ptr<TProc> proc, const dou
 // ---- storing ----
 
 // Into the library, under that name, which `overwrite` may take from another process. Whoever holds that one
-// goes on with it as it was; who asks for the name gets the new one.
+// goes on with it as it was; who asks for the name gets the new one. `progress` must not wait for a thread
+// that uses the library.
 TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite, void* context,
                               int (*progress)(void* context, float percent));
 // Into a file for TQor_ProcNewImport, with what is to go along.
