@@ -2,7 +2,6 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
-#include <tqor/illuminants.h>
 #include <tqor/process.h>
 #include <tqor/tqor_db.h>
 #include <unistd.h>
@@ -11,8 +10,10 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <string>
 #include <string_view>
+#include <thread>
 
 namespace {
 
@@ -58,27 +59,36 @@ int Examine(const Library& library, Arguments names) {
   return TQorDB_ProcRem(library, "later", false) == 0 ? 0 : 5;
 }
 
-// Objects that go when the program has ended, after those that the engine made later.
+bool Works(const std::string& root) {
+  const Library library = TQor_Init(root, "", nullptr, false, true);
+  const double cyan[] = {0, 1, 1, 1};
+  const auto colour = TQor_ProcToMeasurement(TQor_ProcDBNew(library, kCoated), cyan, false);
+  return colour && TQorDB_ProcCopy(library, kCoated, "Late.icc", true) == 0;
+}
+
+// Goes when the program has ended, after whatever the engine made since its start.
 struct Kept {
   Library library;
-  std::shared_ptr<TProc> press, part;
-  std::shared_ptr<TOneMeasurement> colour;
-  const TIlluminant* light = nullptr;
+  std::shared_ptr<TProc> press;
   std::array<double, 3> green{};
 
   ~Kept() {
-    if (press && (Green(press) != green || !TQor_IllumGetName(light))) _exit(6);
+    if (press && (Green(press) != green || !Works(TQor_GetRoot(library)))) _exit(6);
   }
 } kept;
 
 int EndWithAllOpen(const Library& library, Arguments) {
   kept.library = library;
   kept.press = TQor_ProcDBNew(library, kCoated);
-  kept.light = TQor_GetDefaultIlluminant(library);
   kept.green = Green(kept.press);
-  const double cyan[] = {0, 1, 1, 1};
-  kept.colour = TQor_ProcToMeasurement(kept.press, cyan, false);
-  return kept.colour ? 0 : 1;
+  // Another thread goes on to the last moment.
+  std::promise<bool> working;
+  auto works = working.get_future();
+  std::thread([root = TQor_GetRoot(library), working = std::move(working)]() mutable {
+    working.set_value(Works(root));
+    for (;;) Works(root);
+  }).detach();
+  return works.get() ? 0 : 1;
 }
 
 // No file may become larger than that many bytes, as if the disk were full.

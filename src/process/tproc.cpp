@@ -46,11 +46,12 @@ void UpdateTemperature(const TLibrary& library, ProcHeader& header) {
 }  // namespace
 
 ValueRange GetValueRangeOfType(std::string_view type) {
-  static const std::map<std::string, ValueRange, LessCi> kRanges{
+  constexpr std::pair<std::string_view, ValueRange> kRanges[] = {
       {"print", {0, 200}},  {"mon", {255, 0}},  {"xyz", {100, 0}}, {"lab", {100, 0}},
       {"lab_wp", {100, 0}}, {"klab", {100, 0}}, {"spec", {1, 0}}};
-  const auto range = kRanges.find(type);
-  return range == kRanges.end() ? ValueRange{0, 0} : range->second;
+  for (const auto& [name, range] : kRanges)
+    if (EqualsCi(type, name)) return range;
+  return {0, 0};
 }
 
 bool IsSpectralKind(std::string_view type, std::string_view subtype) {

@@ -148,10 +148,10 @@ std::vector<std::vector<double>> TProcICCDev::DoGetGridCombinations() {
 std::vector<std::vector<int>> TProcICCDev::GetInkOrder() {
   using enum InkSetInk;
   using Group = std::vector<InkSetInk>;  // in the order of the search, behind them black
-  static const struct {
+  const struct {
     InkSetInk extra;
     Group with[2], without;
-  } kSectors[] = {
+  } sectors[] = {
       {Red, {{Red, Magenta, Black}, {Red, Yellow, Black}}, {Magenta, Yellow, Black}},
       {Green, {{Green, Yellow, Black}, {Cyan, Green, Black}}, {Cyan, Yellow, Black}},
       {Blue, {{Cyan, Blue, Black}, {Magenta, Blue, Black}}, {Cyan, Magenta, Black}},
@@ -168,7 +168,7 @@ std::vector<std::vector<int>> TProcICCDev::GetInkOrder() {
       if (places[i] >= 0) group[places[i]] = channels[i];
   }
   if (inks.size() > 4)
-    for (const auto& [extra, with, without] : kSectors) {
+    for (const auto& [extra, with, without] : sectors) {
       if (std::ranges::find(inks, extra) == inks.end())
         groups.push_back(without);
       else

@@ -49,11 +49,11 @@ constexpr double kSpectra[][TSpectrum::kCount] = {
 }  // namespace
 
 InkSetInk FindStandardInk(const TQor::InkInfo& ink) {
-  static const auto inks = [] {
+  static const auto& inks = *new auto([] {
     std::array<TQor::InkInfo, std::size(kSpectra)> all;
     for (std::size_t i = 0; i < all.size(); ++i) all[i] = TQor::InkInfo(static_cast<InkSetInk>(i));
     return all;
-  }();
+  }());
   for (std::size_t i = 0; i < inks.size(); ++i)
     if (inks[i] == ink) return static_cast<InkSetInk>(i);
   return InkSetInk::None;

@@ -17,11 +17,11 @@ TObserver::TObserver(std::string_view name) {
 }
 
 void TObserver::GetXYZ(const TSpectrum& reflectance, ColorOut xyz) const {
-  static const auto weights = [] {
+  static const auto& weights = *new IlluminantData([] {
     CieTable equalEnergy;
     equalEnergy.fill(1);
     return IlluminantData("", equalEnergy);
-  }();
+  }());
   weights.GetWeights(*this).GetXYZ(reflectance.GetUniformSpectrum(), xyz);
 }
 

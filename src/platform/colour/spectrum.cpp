@@ -53,11 +53,11 @@ TSpectrum::Density TSpectrum::GetDensity() const {
   // Triangles that are 20 nm wide at half height, around 625, 535 and 430 nm.
   struct Filter {
     int firstWavelength;
-    std::vector<double> weights;
+    std::array<double, 4> weights;
   };
-  static const std::array<Filter, 3> filters{{{610, {1. / 8, 3. / 8, 3. / 8, 1. / 8}},
-                                              {520, {1. / 8, 3. / 8, 3. / 8, 1. / 8}},
-                                              {420, {1. / 4, 1. / 2, 1. / 4}}}};
+  constexpr std::array<Filter, 3> filters{{{610, {1. / 8, 3. / 8, 3. / 8, 1. / 8}},
+                                           {520, {1. / 8, 3. / 8, 3. / 8, 1. / 8}},
+                                           {420, {1. / 4, 1. / 2, 1. / 4}}}};
   constexpr double kLeastLight = 1e-4;
 
   Density density{};

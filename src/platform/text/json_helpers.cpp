@@ -4,7 +4,7 @@
 
 const nlohmann::json& JsonHelpers::FindConstJsonRefInJson(const nlohmann::json& object,
                                                           const std::string& key) {
-  static const nlohmann::json missing;
+  static const auto& missing = *new nlohmann::json;
   const auto member = object.find(key);
   return member == object.end() ? missing : *member;
 }

@@ -87,13 +87,13 @@ const CurveFitTo50PercentValue& BaseCurveOf(char letter, int number) {
   constexpr auto letters = CCalibrationCurveParams::GetLetterRange();
   constexpr auto numbers = CCalibrationCurveParams::GetNumberRange();
   constexpr int perLetter = numbers.high - numbers.low + 1;
-  static const auto curves = [=] {
+  static const auto& curves = *new auto([=] {
     std::vector<CurveFitTo50PercentValue> all;
     for (char l = letters.low; l <= letters.high; ++l)
       for (int n = numbers.low; n <= numbers.high; ++n)
         all.emplace_back(n / 100.0, 0, 1, CalvoraIngredient(l));
     return all;
-  }();
+  }());
   return curves.at((letter - letters.low) * perLetter + number - numbers.low);
 }
 
