@@ -34,6 +34,8 @@ TEST(Handles, StayGoodAfterTheLibraryWasClosed) {
   auto library = TQor_Init(sample.root.string());
   const auto used = TQor_ProcDBNew(library, kCoated), unused = TQor_ProcDBNew(library, kUncoated);
   const Colour coated = Green(used);
+  const auto colour = TQor_ProcToMeasurement(used, kGreen.data(), false);
+  const TIlluminant* const light = TQor_GetDefaultIlluminant(library);
   library.reset();
   library = TQor_Init(sample.root.string());
   ASSERT_TRUE(library);
@@ -42,8 +44,10 @@ TEST(Handles, StayGoodAfterTheLibraryWasClosed) {
   EXPECT_EQ(Green(unused), Green(TQor_ProcDBNew(library, kUncoated)));
   EXPECT_EQ(TQor_ProcUnload(used), 0);
   EXPECT_EQ(Green(used), coated);
-  Colour xyz;
-  ASSERT_EQ(TQor_ProcToXYZ(used, kGreen.data(), xyz.data(), nullptr, 1), 0);
+  Colour xyz, measured;
+  ASSERT_EQ(TQor_ProcToXYZ(used, kGreen.data(), xyz.data(), light, 1), 0);
+  EXPECT_EQ(colour->GetXYZ(*light, TObserver("2 degree"), measured), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(measured[i], xyz[i], 1e-9);
   std::array<double, 4> device;
   EXPECT_EQ(TQor_ProcFromXYZ(used, xyz.data(), device.data(), nullptr, nullptr, {}, 1, nullptr), 0);
   EXPECT_EQ(TQor_ProcSave(used, "Late.icc", true, nullptr, nullptr), -1) << "it has no library";
