@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr int kColours = 100'000;
+constexpr int kColours = 1'000'000;
 
 using Values = std::vector<double>;
 using Profile = std::unique_ptr<void, decltype(&cmsCloseProfile)>;
