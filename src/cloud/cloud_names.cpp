@@ -84,7 +84,7 @@ std::atomic<int> creatorKind = 0;
 // The name in its own letter case; empty when it is none of them.
 template <std::size_t N>
 std::string_view FindIn(const std::string_view (&names)[N], std::string_view name) {
-  const auto found = std::ranges::find_if(names, [name](auto known) { return strcmp_ci(known, name) == 0; });
+  const auto found = std::ranges::find_if(names, [name](auto known) { return EqualsCi(known, name); });
   return found == std::end(names) ? std::string_view() : *found;
 }
 
@@ -161,7 +161,7 @@ std::string IlluminantToCloudName(std::string_view name) {
 }
 
 std::string EmptyIfUnknown(std::string_view text) {
-  return strcmp_ci(text, kUnknown) == 0 ? std::string() : std::string(text);
+  return EqualsCi(text, kUnknown) ? std::string() : std::string(text);
 }
 
 std::string NameOrUnknown(std::string_view text) { return std::string(text.empty() ? kUnknown : text); }

@@ -9,7 +9,7 @@ using TQor::Cloud::ColorObjectType;
 namespace TQor::Cloud {
 
 bool TColorObjectTypeNameAndUBA::operator==(const TColorObjectTypeNameAndUBA& other) const {
-  return type == other.type && strcmp_ci(name, other.name) == 0 && accountInfo == other.accountInfo;
+  return type == other.type && EqualsCi(name, other.name) && accountInfo == other.accountInfo;
 }
 
 bool TColorObjectTypeNameAndUBA::operator<(const TColorObjectTypeNameAndUBA& other) const {

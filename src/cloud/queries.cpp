@@ -21,7 +21,7 @@ namespace TQor::Cloud {
 }
 
 bool PrintingParameterMatches(const nlohmann::json& found, const PrintingParameters::value_type& parameter) {
-  return strcmp_ci(JsonGetOptionalString(found, parameter.first, {}), parameter.second) == 0;
+  return EqualsCi(JsonGetOptionalString(found, parameter.first, {}), parameter.second);
 }
 
 bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found) {

@@ -6,7 +6,6 @@
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/illuminantfactory.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
 
@@ -19,7 +18,7 @@ constexpr std::array kPaperWhite = {0.045, 0.029, 0.078, 0.313, 0.682, 0.928, 0.
                                     0.902, 0.913, 0.914, 0.915, 0.915, 0.918, 0.918, 0.917, 0.916,
                                     0.916, 0.917, 0.917, 0.918, 0.918, 0.917, 0.918, 0.917, 0.919};
 
-bool IsType(const TProc& proc, std::string_view type) { return strcmp_ci(proc.GetType(), type) == 0; }
+bool IsType(const TProc& proc, std::string_view type) { return EqualsCi(proc.GetType(), type); }
 
 // Whether values are colours themselves, and not amounts of ink.
 bool HoldsColours(const TProc& proc) {
@@ -59,9 +58,7 @@ void FromDevice(const TProc& proc, std::span<double> values) {
 // The light under which the colours of both are known; null for the library's default.
 const TIlluminant* GetCommonLight(const TProc& source, const TProc& destination) {
   const std::string& own = source.GetHeader().illum;
-  const auto illuminants = source.GetLibrary()->GetIlluminantFactory();
-  return illuminants ? illuminants->GetIlluminant(own.empty() ? destination.GetHeader().illum : own)
-                     : nullptr;
+  return source.GetLibrary()->GetIlluminant(own.empty() ? destination.GetHeader().illum : own);
 }
 
 // A paper is white by the relative intents: Lab goes from one to the other. XYZ are never relative.
@@ -144,7 +141,7 @@ ColourHandle cdb_color_new_white(const ColourHandle& colour) {
 // ---- asking for their values ----
 
 bool cdb_color_is_spec(const ColourHandle& colour) {
-  return colour && strcmp_ci(colour->GetProcess(), "spec") == 0;
+  return colour && EqualsCi(colour->GetProcess(), "spec");
 }
 
 std::optional<std::vector<double>> cdb_color_get_values(const ColourHandle& colour, std::string_view process,
@@ -152,7 +149,7 @@ std::optional<std::vector<double>> cdb_color_get_values(const ColourHandle& colo
   if (!colour) return std::nullopt;
   const auto stored = colour->GetStoredValues();
   std::vector<double> values(stored.begin(), stored.end());
-  if (colour->GetProcess().empty() || strcmp_ci(process, colour->GetProcess()) == 0) return values;
+  if (colour->GetProcess().empty() || EqualsCi(process, colour->GetProcess())) return values;
 
   const auto source = FindProc(*colour->GetLibrary(), colour->GetProcess());
   const auto destination = FindProc(*colour->GetLibrary(), process);

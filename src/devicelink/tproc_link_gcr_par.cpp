@@ -39,7 +39,7 @@ bool TProcLinkGCRPar::IsEqual(const TProcLinkGCRPar& other) const {
       GetUseSmoothBlack() != other.GetUseSmoothBlack() || IsEmpty() != other.IsEmpty())
     return false;
   if (kind_ != other.kind_) return IsEmpty();
-  return (IsEmpty() || strcmp_ci(name_, other.name_) == 0) && HasValuesOf(other);
+  return (IsEmpty() || EqualsCi(name_, other.name_)) && HasValuesOf(other);
 }
 
 double TProcLinkGCRPar::GetVersion() const {

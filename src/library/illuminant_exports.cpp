@@ -11,11 +11,6 @@ namespace {
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
-const TIlluminant* FindIlluminant(const TLibrary& library, const char* name) {
-  const auto factory = library.GetIlluminantFactory();
-  return factory && name ? factory->GetIlluminant(name) : nullptr;
-}
-
 int AddIlluminant(const TLibrary& library, std::span<const double> power, const char* name) {
   const auto factory = library.GetIlluminantFactory();
   const TSpectrum spectrum(power);
@@ -45,7 +40,7 @@ const TObserver* TQor_GetDefaultObserver(LibraryHandle library) {
 
 const TIlluminant* TQor_GetIlluminant(LibraryHandle library, const char* name) {
   return Exported(library, static_cast<const TIlluminant*>(nullptr), [&](TLibrary& l) {
-    return name && *name ? FindIlluminant(l, name) : l.GetDefaultIlluminant();
+    return name && *name ? l.GetIlluminant(name) : l.GetDefaultIlluminant();
   });
 }
 
@@ -66,7 +61,7 @@ const char* TQor_IllumGetName(const TIlluminant* illuminant) {
 int TQor_IllumGetChromaticityAndTemperature(LibraryHandle library, const char* name, double* x, double* y,
                                             double* kelvin) {
   return Exported(library, -1, [&](TLibrary& l) {
-    const TIlluminant* const illuminant = FindIlluminant(l, name);
+    const TIlluminant* const illuminant = l.GetIlluminant(View(name));
     return illuminant ? illuminant->GetChromaticityAndTemperature(*x, *y, *kelvin) : -1;
   });
 }
@@ -74,7 +69,7 @@ int TQor_IllumGetChromaticityAndTemperature(LibraryHandle library, const char* n
 int TQor_IllumGetSpectrum(LibraryHandle library, const char* name, double* first, double* last,
                           const double** values, int* count) {
   return Exported(library, -1, [&](TLibrary& l) {
-    const TIlluminant* const illuminant = FindIlluminant(l, name);
+    const TIlluminant* const illuminant = l.GetIlluminant(View(name));
     if (!illuminant) return -1;
     *first = TSpectrum::kFirst;
     *last = TSpectrum::kLast;

@@ -37,7 +37,7 @@ void InkInfo::Set(std::string book, std::string ink) {
 }
 
 bool InkInfo::NameEquals(const InkInfo& other) const {
-  return strcmp_ci(ink_, other.ink_) == 0 && strcmp_ci(book_, other.book_) == 0;
+  return EqualsCi(ink_, other.ink_) && EqualsCi(book_, other.book_);
 }
 
 bool InkInfo::NameLess(const InkInfo& other) const {

@@ -34,7 +34,7 @@ const char* TQor_MatchId2MatchName(RenderingIntent intent) {
 
 RenderingIntent TQor_MatchName2MatchId(const char* name) {
   const std::string_view wanted = name ? name : "";
-  const auto isWanted = [&](const char* known) { return strcmp_ci(known, wanted) == 0; };
+  const auto isWanted = [&](const char* known) { return EqualsCi(known, wanted); };
   const auto found = std::ranges::find_if(kNamesOfProfiles, isWanted);
   if (found != std::end(kNamesOfProfiles)) return kOfProfiles[found - kNamesOfProfiles];
   for (const auto& [intent, known] : kBackgroundNames)

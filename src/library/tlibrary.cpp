@@ -5,6 +5,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/illuminantfactory.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 
@@ -81,7 +82,7 @@ fs::path TLibrary::GetPath(std::string_view subfolder, std::string_view name, st
                       WithExtension(TQor_EncodeIllegalCharacters(name, illegalCharacters), extension));
 
   const std::string own = ExtensionOf(name);
-  if (!own.empty() && !extension.empty() && strcmp_ci(own, extension) != 0) {
+  if (!own.empty() && !extension.empty() && !EqualsCi(own, extension)) {
     error_mess_fl("TLibrary::GetPath : File " + std::string(name) + " has wrong extension, should be " +
                   std::string(extension));
     return {};
@@ -152,6 +153,14 @@ bool TLibrary::RemoveDirectoryTree(const fs::path& path) {
   boost::system::error_code error;
   fs::remove_all(path, error);
   return !error;
+}
+
+const TIlluminant* TLibrary::GetIlluminant(std::string_view name) const {
+  return illuminants_ ? illuminants_->GetIlluminant(name) : nullptr;
+}
+
+const TIlluminant* TLibrary::GetIlluminant(double kelvin) const {
+  return illuminants_ ? illuminants_->GetIlluminant(kelvin) : nullptr;
 }
 
 void TLibrary::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const {

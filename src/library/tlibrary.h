@@ -107,6 +107,9 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   // ---- lights, which outlive the unloading: processes that a host keeps still convert ----
   std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const { return illuminants_; }
+  // Null for one that the library lacks.
+  const TIlluminant* GetIlluminant(std::string_view name) const;
+  const TIlluminant* GetIlluminant(double kelvin) const;
   // What colours are meant for when nothing else is said.
   const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
   const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"

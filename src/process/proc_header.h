@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "platform/files/paths.h"
-
 #include "tqor/procinfo.h"
 
 class TProcRegAndBuild;
@@ -43,7 +42,7 @@ struct ProcHeader {
 
   int extref = 0, ucpr = 0, version = 0;
   bool isProof = false, isComplete = false, isTable = false, supportsColourDatabase = false, isEdited = false,
-       isSpectral = false, isAuxiliary = false;
+       isSpectral = false;
 
   // Where it is listed, and the file it was listed from (for an ICC profile, the folder).
   std::shared_ptr<TProcRegAndBuild> registration;
@@ -63,3 +62,5 @@ struct ValueRange {
 };
 ValueRange GetValueRangeOfType(std::string_view type);
 bool IsSpectralKind(std::string_view type, std::string_view subtype);
+// The header of a process with colours, without a name and inks.
+ProcHeader MakeHeaderOfKind(std::string_view type, std::string_view subtype = {});

@@ -1,11 +1,11 @@
 #include "process/tproc.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
-#include "platform/colour/illuminantfactory.h"
 #include "platform/text/fold.h"
 #include "platform/text/words.h"
 
@@ -33,14 +33,11 @@ constexpr std::pair<std::string TQor::ProcInfo::*, std::string ProcHeader::*> kI
     {&TQor::ProcInfo::illuminant, &ProcHeader::illum},
     {&TQor::ProcInfo::meascondition, &ProcHeader::meascondition}};
 
-bool EqualsCi(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
-
 // The colour temperature under the header's illuminant, where the library knows it.
 void UpdateTemperature(const TLibrary& library, ProcHeader& header) {
   if (header.illum.empty()) return;
-  const auto factory = library.GetIlluminantFactory();
-  const TIlluminant* illuminant = factory ? factory->GetIlluminant(header.illum) : nullptr;
-  if (illuminant) header.colourTemperature = illuminant->GetColorTemperature();
+  if (const TIlluminant* const illuminant = library.GetIlluminant(header.illum))
+    header.colourTemperature = illuminant->GetColorTemperature();
 }
 
 }  // namespace
@@ -56,6 +53,18 @@ ValueRange GetValueRangeOfType(std::string_view type) {
 
 bool IsSpectralKind(std::string_view type, std::string_view subtype) {
   return EqualsCi(type, "spec") || EqualsCi(subtype, "mc") || EqualsCi(subtype, "nandk");
+}
+
+ProcHeader MakeHeaderOfKind(std::string_view type, std::string_view subtype) {
+  ProcHeader header;
+  header.type = type;
+  header.subtype = subtype;
+  const ValueRange range = GetValueRangeOfType(type);
+  header.white = range.white;
+  header.full = range.full;
+  header.isSpectral = IsSpectralKind(type, subtype);
+  header.isComplete = true;
+  return header;
 }
 
 TProc::TProc(std::shared_ptr<TLibrary> library, ProcHeader header) : TQorObj(std::move(library)) {
@@ -86,14 +95,14 @@ void TProc::FillData(ProcHeader header) {
 }
 
 void TProc::CopyHeader(const TProc& source, std::span<const int> inks) {
-  if (inks.empty()) return FillData(source.GetHeaderCopy());
   ProcHeader header = source.GetHeaderCopy();
-  header.inks.clear();
+  if (inks.empty()) return FillData(std::move(header));
+  const auto sourceInks = std::exchange(header.inks, {});
   header.inkIds.clear();
   const auto extraInks = GetInksInInkSet(TQor::InkSet::CMYKOGV);
   for (std::size_t i = 0; i < inks.size(); ++i) {
     if (inks[i] >= 0)
-      header.inks.push_back(source.header_.inks.at(inks[i]));
+      header.inks.push_back(sourceInks.at(inks[i]));
     else if (i < extraInks.size())
       header.inks.push_back({extraInks[i].GetInkName(), extraInks[i].GetBookName()});
   }

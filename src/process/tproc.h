@@ -296,6 +296,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   CloudInfo GetCloudInfo();
   void SetCloudInfo(CloudInfo info);
   bool SaveCloudMetadata();
+  void RemoveCloudMetadata() const;
   bool IsCloudCache();
   bool IsUsedToBeCloud();
   void SetUsedToBeCloud(bool used) { usedToBeCloud_ = used; }

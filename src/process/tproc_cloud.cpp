@@ -45,6 +45,10 @@ bool TProc::SaveCloudMetadata() {
          TQor::SaveCloudMetaData(*GetCloudInfo(), *GetLibrary(), GetName(), kWriteArea, KindOf(*this));
 }
 
+void TProc::RemoveCloudMetadata() const {
+  TQor::RemoveCloudMetaData(*GetLibrary(), GetName(), kWriteArea, KindOf(*this));
+}
+
 bool TProc::IsCloudCache() {
   const CloudInfo info = GetCloudInfo();
   return info && !info->nodeId.empty();
@@ -53,7 +57,7 @@ bool TProc::IsCloudCache() {
 bool TProc::IsUsedToBeCloud() {
   const auto& registration = GetRegistration();
   if (!registration) return usedToBeCloud_;
-  return strcmp_ci(registration->GetSubFolder(), "cloudproc") == 0 && !IsCloudCache();
+  return EqualsCi(registration->GetSubFolder(), "cloudproc") && !IsCloudCache();
 }
 
 bool TProc::IsReadOnly(CloudRights rights) {

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "library/exported.h"
-#include "platform/colour/illuminantfactory.h"
 #include "platform/text/fold.h"
 #include "process/tproc.h"
 #include "tqor/process.h"
@@ -21,9 +20,7 @@ const TIlluminant* ResolveProcIlluminant(const TProc& proc, const TIlluminant* g
   const TLibrary& library = *proc.GetLibrary();
   const std::string& own = proc.GetHeader().illum;
   if (!given) {
-    if (own.empty()) return library.GetDefaultIlluminant();
-    const auto factory = library.GetIlluminantFactory();
-    return factory ? factory->GetIlluminant(own) : nullptr;
+    return own.empty() ? library.GetDefaultIlluminant() : library.GetIlluminant(own);
   }
   const std::string& name = given->GetName();
   return own.empty() || own == name || (IsD50(own) && IsD50(name)) ? given : nullptr;

@@ -130,8 +130,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   };
   const auto factory = GetLibrary()->GetProcFac();
   if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName) return -1;
-  if (IsDatabaseProc() && strcmp_ci(name, GetName()) != 0)
-    return factory->ProcCopy(GetName(), name, overwrite);
+  if (IsDatabaseProc() && !EqualsCi(name, GetName())) return factory->ProcCopy(GetName(), name, overwrite);
   report(20);
 
   const auto loading = GetLibrary()->LockLoading();
@@ -168,7 +167,7 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {
   copy->SetIsDatabaseProc(false);
   copy->SetName(newName);
   copy->SetGuiName(newName);
-  copy->header_.supportsColourDatabase = copy->header_.isAuxiliary = false;
+  copy->header_.supportsColourDatabase = false;
   return copy;
 }
 

@@ -105,7 +105,6 @@ class TProcICCDev : public TProc {
   // format.
   std::shared_ptr<const TICCDeviceMethod> CreateToXYZMethod(int intent) const;
   std::shared_ptr<const TICCDeviceMethod> CreateFromXYZMethod(int intent) const;
-  bool UsesProfileB2A(const FromXYZPar& par) const;
   void PrepareWhiteAdaptation();
 
   std::shared_ptr<const TICCDeviceProf> profile_;

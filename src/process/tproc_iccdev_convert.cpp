@@ -120,12 +120,9 @@ int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 
 // ---- XYZ to device values ----
 
-// The one way so far from a colour to its inks: every profile that has a table for it is asked for them.
-bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
+bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const {
   return fromXYZ_[IntentNumber(IntentOf(par))].Get() != nullptr;
 }
-
-bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const { return UsesProfileB2A(par); }
 
 int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
   if (Load() != 0) return -1;
@@ -136,11 +133,12 @@ int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
 
 int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                            const FromXYZPar& par) const {
-  if (!UsesProfileB2A(par)) return -1;
+  const TICCDeviceMethod* const method = fromXYZ_[IntentNumber(IntentOf(par))].Get();
+  if (!method) return -1;
   std::array<double, 3> own{xyz[0], xyz[1], xyz[2]};
   if (whiteAdaptation_) own = Times(whiteAdaptation_->toOwn, own);
   double distance = 0;
-  const int status = fromXYZ_[IntentNumber(IntentOf(par))].Get()->Convert(own, device, &distance);
+  const int status = method->Convert(own, device, &distance);
   quality = 0 - distance;
   return status;
 }

@@ -163,7 +163,7 @@ std::istream& ICCPrivateTag::PrivateTagFromBinaryStream(std::istream& in) {
     text = normstr(text);
     std::string_view number = text;
     if (list)
-      (this->*(list->list)).push_back(strcmp_ci(text, kNone) == 0 ? "" : text);
+      (this->*(list->list)).push_back(EqualsCi(text, kNone) ? "" : text);
     else if (key == "MP")
       measuredProfileName = text;
     else if (key == "GAMUTMAP")

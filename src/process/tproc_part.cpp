@@ -76,7 +76,7 @@ std::shared_ptr<TProc> TProcPart::ReadMaster(std::istream& in, const Progress& p
   const auto start = in.tellg();
   TProcEmpty firstLook(GetLibrary());
   firstLook.FromBinaryStream(in);
-  if (strcmp_ci(firstLook.GetSubType(), kSection.subtype) == 0) return nullptr;
+  if (EqualsCi(firstLook.GetSubType(), kSection.subtype)) return nullptr;
   in.clear();
   in.seekg(start);
   return GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(in, {}, IfExists::UseExisting,
@@ -90,8 +90,8 @@ bool TProcPart::FindInksInMaster() {
   std::vector<int> ids;
   for (const auto& [name, group] : header_.inks) {
     int id = 0;
-    while (id < std::ssize(inks) && (std::ranges::count(ids, id) || strcmp_ci(inks[id].name, name) != 0 ||
-                                     strcmp_ci(inks[id].group, group) != 0))
+    while (id < std::ssize(inks) && (std::ranges::count(ids, id) || !EqualsCi(inks[id].name, name) ||
+                                     !EqualsCi(inks[id].group, group)))
       ++id;
     if (id == std::ssize(inks)) return false;
     ids.push_back(id);

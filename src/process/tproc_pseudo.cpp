@@ -5,16 +5,10 @@
 
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/illuminantfactory.h"
 
 namespace {
 
 constexpr double kListedKelvin = 5000;
-
-const TIlluminant* FindIlluminant(const TLibrary& library, double kelvin) {
-  const auto factory = library.GetIlluminantFactory();
-  return factory ? factory->GetIlluminant(kelvin) : nullptr;
-}
 
 std::array<double, 3> WhiteOf(const TLibrary& library, const TIlluminant* illuminant,
                               const TObserver* observer) {
@@ -29,10 +23,8 @@ constexpr ColourChannel kLabAndWhite[] = {{"L", 0, 1.1}, {"a", -1.27, 1.28}, {"b
                                           {"XRef"},      {"YRef"},           {"ZRef"}};
 
 ProcHeader MakeHeader(std::string_view type) {
-  ProcHeader header;
-  header.name = header.fileName = header.type = type;
-  header.white = GetValueRangeOfType(type).white;
-  header.isComplete = true;
+  ProcHeader header = MakeHeaderOfKind(type);
+  header.name = header.fileName = type;
   return header;
 }
 
@@ -76,10 +68,10 @@ void TProcYYYDXX::DeviceToBytes(std::span<const double> device, int high, int lo
 // ---- XYZ ----
 
 TProcXYZDXX::TProcXYZDXX(std::shared_ptr<TLibrary> library, double kelvin)
-    : TProcYYYDXX(library, MakeHeader("xyz"), kXYZ, FindIlluminant(*library, kelvin)) {}
+    : TProcYYYDXX(library, MakeHeader("xyz"), kXYZ, library->GetIlluminant(kelvin)) {}
 
 TProcXYZDXX::TProcXYZDXX(std::shared_ptr<TLibrary> library, ProcHeader header)
-    : TProcYYYDXX(library, std::move(header), kXYZ, FindIlluminant(*library, kListedKelvin)) {}
+    : TProcYYYDXX(library, std::move(header), kXYZ, library->GetIlluminant(kListedKelvin)) {}
 
 int TProcXYZDXX::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar&) const {
   std::ranges::copy(device.first<3>(), xyz.begin());
@@ -95,10 +87,10 @@ int TProcXYZDXX::DoFromXYZ(ColorIn xyz, std::span<double> device, double& qualit
 // ---- Lab with its white ----
 
 TProcLabDXX::TProcLabDXX(std::shared_ptr<TLibrary> library)
-    : TProcYYYDXX(library, MakeHeader("lab_wp"), kLabAndWhite, FindIlluminant(*library, 0)) {}
+    : TProcYYYDXX(library, MakeHeader("lab_wp"), kLabAndWhite, library->GetIlluminant(0)) {}
 
 TProcLabDXX::TProcLabDXX(std::shared_ptr<TLibrary> library, ProcHeader header)
-    : TProcYYYDXX(library, std::move(header), kLabAndWhite, FindIlluminant(*library, kListedKelvin)) {}
+    : TProcYYYDXX(library, std::move(header), kLabAndWhite, library->GetIlluminant(kListedKelvin)) {}
 
 int TProcLabDXX::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   std::array<double, 6> values;
@@ -132,10 +124,10 @@ TProcLabD50::TProcLabD50(std::shared_ptr<TLibrary> library, ProcHeader header, c
 }
 
 TProcLabD50::TProcLabD50(std::shared_ptr<TLibrary> library, double kelvin)
-    : TProcLabD50(library, MakeHeader("lab"), FindIlluminant(*library, kelvin)) {}
+    : TProcLabD50(library, MakeHeader("lab"), library->GetIlluminant(kelvin)) {}
 
 TProcLabD50::TProcLabD50(std::shared_ptr<TLibrary> library, ProcHeader header)
-    : TProcLabD50(library, std::move(header), FindIlluminant(*library, kListedKelvin)) {}
+    : TProcLabD50(library, std::move(header), library->GetIlluminant(kListedKelvin)) {}
 
 void TProcLabD50::Clear() {
   space_.reset();

@@ -38,7 +38,7 @@ struct Item {
   std::string_view name;
   std::variant<std::string ProcHeader::*, int ProcHeader::*, double ProcHeader::*, bool ProcHeader::*> member;
 };
-// What has no item is as in HeaderOfKind.
+// What has no item is as in MakeHeaderOfKind.
 constexpr Item kItems[] = {
     {"type", &ProcHeader::type},           {"subtype", &ProcHeader::subtype},
     {"kink", &ProcHeader::kInk},           {"white", &ProcHeader::white},
@@ -54,16 +54,6 @@ constexpr Item kItems[] = {
     {"eplname", &ProcHeader::eplname},     {"proofer", &ProcHeader::proofer},
     {"orlendid", &ProcHeader::orlendid},
 };
-
-ProcHeader HeaderOfKind(std::string_view type, std::string_view subtype) {
-  ProcHeader header;
-  const ValueRange range = GetValueRangeOfType(type);
-  header.white = range.white;
-  header.full = range.full;
-  header.isSpectral = IsSpectralKind(type, subtype);
-  header.isComplete = true;
-  return header;
-}
 
 std::string AsText(const std::string& value) { return value; }
 std::string AsText(int value) { return std::to_string(value); }
@@ -115,7 +105,7 @@ std::optional<ProcHeader> HeaderOf(const RdbTopic& topic) {
   if (!type || !StartsWithCi(topic.name, TProcFac::ProcTopicPrefix)) return std::nullopt;
 
   const std::string* const subtype = FindItem(topic, "subtype");
-  ProcHeader header = HeaderOfKind(*type, subtype ? *subtype : std::string());
+  ProcHeader header = MakeHeaderOfKind(*type, subtype ? *subtype : std::string());
   header.name = TQor_DecodeIllegalCharacters(topic.name.substr(TProcFac::ProcTopicPrefix.size()));
   for (const Item& item : kItems)
     if (const std::string* const value = FindItem(topic, item.name))
@@ -145,7 +135,7 @@ std::string TopicOf(const std::string& name) {
   std::string topic(TProcFac::ProcTopicPrefix);
   topic += TQor_EncodeIllegalCharacters(name);
   // A process of that name gets another spelling, which reads the same.
-  if (strcmp_ci(topic, kSummary) == 0)
+  if (EqualsCi(topic, kSummary))
     topic.replace(TProcFac::ProcTopicPrefix.size(), 1, name.front() == 'g' ? "~67" : "~47");
   return topic;
 }

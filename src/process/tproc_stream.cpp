@@ -285,7 +285,7 @@ std::istream& TProc::ReadSection(std::istream& in, const Progress& progress, con
   const BlockEnd end = ReadFields(in, section.endMarker, [&](const std::string& key) {
     if (key == "proc") {
       TProc::FromBinaryStream(in, [&](int percent) { report(percent / 2); });
-      hasHeader = in && (GetSubType().empty() || strcmp_ci(GetSubType(), section.subtype) == 0);
+      hasHeader = in && (GetSubType().empty() || EqualsCi(GetSubType(), section.subtype));
       return hasHeader ? FieldAnswer::read : FieldAnswer::stop;
     }
     if (key != section.key || !hasHeader) return FieldAnswer::unknown;

@@ -7,7 +7,6 @@
 class TProcEmpty : public TProc {
  public:
   using TProc::TProc;
-  explicit TProcEmpty(const TProc& source) : TProc(source) {}
 
   // Tells the kind of a process stream or ICC profile by its subtype, and of a process stream the header. The
   // stream is left anywhere; for a profile, and for what is neither, where it was.

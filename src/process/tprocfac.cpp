@@ -36,16 +36,11 @@ constexpr KindOfProc kKinds[] = {
 std::vector<ProcHeader> StandardHeaders() {
   std::vector<ProcHeader> headers;
   for (const std::string_view type : {"spec", "xyz", "lab", "lab_wp", "mon"}) {
-    ProcHeader header;
-    header.name = header.type = type;
-    const ValueRange range = GetValueRangeOfType(type);
-    header.white = range.white;
-    header.full = range.full;
-    header.isSpectral = IsSpectralKind(type, {});
-    header.isComplete = header.isInDatabase = true;
+    ProcHeader header = MakeHeaderOfKind(type);
+    header.name = type;
+    header.isInDatabase = true;
     headers.push_back(std::move(header));
   }
-  headers.front().inks.resize(36);
   ProcHeader& monitor = headers.back();
   monitor.name = "calibrator";
   monitor.subtype = "xyzdevproc";
@@ -56,7 +51,7 @@ std::vector<ProcHeader> StandardHeaders() {
 }  // namespace
 
 std::shared_ptr<TProc> MakeProcOfKind(std::shared_ptr<TLibrary> library, ProcHeader header) {
-  const auto isKind = [&](const KindOfProc& kind) { return strcmp_ci(header.*kind.field, kind.value) == 0; };
+  const auto isKind = [&](const KindOfProc& kind) { return EqualsCi(header.*kind.field, kind.value); };
   const auto* const kind = std::ranges::find_if(kKinds, isKind);
   const bool hasColours = header.isComplete && kind != std::end(kKinds);
   return (hasColours ? kind->make : Make<TProcEmpty>)(std::move(library), std::move(header));

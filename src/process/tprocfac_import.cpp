@@ -86,7 +86,6 @@ bool TProcFac::IsICCProfileFile(const fs::path& file) {
 
 bool TProcFac::IsNativeProcessFile(const fs::path& file) {
   constexpr std::string_view extensions[] = {".meas", ".mon", ".proc"};
-  return std::ranges::any_of(extensions, [&](std::string_view extension) {
-    return strcmp_ci(extension, file.extension().native()) == 0;
-  });
+  return std::ranges::any_of(
+      extensions, [&](std::string_view extension) { return EqualsCi(extension, file.extension().native()); });
 }

@@ -14,8 +14,6 @@ Answer Ask(const std::shared_ptr<TProc>& proc, Answer unknown, Question question
   return proc ? std::invoke(question, *proc) : unknown;
 }
 
-bool Same(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
-
 }  // namespace
 
 std::string TProcFac::GetType(std::string_view name) const {
@@ -66,10 +64,10 @@ std::vector<std::shared_ptr<TProc>> TProcFac::ScanProcObjects() const {
 
 std::vector<std::string> TProcFac::ScanProcesses(const Filter& filter) const {
   const auto inks = GetLibrary()->GetInkDatabase();
-  const auto isInBook = [&](const ProcHeader::Ink& ink) { return Same(ink.group, filter.book); };
+  const auto isInBook = [&](const ProcHeader::Ink& ink) { return EqualsCi(ink.group, filter.book); };
   std::vector<std::string> names;
   for (const auto& proc : ScanProcObjects())
-    if (proc->IsDatabaseProc() && (filter.type.empty() || Same(proc->GetType(), filter.type)) &&
+    if (proc->IsDatabaseProc() && (filter.type.empty() || EqualsCi(proc->GetType(), filter.type)) &&
         (filter.book.empty() || std::ranges::any_of(proc->GetHeader().inks, isInBook)) &&
         (filter.inks.empty() || MatchInkLists(*inks, filter.inks, -1, proc->GetInkInfo(), -1)))
       names.push_back(proc->GetName());
@@ -79,7 +77,7 @@ std::vector<std::string> TProcFac::ScanProcesses(const Filter& filter) const {
 std::vector<std::string> TProcFac::GetProcFromInk(std::string_view book,
                                                   std::string_view completeInkName) const {
   const auto isAsked = [&](const TQor::InkInfo& ink) {
-    return Same(ink.GetBookName(), book) && Same(ink.GetInkName(), completeInkName);
+    return EqualsCi(ink.GetBookName(), book) && EqualsCi(ink.GetInkName(), completeInkName);
   };
   std::vector<std::string> names;
   for (const auto& proc : ScanProcObjects())

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "cloud/cloud_metadata.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
@@ -16,18 +15,11 @@ bool IsListedInWritable(const TProc& proc) {
   return registration && !registration->IsReadOnly();
 }
 
-void RemoveCloudMetaData(const TProc& proc) {
-  constexpr int kWriteArea = 0;
-  using enum TQor::CloudMetaDataObjectKind;
-  TQor::RemoveCloudMetaData(*proc.GetLibrary(), proc.GetName(), kWriteArea,
-                            proc.IsICCProc() ? ICCProcess : Process);
-}
-
 // The entry first: a file without one does no harm.
 int RemoveStored(TProc& proc) {
   if (proc.GetRegistration()->Remove(proc) != 0) return -1;
   TLibrary::RemoveFile(proc.GetFilePath("w"));
-  RemoveCloudMetaData(proc);
+  proc.RemoveCloudMetadata();
   return 0;
 }
 
@@ -36,7 +28,7 @@ void RemoveRest(TProc& older, TProc& newer) {
   if (older.GetRegistration() != newer.GetRegistration()) older.GetRegistration()->Remove(older);
   if (const fs::path file = older.GetFilePath("w"); file != newer.GetFilePath("w"))
     TLibrary::RemoveFile(file);
-  if (!newer.IsCloudCache()) RemoveCloudMetaData(older);
+  if (!newer.IsCloudCache()) older.RemoveCloudMetadata();
 }
 
 }  // namespace

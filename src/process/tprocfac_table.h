@@ -41,7 +41,7 @@ class TProcTable {
   };
   struct SameName {
     using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const { return strcmp_ci(a, b) == 0; }
+    bool operator()(std::string_view a, std::string_view b) const { return EqualsCi(a, b); }
   };
   struct Listing {
     std::weak_ptr<TProc> known;

@@ -6,28 +6,11 @@
 
 #include "cloud/referenced_object_names.h"
 #include "library/tlibrary.h"
-#include "process/tproc.h"
+#include "process/tprocempty.h"
 #include "tqor/cloud_operations.h"
 
 using namespace TQor;
 using namespace TQor::Cloud;
-
-namespace {
-
-struct ProcOfType : TProc {
-  explicit ProcOfType(const char* type)
-      : TProc(std::make_shared<TLibrary>(fs::path(), fs::path()), MakeHeader(type)) {}
-
-  static ProcHeader MakeHeader(const char* type) {
-    ProcHeader header;
-    header.type = type;
-    return header;
-  }
-  int DoToXYZ(std::span<const double>, ColorOut, const ToXYZPar&) const override { return -1; }
-  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
-};
-
-}  // namespace
 
 TEST(CloudObjects, AreKeysInAnyLetterCase) {
   const auto key = [](const char* name, ColorObjectType type = ColorObjectType::Profile,
@@ -87,8 +70,10 @@ TEST(ReferencedObjects, HaveNamesAndCounterparts) {
             ProcLink::FileType::Unified);
   EXPECT_EQ(MapReferencedObjectSubTypeToInkBookType(ReferencedObjectSubType::Monitor), InkBookType::None);
 
-  EXPECT_EQ(MapProfileToReferencedObjectSubType(std::make_shared<ProcOfType>("PRINT")),
-            ReferencedObjectSubType::PressOrProofer);
+  const auto library = std::make_shared<TLibrary>("", "");
+  EXPECT_EQ(
+      MapProfileToReferencedObjectSubType(std::make_shared<TProcEmpty>(library, MakeHeaderOfKind("PRINT"))),
+      ReferencedObjectSubType::PressOrProofer);
   EXPECT_EQ(MapReferencedObjectSubTypeToProfileType(ReferencedObjectSubType::Monitor), "mon");
 }
 

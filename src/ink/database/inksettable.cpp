@@ -275,8 +275,7 @@ InkSet GetInkSetNumberOfInks(TInkDatabase& inks, std::span<const InkInfo> list, 
     case 2:
       return InkSet::DuoTone;
     case 3: {
-      const bool startsRed =
-          strcmp_ci(list[0].GetInkName(), "red") == 0 || strcmp_ci(list[0].GetBookName(), "rgb") == 0;
+      const bool startsRed = EqualsCi(list[0].GetInkName(), "red") || EqualsCi(list[0].GetBookName(), "rgb");
       return startsRed ? InkSet::RGB : InkSet::CMY;
     }
     default:

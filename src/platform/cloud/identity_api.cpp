@@ -129,7 +129,7 @@ std::vector<UbaInfo> VanuCloudAccountAPI::ListVanuCloudAccounts(CloudAccountFilt
 }
 
 EquipmentType RefineEquipmentType(const std::string& text) {
-  return strcmp_ci(text, "printer") == 0 ? EquipmentType::Printer : EquipmentType::Other;
+  return EqualsCi(text, "printer") ? EquipmentType::Printer : EquipmentType::Other;
 }
 
 }  // namespace Cloud

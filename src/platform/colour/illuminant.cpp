@@ -10,8 +10,8 @@ constexpr std::array<std::string_view, 2> kObservers{"2 degree", "10 degree"};
 }  // namespace
 
 TObserver::TObserver(std::string_view name) {
-  const auto known = std::ranges::find_if(
-      kObservers, [name](std::string_view known) { return strcmp_ci(known, name) == 0; });
+  const auto known =
+      std::ranges::find_if(kObservers, [name](std::string_view known) { return EqualsCi(known, name); });
   number_ = known == kObservers.end() ? -1 : static_cast<int>(known - kObservers.begin());
   name_ = number_ < 0 ? name : *known;
 }

@@ -19,9 +19,8 @@ std::string_view ShortName(std::string_view name) {
 }
 
 auto FindByName(auto& illuminants, std::string_view name) {
-  return std::ranges::find_if(illuminants, [name](const TIlluminant* illuminant) {
-    return strcmp_ci(illuminant->GetName(), name) == 0;
-  });
+  return std::ranges::find_if(
+      illuminants, [name](const TIlluminant* illuminant) { return EqualsCi(illuminant->GetName(), name); });
 }
 
 // The process's one illuminant with these data.
@@ -55,7 +54,7 @@ const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) cons
   auto found = FindByName(illuminants_, name);
   if (found == illuminants_.end())
     found = std::ranges::find_if(illuminants_, [name](const TIlluminant* illuminant) {
-      return strcmp_ci(ShortName(illuminant->GetName()), ShortName(name)) == 0;
+      return EqualsCi(ShortName(illuminant->GetName()), ShortName(name));
     });
   return found == illuminants_.end() ? nullptr : *found;
 }

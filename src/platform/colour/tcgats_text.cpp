@@ -46,8 +46,6 @@ void ForEachNumber(Layout& layout, const Visit& visit) {
   visit(layout.int9), visit(layout.int10), visit(layout.inkSet), visit(layout.int12);
 }
 
-bool IsSameWord(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
-
 // Reading.
 
 class Lines {
@@ -143,7 +141,7 @@ Fields ReadFields(Lines& lines) {
   Words words;
   while (lines.Next(line)) {
     SplitLine(line, Split::words, words);
-    if (!words.empty() && IsSameWord(words[0], "END_DATA_FORMAT")) break;
+    if (!words.empty() && EqualsCi(words[0], "END_DATA_FORMAT")) break;
     for (const std::string_view word : words) fields.places.emplace(Unquote(word), fields.count++);
   }
   return fields;
@@ -157,9 +155,9 @@ Header ReadHeader(Lines& lines) {
   while (!header.hasData && lines.Next(line)) {
     SplitLine(line, Split::words, words);
     if (words.empty()) continue;
-    if (IsSameWord(words[0], "BEGIN_DATA_FORMAT"))
+    if (EqualsCi(words[0], "BEGIN_DATA_FORMAT"))
       header.fields = ReadFields(lines);
-    else if (IsSameWord(words[0], "BEGIN_DATA"))
+    else if (EqualsCi(words[0], "BEGIN_DATA"))
       header.hasData = true;
     else if (words.size() > 1)
       header.keywords.emplace(words[0], Unquote(words[1]));
@@ -198,7 +196,7 @@ std::vector<int> FindFields(const Fields& fields, const std::vector<std::string>
 std::vector<int> FindNumberedFields(const Fields& fields, std::string_view first) {
   std::string_view rest = first;
   const auto count = ScanNumber<int>(rest);
-  if (!count || !IsSameWord(rest, "CLR_1")) return {};
+  if (!count || !EqualsCi(rest, "CLR_1")) return {};
   const std::string start(first.substr(0, first.size() - 1));
   std::vector<int> places;
   for (int channel = 1; channel <= *count; ++channel) {
@@ -262,7 +260,7 @@ std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount,
   while (lines.Next(line)) {
     SplitLine(line, Split::words, words);
     if (words.empty()) continue;
-    if (IsSameWord(words[0], "END_DATA")) return samples;
+    if (EqualsCi(words[0], "END_DATA")) return samples;
     if (line.find('\t') != std::string_view::npos) {
       SplitLine(line, Split::cells, cells);
       if (cells.size() == fieldCount + 1 && cells.back().empty()) cells.pop_back();  // a tab ended the line

@@ -21,7 +21,7 @@ namespace {
 std::string NameFor(const SetData& set, const Question& question) {
   const auto curveOf = [&](std::string_view book, std::string_view ink) {
     for (const auto& entry : set.inks)
-      if (strcmp_ci(entry.book, book) == 0 && strcmp_ci(entry.ink, ink) == 0) return entry.curve;
+      if (EqualsCi(entry.book, book) && EqualsCi(entry.ink, ink)) return entry.curve;
     return std::string();
   };
   const std::string own = curveOf(question.book, question.ink);

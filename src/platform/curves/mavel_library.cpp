@@ -46,7 +46,7 @@ std::vector<std::string> Library::List(const FileKind& kind) const {
   const fs::path folder = kind.reference ? PathInTree(root_, kReferenceFolder) : root_;
   for (fs::directory_iterator file(folder, failure), end; !failure && file != end; file.increment(failure)) {
     const fs::path& path = file->path();
-    if (strcmp_ci(path.extension().string(), kind.extension) == 0 && IsExistingNonDirectory(path))
+    if (EqualsCi(path.extension().string(), kind.extension) && IsExistingNonDirectory(path))
       names.push_back(Ostrel::ToUTF8String(path.filename()));
   }
   return names;
@@ -220,7 +220,7 @@ int MavelResourceSaveAs(const ResourcePtr& curve, const std::string& newName) {
   const std::string& name = newName.empty() ? ownName : newName;
   std::string text = Format(curve->content);
   const Status status = curve->library->Save({name, reference}, text);
-  if (status == Done && strcmp_ci(name, ownName) == 0) curve->stored = std::move(text);
+  if (status == Done && EqualsCi(name, ownName)) curve->stored = std::move(text);
   return status;
 }
 

@@ -211,7 +211,7 @@ TQor::CurvePackHandle MavelFilePackerOpen(const LibraryPtr& library, const fs::p
     return nullptr;
   }
   if (!only.empty())
-    std::erase_if(archive.curves, [&](const auto& curve) { return strcmp_ci(curve.file.name, only) != 0; });
+    std::erase_if(archive.curves, [&](const auto& curve) { return !EqualsCi(curve.file.name, only); });
   Pack pack;
   pack.archive = path;
   for (const auto& curve : archive.curves) pack.files.push_back(curve.file);

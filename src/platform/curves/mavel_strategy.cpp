@@ -31,16 +31,15 @@ std::string ChildOf(const std::string& parent, std::size_t index) {
 }
 std::string ParentOf(const std::string& node) { return node.substr(0, node.rfind('.')); }
 
-bool IsSame(const std::string& a, const std::string& b) { return strcmp_ci(a, b) == 0; }
 bool IsNear(double a, double b) { return std::abs(a - b) <= 0.01; }
 double Number(const StrategyNode& node) { return NumberOf(node.value).value_or(0); }
 
 bool Holds(const StrategyNode& condition, const Question& question) {
   switch (condition.type) {
     case 'I':
-      return IsSame(condition.value, question.book) && IsSame(condition.value2, question.ink);
+      return EqualsCi(condition.value, question.book) && EqualsCi(condition.value2, question.ink);
     case 'S':
-      return IsSame(condition.value, question.dot);
+      return EqualsCi(condition.value, question.dot);
     case 'L':
       return IsNear(Number(condition), question.ruling);
     case 'A':
@@ -54,7 +53,7 @@ bool Holds(const StrategyNode& condition, const Question& question) {
 bool SaysTheSame(const StrategyNode& a, const StrategyNode& b) {
   if (a.type != b.type) return false;
   if (a.type == 'L' || a.type == 'A' || a.type == 'G') return IsNear(Number(a), Number(b));
-  return IsSame(a.value, b.value) && IsSame(a.value2, b.value2);
+  return EqualsCi(a.value, b.value) && EqualsCi(a.value2, b.value2);
 }
 
 // Calls `visit` on every node in tree order.

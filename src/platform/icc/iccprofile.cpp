@@ -92,7 +92,7 @@ constexpr std::array<NamedSpace, 5> kNamedSpaces{{{"CMYK", "process", {"Cyan", "
 std::string_view BookOfColorant(std::string_view ink) {
   constexpr std::string_view process[] = {"Cyan", "Magenta", "Yellow", "Black"};
   constexpr std::string_view classic[] = {"Red", "Orange", "Green", "Blue", "Violet"};
-  const auto isInk = [ink](std::string_view name) { return strcmp_ci(name, ink) == 0; };
+  const auto isInk = [ink](std::string_view name) { return EqualsCi(name, ink); };
   if (std::ranges::any_of(process, isInk)) return "process";
   if (std::ranges::any_of(classic, isInk)) return "ClassicColors";
   return "icc";
@@ -179,7 +179,7 @@ TICCDeviceProf TICCDeviceProf::FromBytes(std::string bytes) {
   if (profile.inks_.empty()) return profile;
 
   profile.bytes_ = std::move(bytes);
-  const auto isBlack = [](const Ink& ink) { return strcmp_ci(ink.name, "Black") == 0; };
+  const auto isBlack = [](const Ink& ink) { return EqualsCi(ink.name, "Black"); };
   const auto black = std::ranges::find_if(profile.inks_, isBlack);
   if (black != profile.inks_.end())
     profile.blackInk_ = static_cast<int>(black - profile.inks_.begin());

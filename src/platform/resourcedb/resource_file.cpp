@@ -63,7 +63,7 @@ bool rdb_flush(Rdb& db) {
 const TopicText& rdb_text(const Rdb& db) { return db.text; }
 
 bool rdb_add_topic(Rdb& db, std::string_view topic) {
-  if (strcmp_ci(topic, kInternalTopic) == 0) return End(db, rdbNoTopic);
+  if (EqualsCi(topic, kInternalTopic)) return End(db, rdbNoTopic);
   const std::string name(topic);  // the caller may have taken it from the topic that goes
   db.text.Remove(name, db.letters, &db.current);
   db.text.Add(name, db.letters);

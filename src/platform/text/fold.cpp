@@ -12,7 +12,7 @@ int strcmp_ci(std::string_view a, std::string_view b) {
 }
 
 bool StartsWithCi(std::string_view text, std::string_view start) {
-  return strcmp_ci(text.substr(0, start.size()), start) == 0;
+  return EqualsCi(text.substr(0, start.size()), start);
 }
 
 std::string JsonHelpers::ToLower(std::string_view text) {

@@ -10,6 +10,7 @@ constexpr char FoldCase(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char
 
 // Below 0, 0 or above 0, in the order of the folded bytes taken as unsigned.
 int strcmp_ci(std::string_view a, std::string_view b);
+inline bool EqualsCi(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
 
 bool StartsWithCi(std::string_view text, std::string_view start);
 

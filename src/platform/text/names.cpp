@@ -48,7 +48,7 @@ std::string TQor_EncodeIllegalCharacters(std::string_view name, std::string_view
 std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std::string_view set,
                                                       std::span<const std::string_view> suffixes) {
   const auto ends = [&](std::string_view suffix) {
-    return name.size() >= suffix.size() && strcmp_ci(name.substr(name.size() - suffix.size()), suffix) == 0;
+    return name.size() >= suffix.size() && EqualsCi(name.substr(name.size() - suffix.size()), suffix);
   };
   const auto suffix = std::ranges::find_if(suffixes, ends);
   return EncodeStart(name, name.size() - (suffix == suffixes.end() ? 0 : suffix->size()), set);

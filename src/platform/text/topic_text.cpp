@@ -13,7 +13,7 @@ constexpr std::string_view kSpaces = " \t";
 constexpr std::string_view kEscaped = "\\\n\r";  // everywhere
 
 bool SameName(std::string_view a, std::string_view b, NameCase letters) {
-  return letters == NameCase::exact ? a == b : strcmp_ci(a, b) == 0;
+  return letters == NameCase::exact ? a == b : EqualsCi(a, b);
 }
 
 auto Named(std::string_view name, NameCase letters) {

@@ -145,7 +145,7 @@ const json* Candidate::Top(const std::string& name) {
 bool IsEqual(const Query::Term& term, const json* value) {
   if (!value) return false;
   if (term.field.Type() == PropertyType::Nested && value->is_string() && term.value.is_string())
-    return strcmp_ci(value->get_ref<const std::string&>(), term.value.get_ref<const std::string&>()) == 0;
+    return EqualsCi(value->get_ref<const std::string&>(), term.value.get_ref<const std::string&>());
   return *value == term.value;
 }
 

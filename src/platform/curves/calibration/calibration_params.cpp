@@ -84,7 +84,7 @@ CCalibrationCurveParams::CCalibrationCurveParams(double flatAngle, double steepA
 
 int CCalibrationCurveParams::Parse(std::string_view text) {
   Reset();
-  if (strcmp_ci(text, kLinearText) == 0) return 0;
+  if (EqualsCi(text, kLinearText)) return 0;
   const NamedValues values = ReadName(text);
   switch (values.count) {
     case 2:
