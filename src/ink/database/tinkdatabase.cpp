@@ -12,6 +12,9 @@
 
 using Lab = std::array<double, 3>;
 
+TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
+TInkDatabase::~TInkDatabase() = default;
+
 std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> library) {
   return std::shared_ptr<TInkDatabase>(new TInkDatabase(std::move(library)));
 }

@@ -1,27 +1,125 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
+#include <functional>
+#include <iosfwd>
 #include <memory>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
+#include "ink/book/tinkbook.h"
+#include "ink/database/looseinks.h"
+#include "ink/tink.h"
 #include "library/tqorobj.h"
+#include "platform/files/files.h"
+#include "process/tprocfac.h"
 #include "tqor/inkinfo.h"
 
-// Answers what begins with the name of a book or an ink. In any library the books "process" (Cyan, Magenta,
-// Yellow, Black) and "ClassicColors" (Red, Orange, Green, Blue, Violet) are there.
+class FilePacker;
+class TInkBookJson;
+class TInkBookJsonFactory;
+
+// Answers what begins with the name of a book or an ink. Names are compared in any letter case; a book is
+// also found by the name that people see.
+//
+// Beside the stored books there are "process" (Cyan, Magenta, Yellow, Black) and "ClassicColors" (Red,
+// Orange, Green, Blue, Violet) in any library, and "nonsaveable" for inks without a book. Any thread may ask.
+// Messages tell why something could not be done.
 class TInkDatabase : public TQorObj {
  public:
   static std::shared_ptr<TInkDatabase> Create(std::shared_ptr<TLibrary> library);
+  ~TInkDatabase() override;
+
+  // Guards books and whatever is read on first use: it is the loading lock of the library. Whoever works with
+  // a book from GetBook holds it, and the body of a parallel loop never takes it.
+  std::unique_lock<std::recursive_mutex> Lock() const;
+
+  // ---- all books: tinkdatabase_books.cpp ----
+  // Drops every open book, saved or not, and reads the registries again; loose inks stay. 0.
+  int Reload();
+  // Whether another program changed a book, and taking that over; own changes stay. 0.
+  bool AnyBookIsChangedFromOutside() const;
+  int Synchronize();
+  // Takes the rights to change shared books, as with other credentials. Unsaved changes stay.
+  void CloseAllBooks();
+  std::shared_ptr<TInkBookJsonFactory> GetJsonBookFactory() const;
+  // By name; None means of any type.
+  std::vector<std::string> GetBooks(TQor::InkBookType type = TQor::InkBookType::None) const;
+
+  // ---- one book: tinkdatabase_books.cpp ----
+  // The name under which it is stored; nothing for an unknown one.
+  std::optional<std::string> ResolveBookName(std::string_view book) const;
+  // Null, with a message, for an unknown one. Editing takes the lock of its files.
+  enum class OpenBook { toRead, toEdit };
+  std::shared_ptr<TInkBook> GetBook(std::string_view book, OpenBook purpose = OpenBook::toRead) const;
+  // For an unknown book the value in brackets.
+  TQor::InkBookType GetTypeOfBook(std::string_view book) const;                     // (None)
+  TBookDimensions GetBookDimensions(std::string_view book) const;                   // (-1)
+  int GetNumberOfInksInBook(std::string_view book) const;                           // (0)
+  bool BookIsWriteProtected(std::string_view book) const;                           // (false)
+  bool BookUsesNewFileFormat(std::string_view book) const;                          // JSON (false)
+  bool BookIsLockedFromOutside(std::string_view book) const;                        // (false)
+  std::int64_t GetLastChangeOfBook(std::string_view book) const;                    // seconds since 1970 (-1)
+  std::string GetBookContentHash(std::string_view book, bool& failed) const;        // (a text that tells why)
+  bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
+
+  // In memory until it is saved. False, with a message, for a name that is empty, known or makes no file.
+  bool CreateBook(std::string_view name, TBookDimensions dimensions, TQor::InkBookType type,
+                  std::string_view measurementCondition = {}, std::string_view guiName = {});
+  bool SaveBook(std::string_view book);
+  // Stores a copy under the new name.
+  enum class Existing { keep, replace };
+  bool SaveBookAs(std::string_view book, std::string_view newName, std::string_view newGuiName,
+                  Existing existing = Existing::keep);
+  void Flush();  // saves every book with changes
+  // Forgets what is not saved; a book that never was is gone.
+  bool CloseBook(std::string_view book);
+  // Deletes it with its files. Unless forced, not when a process or strategy uses its inks.
+  enum class InUse { keep, removeToo };
+  bool DestroyBook(std::string_view book, InUse inUse);
+  // The same for hosts, which may not delete what is protected. 0 or -1.
+  int RemoveBook(std::string_view book, InUse inUse);
+  bool AddPageToBook(std::string_view book);
+  TBookPosition GetFreePositionInBook(std::string_view book, TBookPosition start = {0, 0, 0},
+                                      TInkBook::WhenFull whenFull = TInkBook::WhenFull::fail) const;
+  TBookPosition GetFreePositionAtEndInBook(std::string_view book) const;
+
+  // ---- inks: tinkdatabase_inks.cpp ----
+  // By name, abbreviation, or the name as a legal one is made of it. Null when the book has none.
+  InkHandle NewInkByName(std::string_view book, std::string_view ink) const;
+  InkHandle NewInkByInfo(const TQor::InkInfo& ink) const;
+  std::vector<InkHandle> GetInks(std::string_view book) const;  // in the order of the book
+  // No position: the first free one, with a new page when needed.
+  bool AddInk(std::string_view book, TBookPosition position, const TInk& ink, std::string_view name,
+              Existing existing = Existing::keep);
+  bool RemoveInk(std::string_view book, std::string_view ink);
+  bool RenameInk(std::string_view book, std::string_view ink, std::string_view newName);
+  bool MoveInk(std::string_view book, TBookPosition from, TBookPosition to);
 
   // The name under which the book holds the ink; the given name when it holds none.
   std::string GetCompleteInkName(std::string_view book, std::string_view ink) const;
+  // Between the names in files and those that people see. What is unknown comes back as it is.
+  std::string GetGUINameOfBook(std::string_view book) const;
+  std::string GetBookGuiName(std::string_view book) const;  // empty when unknown
+  std::string GetGUINameOfInk(std::string_view book, std::string_view ink) const;
+  std::string GUINameToInternalNameOfBook(std::string_view guiName,
+                                          TQor::InkBookType type = TQor::InkBookType::PositionFile) const;
+  std::string GUINameToInternalNameOfInk(std::string_view book, std::string_view guiName) const;
+  // The ink of a separation of a PostScript or PDF job; empty when no book has it.
+  TQor::InkInfo PSNameToInk(std::string_view separation) const;
+  // The first that has the ink: `first`, then the others in their order. With the name of its book.
+  std::pair<InkHandle, std::string> SearchForInk(std::string_view first, std::string_view ink,
+                                                 std::span<const std::string> books) const;
+
   // Under the library's defaults; nothing for an unknown ink.
   std::optional<std::array<double, 3>> GetLab(const TQor::InkInfo& ink) const;
-
   // From four inks on the darkest comes last, the others by rising hue; fewer are all by hue. The hues are in
   // that order, without that of a black. Unknown inks count as white.
   struct TInkOrder {
@@ -30,6 +128,68 @@ class TInkDatabase : public TQorObj {
   };
   TInkOrder SortInksByLHC(std::span<const TQor::InkInfo> inks) const;
 
+  // ---- conversion tables of a book: values of its inks on certain ink sets ----
+  struct ConversionTable {
+    std::string name, guiName;
+  };
+  std::vector<ConversionTable> GetConversionTables(std::string_view book, TQor::InkSet inkSet) const;
+  std::string ConversionTableGetNameByGuiName(std::string_view guiName, std::string_view book) const;
+  // 1 for no ink; nothing when the table lacks the ink.
+  std::optional<std::vector<double>> GetConversionTableValues(std::string_view table, std::string_view book,
+                                                              std::string_view ink) const;
+  // The number of channels; 0 for an unknown one.
+  int GetConversionTableChannels(std::string_view table, std::string_view book) const;
+
+  // ---- inks made from others, all without a book: tinkdatabase_make.cpp ----
+  InkHandle AddToNonsaveableBook(const TInk& ink) { return looseInks_.Add(ink); }
+  InkHandle NewInkCopy(const TInk& ink);
+  // Of values in a process: "lab", "xyz", "spec", or device values as colour records hold them.
+  InkHandle NewColorInk(std::string_view process, std::span<const double> values, double opacity);
+  // A measured ink of tints on paper, in any order: the lowest percentage is the paper, the highest the
+  // solid. In a real book it takes the first free place under that name. Null when that fails.
+  InkHandle AddMeasuredInkLW(std::string_view book, std::span<const double> percentages,
+                             std::span<const ColourHandle> onWhite, double opacity = 0,
+                             std::string_view name = {});
+  // What a user changed of an ink: the Lab of some tints, and its opacity.
+  struct Modification {
+    TQor::InkInfo ink;
+    std::vector<std::pair<double, std::array<double, 3>>> labOffsets;  // by percentage
+    std::optional<double> opacity;
+  };
+  InkHandle GetInk(const Modification& modification);
+  InkHandle NewChangedOpacity(const TInk& ink, double opacity);
+  // As it would be measured on the paper of the process; null for an ink that was not measured.
+  InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);
+  InkHandle MakeInkOnProfilePaper(const TInk& ink, TProc& proc);
+  // As the process prints it, on a substrate unless that is null.
+  InkHandle SimulateInkOnProcess(const TInk& ink, std::string_view process, const TInk* substrate,
+                                 const TIlluminant* illuminant);
+
+  // ---- books in streams and archives: tinkdatabase_transfer.cpp ----
+  using Progress = std::function<void(int percent)>;
+  bool ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress = {});
+  std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
+                                                 std::istream& in, IfExists ifExists,
+                                                 const Progress& progress = {});
+  // At the packer's current place.
+  bool ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error);
+  std::shared_ptr<TInkBook> ImportJsonBookFP(FilePacker& packer, std::string_view name, std::string& error);
+  bool ExportBook(std::string_view book, const fs::path& archive, std::string& error);
+  std::shared_ptr<TInkBook> ImportBook(const fs::path& archive, std::string_view name, std::string& error);
+
+  // ---- books shared through a repository; false for any other ----
+  bool CachedCloudBookHasLocalChanges(std::string_view book) const;
+  bool CachedCloudInkHasLocalChanges(std::string_view book, std::string_view ink) const;
+  bool CachedCloudBookSetHasEditRights(std::string_view book, bool rights);
+  bool SetUsedToBeCloud(std::string_view book);
+
  private:
-  explicit TInkDatabase(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
+  explicit TInkDatabase(std::shared_ptr<TLibrary> library);
+
+  // Null without a message.
+  std::shared_ptr<TInkBook> FindBook(std::string_view book) const;
+  std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view book) const;
+
+  std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
+  TLooseInks looseInks_;
 };

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "ink/book/tinkbook.h"
+
+// The inks of one book, found by name, by abbreviation and by position. A key is a name in lower case.
+// Finding takes the same time in a book of any size.
+class InkTable {
+ public:
+  explicit InkTable(TBookDimensions dimensions = {});
+
+  void Resize(TBookDimensions dimensions);  // positions stay where they are
+  // In place of what has the key. A position outside the book, or taken, is none: such an ink has no place.
+  void Put(std::string key, InkHandle ink, TBookPosition position);
+  void Remove(std::string_view key);
+
+  // The key under which a name or abbreviation in any letter case stands; empty for none.
+  std::string_view FindKey(std::string_view nameOrAbbreviation) const;
+  InkHandle GetInk(std::string_view key) const;
+  std::string_view GetKeyAt(TBookPosition position) const;  // empty for a free one
+  TBookPosition GetPosition(std::string_view key) const;
+
+  // In order of positions; none when there is none.
+  TBookPosition FindFree(TBookPosition start) const;
+  TBookPosition FindFreeAtEnd() const;
+
+  std::vector<InkHandle> GetInks() const;  // in order of keys
+  std::size_t GetCount() const { return inks_.size(); }
+
+ private:
+  struct Entry {
+    InkHandle ink;
+    TBookPosition position;
+  };
+  std::size_t IndexOf(TBookPosition position) const;
+  TBookPosition PositionOf(std::size_t index) const;
+
+  TBookDimensions dimensions_;
+  std::map<std::string, Entry, std::less<>> inks_;
+  std::unordered_map<std::string, std::string> keysOfAbbreviations_;
+  // Only taken positions, so that the dimensions of a book cost nothing.
+  std::map<std::size_t, std::string_view> keysByIndex_;
+};

@@ -1,0 +1,163 @@
+#pragma once
+
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ink/book/ink_table.h"
+#include "ink/book/tinkbook.h"
+#include "platform/files/files.h"
+#include "tqor/json_files.h"
+
+class FileLock;
+class FilePacker;
+class TInkBookJsonFactory;
+namespace TQor {
+struct TCloudColorObjectMetaData;
+namespace InkBook {
+struct TEvent;
+class ConversionTables;
+}  // namespace InkBook
+}  // namespace TQor
+
+// An ink book that is kept as JSON documents: one in the registry of all books, which describes it, and files
+// of its own for the inks, their tints, its conversion tables and, for a book shared through a repository,
+// the changes that are not published yet. Each is read when it is needed.
+class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<TInkBookJson> {
+ public:
+  using Json = nlohmann::json;
+  static constexpr int kNewestVersion = 26200;  // later books are listed, but not read
+
+  // A stored book with its entry in the registry of an area (1 is "r", any other "w"), or a new one.
+  enum class Origin { stored, created };
+  TInkBookJson(const std::shared_ptr<TInkBookJsonFactory>& factory, Json bookDocument, int area,
+               Origin origin);
+  ~TInkBookJson() override;
+
+  // ---- what it is: tinkbookjson.cpp ----
+  std::string GetBookName() const override;
+  std::string GetGuiName() const override;
+  TQor::InkBookType GetInkBookType() const override;
+  TBookDimensions GetDimensions() const override;
+  std::string GetMeasurementCondition() const override;
+  int GetVersionNumber() const override;
+  std::string GetContentHash(bool& failed) override;
+  std::int64_t GetLastModificationDate() override;
+  bool IsWriteProtected() const override;
+  int GetArea() const { return area_; }
+  bool IsStored() const { return isStored_; }
+  TQor::EncryptionType GetEncryptionType() const;
+  const Json& GetBookDocument() const { return *book_; }
+
+  int GetNumberOfInks() override;
+  std::vector<InkHandle> GetInks() override;
+  InkHandle GetInk(std::string_view nameOrAbbreviation) override;
+  InkHandle FindInk(TBookPosition position) override;
+  TBookPosition GetPositionOfInk(std::string_view name) override;
+  std::string GetInkGuiName(std::string_view ink);  // empty when it has none of its own
+  TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) override;
+  TBookPosition GetFreePositionAtEnd() override;
+  void FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most, Closest& closest,
+                       const Progress& progress = {}) override;
+
+  // ---- reading, and following the files: tinkbookjson_load.cpp ----
+  bool LoadInks();
+  bool LoadTintsAndOverprints();
+  // The tints of one ink; null when they cannot be read.
+  std::shared_ptr<const TRealInk> LoadInkTints(std::string_view key);
+  bool IsModifiedOnDisk() const override;
+  bool IsLockedFromOutside() const override;
+  bool PrepareForEdit() override;
+  // Takes over another entry of the registry, and the inks when their file changed.
+  void SetBookDocument(Json bookDocument);
+  // Lets go of the files and of the factory. Inks that others hold stay whole.
+  void Detach();
+
+  // ---- changing it: tinkbookjson_edit.cpp ----
+  bool SetWriteProtected(bool isProtected) override;
+  bool AddPage() override;
+  using TInkBook::AddInk;
+  bool AddInk(const TInk& ink, TBookPosition position, std::string_view name, AddInkOptions options) override;
+  bool ReplaceInk(std::string_view name, const TInk& ink) override;
+  bool RenameInk(std::string_view name, std::string_view newName) override;
+  bool MoveInk(TBookPosition from, TBookPosition to) override;
+  bool RemoveInk(std::string_view name) override;
+  bool SetInkGuiName(std::string_view name, std::string_view guiName);
+  bool SetInkMeasurementCondition(std::string_view name, std::string_view condition);
+  bool SetInkAsMasterStandard(std::string_view name);
+  bool SetInkAsDependentStandard(std::string_view name, const InkStandard& standard);
+  bool ClearInkStandardizationData(std::string_view name);
+
+  // ---- storing it: tinkbookjson_save.cpp ----
+  bool Flush() override;
+  bool SaveAs(std::string_view name, std::string_view guiName) override;
+
+  // ---- values of its inks on certain ink sets: conversion_tables.h ----
+  // Read on first use.
+  const TQor::InkBook::ConversionTables& GetConversionTables();
+  // False without an ink set, a name or a value.
+  bool SetConversionTableValues(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName,
+                                std::string_view ink, std::vector<double> values);
+
+  // ---- a book that is shared through a repository: tinkbookjson_cloud.cpp ----
+  // Whoever may change it there may change it here.
+  bool SetHasEditRights(bool rights);
+  bool SetUsedToBeCloud();    // from now on a protected local copy
+  bool ConvertToLocalBook();  // from now on a local book like any other; writes it
+  std::shared_ptr<const TQor::TCloudColorObjectMetaData> GetCloudMetaData();
+  // Changes that are not published: those since the last Flush, and those in the file.
+  const std::vector<TQor::InkBook::TEvent>& GetEvents() const { return events_; }
+  std::vector<TQor::InkBook::TEvent> GetStoredEvents() const;
+  bool HasEventsForInk(std::string_view name) const;
+
+  // ---- the whole book in a stream or archive: tinkbookjson_transfer.cpp ----
+  bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {});
+  bool ExportToArchive(FilePacker& packer, std::string& error);
+  // The content of another book, which is not stored yet, under the own names.
+  struct Content;
+
+ private:
+  friend class TInkBookJsonFactory;
+
+  // Every change begins with this: it takes over what changed on disk and locks the book's files. The lock
+  // ends with it, unless the book had it before or the change was made.
+  class Edit {
+   public:
+    explicit Edit(TInkBookJson& book);
+    ~Edit();
+    explicit operator bool() const { return isLocked_; }
+    void Done() { isDone_ = true; }
+
+   private:
+    TInkBookJson& book_;
+    const bool wasLocked_;
+    bool isLocked_ = false, isDone_ = false;
+  };
+  bool Lock();
+  void Unlock() { lock_.reset(); }
+
+  // The documents, the table and the inks in it always agree.
+  bool InstallInks(Json inks);
+  bool RefreshFromDisk();
+  fs::path GetFile(std::string_view kind, int fileKind) const;
+  // Only for a shared book.
+  void RecordEvent(TQor::InkBook::TEvent event);
+
+  std::weak_ptr<TInkBookJsonFactory> factory_;
+  int area_;
+  bool isStored_;
+  std::shared_ptr<Json> book_, inks_, tints_;  // the last two null until they are read
+  InkTable table_;
+  struct {
+    bool book = false, inks = false, tints = false, conversionTables = false;
+  } changed_;
+  std::shared_ptr<void> lock_;         // of the files; held from the first change to Flush
+  std::optional<FileState> inksFile_;  // as last read or written
+  std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
+  std::vector<TQor::InkBook::TEvent> events_;
+  std::shared_ptr<const TQor::TCloudColorObjectMetaData> cloudMetaData_;
+  bool hasEditRights_ = false;
+};

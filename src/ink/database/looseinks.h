@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "ink/tink.h"
+
+// The inks that belong to no book, as they are made for a conversion or read from a process. They have names
+// in a book "nonsaveable", which has no files, and leave it when their last holder lets go, on any thread.
+class TLooseInks {
+ public:
+  static constexpr std::string_view kBook = "nonsaveable";
+
+  // The same ink as "ink" and a number that no other ink had or will have.
+  InkHandle Add(const TInk& ink);
+  InkHandle Find(std::string_view name) const;  // null for one that is gone
+  std::vector<InkHandle> GetInks() const;       // in order of their numbers
+
+ private:
+  // Guards the list alone. Nothing is called under it, and no ink let go.
+  mutable std::mutex mutex_;
+  std::unordered_map<std::string, std::weak_ptr<TInk>> inks_;
+  std::uint64_t next_ = 0;
+};

@@ -1,0 +1,151 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <iosfwd>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "colourdb/tcolorrep.h"
+#include "ink/trealink.h"
+#include "library/tqorobj.h"
+#include "process/tproc.h"
+#include "tqor/inkinfo.h"
+#include "tqor/rendering.h"
+
+class TInk;
+class TPit;
+
+using InkHandle = std::shared_ptr<TInk>;
+
+// What part an ink plays among the standards of a brand: the master of others, or made after one.
+struct InkStandard {
+  bool isMaster = false;
+  TQor::InkInfo master;  // empty unless the ink was made after one
+  std::string cloudAccount;
+  std::map<std::string, std::string> printingParameters;
+
+  bool operator==(const InkStandard&) const = default;
+};
+
+// One ink: what it is called, and what it looks like. Either one colour is known of it, that of its solid on
+// white, or it was measured in print.
+//
+// An ink never changes, so processes, books and hosts share it, on any number of threads; a changed ink is
+// another object. Of a measured ink from a book only the solid is there at first. The rest comes when it is
+// needed, under the loading lock of the library: whoever uses inks in a parallel loop calls LoadAllData
+// before it.
+class TInk : public TQorObj {
+ public:
+  // The numbers stand in books and files.
+  enum class Type : int { Unset = -1, BlackAndWhite = 1, Raster = 2, Color = 3, LwInk = 4, Glentor = 5 };
+  static constexpr std::size_t kLongestName = 255;  // longer names are cut
+
+  struct Description {
+    std::string name, book, abbreviation;
+    Type type = Type::Color;
+    double opacity = 0;  // 0 for a measured ink: as measured
+    std::string measurementCondition;
+    bool isModified = false, hasExtraMeasurements = false;
+    InkStandard standard;
+  };
+
+  // Known by one colour.
+  TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite);
+  // Measured. A dot gain of its own replaces the one that its tints show.
+  TInk(std::shared_ptr<TLibrary> library, Description description, std::shared_ptr<const TRealInk> measured,
+       std::shared_ptr<const TPit> dotGain = {});
+  // Measured, with tints that are read on first use. The function may answer null, and is then asked again.
+  using ReadTints = std::function<std::shared_ptr<const TRealInk>()>;
+  TInk(std::shared_ptr<TLibrary> library, Description description, const Spectrum& solid, ReadTints read);
+
+  // The same colours under another description.
+  InkHandle WithDescription(Description description) const;
+
+  // ---- what it is: tink.cpp ----
+  const Description& GetDescription() const { return description_; }
+  const std::string& GetName() const { return description_.name; }
+  const std::string& GetBookName() const { return description_.book; }
+  const std::string& GetShortName() const { return description_.abbreviation; }
+  TQor::InkInfo GetInkInfo() const { return {GetBookName(), GetName()}; }
+  Type GetInkType() const { return description_.type; }
+
+  bool IsRealInk() const { return isMeasured_; }
+  bool IsSolidAndTintsInk() const { return isMeasured_ && description_.type == Type::LwInk; }
+  bool IsSpectralInk() const;
+  bool IsLabInk() const;                // known by a Lab
+  bool IsSingleMeasurementInk() const;  // known by one spectrum
+  // Whether its colour follows the light, as spectra do, rather than being a number that stays.
+  bool IsIlluminantIndependent() const;
+
+  // Whether both are the same ink: equal colours, opacity, condition and standard, and for measured ones the
+  // same name in the same book.
+  bool IsSameInk(const TInk& other) const;
+  // The digest of its colours; names don't count. `failed` when there is none.
+  std::string GetContentHash(bool& failed) const;
+
+  // Names of the processes that print with it.
+  std::vector<std::string> IsUsedByProcesses() const;
+
+  // ---- what it was measured to be ----
+  // 0, or -1 when its book no longer gives the tints. Afterwards everything below only reads.
+  int LoadAllData() const;
+  // Null for an ink known by one colour, and when its book no longer gives the tints.
+  std::shared_ptr<const TRealInk> GetRealInk() const;
+  // Its own dot gain, that of its tints, or for inks of books the default one. Null without any.
+  std::shared_ptr<const TPit> GetRealPit() const;
+  double GetOpacity() const;
+
+  // ---- colours: tink_colours.cpp ----
+  // The solid, and the paper. The paper of an ink known by one colour is that of the colour's process. Null
+  // when there is none.
+  ColourHandle GetInkOnWhite() const { return onWhite_; }
+  ColourHandle GetWhite() const;
+
+  // Null for the illuminant or observer means the library's default. Nothing without a paper for what is
+  // relative to it.
+  using Colour = std::optional<std::array<double, 3>>;
+  enum class RelativeTo { light, paper };
+  Colour GetXYZ(const TIlluminant* illuminant, const TObserver* observer, TQor::RenderingIntent intent) const;
+  Colour GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer,
+                     TQor::RenderingIntent intent) const;
+  Colour GetLabValue(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
+                     TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute) const;
+  Colour GetWhiteLab(const TIlluminant* illuminant, const TObserver* observer) const;
+  // The space is an index of the list of colour spaces.
+  Colour GetColorSpaceValue(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
+                            int colourSpace) const;
+
+  // What prints the colour on a process: device values, or the colour itself for "spec" and for the process
+  // in which the ink is known. Nothing when the process is unknown or cannot convert.
+  struct ProcessValues {
+    std::vector<double> values;
+    bool isInGamut;
+  };
+  std::optional<ProcessValues> GetValue(std::string_view process, const TProc::FromLabOptions& options) const;
+  // On a standard screen.
+  std::optional<ProcessValues> GetRGBValue(TQor::RenderingIntent intent) const;
+
+  // ---- streams: tink_stream.cpp ----
+  std::ostream& ToBinaryStream(std::ostream& out, ColourForm form) const;
+  // Null, with the stream failed, for a block that is no ink or a damaged one.
+  static InkHandle FromBinaryStream(std::istream& in, const std::shared_ptr<TLibrary>& library);
+
+ private:
+  // What is read on first use, and shared by all inks of the same colours.
+  struct Measured;
+
+  Description description_;
+  bool isMeasured_;
+  ColourHandle onWhite_;
+  std::shared_ptr<Measured> measured_;  // null for an ink known by one colour
+  mutable std::mutex hashMutex_;
+  mutable std::string contentHash_;
+};

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <array>
+#include <iosfwd>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "platform/curves/pondi.h"
+
+// The dot gain of one ink: which amount prints when which one is asked for. Never changes.
+//
+// Device values are 1.0 for no ink and 0.0 for solid.
+class TPit {
+ public:
+  struct Names {
+    std::string dotGainCurve, ink, group;
+  };
+
+  // Without a curve every amount prints as asked for.
+  explicit TPit(ToneCurve curve = {}, Names names = {});
+
+  bool HasDotGain() const { return hasDotGain_; }
+  const Names& GetNames() const { return names_; }
+
+  double NominalToPrinted(double device) const;
+  double PrintedToNominal(double device) const;
+  // In percent of ink, as dgcif_get_perc_double: 0, or -1 without a curve.
+  int GetPercentage(std::span<double> nominal, std::span<double> printed) const;
+
+  std::ostream& ToBinaryStream(std::ostream& out) const;
+  // Null when there is no such block, or it is damaged; that fails the stream.
+  static std::shared_ptr<const TPit> FromBinaryStream(std::istream& in);
+
+ private:
+  static constexpr std::size_t kSteps = 201;
+
+  ToneCurve curve_;
+  Names names_;
+  bool hasDotGain_;
+  std::array<double, kSteps> nominal_{}, printed_{};  // percent, every half of one
+};
