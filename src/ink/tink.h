@@ -49,16 +49,17 @@ class TInk : public TQorObj {
   static constexpr std::size_t kLongestName = 255;  // longer names are cut
 
   struct Description {
-    std::string name, book, abbreviation;
+    std::string name{}, book{}, abbreviation{};
     Type type = Type::Color;
     double opacity = 0;  // 0 for a measured ink: as measured
-    std::string measurementCondition;
+    std::string measurementCondition{};
     bool isModified = false, hasExtraMeasurements = false;
-    InkStandard standard;
+    InkStandard standard{};
   };
 
   // Known by one colour.
-  TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite);
+  TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite,
+       std::shared_ptr<const TPit> dotGain = {});
   // Measured. A dot gain of its own replaces the one that its tints show.
   TInk(std::shared_ptr<TLibrary> library, Description description, std::shared_ptr<const TRealInk> measured,
        std::shared_ptr<const TPit> dotGain = {});
@@ -77,8 +78,8 @@ class TInk : public TQorObj {
   TQor::InkInfo GetInkInfo() const { return {GetBookName(), GetName()}; }
   Type GetInkType() const { return description_.type; }
 
-  bool IsRealInk() const { return isMeasured_; }
-  bool IsSolidAndTintsInk() const { return isMeasured_ && description_.type == Type::LwInk; }
+  bool IsRealInk() const { return measured_ != nullptr; }
+  bool IsSolidAndTintsInk() const { return IsRealInk() && description_.type == Type::LwInk; }
   bool IsSpectralInk() const;
   bool IsLabInk() const;                // known by a Lab
   bool IsSingleMeasurementInk() const;  // known by one spectrum
@@ -143,9 +144,9 @@ class TInk : public TQorObj {
   struct Measured;
 
   Description description_;
-  bool isMeasured_;
   ColourHandle onWhite_;
-  std::shared_ptr<Measured> measured_;  // null for an ink known by one colour
+  std::shared_ptr<const TPit> dotGain_;  // its own
+  std::shared_ptr<Measured> measured_;   // null for an ink known by one colour
   mutable std::mutex hashMutex_;
   mutable std::string contentHash_;
 };

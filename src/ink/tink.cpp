@@ -1,0 +1,95 @@
+#include "ink/tink.h"
+
+#include "ink/tpit.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+
+struct TInk::Measured {
+  // The first two under the loading lock until `isRead`, which comes last.
+  ReadTints read;
+  std::shared_ptr<const TRealInk> tints;
+  std::atomic<bool> isRead = false;
+};
+
+namespace {
+
+TInk::Description CutNames(TInk::Description description) {
+  for (std::string* const name : {&description.name, &description.book, &description.abbreviation})
+    *name = CutText(*name, TInk::kLongestName);
+  return description;
+}
+
+ColourHandle NewSpectral(const std::shared_ptr<TLibrary>& library, const Spectrum& spectrum) {
+  return std::make_shared<TCOLOR>(library, "", "spec", std::vector(spectrum.begin(), spectrum.end()));
+}
+
+}  // namespace
+
+TInk::TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite,
+           std::shared_ptr<const TPit> dotGain)
+    : TQorObj(std::move(library)),
+      description_(CutNames(std::move(description))),
+      onWhite_(std::move(onWhite)),
+      dotGain_(std::move(dotGain)) {}
+
+TInk::TInk(std::shared_ptr<TLibrary> library, Description description,
+           std::shared_ptr<const TRealInk> measured, std::shared_ptr<const TPit> dotGain)
+    : TInk(library, std::move(description), NewSpectral(library, measured->GetSolid()), std::move(dotGain)) {
+  measured_ = std::make_shared<Measured>();
+  measured_->tints = std::move(measured);
+  measured_->isRead = true;
+}
+
+TInk::TInk(std::shared_ptr<TLibrary> library, Description description, const Spectrum& solid, ReadTints read)
+    : TInk(library, std::move(description), NewSpectral(library, solid)) {
+  measured_ = std::make_shared<Measured>();
+  measured_->read = std::move(read);
+}
+
+InkHandle TInk::WithDescription(Description description) const {
+  auto ink = std::make_shared<TInk>(GetLibrary(), std::move(description), onWhite_, dotGain_);
+  ink->measured_ = measured_;
+  return ink;
+}
+
+// ---- what it is ----
+
+bool TInk::IsSpectralInk() const { return IsRealInk() || cdb_color_is_spec(onWhite_); }
+
+bool TInk::IsLabInk() const { return !IsRealInk() && onWhite_ && onWhite_->GetProcess() == "lab"; }
+
+bool TInk::IsSingleMeasurementInk() const { return !IsRealInk() && cdb_color_is_spec(onWhite_); }
+
+bool TInk::IsIlluminantIndependent() const {
+  if (IsRealInk()) return true;
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto proc = onWhite_ && processes ? processes->MakeProc(onWhite_->GetProcess()) : nullptr;
+  return proc && proc->IsIlluminantIndependent();
+}
+
+std::vector<std::string> TInk::IsUsedByProcesses() const {
+  const auto processes = GetLibrary()->GetProcFac();
+  if (!processes || GetName().empty() || GetBookName().empty()) return {};
+  return processes->ScanProcesses({.type = "print", .inks = {GetInkInfo()}});
+}
+
+// ---- what it was measured to be ----
+
+std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
+  if (!measured_) return nullptr;
+  if (!measured_->isRead) {
+    const auto lock = GetLibrary()->LockLoading();
+    if (!measured_->isRead) {
+      measured_->tints = measured_->read();
+      measured_->isRead = measured_->tints != nullptr;
+    }
+  }
+  return measured_->isRead ? measured_->tints : nullptr;
+}
+
+int TInk::LoadAllData() const { return !IsRealInk() || GetRealInk() ? 0 : -1; }
+
+double TInk::GetOpacity() const {
+  const auto measured = description_.opacity == 0 ? GetRealInk() : nullptr;
+  return measured ? measured->GetOpacity() : description_.opacity;
+}
