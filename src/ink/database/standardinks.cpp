@@ -3,6 +3,8 @@
 #include <array>
 #include <cstddef>
 
+#include "platform/text/fold.h"
+
 using TQor::InkSetInk;
 
 namespace {
@@ -47,6 +49,10 @@ constexpr double kSpectra[][TSpectrum::kCount] = {
 };
 
 }  // namespace
+
+bool IsStandardInkBook(std::string_view book) {
+  return EqualsCi(book, "process") || EqualsCi(book, "ClassicColors");
+}
 
 InkSetInk FindStandardInk(const TQor::InkInfo& ink) {
   static const auto& inks = *new auto([] {

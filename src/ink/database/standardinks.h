@@ -1,12 +1,15 @@
 #pragma once
 
 #include <span>
+#include <string_view>
 
 #include "tqor/colour.h"
 #include "tqor/inkinfo.h"
 
 // The inks that ink sets are made of, Cyan to Violet. They are known without any book.
 
+// "process" has the first four, "ClassicColors" the others.
+bool IsStandardInkBook(std::string_view book);
 // None for other inks.
 TQor::InkSetInk FindStandardInk(const TQor::InkInfo& ink);
 // The reflectance of the solid on white paper.

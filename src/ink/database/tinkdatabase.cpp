@@ -12,7 +12,25 @@
 
 using Lab = std::array<double, 3>;
 
-TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
+namespace {
+
+std::array<InkHandle, 9> MakeStandardInks(const std::shared_ptr<TLibrary>& library) {
+  std::array<InkHandle, 9> inks;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const auto ink = static_cast<TQor::InkSetInk>(i);
+    const TQor::InkInfo name(ink);
+    const auto solid = GetStandardInkSpectrum(ink);
+    inks[i] = std::make_shared<TInk>(
+        library, TInk::Description{.name = name.GetInkName(), .book = name.GetBookName()},
+        std::make_shared<TCOLOR>(library, "", "spec", std::vector(solid.begin(), solid.end())));
+  }
+  return inks;
+}
+
+}  // namespace
+
+TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library)
+    : TQorObj(std::move(library)), standardInks_(MakeStandardInks(GetLibrary())) {}
 TInkDatabase::~TInkDatabase() = default;
 
 std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> library) {

@@ -190,6 +190,7 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> FindBook(std::string_view book) const;
   std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view book) const;
 
+  const std::array<InkHandle, 9> standardInks_;  // by InkSetInk
   std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
   TLooseInks looseInks_;
 };
