@@ -1,9 +1,10 @@
 #pragma once
 
+#include <boost/icl/interval_set.hpp>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "ink/book/tinkbook.h"
@@ -12,9 +13,11 @@
 // Finding takes the same time in a book of any size.
 class InkTable {
  public:
-  explicit InkTable(TBookDimensions dimensions = {});
+  explicit InkTable(TBookDimensions dimensions = {}) : dimensions_(dimensions) {}
+  InkTable(InkTable&&) = default;
+  InkTable& operator=(InkTable&&) = default;
 
-  void Resize(TBookDimensions dimensions);  // positions stay where they are
+  void AddPage() { ++dimensions_.pages; }
   // In place of what has the key. A position outside the book, or taken, is none: such an ink has no place.
   void Put(std::string key, InkHandle ink, TBookPosition position);
   void Remove(std::string_view key);
@@ -37,12 +40,14 @@ class InkTable {
     InkHandle ink;
     TBookPosition position;
   };
-  std::size_t IndexOf(TBookPosition position) const;
+  std::optional<std::size_t> IndexOf(TBookPosition position) const;
   TBookPosition PositionOf(std::size_t index) const;
 
   TBookDimensions dimensions_;
   std::map<std::string, Entry, std::less<>> inks_;
-  std::unordered_map<std::string, std::string> keysOfAbbreviations_;
-  // Only taken positions, so that the dimensions of a book cost nothing.
+  std::multimap<std::string, std::string_view, std::less<>> keysOfAbbreviations_;
+  // Only taken places, so that the dimensions of a book cost nothing; and their runs, behind which the next
+  // free one lies.
   std::map<std::size_t, std::string_view> keysByIndex_;
+  boost::icl::interval_set<std::size_t> taken_;
 };

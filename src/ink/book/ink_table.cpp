@@ -1,0 +1,92 @@
+#include "ink/book/ink_table.h"
+
+#include <iterator>
+
+#include "platform/text/fold.h"
+
+using JsonHelpers::ToLower;
+
+void InkTable::Put(std::string key, InkHandle ink, TBookPosition position) {
+  Remove(key);
+  const auto index = IndexOf(position);
+  const bool hasPlace = index && !keysByIndex_.contains(*index);
+  const auto entry = inks_.emplace(std::move(key), Entry{ink, hasPlace ? position : TBookPosition()}).first;
+  if (hasPlace) {
+    keysByIndex_.emplace(*index, entry->first);
+    taken_.add(*index);
+  }
+  if (!ink->GetShortName().empty()) keysOfAbbreviations_.emplace(ToLower(ink->GetShortName()), entry->first);
+}
+
+void InkTable::Remove(std::string_view key) {
+  const auto entry = inks_.find(key);
+  if (entry == inks_.end()) return;
+  if (const auto index = IndexOf(entry->second.position)) {
+    keysByIndex_.erase(*index);
+    taken_.subtract(*index);
+  }
+  const auto sameAbbreviation = keysOfAbbreviations_.equal_range(ToLower(entry->second.ink->GetShortName()));
+  for (auto [own, end] = sameAbbreviation; own != end; ++own) {
+    if (own->second != key) continue;
+    keysOfAbbreviations_.erase(own);
+    break;
+  }
+  inks_.erase(entry);
+}
+
+std::string_view InkTable::FindKey(std::string_view nameOrAbbreviation) const {
+  const std::string wanted = ToLower(nameOrAbbreviation);
+  if (const auto entry = inks_.find(wanted); entry != inks_.end()) return entry->first;
+  const auto [first, end] = keysOfAbbreviations_.equal_range(wanted);
+  return first == end ? std::string_view() : std::prev(end)->second;
+}
+
+InkHandle InkTable::GetInk(std::string_view key) const {
+  const auto entry = inks_.find(key);
+  return entry == inks_.end() ? nullptr : entry->second.ink;
+}
+
+std::string_view InkTable::GetKeyAt(TBookPosition position) const {
+  const auto index = IndexOf(position);
+  const auto place = index ? keysByIndex_.find(*index) : keysByIndex_.end();
+  return place == keysByIndex_.end() ? std::string_view() : place->second;
+}
+
+TBookPosition InkTable::GetPosition(std::string_view key) const {
+  const auto entry = inks_.find(key);
+  return entry == inks_.end() ? TBookPosition() : entry->second.position;
+}
+
+TBookPosition InkTable::FindFree(TBookPosition start) const {
+  const std::size_t index = IndexOf(start).value_or(0);
+  const auto run = taken_.find(index);
+  return PositionOf(run == taken_.end() ? index : boost::icl::last(*run) + 1);
+}
+
+TBookPosition InkTable::FindFreeAtEnd() const {
+  return PositionOf(keysByIndex_.empty() ? 0 : keysByIndex_.rbegin()->first + 1);
+}
+
+std::vector<InkHandle> InkTable::GetInks() const {
+  std::vector<InkHandle> inks;
+  inks.reserve(inks_.size());
+  for (const auto& [key, entry] : inks_) inks.push_back(entry.ink);
+  return inks;
+}
+
+// On a page the rows run fastest, then the columns.
+std::optional<std::size_t> InkTable::IndexOf(TBookPosition position) const {
+  const auto [pages, columns, rows] = dimensions_;
+  const auto [page, column, row] = position;
+  const auto isWithin = [](int place, int end) { return place >= 0 && place < end; };
+  if (!isWithin(page, pages) || !isWithin(column, columns) || !isWithin(row, rows)) return std::nullopt;
+  return (static_cast<std::size_t>(page) * columns + column) * rows + row;
+}
+
+TBookPosition InkTable::PositionOf(std::size_t index) const {
+  const auto [pages, columns, rows] = dimensions_;
+  if (pages <= 0 || columns <= 0 || rows <= 0) return {};
+  const std::size_t onPage = static_cast<std::size_t>(columns) * rows, page = index / onPage;
+  if (page >= static_cast<std::size_t>(pages)) return {};
+  return {static_cast<int>(page), static_cast<int>(index / rows % columns), static_cast<int>(index % rows)};
+}
