@@ -20,7 +20,7 @@ class TPit {
   // Without a curve every amount prints as asked for.
   explicit TPit(ToneCurve curve = {}, Names names = {});
 
-  bool HasDotGain() const { return hasDotGain_; }
+  bool HasDotGain() const { return curve_ != nullptr; }
   const Names& GetNames() const { return names_; }
 
   double NominalToPrinted(double device) const;
@@ -33,10 +33,7 @@ class TPit {
   static std::shared_ptr<const TPit> FromBinaryStream(std::istream& in);
 
  private:
-  static constexpr std::size_t kSteps = 201;
-
   ToneCurve curve_;
   Names names_;
-  bool hasDotGain_;
-  std::array<double, kSteps> nominal_{}, printed_{};  // percent, every half of one
+  std::array<double, 201> printed_{};  // percent, for every half of one that is asked for
 };

@@ -46,7 +46,15 @@ class TRealInk {
   double GetOpacity() const { return opacity_; }
 
  private:
+  // Where an amount lies: at a tint, or a share of the way to the next one.
+  struct Place {
+    std::size_t tint;
+    double share;
+  };
+
   explicit TRealInk(std::vector<Tint> tints);
+  Place Find(double fraction, const TPit* dotGain) const;
+  Layer MakeLayer(const Spectrum& onWhite, const Spectrum& onGrey, const Spectrum& onBlack) const;
 
   std::vector<Tint> tints_;
   std::vector<Layer> layers_;  // of each tint

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "ink/trealink.h"
+
+// `to` has that share.
+inline Spectrum MixSpectra(const Spectrum& from, const Spectrum& to, double share) {
+  Spectrum mixed;
+  for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] = from[i] + share * (to[i] - from[i]);
+  return mixed;
+}
+
+// The Y in light of equal energy.
+inline double LuminanceOf(const Spectrum& reflectance) {
+  std::array<double, 3> xyz;
+  TObserver("2 degree").GetXYZ(TSpectrum(reflectance), xyz);
+  return xyz[1];
+}

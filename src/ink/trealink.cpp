@@ -1,0 +1,130 @@
+#include "ink/trealink.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "colourdb/neugebauer.h"
+#include "ink/spectra.h"
+#include "ink/tpit.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/curves/pondi.h"
+
+namespace {
+
+constexpr double kSameFraction = 0.001;
+
+bool IsFinite(const TRealInk::Tint& tint) {
+  const auto isFinite = [](double value) { return std::isfinite(value); };
+  return isFinite(tint.fraction) && std::ranges::all_of(tint.onWhite, isFinite) &&
+         std::ranges::all_of(tint.onGrey, isFinite) && std::ranges::all_of(tint.onBlack, isFinite);
+}
+
+double OpacityOf(const TRealInk::Tint& solid, const TRealInk::Tint& ground) {
+  const double onWhite = LuminanceOf(solid.onWhite), black = LuminanceOf(ground.onBlack);
+  return onWhite > black ? std::clamp((LuminanceOf(solid.onBlack) - black) / (onWhite - black), 0.0, 1.0) : 0;
+}
+
+}  // namespace
+
+std::shared_ptr<const TRealInk> TRealInk::Make(std::vector<Tint> tints) {
+  if (tints.empty() || !std::ranges::all_of(tints, IsFinite)) return nullptr;
+  return std::shared_ptr<const TRealInk>(new TRealInk(std::move(tints)));
+}
+
+TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
+  std::ranges::stable_sort(tints_, {}, &Tint::fraction);
+  for (const Tint& tint : tints_) layers_.push_back(MakeLayer(tint.onWhite, tint.onGrey, tint.onBlack));
+  opacity_ = OpacityOf(tints_.front(), tints_.back());
+}
+
+// Solves the equation of Layer::Print for the white and the grey ground. What the ink sends back on black, it
+// sends back by itself.
+TRealInk::Layer TRealInk::MakeLayer(const Spectrum& onWhite, const Spectrum& onGrey,
+                                    const Spectrum& onBlack) const {
+  constexpr double kLeastWhite = 0.0002, kLeastGrey = 0.0001, kSameGround = 0.0001;
+  // Grounds that are nearly the same tell nothing: beyond this the noise of the measurement speaks.
+  constexpr double kLeastExponent = 0.0001, kMostExponent = 10;
+  const auto positive = [](double value, double otherwise) { return value > 0 ? value : otherwise; };
+
+  const Tint& ground = tints_.back();
+  Layer layer;
+  for (std::size_t i = 0; i < layer.exponent.size(); ++i) {
+    const double scattering = std::max(0.0, onBlack[i] - ground.onBlack[i]);
+    const double white = positive(ground.onWhite[i], kLeastWhite),
+                 grey = positive(ground.onGrey[i], kLeastGrey),
+                 inkOnWhite = positive(onWhite[i] - scattering, kLeastWhite),
+                 inkOnGrey = positive(onGrey[i] - scattering, kLeastGrey);
+    const double exponent = std::abs(white - grey) < kSameGround
+                                ? 1
+                                : std::clamp(std::log(inkOnWhite / inkOnGrey) / std::log(white / grey),
+                                             kLeastExponent, kMostExponent);
+    layer.exponent[i] = exponent;
+    layer.absorption[i] = 1 - inkOnWhite / (exponent == 1 ? white : std::pow(white, exponent));
+    layer.scattering[i] = scattering;
+  }
+  return layer;
+}
+
+TRealInk::Place TRealInk::Find(double fraction, const TPit* dotGain) const {
+  const auto next = std::ranges::lower_bound(tints_, fraction, {}, &Tint::fraction);
+  if (next == tints_.begin()) return {0, 0};
+  const std::size_t tint = next - tints_.begin() - 1;
+  if (next == tints_.end() || fraction - tints_[tint].fraction < kSameFraction) return {tint, 0};
+  if (next->fraction - fraction < kSameFraction) return {tint + 1, 0};
+
+  const auto printed = [&](double value) { return dotGain ? dotGain->NominalToPrinted(value) : value; };
+  const double from = printed(tints_[tint].fraction), to = printed(next->fraction);
+  if (std::abs(to - from) < kSameFraction) return {tint, 0};
+  return {tint, (printed(fraction) - from) / (to - from)};
+}
+
+TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
+  const auto [tint, share] = Find(fraction, dotGain);
+  if (share == 0) return layers_[tint];
+  const Tint &from = tints_[tint], &to = tints_[tint + 1];
+  return MakeLayer(MixSpectra(from.onWhite, to.onWhite, share), MixSpectra(from.onGrey, to.onGrey, share),
+                   MixSpectra(from.onBlack, to.onBlack, share));
+}
+
+Spectrum TRealInk::GetSpectrumAtTint(double fraction, const TPit* dotGain) const {
+  const auto [tint, share] = Find(fraction, dotGain);
+  return share == 0 ? tints_[tint].onWhite
+                    : MixSpectra(tints_[tint].onWhite, tints_[tint + 1].onWhite, share);
+}
+
+void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
+                            std::span<double, TSpectrum::kCount> printed) const {
+  for (std::size_t i = 0; i < ground.size(); ++i) {
+    const double light = std::max(0.0, ground[i]);
+    const double through = exponent[i] == 1 ? light : std::pow(light, exponent[i]);
+    printed[i] = std::clamp((1 - absorption[i]) * through + scattering[i], 0.0, 1.0);
+  }
+}
+
+std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIlluminant& illuminant,
+                                             const TObserver& observer) {
+  const std::span<const TRealInk::Tint> tints = ink.GetTints();
+  if (tints.size() < 3) return nullptr;
+  const TIlluminantAndObserver eyes(illuminant, observer);
+  std::vector<double> fractions, wedge(3 * tints.size());
+  for (std::size_t i = 0; i < tints.size(); ++i) {
+    fractions.push_back(tints[i].fraction);
+    eyes.GetXYZ(tints[i].onWhite, std::span(wedge).subspan(3 * i).first<3>());
+  }
+  std::vector<double> paperAndSolid(wedge.end() - 3, wedge.end());
+  paperAndSolid.insert(paperAndSolid.end(), wedge.begin(), wedge.begin() + 3);
+  const neugeb_model_t model(paperAndSolid, fractions, wedge);
+
+  constexpr int kFull = 200;
+  constexpr double kLinear = 0.01;
+  std::array<std::uint8_t, kFull + 1> table;
+  bool isLinear = true;
+  for (int amount = 0; amount <= kFull; ++amount) {
+    const double asked = 1 - amount / double{kFull};
+    double printed;
+    model.dot_areas({&asked, 1}, {&printed, 1});
+    table[amount] = static_cast<std::uint8_t>(std::lround((1 - printed) * kFull));
+    isLinear &= std::abs(asked - printed) <= kLinear;
+  }
+  return isLinear ? nullptr : std::make_shared<const TPit>(dgcif_new(table, 0, kFull));
+}
