@@ -1,41 +1,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <sys/resource.h>
-
 #include <boost/filesystem/operations.hpp>
-#include <csignal>
 #include <cstdlib>
 
 #include "platform/curves/calibration/calvora_curve.h"
 #include "platform/curves/curve_folder.h"
 #include "platform/curves/pondi.h"
+#include "support/full_disk.h"
 
 using namespace Mavel;
 using testing::ElementsAre;
 using testing::Pair;
-
-namespace {
-
-// While it lives, no file of this process grows beyond 100 bytes.
-class FullDisk {
- public:
-  FullDisk() {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit full{100, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-  }
-  ~FullDisk() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    std::signal(SIGXFSZ, handler_);
-  }
-
- private:
-  void (*handler_)(int) = std::signal(SIGXFSZ, SIG_IGN);
-  rlimit before_{};
-};
-
-}  // namespace
 
 TEST(CurveLibrary, TellsWhyACurveDoesNotOpen) {
   const CurveFolder curves;

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+#include <string_view>
+
+#include "library/json_files.h"
+
+class FileLock;
+class TLibrary;
+
+// The documents of one ink book, each in a file of its own. What describes the book lies in the registry of
+// all books instead.
+class InkBookFiles {
+ public:
+  // Area 1 is "r", any other "w".
+  InkBookFiles(std::shared_ptr<const TLibrary> library, std::string_view book, int area,
+               TQor::EncryptionType encryption);
+
+  enum class Document { inks, tints, conversionTables, events };
+  fs::path GetPath(Document document, JsonFileKind file = JsonFileKind::Current) const;
+  // Null when it is missing or damaged.
+  std::shared_ptr<nlohmann::json> Read(Document document) const;
+
+  // Whoever changes them holds this. Null when somebody else does, after three seconds.
+  std::shared_ptr<FileLock> Lock() const;
+  bool IsLocked() const;
+
+  // Puts all of them in the place of the old ones; null removes one. When that fails the old ones stay. When
+  // the program is killed meanwhile, the next to read or lock the book meets all old or all new ones.
+  using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
+  bool Write(const Documents& documents) const;
+  bool Remove() const;  // every document; false when one stays
+
+ private:
+  bool IsBeingWritten() const;
+  void FinishWriting() const;
+
+  std::shared_ptr<const TLibrary> library_;
+  std::string name_;
+  int area_;
+  TQor::EncryptionType encryption_;
+};
