@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "ink/book/book_files.h"
 #include "ink/book/ink_table.h"
 #include "ink/book/tinkbook.h"
 #include "platform/files/files.h"
@@ -142,7 +143,9 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   // The documents, the table and the inks in it always agree.
   bool InstallInks(Json inks);
   bool RefreshFromDisk();
-  fs::path GetFile(std::string_view kind, int fileKind) const;
+  // From its entry among the inks; its tints are read when they are needed.
+  InkHandle MakeInk(const Json& entry);
+  InkBookFiles GetFiles() const;
   // Only for a shared book.
   void RecordEvent(TQor::InkBook::TEvent event);
 
