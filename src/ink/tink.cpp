@@ -93,3 +93,9 @@ double TInk::GetOpacity() const {
   const auto measured = description_.opacity == 0 ? GetRealInk() : nullptr;
   return measured ? measured->GetOpacity() : description_.opacity;
 }
+
+ColourHandle TInk::GetWhite() const {
+  if (!IsRealInk()) return cdb_color_new_white(onWhite_);
+  const auto measured = GetRealInk();
+  return measured ? NewSpectral(GetLibrary(), measured->GetWhite()) : nullptr;
+}

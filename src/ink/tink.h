@@ -103,13 +103,12 @@ class TInk : public TQorObj {
   // Its own dot gain, that of its tints, or for inks of books the default one. Null without any.
   std::shared_ptr<const TPit> GetRealPit() const;
   double GetOpacity() const;
-
-  // ---- colours: tink_colours.cpp ----
   // The solid, and the paper. The paper of an ink known by one colour is that of the colour's process. Null
   // when there is none.
   ColourHandle GetInkOnWhite() const { return onWhite_; }
   ColourHandle GetWhite() const;
 
+  // ---- colours: tink_colours.cpp ----
   // Null for the illuminant or observer means the library's default. Nothing without a paper for what is
   // relative to it.
   using Colour = std::optional<std::array<double, 3>>;
@@ -142,6 +141,9 @@ class TInk : public TQorObj {
  private:
   // What is read on first use, and shared by all inks of the same colours.
   struct Measured;
+
+  Colour GetReferenceWhite(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
+                           TQor::RenderingIntent intent) const;
 
   Description description_;
   ColourHandle onWhite_;
