@@ -1,0 +1,29 @@
+#pragma once
+
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <string_view>
+
+#include "ink/book/tinkbook.h"
+
+namespace TQor::InkBook {
+
+// One ink as its book stores it: an entry that tells all but the tints, and those in another document.
+
+// Master standards are told in shared books only.
+nlohmann::json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position, InkBookType book);
+// Null for an ink that was not measured, or whose tints cannot be read.
+nlohmann::json MakeTintEntry(const TInk& ink);
+nlohmann::json StandardizationToJson(const InkStandard& standard);  // null for none
+
+// Null without a name, and for a measured ink without its solid. An ink of a process that the library lacks
+// has no colour.
+InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view bookName, InkBookType book,
+                  const nlohmann::json& entry, TInk::ReadTints readTints);
+// Null when they are no tints.
+std::shared_ptr<const TRealInk> ReadInkTints(const nlohmann::json& entry, const nlohmann::json& tintEntry);
+
+nlohmann::json PositionToJson(TBookPosition position);
+TBookPosition PositionFromJson(const nlohmann::json& entry);  // none when it tells none
+
+}  // namespace TQor::InkBook
