@@ -23,7 +23,7 @@ std::vector<TintOnWhite> Measure(char ink) {
 
 }  // namespace
 
-TEST(InkColours, AreThoseOfAClearInkThatColoursItsGround) {
+TEST(TintsOnOtherGrounds, AreThoseOfAClearInkThatColoursItsGround) {
   const auto measured = Measure('c');
   const auto tints = BuildInkColoursFromMeasurements(measured, 0);
   ASSERT_EQ(tints.size(), 4u);
@@ -44,7 +44,7 @@ TEST(InkColours, AreThoseOfAClearInkThatColoursItsGround) {
   EXPECT_LT(covered, 0.5);
 }
 
-TEST(InkColours, HideTheGroundsAsFarAsTheInkIsOpaque) {
+TEST(TintsOnOtherGrounds, HideTheGroundsAsFarAsTheInkIsOpaque) {
   for (const char ink : std::string_view("cmykv"))
     for (const double opacity : {0.02, 0.1, 0.5, 1.0, 1.2}) {
       const auto tints = BuildInkColoursFromMeasurements(Measure(ink), opacity);
@@ -58,13 +58,13 @@ TEST(InkColours, HideTheGroundsAsFarAsTheInkIsOpaque) {
     }
 }
 
-TEST(InkColours, CoverAsAskedForWhenTheDensityTellsNothing) {
+TEST(TintsOnOtherGrounds, CoverAsAskedForWhenTheDensityTellsNothing) {
   // A white on brown paper.
   const auto tints = BuildInkColoursFromMeasurements({{0, Flat(0.4)}, {60, Flat(0.6)}, {100, Flat(0.8)}}, 1);
   EXPECT_NEAR(tints[1].onBlack[20], 0.6 * 0.8 + 0.4 * GetStandardBlackSpectrum()[20], 1e-9);
 }
 
-TEST(InkColours, AreFiniteForAnyMeasurement) {
+TEST(TintsOnOtherGrounds, AreFiniteForAnyMeasurement) {
   for (const double opacity : {0.0, 0.5})
     for (const auto& measured : {std::vector<TintOnWhite>{{0, Flat(0.9)}, {100, Flat(0)}},
                                  {{0, Flat(0)}, {100, Flat(0)}},
