@@ -97,12 +97,14 @@ void InkBookFiles::FinishWriting() const {
   TLibrary::RemoveFile(newInks);
 }
 
-bool InkBookFiles::Remove() const {
+bool InkBookFiles::Remove(Document document) const {
+  for (const JsonFileKind file : {JsonFileKind::Temporary, JsonFileKind::Backup, JsonFileKind::Current})
+    TLibrary::RemoveFile(GetPath(document, file));
+  return !IsExistingNonDirectory(GetPath(document));
+}
+
+bool InkBookFiles::RemoveAll() const {
   bool removed = true;
-  for (const auto& [document, folder] : kFolders) {
-    for (const JsonFileKind file : {JsonFileKind::Temporary, JsonFileKind::Backup, JsonFileKind::Current})
-      TLibrary::RemoveFile(GetPath(document, file));
-    removed = removed && !IsExistingNonDirectory(GetPath(document));
-  }
+  for (const auto& [document, folder] : kFolders) removed = Remove(document) && removed;
   return removed;
 }

@@ -32,7 +32,9 @@ class InkBookFiles {
   // the program is killed meanwhile, the next to read or lock the book meets all old or all new ones.
   using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
   bool Write(const Documents& documents) const;
-  bool Remove() const;  // every document; false when one stays
+  // With its backup; false when it stays.
+  bool Remove(Document document) const;
+  bool RemoveAll() const;
 
  private:
   bool IsBeingWritten() const;

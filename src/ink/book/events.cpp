@@ -4,8 +4,11 @@
 #include <array>
 #include <chrono>
 
+#include "ink/tink.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
+#include "process/tprocfac.h"
 
 using JsonHelpers::FindConstJsonRefInJson;
 using nlohmann::json;
@@ -55,6 +58,17 @@ constexpr Kind kKinds[] = {
     {kSetInkGuiName, {{kInkName, {"inkGuiName", IsText}}}},
 };
 
+// Empty when the library has no screen to show it on.
+std::vector<double> ToSRgb(const TLibrary& library, const std::array<double, 3>& lab) {
+  const auto screen = library.GetProcFac()->MakeProc("srgb.icc");
+  std::vector<double> rgb(3);
+  double quality;
+  const TProc::FromLabOptions options{.intent = RenderingIntent::Relative, .resolution = Resolution{2}};
+  const bool isShown =
+      screen && screen->GetNrInks() == 3 && screen->FromLab(lab, rgb, {&quality, 1}, options) == 0;
+  return isShown ? rgb : std::vector<double>();
+}
+
 const Kind* Find(std::string_view type) {
   const auto kind = std::ranges::find(kKinds, type, &Kind::type);
   return kind == std::end(kKinds) ? nullptr : kind;
@@ -66,6 +80,20 @@ TEvent TEvent::Now(std::string_view type, json data) {
   using namespace std::chrono;
   const auto now = duration_cast<milliseconds>(system_clock::now().time_since_epoch());
   return {std::string(type), std::move(data), now.count()};
+}
+
+TEvent TEvent::AddInk(const TInk& ink, json entry, json tints, bool isReplace) {
+  std::vector<double> rgb, lab;
+  if (const auto solid = ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light)) {
+    lab.assign(solid->begin(), solid->end());
+    rgb = ToSRgb(*ink.GetLibrary(), *solid);
+  }
+  json data{{"inkName", ink.GetName()},
+            {"inkData", std::move(entry)},
+            {"isReplace", isReplace},
+            {"solidLabAndRgb", {rgb, lab}}};
+  if (!tints.empty()) data["overprintData"] = std::move(tints);
+  return Now(kAddInk, std::move(data));
 }
 
 std::optional<TEvent> TEvent::FromJson(const json& stored) {

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+class TInk;
+
 namespace TQor::InkBook {
 
 // One change of a shared book, to be made in its repository, too. Its data are those of the change, told by
@@ -16,6 +18,8 @@ struct TEvent {
   std::int64_t time;  // milliseconds since 1970: of the change, or when it was read
 
   static TEvent Now(std::string_view type, nlohmann::json data);
+  // An ink came into the book, with its entries among the inks and the tints.
+  static TEvent AddInk(const TInk& ink, nlohmann::json entry, nlohmann::json tints, bool isReplace);
   // Nothing for a later form of events, and when data are missing or of another kind.
   static std::optional<TEvent> FromJson(const nlohmann::json& stored);
   nlohmann::json ToJson() const;

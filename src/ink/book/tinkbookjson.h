@@ -30,7 +30,8 @@ class ConversionTables;
 class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<TInkBookJson> {
  public:
   using Json = nlohmann::json;
-  static constexpr int kNewestVersion = 26200;  // later books are listed, but not read
+  static constexpr int kNewestVersion = 26200;       // later books are listed, but not read
+  static constexpr int kFirstSharedVersion = 23000;  // of what was shared through a repository
 
   // A stored book with its entry in the registry of an area (1 is "r", any other "w"), or a new one.
   enum class Origin { stored, created };
@@ -99,7 +100,7 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   // ---- values of its inks on certain ink sets: conversion_tables.h ----
   // Read on first use.
   const TQor::InkBook::ConversionTables& GetConversionTables();
-  // False without an ink set, a name or a value.
+  // As ConversionTables::Set, and also in a protected book.
   bool SetConversionTableValues(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName,
                                 std::string_view ink, std::vector<double> values);
 
@@ -111,8 +112,8 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   std::shared_ptr<const TQor::TCloudColorObjectMetaData> GetCloudMetaData();
   // Changes that are not published: those since the last Flush, and those in the file.
   const std::vector<TQor::InkBook::TEvent>& GetEvents() const { return events_; }
-  std::vector<TQor::InkBook::TEvent> GetStoredEvents() const;
-  bool HasEventsForInk(std::string_view name) const;
+  const std::vector<TQor::InkBook::TEvent>& GetStoredEvents();
+  bool HasEventsForInk(std::string_view name);
 
   // ---- the whole book in a stream or archive: tinkbookjson_transfer.cpp ----
   bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {});
@@ -140,9 +141,22 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   bool Lock();
   void Unlock() { lock_.reset(); }
 
+  // Makes a change, unless the book is protected. `change` checks everything before it changes anything.
+  bool Change(const std::function<bool()>& change);
+  // Changes the entry of an ink and records an event of that type, whose data are given but for the name.
+  bool ChangeInk(std::string_view name, std::string_view event, Json data,
+                 const std::function<void(Json& entry)>& change);
+  // An ink in all documents and the table: what stands of it in the documents, null for no tints.
+  struct InkDocuments;
+  InkDocuments TakeInk(const std::string& key);
+  void PutInk(InkDocuments ink);
+
   // The documents, the table and the inks in it always agree.
   bool InstallInks(Json inks);
   bool RefreshFromDisk();
+  // Holds the lock of the files afterwards, also for a book that was only in memory so far.
+  bool LockToStore(TInkBookJsonFactory& factory);
+  InkBookFiles::Documents GetChangedDocuments();
   // From its entry among the inks; its tints are read when they are needed.
   InkHandle MakeInk(const Json& entry);
   InkBookFiles GetFiles() const;
@@ -160,7 +174,8 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   std::shared_ptr<void> lock_;         // of the files; held from the first change to Flush
   std::optional<FileState> inksFile_;  // as last read or written
   std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
-  std::vector<TQor::InkBook::TEvent> events_;
+  std::vector<TQor::InkBook::TEvent> events_, storedEvents_;
+  std::optional<FileState> eventsFile_;  // as last read
   std::shared_ptr<const TQor::TCloudColorObjectMetaData> cloudMetaData_;
   bool hasEditRights_ = false;
 };

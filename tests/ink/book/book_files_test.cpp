@@ -54,7 +54,7 @@ TEST_F(InkBookFilesTest, AreWrittenTogetherOrNotAtAll) {
   EXPECT_EQ(NumberIn(inks), 1);
   EXPECT_EQ(NumberIn(tints), 5);
   EXPECT_EQ(NumberIn(events), -1);
-  EXPECT_TRUE(files.Remove());
+  EXPECT_TRUE(files.RemoveAll());
   EXPECT_EQ(NumberIn(inks), -1);
   for (const auto& [file, content] : tree.Content()) EXPECT_FALSE(file.stem() == "My~2e~20book") << file;
 }
