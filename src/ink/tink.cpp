@@ -1,7 +1,11 @@
 #include "ink/tink.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "ink/tpit.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 #include "process/tprocfac.h"
 
 struct TInk::Measured {
@@ -9,6 +13,10 @@ struct TInk::Measured {
   ReadTints read;
   std::shared_ptr<const TRealInk> tints;
   std::atomic<bool> isRead = false;
+
+  // That the tints show; null when they show none.
+  std::once_flag hasLooked;
+  std::shared_ptr<const TPit> dotGain;
 };
 
 namespace {
@@ -21,6 +29,14 @@ TInk::Description CutNames(TInk::Description description) {
 
 ColourHandle NewSpectral(const std::shared_ptr<TLibrary>& library, const Spectrum& spectrum) {
   return std::make_shared<TCOLOR>(library, "", "spec", std::vector(spectrum.begin(), spectrum.end()));
+}
+
+// As precise as streams keep them, so that an ink is the same when it was stored.
+bool IsSameColour(const ColourHandle& a, const ColourHandle& b) {
+  if (!a || !b) return a == b;
+  const auto stored = [](double value) { return static_cast<float>(value); };
+  return EqualsCi(a->GetProcess(), b->GetProcess()) &&
+         std::ranges::equal(a->GetStoredValues(), b->GetStoredValues(), {}, stored, stored);
 }
 
 }  // namespace
@@ -73,6 +89,16 @@ std::vector<std::string> TInk::IsUsedByProcesses() const {
   return processes->ScanProcesses({.type = "print", .inks = {GetInkInfo()}});
 }
 
+bool TInk::IsSameInk(const TInk& other) const {
+  constexpr double kSameOpacity = 0.01;
+  const Description &a = GetDescription(), &b = other.GetDescription();
+  if (IsRealInk() != other.IsRealInk() || a.measurementCondition != b.measurementCondition ||
+      a.standard != b.standard || !IsSameColour(onWhite_, other.onWhite_))
+    return false;
+  if (IsRealInk() && (a.name != b.name || a.book != b.book)) return false;
+  return std::abs(GetOpacity() - other.GetOpacity()) <= kSameOpacity;
+}
+
 // ---- what it was measured to be ----
 
 std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
@@ -87,7 +113,23 @@ std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
   return measured_->isRead ? measured_->tints : nullptr;
 }
 
-int TInk::LoadAllData() const { return !IsRealInk() || GetRealInk() ? 0 : -1; }
+int TInk::LoadAllData() const {
+  GetRealPit();
+  return !IsRealInk() || GetRealInk() ? 0 : -1;
+}
+
+std::shared_ptr<const TPit> TInk::GetRealPit() const {
+  if (dotGain_) return dotGain_;
+  if (const auto measured = GetRealInk()) {
+    std::call_once(measured_->hasLooked, [&] {
+      const TLibrary& library = *GetLibrary();
+      measured_->dotGain =
+          MakePitFromTints(*measured, *library.GetDefaultIlluminant(), *library.GetDefaultObserver());
+    });
+    if (measured_->dotGain) return measured_->dotGain;
+  }
+  return nullptr;
+}
 
 double TInk::GetOpacity() const {
   const auto measured = description_.opacity == 0 ? GetRealInk() : nullptr;
