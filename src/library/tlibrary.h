@@ -18,6 +18,7 @@ class TIlluminantFactory;
 class TInkDatabase;
 class TProc;
 class TProcFac;
+class TRealPitCache;
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
 enum class FileName { plain, encoded };
@@ -91,6 +92,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TConfig> GetConfig() const;
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
+  std::shared_ptr<TRealPitCache> GetRealPitCache() const;
 
   // Whoever loads a process or an ink on first use holds this. It comes before every lock of the stores, and
   // the body of a parallel loop never takes it.
@@ -139,6 +141,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   mutable std::mutex storesMutex_;
   struct Stores {
     std::shared_ptr<TConfig> config;
+    std::shared_ptr<TRealPitCache> dotGains;
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use

@@ -4,6 +4,7 @@
 
 #include "cloud/json_getters.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/trealpitcache.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
@@ -37,6 +38,7 @@ void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store>
 std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
 std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
+std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&Stores::dotGains); }
 
 std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
 
@@ -44,6 +46,8 @@ void TLibrary::Load() {
   dbg("Loading Qor Database on " + Ostrel::ToUTF8String(root_) + ":");
   ReloadConfig();
   LoadStoredCloudCredentials();
+  dbg("Loading Curves...");
+  Put(&Stores::dotGains, std::make_shared<TRealPitCache>(shared_from_this()));
   if (CreateIlluminantAndObserverFactory() != 0) {
     status_ = TQor::InitError::NotLoaded;
     return;
@@ -76,6 +80,7 @@ void TLibrary::Unload() {
   unloaded.standardProcesses.clear();
   unload(unloaded.processes, "Unloading Profiles...");
   unload(unloaded.inks, "Unloading Inks and Ink Books...");
+  unload(unloaded.dotGains, "Unloading Curves...");
   dbg("Qor Database Unloaded.");
 }
 
