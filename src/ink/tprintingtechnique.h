@@ -26,7 +26,7 @@ class TPrintingTechnique {
  private:
   struct Ink;
 
-  explicit TPrintingTechnique(std::vector<Ink> inks);
+  TPrintingTechnique(std::vector<Ink> inks, const Spectrum& paper);
 
   std::vector<Ink> inks_;
   Spectrum paper_;

@@ -1,0 +1,146 @@
+#include "ink/tprintingtechnique.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "ink/overprint_exponents.h"
+#include "ink/spectra.h"
+#include "ink/tpit.h"
+
+namespace {
+
+constexpr std::size_t kCount = TSpectrum::kCount;
+
+// Amounts of ink are told apart in steps of 1/255.
+constexpr int kSolid = 255;
+
+int GetLevel(double amount) {
+  return amount > 0 ? static_cast<int>(std::min(amount, 1.0) * kSolid + 0.5) : 0;
+}
+
+// The ink on its paper, for each level.
+using Tints = std::array<Spectrum, kSolid + 1>;
+
+// Of an ink with a solid alone they are as its dot gain tells, of others as measured.
+void FillTints(const TRealInk& ink, const TPit* dotGain, Tints& tints) {
+  const auto measured = ink.GetTints();
+  if (measured.size() == 2) {
+    for (int level = 0; level <= kSolid; ++level) {
+      const double free = 1 - level / 255.0;
+      const double printed = 1 - (dotGain ? dotGain->NominalToPrinted(free) : free);
+      tints[level] = MixSpectra(ink.GetWhite(), ink.GetSolid(), printed);
+    }
+  } else {
+    std::map<int, const Spectrum*> known = {{0, &ink.GetWhite()}, {kSolid, &ink.GetSolid()}};
+    for (const TRealInk::Tint& tint : measured) known.emplace(GetLevel(1 - tint.fraction), &tint.onWhite);
+    for (auto lower = known.begin(), upper = std::next(lower); upper != known.end(); lower = upper++) {
+      const double distance = upper->first - lower->first;
+      for (int level = lower->first; level <= upper->first; ++level)
+        tints[level] = MixSpectra(*lower->second, *upper->second, (level - lower->first) / distance);
+    }
+  }
+  for (Spectrum& tint : tints)
+    for (double& value : tint) value = std::max(value, 0.0);
+}
+
+// How much of the light from the paper goes through an ink.
+double GetTransmission(double tint, double paper, std::size_t i) {
+  // From 590 nm on no ink brightens the paper; below, some glow.
+  constexpr std::size_t kLastGlowing = 20;
+  if (paper <= 0) return 1;
+  return i <= kLastGlowing ? tint / paper : std::min(tint / paper, 1.0);
+}
+
+}  // namespace
+
+struct TPrintingTechnique::Ink {
+  Ink(const TInk& ink, const TRealInk& measured);
+
+  // For printing it at a level over so much ink, in the same steps.
+  Spectrum GetExponents(int level, int beneath) const;
+
+  double opacity;
+  // Below the lightest tint that was measured, the exponents fade to 1.
+  int lightestTint;
+  OverprintExponents exponents;
+  Tints tints, transmissions, logarithms;  // the last are of the transmissions
+};
+
+TPrintingTechnique::Ink::Ink(const TInk& ink, const TRealInk& measured) : opacity(ink.GetOpacity()) {
+  const auto dotGain = ink.GetRealPit();
+  exponents = FindOverprintExponents(ink, measured, dotGain.get());
+  const auto known = measured.GetTints();
+  lightestTint = known.size() > 2 ? GetLevel(1 - known[known.size() - 2].fraction) : 0;
+  FillTints(measured, dotGain.get(), tints);
+  for (int level = 0; level <= kSolid; ++level)
+    for (std::size_t i = 0; i < kCount; ++i) {
+      const double transmission = GetTransmission(tints[level][i], tints[0][i], i);
+      transmissions[level][i] = transmission;
+      logarithms[level][i] = std::log(transmission);
+    }
+}
+
+Spectrum TPrintingTechnique::Ink::GetExponents(int level, int beneath) const {
+  // The grey ground stands for half the ink, and the black one for all. Only the middle between paper, grey
+  // and black is reliable, and so are tints up to four fifths.
+  constexpr int kGrey = 127, kLeastBeneath = 102, kMostBeneath = 153, kMostOwn = 205;
+  const double amount = std::clamp(beneath, kLeastBeneath, kMostBeneath);
+  const double own = std::min(level, kMostOwn);
+  const double strength = own < lightestTint ? own / lightestTint : 1;
+  Spectrum result;
+  for (std::size_t i = 0; i < kCount; ++i) {
+    const double onGrey = exponents.onGrey[i], onBlack = exponents.onBlack[i];
+    const double full = amount <= kGrey ? 1 + (onGrey - 1) * amount / kGrey
+                                        : onGrey + (onBlack - onGrey) * (amount - kGrey) / (kSolid - kGrey);
+    result[i] = 1 + (full - 1) * strength;
+  }
+  return result;
+}
+
+std::shared_ptr<const TPrintingTechnique> TPrintingTechnique::Make(std::span<const InkHandle> inks) {
+  std::vector<Ink> made;
+  Spectrum paper;
+  paper.fill(1);
+  for (const InkHandle& ink : inks.first(std::min(inks.size(), kMostInks))) {
+    const auto measured = ink->GetRealInk();
+    if (!measured) return nullptr;
+    made.emplace_back(*ink, *measured);
+    paper = measured->GetWhite();
+  }
+  return std::shared_ptr<const TPrintingTechnique>(new TPrintingTechnique(std::move(made), paper));
+}
+
+TPrintingTechnique::TPrintingTechnique(std::vector<Ink> inks, const Spectrum& paper)
+    : inks_(std::move(inks)), paper_(paper) {}
+
+TPrintingTechnique::~TPrintingTechnique() = default;
+
+void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed) const {
+  Apply(device, printed, paper_, 1);
+}
+
+void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed, const Spectrum& ground,
+                               double freeGround) const {
+  printed = ground;
+  int beneath = GetLevel(1 - freeGround);
+  bool isFirst = true;
+  for (std::size_t k = 0; k < inks_.size(); ++k) {
+    const int level = GetLevel(1 - device[k]);
+    if (level == 0) continue;
+    const Ink& ink = inks_[k];
+    const Spectrum& tint = ink.tints[level];
+    // The opaque share shows the ink as it is on its paper.
+    const double opaque = ink.opacity * std::clamp(1 - device[k], 0.0, 1.0);
+    Spectrum filter = ink.transmissions[level];
+    if (!isFirst && ink.opacity < 1) {
+      const Spectrum exponents = ink.GetExponents(level, beneath);
+      for (std::size_t i = 0; i < kCount; ++i) filter[i] = std::exp(exponents[i] * ink.logarithms[level][i]);
+    }
+    for (std::size_t i = 0; i < kCount; ++i)
+      printed[i] = filter[i] * (1 - opaque) * printed[i] + opaque * tint[i];
+    beneath += level;
+    isFirst = false;
+  }
+  for (double& value : printed) value = std::max(value, 0.0);
+}

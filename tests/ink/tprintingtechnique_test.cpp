@@ -1,0 +1,113 @@
+#include "ink/tprintingtechnique.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <sstream>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "support/library_tree.h"
+
+namespace {
+
+constexpr double kPaper = 0.9, kGrey = 0.2, kBlack = 0.02;
+
+Spectrum Flat(double value) {
+  Spectrum spectrum;
+  spectrum.fill(value);
+  return spectrum;
+}
+
+// An ink that lets a tenth of the light through, and half of it in its only tint. Exponents tell how much
+// stronger it does so on grey and on black.
+struct Exponents {
+  double onGrey, onBlack;
+};
+constexpr double kSolid = 0.1, kTint = 0.5, kFractionOfTint = 0.6;
+
+InkHandle NewInk(const std::shared_ptr<TLibrary>& library, Exponents exponents, const char* book = "") {
+  std::vector<TRealInk::Tint> tints;
+  for (const auto& [fraction, through] : {std::pair{0.0, kSolid}, {kFractionOfTint, kTint}, {1.0, 1.0}})
+    tints.push_back({fraction, Flat(kPaper * through), Flat(kGrey * std::pow(through, exponents.onGrey)),
+                     Flat(kBlack * std::pow(through, exponents.onBlack))});
+  return std::make_shared<TInk>(library, TInk::Description{.name = "Ink", .book = book},
+                                TRealInk::Make(std::move(tints)));
+}
+
+// With which the second ink prints on the solid of the first.
+double FindExponentOnSolid(const InkHandle& ink) {
+  Spectrum printed;
+  TPrintingTechnique::Make(std::array{ink, ink})->Apply(std::array{0.0, 0.0}, printed);
+  return std::log(printed[20] / (kPaper * kSolid)) / std::log(kSolid);
+}
+
+}  // namespace
+
+TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  const auto ink = NewInk(opened->Get(), {.onGrey = 0.7, .onBlack = 0.6});
+  const auto technique = TPrintingTechnique::Make(std::array{ink, ink});
+  ASSERT_TRUE(technique);
+  struct {
+    double first, second, freeGround, exponent;
+  } cases[] = {
+      {1, 0, 1, 1},                      // nothing lies beneath
+      {0, 0, 1, 0.7 - 0.1 * 26 / 128},   // 153 of 255 is the most that counts
+      {0.5, 0, 1, 0.7 - 0.1 * 1 / 128},  // 128: just above grey
+      {0.6, 0, 1, 1 - 0.3 * 102 / 127},  // 102 is the least that counts
+      {0.9, 0, 1, 1 - 0.3 * 102 / 127},
+      {0.9, 0, 0.5, 0.7 - 0.1 * 26 / 128},  // the ground has ink of its own
+      {0.9, 0, -1, 0.7 - 0.1 * 26 / 128},
+      {1, 0, 0.5, 1},
+      {0, kFractionOfTint, 1, 0.7 - 0.1 * 26 / 128},
+      {0, 0.8, 1, 1 - (0.3 + 0.1 * 26 / 128) / 2},  // half the lightest tint: half the effect
+  };
+  for (const auto& [first, second, freeGround, exponent] : cases) {
+    const auto through = [&](double device) {
+      Spectrum alone;
+      technique->Apply(std::array{device, 1.0}, alone);
+      return alone[20] / kPaper;
+    };
+    Spectrum printed = Flat(0.5);
+    technique->Apply(std::array{first, second}, printed, printed, freeGround);
+    EXPECT_NEAR(printed[20], 0.5 * through(first) * std::pow(through(second), exponent), 1e-12)
+        << first << " " << second << " " << freeGround;
+  }
+}
+
+TEST(TPrintingTechnique, KnowsMoreOfInksThatAreListed) {
+  const LibraryTree tree;
+  std::ostringstream list;
+  const auto add = [&](double solid, const char* exponents) {
+    list << "1 \t";
+    for (int i = 0; i < TSpectrum::kCount; ++i) list << solid << " \t";
+    list << "Some ink\n" << exponents << " \tIAR: min,mid,max \n";
+  };
+  const double solid = kPaper * kSolid;
+  add(solid + 0.2, "1.00000 \t1.00000 \t1.00000");
+  add(solid + 0.029, "0.80000 \t0.80000 \t0.80000");
+  fs::create_directories(tree.root / "r/pit");
+  ASSERT_TRUE(SaveFile(tree.root / "r/pit/IARdata.txt", list.str()));
+  const auto opened = tree.Open();
+  const auto library = opened->Get();
+  EXPECT_NEAR(FindExponentOnSolid(NewInk(library, {1, 1})), 0.8, 1e-12);
+
+  // One that is less similar counts for nothing.
+  list.str("");
+  add(solid + 0.031, "0.80000 \t0.80000 \t0.80000");
+  ASSERT_TRUE(SaveFile(tree.root / "r/pit/IARdata.txt", list.str()));
+  EXPECT_NEAR(FindExponentOnSolid(NewInk(library, {1, 1})), 1, 1e-12);
+}
+
+TEST(TPrintingTechnique, NeedsTints) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  const auto library = opened->Get();
+  const auto solidAlone =
+      std::make_shared<TInk>(library, TInk::Description(), cdbi_color_new(library, Flat(0.5), "spec"));
+  EXPECT_EQ(TPrintingTechnique::Make(std::array{NewInk(library, {1, 1}), solidAlone}), nullptr);
+  EXPECT_NE(TPrintingTechnique::Make(std::vector(25, NewInk(library, {1, 1}))), nullptr);
+}
