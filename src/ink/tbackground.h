@@ -1,13 +1,8 @@
 #pragma once
 
-#include <iosfwd>
 #include <memory>
-#include <span>
-#include <vector>
 
 #include "ink/tink.h"
-
-class TPrintingTechnique;
 
 // What inks are printed on: paper, foil, or something printed before. It is an ink whose solid covers
 // everything. Never changes.
@@ -37,38 +32,4 @@ struct TWFC {
   bool operator==(const TWFC& other) const {
     return keepsLab == other.keepsLab && *background == *other.background;
   }
-};
-
-// Prints inks one over the other on a substrate, each over a share of the area. What takes time is done when
-// it is made; then any number of threads may print.
-class Overprint {
- public:
-  // With a technique the measured inks print first, as it tells. Null, with a message, for an ink without a
-  // colour.
-  static std::shared_ptr<const Overprint> Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
-                                               std::shared_ptr<const TPrintingTechnique> technique = {});
-
-  // Whether everything is spectral; only then a Printer may be made.
-  bool IsSpectral() const;
-
-  // One colour, in the process of the substrate or in "xyz". Null, with a message, when that fails.
-  ColourHandle Print(std::span<const double> device) const;
-
-  // Prints many spectra on one thread, and remembers tints that return.
-  class Printer {
-   public:
-    explicit Printer(const Overprint& overprint);
-    ~Printer();
-    void Print(std::span<const double> device, Spectrum& printed);
-
-   private:
-    struct State;
-    std::unique_ptr<State> state_;
-  };
-
- private:
-  struct Prepared;
-  explicit Overprint(std::unique_ptr<const Prepared> prepared);
-
-  std::unique_ptr<const Prepared> prepared_;
 };

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "ink/tink.h"
+
+class TPrintingTechnique;
+
+// Prints inks one over the other on a substrate, each over a share of the area. What takes time is done when
+// it is made; then any number of threads may print.
+//
+// Device values are those of the inks, 1 for no ink and 0 for the solid.
+class Overprint {
+ public:
+  // With a technique, made of the measured ones among the inks, these print first, as it tells. Null, with a
+  // message, for an ink without a colour.
+  static std::shared_ptr<const Overprint> Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
+                                               std::shared_ptr<const TPrintingTechnique> technique = {});
+  ~Overprint();
+
+  // Whether everything is spectral; only then a Printer may be made.
+  bool IsSpectral() const;
+
+  // One colour, in the process of the substrate or in "xyz". Null, with a message, when that fails.
+  ColourHandle Print(std::span<const double> device) const;
+
+  // Prints many spectra on one thread, and remembers tints that return. The overprint outlives it.
+  class Printer {
+   public:
+    explicit Printer(const Overprint& overprint);
+    ~Printer();
+    void Print(std::span<const double> device, Spectrum& printed);
+
+   private:
+    friend class Overprint;
+    struct State;
+    std::unique_ptr<State> state_;
+  };
+
+ private:
+  struct Prepared;
+  explicit Overprint(std::unique_ptr<const Prepared> prepared);
+
+  std::unique_ptr<const Prepared> prepared_;
+};
