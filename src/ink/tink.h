@@ -98,6 +98,8 @@ class TInk : public TQorObj {
   // ---- what it was measured to be ----
   // 0, or -1 when its book no longer gives the tints. Afterwards everything below only reads.
   int LoadAllData() const;
+  // Whether another ink was made of it, which needs its tints, too.
+  bool SharesTints() const { return measured_.use_count() > 1; }
   // Null for an ink known by one colour, and when its book no longer gives the tints.
   std::shared_ptr<const TRealInk> GetRealInk() const;
   // Its own dot gain, that of its tints, or for inks of books the default one. Null without any.

@@ -36,9 +36,9 @@ fs::path InkBookFiles::GetPath(Document document, JsonFileKind file) const {
                            AreaFolderName(area_), FileName::encoded);
 }
 
-std::shared_ptr<json> InkBookFiles::Read(Document document) const {
+std::shared_ptr<json> InkBookFiles::Read(Document document, JsonFileKind file) const {
   if (IsBeingWritten()) Lock();
-  return TQor::JsonFromFile(GetPath(document).native(), encryption_, false);
+  return TQor::JsonFromFile(GetPath(document, file).native(), encryption_, false);
 }
 
 std::shared_ptr<FileLock> InkBookFiles::Lock() const {

@@ -22,7 +22,7 @@ class InkBookFiles {
   enum class Document { inks, tints, conversionTables, events };
   fs::path GetPath(Document document, JsonFileKind file = JsonFileKind::Current) const;
   // Null when it is missing or damaged.
-  std::shared_ptr<nlohmann::json> Read(Document document) const;
+  std::shared_ptr<nlohmann::json> Read(Document document, JsonFileKind file = JsonFileKind::Current) const;
 
   // Whoever changes them holds this. Null when somebody else does, after three seconds.
   std::shared_ptr<FileLock> Lock() const;

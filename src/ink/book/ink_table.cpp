@@ -1,16 +1,37 @@
 #include "ink/book/ink_table.h"
 
+#include <algorithm>
+#include <cmath>
 #include <iterator>
 
+#include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
 
 using JsonHelpers::ToLower;
+
+namespace {
+
+void KeepWhole(const InkHandle& ink) {
+  if (ink.use_count() > 1 || ink->SharesTints()) ink->LoadAllData();
+}
+
+}  // namespace
+
+void InkTable::Clear(TBookDimensions dimensions) {
+  for (const auto& [key, entry] : inks_) KeepWhole(entry.ink);
+  dimensions_ = dimensions;
+  keysByIndex_.clear();
+  taken_.clear();
+  keysOfAbbreviations_.clear();
+  inks_.clear();
+}
 
 void InkTable::Put(std::string key, InkHandle ink, TBookPosition position) {
   Remove(key);
   const auto index = IndexOf(position);
   const bool hasPlace = index && !keysByIndex_.contains(*index);
-  const auto entry = inks_.emplace(std::move(key), Entry{ink, hasPlace ? position : TBookPosition()}).first;
+  const auto entry =
+      inks_.emplace(std::move(key), Entry{ink, hasPlace ? position : TBookPosition(), {}}).first;
   if (hasPlace) {
     keysByIndex_.emplace(*index, entry->first);
     taken_.add(*index);
@@ -21,6 +42,7 @@ void InkTable::Put(std::string key, InkHandle ink, TBookPosition position) {
 void InkTable::Remove(std::string_view key) {
   const auto entry = inks_.find(key);
   if (entry == inks_.end()) return;
+  KeepWhole(entry->second.ink);
   if (const auto index = IndexOf(entry->second.position)) {
     keysByIndex_.erase(*index);
     taken_.subtract(*index);
@@ -72,6 +94,31 @@ std::vector<InkHandle> InkTable::GetInks() const {
   inks.reserve(inks_.size());
   for (const auto& [key, entry] : inks_) inks.push_back(entry.ink);
   return inks;
+}
+
+void InkTable::FindClosest(const TInk& reference, TQor::DifferenceFunction difference, int most,
+                           TInkBook::Closest& closest, const TInkBook::Progress& progress) {
+  const auto solidOf = [](const TInk& ink) {
+    return ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light).value_or(Lab{100, 0, 0});
+  };
+  const Lab wanted = solidOf(reference);
+  int reported = 0;
+  std::size_t count = 0;
+  for (auto& [key, entry] : inks_) {
+    const int percent = static_cast<int>(++count * 100 / inks_.size());
+    if (progress && percent > reported) {
+      if (progress(percent, entry.ink->GetName())) return;
+      reported = percent;
+    }
+    if (!entry.solid) entry.solid = solidOf(*entry.ink);
+    // Comparing inks takes longer, and one ink has one colour.
+    if (*entry.solid == wanted && entry.ink->IsSameInk(reference)) continue;
+    closest.emplace_back(
+        entry.ink, std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(*entry.solid, wanted, difference)));
+  }
+  const std::size_t kept = std::min<std::size_t>(std::max(most, 0), closest.size());
+  std::ranges::partial_sort(closest, closest.begin() + kept, {}, &TInkBook::Closest::value_type::second);
+  closest.resize(kept);
 }
 
 // On a page the rows run fastest, then the columns.

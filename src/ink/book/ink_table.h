@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <boost/icl/interval_set.hpp>
 #include <map>
 #include <optional>
@@ -11,12 +12,16 @@
 
 // The inks of one book, found by name, by abbreviation and by position. A key is a name in lower case.
 // Finding takes the same time in a book of any size.
+//
+// An ink that others still hold reads its tints before it leaves, while its book has them: so the table
+// changes first, and then the documents of the book.
 class InkTable {
  public:
   explicit InkTable(TBookDimensions dimensions = {}) : dimensions_(dimensions) {}
-  InkTable(InkTable&&) = default;
-  InkTable& operator=(InkTable&&) = default;
+  InkTable(const InkTable&) = delete;
+  InkTable& operator=(const InkTable&) = delete;
 
+  void Clear(TBookDimensions dimensions);
   void AddPage() { ++dimensions_.pages; }
   // In place of what has the key. A position outside the book, or taken, is none: such an ink has no place.
   void Put(std::string key, InkHandle ink, TBookPosition position);
@@ -35,10 +40,16 @@ class InkTable {
   std::vector<InkHandle> GetInks() const;  // in order of keys
   std::size_t GetCount() const { return inks_.size(); }
 
+  // As TInkBook::FindClosestInks.
+  void FindClosest(const TInk& reference, TQor::DifferenceFunction difference, int most,
+                   TInkBook::Closest& closest, const TInkBook::Progress& progress);
+
  private:
+  using Lab = std::array<double, 3>;
   struct Entry {
     InkHandle ink;
     TBookPosition position;
+    std::optional<Lab> solid;  // worked out on first use
   };
   std::optional<std::size_t> IndexOf(TBookPosition position) const;
   TBookPosition PositionOf(std::size_t index) const;

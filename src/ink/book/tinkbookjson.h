@@ -73,7 +73,7 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   bool IsModifiedOnDisk() const override;
   bool IsLockedFromOutside() const override;
   bool PrepareForEdit() override;
-  // Takes over another entry of the registry, and the inks when their file changed.
+  // Takes over another entry of the registry, and reads the files again on first use. Own changes stay.
   void SetBookDocument(Json bookDocument);
   // Lets go of the files and of the factory. Inks that others hold stay whole.
   void Detach();
@@ -151,12 +151,26 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   InkDocuments TakeInk(const std::string& key);
   void PutInk(InkDocuments ink);
 
-  // The documents, the table and the inks in it always agree.
-  bool InstallInks(Json inks);
-  bool RefreshFromDisk();
   // Holds the lock of the files afterwards, also for a book that was only in memory so far.
   bool LockToStore(TInkBookJsonFactory& factory);
   InkBookFiles::Documents GetChangedDocuments();
+
+  // The documents, the table and the inks in it always agree: entries that are no inks are left out. Tints
+  // that are not given are read from their file on first use. False, with nothing changed, for any other
+  // document.
+  bool InstallInks(Json inks, std::shared_ptr<Json> tints = {});
+  // Forgets what others have changed since it was read. False when the book is gone.
+  bool RefreshFromDisk();
+  void Forget();     // whatever was read is read again on first use
+  void BecomeNew();  // no inks, and nothing to read
+
+  // Of the files that change together.
+  struct FileStates {
+    std::optional<FileState> inks, tints;
+    bool operator==(const FileStates&) const = default;
+  };
+  FileStates GetFileStates() const;
+
   // From its entry among the inks; its tints are read when they are needed.
   InkHandle MakeInk(const Json& entry);
   InkBookFiles GetFiles() const;
@@ -171,8 +185,8 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   struct {
     bool book = false, inks = false, tints = false, conversionTables = false;
   } changed_;
-  std::shared_ptr<void> lock_;         // of the files; held from the first change to Flush
-  std::optional<FileState> inksFile_;  // as last read or written
+  std::shared_ptr<void> lock_;  // of the files; held from the first change to Flush
+  FileStates lastSeen_;         // when they were read or written
   std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
   std::vector<TQor::InkBook::TEvent> events_, storedEvents_;
   std::optional<FileState> eventsFile_;  // as last read

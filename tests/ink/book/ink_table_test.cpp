@@ -69,4 +69,62 @@ TEST_F(InkTableTest, FreePositionsRunDownTheRowsThenAlongTheColumns) {
   EXPECT_EQ(table.FindFreeAtEnd(), (TBookPosition{1, 1, 1}));
 }
 
+TEST_F(InkTableTest, FindsTheInksThatLookMostAlike) {
+  InkTable table({1, 1, 10});
+  const std::string names = "zyxwvutsrq";
+  for (int i = 0; i < 10; ++i) table.Put({names[i]}, Ink({names[i]}, "", 10.0 * i), {0, 0, i});
+  const auto reference = table.GetInk("v");  // 40
+  const auto namesOf = [](const TInkBook::Closest& closest) {
+    std::string found;
+    for (const auto& [ink, distance] : closest) found += ink->GetName();
+    return found;
+  };
+
+  TInkBook::Closest closest{{Ink("of another book", "", 45), 5}};
+  std::string asked;
+  const auto progress = [&](int percent, const std::string& ink) {
+    asked += std::to_string(percent) + ink + " ";
+    return false;
+  };
+  table.FindClosest(*reference, TQor::DifferenceFunction::CIE1976, 3, closest, progress);
+  EXPECT_EQ(asked, "10q 20r 30s 40t 50u 60v 70w 80x 90y 100z ");
+  ASSERT_EQ(closest.size(), 3u);
+  EXPECT_EQ(closest[0].first->GetName(), "of another book");
+  EXPECT_THAT(namesOf({closest.begin() + 1, closest.end()}), testing::AnyOf("uw", "wu"));
+  EXPECT_DOUBLE_EQ(closest[1].second, 10);
+
+  // Another ink in the place of one counts at once.
+  table.Put("u", Ink("U", "", 41), {0, 0, 5});
+  closest.clear();
+  table.FindClosest(*reference, TQor::DifferenceFunction::CIE2000, 1, closest, {});
+  EXPECT_EQ(namesOf(closest), "U");
+
+  closest.clear();
+  table.FindClosest(*reference, TQor::DifferenceFunction::CIE1976, 1, closest,
+                    [](int percent, const std::string&) { return percent == 30; });
+  EXPECT_EQ(namesOf(closest), "qr") << "stopped at the third";
+}
+
+TEST_F(InkTableTest, InksThatOthersHoldReadTheirTintsBeforeTheyLeave) {
+  std::string read;
+  const auto measured = [&](const std::string& name) {
+    return std::make_shared<TInk>(library_, TInk::Description{.name = name}, Spectrum{}, [&read, name] {
+      read += name;
+      return TRealInk::Make({{0, {}, {}, {}}, {1, {}, {}, {}}});
+    });
+  };
+  InkTable table({1, 1, 10});
+  for (const char* name : {"a", "b", "c", "d", "e"}) table.Put(name, measured(name), {});
+  const InkHandle held = table.GetInk("b"), second = table.GetInk("d");
+  const InkHandle copied = table.GetInk("c")->WithDescription({});
+
+  table.Remove("a");
+  table.Remove("b");
+  table.Put("c", measured("c"), {});
+  EXPECT_EQ(read, "bc");
+  table.Clear({});
+  EXPECT_EQ(read, "bcd");
+  EXPECT_EQ(table.GetCount(), 0u);
+}
+
 }  // namespace

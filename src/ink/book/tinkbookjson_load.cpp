@@ -1,0 +1,173 @@
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/json_getters.h"
+#include "ink/book/conversion_tables.h"
+#include "ink/book/events.h"
+#include "ink/book/ink_entry.h"
+#include "ink/book/tinkbookjson.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
+
+// Reading the documents of a book, and following their files.
+
+using JsonHelpers::FindConstJsonRefInJson;
+using JsonHelpers::ToLower;
+using TQor::InkBook::PositionFromJson;
+using enum InkBookFiles::Document;
+
+namespace {
+
+constexpr const char *kInks = "inks", *kTints = "tintAndOverprintData";
+
+// Of ink names; null for none.
+bool HasEntries(const nlohmann::json& document, const char* key) {
+  const nlohmann::json& entries = FindConstJsonRefInJson(document, key);
+  return document.is_object() && (entries.is_object() || entries.is_null());
+}
+
+}  // namespace
+
+InkBookFiles TInkBookJson::GetFiles() const {
+  return {GetLibrary(), GetBookName(), area_, GetEncryptionType()};
+}
+
+TInkBookJson::FileStates TInkBookJson::GetFileStates() const {
+  const InkBookFiles files = GetFiles();
+  return {GetFileState(files.GetPath(inks)), GetFileState(files.GetPath(tints))};
+}
+
+// ---- reading ----
+
+bool TInkBookJson::LoadInks() {
+  if (!inks_ && !RefreshFromDisk()) return false;
+  if (GetVersionNumber() > kNewestVersion) return false;
+  if (inks_) return true;
+  const auto document = GetFiles().Read(inks);
+  return document && InstallInks(std::move(*document));
+}
+
+bool TInkBookJson::LoadTintsAndOverprints() {
+  if (GetVersionNumber() > kNewestVersion) return false;
+  if (tints_) return true;
+  // Whoever has saved the book since its inks were read here kept the tints that belong to them.
+  const InkBookFiles files = GetFiles();
+  const bool areFormer = lastSeen_.tints && GetFileState(files.GetPath(tints)) != lastSeen_.tints &&
+                         GetFileState(files.GetPath(tints, JsonFileKind::Backup)) == lastSeen_.tints;
+  auto document = files.Read(tints, areFormer ? JsonFileKind::Backup : JsonFileKind::Current);
+  if (!document || !HasEntries(*document, kTints)) return false;
+  tints_ = std::move(document);
+  return true;
+}
+
+std::shared_ptr<const TRealInk> TInkBookJson::LoadInkTints(std::string_view key) {
+  if (!LoadInks() || !LoadTintsAndOverprints()) return nullptr;
+  const std::string name(key);
+  return TQor::InkBook::ReadInkTints(FindConstJsonRefInJson(FindConstJsonRefInJson(*inks_, kInks), name),
+                                     FindConstJsonRefInJson(FindConstJsonRefInJson(*tints_, kTints), name));
+}
+
+InkHandle TInkBookJson::MakeInk(const Json& entry) {
+  const std::string key = ToLower(TQor::JsonGetOptionalString(entry, "inkName", {}));
+  return TQor::InkBook::MakeInk(GetLibrary(), GetBookName(), GetInkBookType(), entry,
+                                [book = weak_from_this(), key] {
+                                  const auto open = book.lock();
+                                  return open ? open->LoadInkTints(key) : nullptr;
+                                });
+}
+
+bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {
+  if (!HasEntries(document, kInks) || (tints && !HasEntries(*tints, kTints))) return false;
+  table_.Clear(GetDimensions());
+  Json entries = std::exchange(document[kInks], nullptr);
+  for (Json& entry : entries) {
+    InkHandle ink = MakeInk(entry);
+    std::string key = ink ? ToLower(ink->GetName()) : std::string();
+    if (!ink || document[kInks].contains(key)) continue;
+    const TBookPosition position = PositionFromJson(entry);
+    document[kInks][key] = std::move(entry);
+    table_.Put(std::move(key), std::move(ink), position);
+  }
+  inks_ = std::make_shared<Json>(std::move(document));
+  tints_ = std::move(tints);
+  return true;
+}
+
+// ---- following the files ----
+
+bool TInkBookJson::IsModifiedOnDisk() const {
+  return isStored_ && area_ != 1 && GetFileStates() != lastSeen_;
+}
+
+bool TInkBookJson::RefreshFromDisk() {
+  if (GetFileStates() == lastSeen_) return true;
+  const auto factory = factory_.lock();
+  auto document = factory ? factory->ReadBookDocument(GetBookName(), area_) : std::nullopt;
+  if (!document) return false;
+  SetBookDocument(std::move(*document));
+  return true;
+}
+
+void TInkBookJson::SetBookDocument(Json bookDocument) {
+  if (lock_ || !isStored_) return;
+  Forget();
+  *book_ = std::move(bookDocument);
+  // Before anything is read: what changes meanwhile is read again the next time.
+  lastSeen_ = GetFileStates();
+}
+
+void TInkBookJson::Forget() {
+  table_.Clear(GetDimensions());
+  inks_.reset();
+  tints_.reset();
+  conversionTables_.reset();
+  cloudMetaData_.reset();
+}
+
+void TInkBookJson::BecomeNew() {
+  Forget();
+  isStored_ = false;
+  inks_ = std::make_shared<Json>(Json{{kInks, nullptr}});
+  tints_ = std::make_shared<Json>(Json{{kTints, nullptr}});
+}
+
+void TInkBookJson::Detach() {
+  BecomeNew();
+  changed_ = {};
+  factory_.reset();
+  Unlock();
+}
+
+// ---- locking ----
+
+bool TInkBookJson::IsLockedFromOutside() const { return !lock_ && GetFiles().IsLocked(); }
+
+bool TInkBookJson::PrepareForEdit() {
+  if (IsWriteProtected()) return false;
+  Edit edit(*this);
+  if (!edit || IsWriteProtected()) return false;  // somebody else may have protected it meanwhile
+  edit.Done();
+  return true;
+}
+
+bool TInkBookJson::Lock() {
+  if (lock_) return true;
+  if (factory_.expired()) return false;
+  if (!isStored_) {
+    lock_ = std::make_shared<bool>();  // nobody else knows the book
+    return true;
+  }
+  const auto lock = GetFiles().Lock();
+  // What others wrote before is read only now that they can't write any more.
+  if (!lock || !RefreshFromDisk() || !LoadInks()) return false;
+  lock_ = lock;
+  return true;
+}
+
+TInkBookJson::Edit::Edit(TInkBookJson& book)
+    : book_(book), wasLocked_(book.lock_ != nullptr), isLocked_(book.Lock()) {}
+
+TInkBookJson::Edit::~Edit() {
+  if (!wasLocked_ && !isDone_) book_.Unlock();
+}
