@@ -1,0 +1,71 @@
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_metadata.h"
+#include "ink/book/events.h"
+#include "ink/book/tinkbookjson.h"
+#include "platform/text/json_helpers.h"
+
+// What only books have that are, or were, shared through a repository.
+
+using TQor::InkBookType;
+using TQor::InkBook::TEvent;
+
+bool TInkBookJson::SetHasEditRights(bool rights) {
+  if (GetInkBookType() != InkBookType::Cloud) return false;
+  hasEditRights_ = rights;
+  return true;
+}
+
+bool TInkBookJson::SetUsedToBeCloud() {
+  return Change([this] {
+    (*book_)["origin"] = static_cast<unsigned>(InkBookType::UsedToBeCloud);
+    (*book_)["writeProtected"] = true;
+    (*book_)["versionNumber"] = std::max(GetVersionNumber(), kFirstSharedVersion);
+    hasEditRights_ = false;
+    changed_.book = true;
+    return true;
+  });
+}
+
+bool TInkBookJson::ConvertToLocalBook() {
+  Edit edit(*this);
+  if (!edit || !LoadInks() || !LoadTintsAndOverprints()) return false;
+  GetConversionTables();
+  (*book_)["origin"] = static_cast<unsigned>(InkBookType::Local);
+  (*book_)["writeProtected"] = false;
+  changed_ = {.book = true, .inks = true, .tints = true, .conversionTables = true};
+  hasEditRights_ = false;
+  events_.clear();
+  edit.Done();
+  return Flush();
+}
+
+std::shared_ptr<const TQor::TCloudColorObjectMetaData> TInkBookJson::GetCloudMetaData() {
+  if (GetInkBookType() != InkBookType::Cloud || GetVersionNumber() > kNewestVersion) return nullptr;
+  if (!cloudMetaData_)
+    cloudMetaData_ =
+        TQor::LoadCloudMetaData(*GetLibrary(), GetBookName(), area_, TQor::CloudMetaDataObjectKind::InkBook);
+  return cloudMetaData_;
+}
+
+void TInkBookJson::RecordEvent(TEvent event) {
+  if (GetInkBookType() == InkBookType::Cloud) events_.push_back(std::move(event));
+}
+
+const std::vector<TEvent>& TInkBookJson::GetStoredEvents() {
+  const InkBookFiles files = GetFiles();
+  const auto file = GetFileState(files.GetPath(InkBookFiles::Document::events));
+  if (file == eventsFile_) return storedEvents_;
+  eventsFile_ = file;
+  storedEvents_.clear();
+  if (const auto stored = files.Read(InkBookFiles::Document::events))
+    for (const Json& entry : JsonHelpers::FindConstJsonRefInJson(*stored, "events"))
+      if (auto event = TEvent::FromJson(entry)) storedEvents_.push_back(std::move(*event));
+  return storedEvents_;
+}
+
+bool TInkBookJson::HasEventsForInk(std::string_view name) {
+  const auto concernsInk = [name](const TEvent& event) { return event.ConcernsInk(name); };
+  return std::ranges::any_of(events_, concernsInk) || std::ranges::any_of(GetStoredEvents(), concernsInk);
+}

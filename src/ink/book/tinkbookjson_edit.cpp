@@ -1,0 +1,240 @@
+#include <nlohmann/json.hpp>
+
+#include "ink/book/conversion_tables.h"
+#include "ink/book/events.h"
+#include "ink/book/ink_entry.h"
+#include "ink/book/tinkbookjson.h"
+#include "platform/text/fold.h"
+
+// Changes of a book. They are in memory until Flush.
+
+using namespace TQor::InkBook;
+using TQor::InkBookType;
+
+namespace {
+
+constexpr const char *kInks = "inks", *kTints = "tintAndOverprintData", *kStandard = "standardization";
+
+// Documents are UTF-8: a single text that is not would keep the whole book from being saved.
+bool CanBeStored(const nlohmann::json& value) try {
+  value.dump();
+  return true;
+} catch (const nlohmann::json::type_error&) {
+  return false;
+}
+
+bool CanNameInk(std::string_view name) {
+  return !name.empty() && name.size() <= TInk::kLongestName && CanBeStored(name);
+}
+
+}  // namespace
+
+bool TInkBookJson::Change(const std::function<bool()>& change) {
+  if (IsWriteProtected()) return false;
+  Edit edit(*this);
+  // Somebody else may have protected it meanwhile.
+  if (!edit || IsWriteProtected() || !LoadInks() || !LoadTintsAndOverprints() || !change()) return false;
+  edit.Done();
+  return true;
+}
+
+// ---- the book ----
+
+bool TInkBookJson::SetWriteProtected(bool isProtected) {
+  const InkBookType type = GetInkBookType();
+  if (type == InkBookType::Cloud || type == InkBookType::UsedToBeCloud) return false;
+  Edit edit(*this);
+  if (!edit) return false;
+  (*book_)["writeProtected"] = isProtected;
+  changed_.book = true;
+  edit.Done();
+  return true;
+}
+
+bool TInkBookJson::AddPage() {
+  return Change([this] {
+    const TBookDimensions dimensions = GetDimensions();
+    (*book_)["dimensions"] = {dimensions.pages + 1, dimensions.columns, dimensions.rows};
+    table_.AddPage();
+    changed_.book = true;
+    RecordEvent(TEvent::Now(kAddPage, {{"inkBookData", *book_}}));
+    return true;
+  });
+}
+
+const ConversionTables& TInkBookJson::GetConversionTables() {
+  if (!conversionTables_) {
+    const auto stored = isStored_ ? GetFiles().Read(InkBookFiles::Document::conversionTables) : nullptr;
+    conversionTables_ =
+        std::make_unique<ConversionTables>(stored ? ConversionTables::FromJson(*stored) : ConversionTables());
+  }
+  return *conversionTables_;
+}
+
+bool TInkBookJson::SetConversionTableValues(TQor::InkSet inkSet, std::string_view table,
+                                            std::string_view tableGuiName, std::string_view ink,
+                                            std::vector<double> values) {
+  Edit edit(*this);
+  if (!edit || !CanBeStored({table, tableGuiName, ink})) return false;
+  GetConversionTables();
+  if (!conversionTables_->Set(inkSet, table, tableGuiName, ink, std::move(values))) return false;
+  changed_.conversionTables = true;
+  edit.Done();
+  return true;
+}
+
+// ---- which inks it has ----
+
+struct TInkBookJson::InkDocuments {
+  Json entry, tints;
+};
+
+TInkBookJson::InkDocuments TInkBookJson::TakeInk(const std::string& key) {
+  table_.GetInk(key)->LoadAllData();  // whoever holds it keeps it whole
+  table_.Remove(key);
+  const auto take = [&key](Json& entries) {
+    Json entry;
+    if (const auto found = entries.find(key); found != entries.end()) {
+      entry = std::move(*found);
+      entries.erase(found);
+    }
+    return entry;
+  };
+  InkDocuments taken{take((*inks_)[kInks]), take((*tints_)[kTints])};
+  changed_.inks = true;
+  changed_.tints |= !taken.tints.is_null();
+  return taken;
+}
+
+void TInkBookJson::PutInk(InkDocuments ink) {
+  const std::string key = JsonHelpers::ToLower(ink.entry["inkName"].get_ref<const std::string&>());
+  changed_.inks = true;
+  changed_.tints |= !ink.tints.is_null();
+  if (!ink.tints.is_null()) (*tints_)[kTints][key] = std::move(ink.tints);
+  const Json& entry = (*inks_)[kInks][key] = std::move(ink.entry);
+  table_.Put(key, MakeInk(entry), PositionFromJson(entry));
+}
+
+bool TInkBookJson::AddInk(const TInk& ink, TBookPosition position, std::string_view name,
+                          AddInkOptions options) {
+  return Change([&] {
+    const std::string key = JsonHelpers::ToLower(name), holder(table_.FindKey(name));
+    const std::string_view neighbour = table_.GetKeyAt(position);
+    const bool isReplace = !holder.empty();
+    // The abbreviation of another ink is no free name, nor one to replace.
+    if (!CanNameInk(name) || (isReplace && (holder != key || !options.replace))) return false;
+    if (position && (!IsValidPosition(position) || (!neighbour.empty() && neighbour != key))) return false;
+
+    InkDocuments added{MakeInkEntry(ink, name, position, GetInkBookType()), MakeTintEntry(ink)};
+    if (!CanBeStored(added.entry) || (ink.IsRealInk() && added.tints.is_null())) return false;
+    if (isReplace && options.keepsStandardization) {
+      const Json& present = (*inks_)[kInks][key];
+      added.entry.erase(kStandard);
+      if (present.contains(kStandard)) added.entry[kStandard] = present[kStandard];
+    }
+    // This may add a page. Nothing fails after it.
+    if (!position) position = GetFreePosition({0, 0, 0}, WhenFull::addPage);
+    if (!position) return false;
+    added.entry["position"] = PositionToJson(position);
+
+    if (isReplace) TakeInk(key);
+    PutInk(added);
+    if (GetInkBookType() == InkBookType::Cloud)
+      RecordEvent(TEvent::AddInk(*table_.GetInk(key), added.entry, added.tints, isReplace));
+    return true;
+  });
+}
+
+bool TInkBookJson::ReplaceInk(std::string_view name, const TInk& ink) {
+  return Change([&] {
+    const std::string key(table_.FindKey(name));
+    const TBookPosition position = table_.GetPosition(key);
+    return position && AddInk(ink, position, (*inks_)[kInks][key]["inkName"].get<std::string>(),
+                              {.replace = true, .keepsStandardization = true});
+  });
+}
+
+bool TInkBookJson::RenameInk(std::string_view name, std::string_view newName) {
+  return Change([&] {
+    const std::string key(table_.FindKey(name));
+    if (key.empty() || !CanNameInk(newName) || !table_.FindKey(newName).empty()) return false;
+    InkDocuments ink = TakeInk(key);
+    RecordEvent(TEvent::Now(kRenameInk, {{"inkName", ink.entry["inkName"]}, {"newInkName", newName}}));
+    ink.entry["inkName"] = newName;
+    ink.entry.erase("guiName");
+    PutInk(std::move(ink));
+    return true;
+  });
+}
+
+bool TInkBookJson::RemoveInk(std::string_view name) {
+  return Change([&] {
+    const std::string key(table_.FindKey(name));
+    if (key.empty()) return false;
+    RecordEvent(TEvent::Now(kRemoveInk, {{"inkName", TakeInk(key).entry["inkName"]}}));
+    return true;
+  });
+}
+
+// ---- what is told of an ink ----
+
+bool TInkBookJson::ChangeInk(std::string_view name, std::string_view event, Json data,
+                             const std::function<void(Json& entry)>& change) {
+  return Change([&] {
+    const std::string key(table_.FindKey(name));
+    if (key.empty() || !CanBeStored(data)) return false;
+    Json& entry = (*inks_)[kInks][key];
+    change(entry);
+    table_.Put(key, MakeInk(entry), PositionFromJson(entry));
+    changed_.inks = true;
+    data["inkName"] = entry["inkName"];
+    RecordEvent(TEvent::Now(event, std::move(data)));
+    return true;
+  });
+}
+
+bool TInkBookJson::MoveInk(TBookPosition from, TBookPosition to) {
+  return Change([&] {
+    const std::string key(table_.GetKeyAt(from));
+    if (key.empty() || !IsValidPosition(to) || !table_.GetKeyAt(to).empty()) return false;
+    const Json position = PositionToJson(to);
+    return ChangeInk(key, kMoveInk, {{"newPosition", position}},
+                     [&](Json& entry) { entry["position"] = position; });
+  });
+}
+
+bool TInkBookJson::SetInkGuiName(std::string_view name, std::string_view guiName) {
+  return ChangeInk(name, kSetInkGuiName, {{"inkGuiName", guiName}},
+                   [&](Json& entry) { entry["guiName"] = guiName; });
+}
+
+bool TInkBookJson::SetInkMeasurementCondition(std::string_view name, std::string_view condition) {
+  // Repositories have no event for it.
+  return GetInkBookType() != InkBookType::Cloud &&
+         ChangeInk(name, {}, {{"mc", condition}}, [&](Json& entry) { entry["mc"] = condition; });
+}
+
+bool TInkBookJson::SetInkAsMasterStandard(std::string_view name) {
+  return ChangeInk(name, kSetInkAsMasterStandard, Json::object(),
+                   [](Json& entry) { entry[kStandard]["standardsType"] = "master"; });
+}
+
+bool TInkBookJson::SetInkAsDependentStandard(std::string_view name, const InkStandard& standard) {
+  const std::string book = standard.master.GetBookName(), ink = standard.master.GetInkName();
+  const Json parameters = standard.printingParameters;
+  const Json data{{"masterStandardBookName", book},
+                  {"masterStandardInkName", ink},
+                  {"masterStandardCloudAccount", standard.cloudAccount},
+                  {"printingParameters", parameters}};
+  return ChangeInk(name, kSetInkAsDependentStandard, data, [&](Json& entry) {
+    entry[kStandard] = {
+        {"standardsType", "dependent"},
+        {"masterStandard", {{"bookName", book}, {"inkName", ink}, {"cloudAccount", standard.cloudAccount}}},
+        {"printingParameters", parameters}};
+  });
+}
+
+bool TInkBookJson::ClearInkStandardizationData(std::string_view name) {
+  return ChangeInk(name, kClearInkStandardizationData, Json::object(),
+                   [](Json& entry) { entry.erase(kStandard); });
+}
