@@ -1,10 +1,10 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <string_view>
-#include <unordered_map>
 #include <vector>
 
 #include "ink/tink.h"
@@ -23,6 +23,7 @@ class TLooseInks {
  private:
   // Guards the list alone. Nothing is called under it, and no ink let go.
   mutable std::mutex mutex_;
-  std::unordered_map<std::string, std::weak_ptr<TInk>> inks_;
+  std::map<std::uint64_t, std::weak_ptr<TInk>> inks_;  // by number
   std::uint64_t next_ = 0;
+  std::size_t sizeToTidyAt_ = 0;
 };
