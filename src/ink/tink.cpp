@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ink/tpit.h"
+#include "ink/trealpitcache.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
@@ -114,8 +115,9 @@ std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
 }
 
 int TInk::LoadAllData() const {
+  if (IsRealInk() && !GetRealInk()) return -1;
   GetRealPit();
-  return !IsRealInk() || GetRealInk() ? 0 : -1;
+  return 0;
 }
 
 std::shared_ptr<const TPit> TInk::GetRealPit() const {
@@ -128,7 +130,12 @@ std::shared_ptr<const TPit> TInk::GetRealPit() const {
     });
     if (measured_->dotGain) return measured_->dotGain;
   }
-  return nullptr;
+  return GetBookName().empty() ? nullptr : GetDefaultPit();
+}
+
+std::shared_ptr<const TPit> TInk::GetDefaultPit() const {
+  const auto dotGains = GetLibrary()->GetRealPitCache();
+  return dotGains ? dotGains->Get("cromalin") : nullptr;
 }
 
 double TInk::GetOpacity() const {

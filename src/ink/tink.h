@@ -28,9 +28,9 @@ using InkHandle = std::shared_ptr<TInk>;
 // What part an ink plays among the standards of a brand: the master of others, or made after one.
 struct InkStandard {
   bool isMaster = false;
-  TQor::InkInfo master;  // empty unless the ink was made after one
-  std::string cloudAccount;
-  std::map<std::string, std::string> printingParameters;
+  TQor::InkInfo master{};  // empty unless the ink was made after one
+  std::string cloudAccount{};
+  std::map<std::string, std::string> printingParameters{};
 
   bool operator==(const InkStandard&) const = default;
 };
@@ -144,6 +144,7 @@ class TInk : public TQorObj {
   // What is read on first use, and shared by all inks of the same colours.
   struct Measured;
 
+  std::shared_ptr<const TPit> GetDefaultPit() const;
   Colour GetReferenceWhite(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
                            TQor::RenderingIntent intent) const;
 

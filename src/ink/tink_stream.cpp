@@ -353,7 +353,9 @@ std::ostream& TInk::ToBinaryStream(std::ostream& out, ColourForm form) const {
   out << OpenBracket;
   field.Put("version", "0");
   out << "inkrep ";
-  const auto dotGain = GetRealPit();
+  auto dotGain = GetRealPit();
+  // A digest doesn't tell whether the ink is in a book.
+  if (!dotGain && form == ColourForm::hash) dotGain = GetDefaultPit();
   if (!IsRealInk()) {
     WriteWord(out, kOfOneColour);
     WriteSolid(out, *this, dotGain, form);
