@@ -153,8 +153,8 @@ class TInkDatabase : public TQorObj {
   // What a user changed of an ink: the Lab of some tints, and its opacity.
   struct Modification {
     TQor::InkInfo ink;
-    std::vector<std::pair<double, std::array<double, 3>>> labOffsets;  // by percentage
-    std::optional<double> opacity;
+    std::vector<std::pair<double, std::array<double, 3>>> labOffsets{};  // by percentage
+    std::optional<double> opacity{};
   };
   InkHandle GetInk(const Modification& modification);
   InkHandle NewChangedOpacity(const TInk& ink, double opacity);
@@ -185,6 +185,8 @@ class TInkDatabase : public TQorObj {
 
  private:
   explicit TInkDatabase(std::shared_ptr<TLibrary> library);
+
+  InkHandle AddLoose(const InkHandle& ink) { return ink ? looseInks_.Add(*ink) : nullptr; }
 
   // Null without a message.
   std::shared_ptr<TInkBook> FindBook(std::string_view book) const;

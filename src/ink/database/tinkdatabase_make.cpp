@@ -1,0 +1,171 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "ink/database/tinkdatabase.h"
+#include "ink/inkcolours.h"
+#include "ink/tbackground.h"
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/labspace.h"
+#include "platform/text/fold.h"
+
+using Lab = std::array<double, 3>;
+
+namespace {
+
+// Under the library's defaults. Nothing for a colour that cannot be converted.
+std::optional<Spectrum> GetSpectrum(const ColourHandle& colour) {
+  const auto spectral = cdb_color_new_spectral(colour);
+  if (!spectral) return std::nullopt;
+  Spectrum spectrum;
+  std::ranges::copy(spectral->GetStoredValues(), spectrum.begin());
+  return spectrum;
+}
+
+std::optional<Spectrum> GetPaper(TProc& proc) {
+  const std::vector<double> noInk(proc.GetNrInks(), 1.0);
+  const auto measured = proc.ToMeasurement(noInk, true);
+  return measured ? GetSpectrum(cdb_color_new_from_measurement(proc.GetLibrary(), *measured)) : std::nullopt;
+}
+
+// The spectrum moved by a Lab, in the light and for the eyes that the library takes for granted. It keeps its
+// shape as far as the colour allows.
+Spectrum Move(const Spectrum& spectrum, const Lab& offset, const TLibrary& library) {
+  if (offset == Lab()) return spectrum;
+  const TIlluminantAndObserver eyes(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
+  Lab white, colour;
+  eyes.GetXYZWhite(white);
+  eyes.GetXYZ(spectrum, colour);
+  const TLabSpace space(white);
+  space.XYZToLab(colour, colour);
+  std::ranges::transform(colour, offset, colour.begin(), std::plus());
+  space.LabToXYZ(colour, colour);
+  Spectrum moved;
+  eyes.CalculateMatchingSpectrum(colour, spectrum, moved);
+  return moved;
+}
+
+double PercentageOf(const TRealInk::Tint& tint) { return (1 - tint.fraction) * 100; }
+
+// Null when the colours are no numbers, or there are none.
+std::shared_ptr<TInk> MeasureOnWhite(const std::shared_ptr<TLibrary>& library, std::vector<TintOnWhite> tints,
+                                     double opacity, std::shared_ptr<const TPit> dotGain = {}) {
+  auto measured = TRealInk::Make(BuildInkColoursFromMeasurements(std::move(tints), opacity));
+  if (!measured) return nullptr;
+  return std::make_shared<TInk>(library, TInk::Description{.type = TInk::Type::LwInk, .opacity = opacity},
+                                std::move(measured), std::move(dotGain));
+}
+
+// ---- modifications ----
+
+using Offsets = std::map<double, Lab>;  // by percentage
+
+// Linear between those that are given, and constant beyond them. The paper stays unless it is given, too.
+Lab OffsetAt(const Offsets& offsets, double percentage) {
+  const auto next = offsets.lower_bound(percentage);
+  const bool isPaper = percentage <= 0 && !offsets.contains(0);
+  if (offsets.empty() || isPaper) return {};
+  if (next == offsets.begin()) return next->second;
+  const auto& [from, before] = *std::prev(next);
+  if (next == offsets.end()) return before;
+  const auto& [to, behind] = *next;
+  Lab offset;
+  for (std::size_t i = 0; i < offset.size(); ++i)
+    offset[i] = std::lerp(before[i], behind[i], (percentage - from) / (to - from));
+  return offset;
+}
+
+std::vector<TintOnWhite> ModifyTints(const TInk& ink, const TRealInk& measured, const Offsets& offsets) {
+  constexpr double kSamePercentage = 0.1;
+  std::vector<double> percentages;
+  for (const auto& tint : measured.GetTints()) percentages.push_back(PercentageOf(tint));
+  for (const auto& [percentage, offset] : offsets) {
+    const auto isSame = [&](double known) { return std::abs(known - percentage) < kSamePercentage; };
+    if (std::ranges::none_of(percentages, isSame)) percentages.push_back(percentage);
+  }
+  const auto dotGain = ink.GetRealPit();
+  std::vector<TintOnWhite> tints;
+  for (const double percentage : percentages)
+    tints.push_back({percentage, Move(measured.GetSpectrumAtTint(1 - percentage / 100, dotGain.get()),
+                                      OffsetAt(offsets, percentage), *ink.GetLibrary())});
+  return tints;
+}
+
+}  // namespace
+
+InkHandle TInkDatabase::NewInkCopy(const TInk& ink) {
+  return EqualsCi(ink.GetBookName(), TLooseInks::kBook) ? AddToNonsaveableBook(ink)
+                                                        : ink.WithDescription(ink.GetDescription());
+}
+
+InkHandle TInkDatabase::NewColorInk(std::string_view process, std::span<const double> values,
+                                    double opacity) {
+  const auto colour = cdbi_color_new(GetLibrary(), values, process);
+  return colour ? AddToNonsaveableBook(TInk(GetLibrary(), {.opacity = opacity}, colour)) : nullptr;
+}
+
+InkHandle TInkDatabase::AddMeasuredInkLW(std::string_view book, std::span<const double> percentages,
+                                         std::span<const ColourHandle> onWhite, double opacity,
+                                         std::string_view) {
+  if (percentages.size() != onWhite.size() || !EqualsCi(book, TLooseInks::kBook)) return nullptr;
+  std::vector<TintOnWhite> tints;
+  for (std::size_t i = 0; i < onWhite.size(); ++i) {
+    const auto spectrum = GetSpectrum(onWhite[i]);
+    if (!spectrum) return nullptr;
+    tints.push_back({percentages[i], *spectrum});
+  }
+  return AddLoose(MeasureOnWhite(GetLibrary(), std::move(tints), opacity));
+}
+
+InkHandle TInkDatabase::GetInk(const Modification& modification) {
+  const auto ink = NewInkByInfo(modification.ink);
+  if (!ink || ink->LoadAllData() != 0) return nullptr;
+  const double opacity = modification.opacity.value_or(ink->GetOpacity());
+  const Offsets offsets(modification.labOffsets.begin(), modification.labOffsets.end());
+  if (const auto measured = ink->GetRealInk()) {
+    return AddLoose(MeasureOnWhite(GetLibrary(), ModifyTints(*ink, *measured, offsets), opacity));
+  }
+  const Lab offset = OffsetAt(offsets, 100);
+  if (offset == Lab()) return NewChangedOpacity(*ink, opacity);
+  if (ink->IsSpectralInk())
+    return NewColorInk("spec", Move(*GetSpectrum(ink->GetInkOnWhite()), offset, *GetLibrary()), opacity);
+  auto lab = ink->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+  if (!lab) return nullptr;
+  std::ranges::transform(*lab, offset, lab->begin(), std::plus());
+  return NewColorInk("lab", *lab, opacity);
+}
+
+InkHandle TInkDatabase::NewChangedOpacity(const TInk& ink, double opacity) {
+  TInk::Description description = ink.GetDescription();
+  description.opacity = opacity;
+  if (!ink.IsRealInk()) return AddToNonsaveableBook(*ink.WithDescription(std::move(description)));
+  std::vector<TintOnWhite> tints;
+  if (const auto measured = ink.GetRealInk())
+    for (const auto& tint : measured->GetTints()) tints.push_back({PercentageOf(tint), tint.onWhite});
+  const auto changed = MeasureOnWhite(GetLibrary(), std::move(tints), opacity, ink.GetRealPit());
+  return AddToNonsaveableBook(changed ? *changed : ink);
+}
+
+InkHandle TInkDatabase::AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc) {
+  const auto measured = ink.GetRealInk();
+  const auto paper = measured ? GetPaper(proc) : std::nullopt;
+  if (!paper) return nullptr;
+  const double opacity = ink.GetOpacity();
+  std::vector<TRealInk::Tint> tints(measured->GetTints().begin(), measured->GetTints().end());
+  for (TRealInk::Tint& tint : tints)
+    for (std::size_t i = 0; i < paper->size(); ++i) {
+      const double own = measured->GetWhite()[i], ratio = own > 0 ? (*paper)[i] / own : 1;
+      // What the ink hides of the paper doesn't change with it.
+      tint.onWhite[i] *= std::lerp(ratio, 1, opacity * (1 - tint.fraction));
+    }
+  const auto adjusted = TRealInk::Make(std::move(tints));
+  if (!adjusted) return nullptr;
+  return AddToNonsaveableBook(TInk(GetLibrary(), ink.GetDescription(), adjusted, ink.GetRealPit()));
+}
+
+InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
+  const auto paper = GetPaper(proc), solid = GetSpectrum(ink.GetInkOnWhite());
+  if (!paper || !solid) return nullptr;
+  return AddLoose(MeasureOnWhite(GetLibrary(), {{0, *paper}, {100, *solid}}, ink.GetOpacity()));
+}
