@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <span>
 
 #include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
@@ -102,23 +103,34 @@ void InkTable::FindClosest(const TInk& reference, TQor::DifferenceFunction diffe
     return ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light).value_or(Lab{100, 0, 0});
   };
   const Lab wanted = solidOf(reference);
+  using Found = std::pair<double, const InkHandle*>;
+  std::vector<Found> found;
+  found.reserve(inks_.size());
+  const auto takeOver = [&](std::size_t count) {
+    for (const auto& [distance, ink] : std::span(found).first(count)) closest.emplace_back(*ink, distance);
+  };
+
   int reported = 0;
   std::size_t count = 0;
   for (auto& [key, entry] : inks_) {
     const int percent = static_cast<int>(++count * 100 / inks_.size());
     if (progress && percent > reported) {
-      if (progress(percent, entry.ink->GetName())) return;
+      if (progress(percent, entry.ink->GetName())) return takeOver(found.size());
       reported = percent;
     }
     if (!entry.solid) entry.solid = solidOf(*entry.ink);
     // Comparing inks takes longer, and one ink has one colour.
     if (*entry.solid == wanted && entry.ink->IsSameInk(reference)) continue;
-    closest.emplace_back(
-        entry.ink, std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(*entry.solid, wanted, difference)));
+    found.emplace_back(
+        std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(*entry.solid, wanted, difference)), &entry.ink);
   }
-  const std::size_t kept = std::min<std::size_t>(std::max(most, 0), closest.size());
-  std::ranges::partial_sort(closest, closest.begin() + kept, {}, &TInkBook::Closest::value_type::second);
-  closest.resize(kept);
+
+  const std::size_t wantedInks = std::max(most, 0);
+  const std::size_t kept = std::min(wantedInks, found.size());
+  std::ranges::partial_sort(found, found.begin() + kept, {}, &Found::first);
+  takeOver(kept);
+  std::ranges::sort(closest, {}, &TInkBook::Closest::value_type::second);
+  closest.resize(std::min(wantedInks, closest.size()));
 }
 
 // On a page the rows run fastest, then the columns.

@@ -110,7 +110,7 @@ bool TInkBookJson::RefreshFromDisk() {
 }
 
 void TInkBookJson::SetBookDocument(Json bookDocument) {
-  if (lock_ || !isStored_) return;
+  if (lock_ || !isStored_ || (bookDocument == *book_ && GetFileStates() == lastSeen_)) return;
   Forget();
   *book_ = std::move(bookDocument);
   // Before anything is read: what changes meanwhile is read again the next time.
