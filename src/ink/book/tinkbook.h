@@ -13,6 +13,8 @@
 #include "tqor/colour.h"
 #include "tqor/inkset.h"
 
+class TInkBookJsonFactory;
+
 struct TBookDimensions {
   int pages = -1, columns = -1, rows = -1;
 
@@ -110,4 +112,4 @@ class TInkBook : public TQorObj {
 
 // How a book of that name lies in the library, told without opening it. The files of the older kind count
 // before those of the newer one unless the read area has a registry.
-TQor::InkBookType GetTypeOfStoredBook(TLibrary& library, std::string_view name);
+TQor::InkBookType GetTypeOfStoredBook(const TInkBookJsonFactory& jsonBooks, std::string_view name);

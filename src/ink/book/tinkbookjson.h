@@ -118,8 +118,6 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   // ---- the whole book in a stream or archive: tinkbookjson_transfer.cpp ----
   bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {});
   bool ExportToArchive(FilePacker& packer, std::string& error);
-  // The content of another book, which is not stored yet, under the own names.
-  struct Content;
 
  private:
   friend class TInkBookJsonFactory;

@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "ink/book/tinkbookjson.h"
-#include "process/tprocfac.h"
+#include "platform/files/files.h"
+
+struct BookDocuments;  // of a whole book: tinkbookjson_transfer.cpp
 
 // Holds the JSON ink books of a library, and the registries in which they are listed: one in each area. A
 // book in the read area hides one of that name in the write area. Whoever calls holds the lock of the ink
@@ -24,25 +26,29 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   // Whether the read area has a registry.
   bool IsRegistryLoaded() const { return registryLoaded_; }
-  const std::vector<std::shared_ptr<TInkBookJson>>& GetBooks() const { return books_; }
+  std::vector<std::shared_ptr<TInkBookJson>> GetBooks() const;  // in any order
   std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;
 
-  // In memory until it is flushed. Empty for a name that is taken or makes no file, and for a type that is
-  // not made here.
+  // In memory until it is flushed. Empty for a name that is taken or makes no file, without a place for an
+  // ink, and for a type that is not made here.
   std::shared_ptr<TInkBookJson> CreateBook(std::string_view name, TBookDimensions dimensions,
-                                           TQor::InkBookType type, std::string_view guiName);
+                                           TQor::InkBookType type, std::string_view guiName,
+                                           std::string_view measurementCondition = {});
   // Forgets what is not stored; a book that never was is gone.
   void CloseBook(std::string_view name);
   // With its files. False for books of the read area and, unless forced, for one whose inks are used.
   enum class InUse { keep, removeToo };
   bool RemoveBook(std::string_view name, InUse inUse);
 
-  // Read a whole book, store it and list it. Empty, with nothing changed, when it is damaged.
+  // ---- books from elsewhere: tinkbookjson_transfer.cpp ----
+  // They are stored and listed when they have been read whole. Empty, with nothing changed, when they are
+  // damaged or cannot be stored.
   std::shared_ptr<TInkBookJson> ReadFromArchive(FilePacker& packer, std::string_view name,
                                                 std::string& error);
-  // An empty name leaves the one in the stream.
+  // Empty names leave those in the stream.
+  enum class Existing { keep, replace };
   std::shared_ptr<TInkBookJson> ReadFromBinaryStream(std::string_view name, std::string_view guiName,
-                                                     std::istream& in, IfExists ifExists,
+                                                     std::istream& in, Existing existing,
                                                      const std::function<void(int percent)>& progress = {});
 
   // ---- the registry on disk ----
@@ -50,7 +56,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // Adds or replaces one entry, whatever others wrote meanwhile, and lists the book when it is new.
   bool WriteBookDocument(const nlohmann::json& bookDocument, int area);
   void TouchRegistry();  // tells others that a book changed
-  bool AnyBookIsChangedFromOutside();
+  bool AnyBookIsChangedFromOutside() const;
   void ReloadRegistry();  // takes over what changed; books with changes of their own keep them
 
   void ResetEditRights();
@@ -58,8 +64,23 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
  private:
   explicit TInkBookJsonFactory(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
 
-  std::vector<std::shared_ptr<TInkBookJson>> books_;  // in order of listing
-  std::unordered_map<std::string, std::shared_ptr<TInkBookJson>> byName_;
+  // Null for what describes no book.
+  std::shared_ptr<TInkBookJson> MakeBook(const nlohmann::json& bookDocument, int area,
+                                         TInkBookJson::Origin origin);
+  void List(const std::shared_ptr<TInkBookJson>& book);
+  void ListStored(const nlohmann::json& bookDocument, int area);
+  void Unlist(std::string_view name);
+  // Makes a book of what was read, stores it, and lists it in the place of the one that has its name. Empty
+  // names leave its own.
+  std::shared_ptr<TInkBookJson> TakeIn(BookDocuments& documents, std::string_view name,
+                                       std::string_view guiName, Existing existing);
+
+  // Changes what the registry holds once its lock is taken. One that cannot be read is never replaced.
+  bool ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);
+  // Own changes are none from outside, unless there was one before.
+  bool WithRegistryLocked(const std::function<bool()>& change);
+
+  std::unordered_map<std::string, std::shared_ptr<TInkBookJson>> books_;  // by lower-case name
   std::optional<FileState> registry_;  // of the write area, as last read or written
   bool registryLoaded_ = false;
 };

@@ -1,0 +1,37 @@
+#include "ink/book/tinkbook.h"
+
+#include "ink/book/tinkbookjsonfactory.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+
+using TQor::InkBookType;
+
+bool TInkBook::IsValidPosition(TBookPosition position) const {
+  const auto isWithin = [](int place, int end) { return place >= 0 && place < end; };
+  const TBookDimensions dimensions = GetDimensions();
+  return isWithin(position.page, dimensions.pages) && isWithin(position.column, dimensions.columns) &&
+         isWithin(position.row, dimensions.rows);
+}
+
+bool TInkBook::IsReferenced(TQor::InkReferences* users) const {
+  TQor::InkReferences found;
+  if (const auto processes = GetLibrary()->GetProcFac())
+    found.processes = processes->ScanProcesses({.book = GetBookName()});
+  const bool isReferenced = !found.processes.empty();
+  if (users) *users = std::move(found);
+  return isReferenced;
+}
+
+InkBookType GetTypeOfStoredBook(const TInkBookJsonFactory& jsonBooks, std::string_view name) {
+  const bool isJsonBook = jsonBooks.FindBook(name) != nullptr;
+  if (isJsonBook && jsonBooks.IsRegistryLoaded()) return InkBookType::Cloud;
+
+  const TLibrary& library = *jsonBooks.GetLibrary();
+  constexpr std::pair<const char*, InkBookType> kOlderFiles[] = {
+      {"cb_", InkBookType::PositionFile}, {"sc_", InkBookType::ColourLibrary}, {"ib_", InkBookType::Local}};
+  for (const auto& [prefix, type] : kOlderFiles) {
+    const std::string file = prefix + TQor_EncodeIllegalCharacters(name) + "_pos";
+    if (library.SearchFile("idb", file, "res", FileName::plain, ReportMissing::no).status == 0) return type;
+  }
+  return isJsonBook ? InkBookType::Cloud : InkBookType::None;
+}

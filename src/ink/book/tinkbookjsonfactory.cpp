@@ -1,0 +1,229 @@
+#include "ink/book/tinkbookjsonfactory.h"
+
+#include <algorithm>
+#include <chrono>
+#include <nlohmann/json.hpp>
+#include <set>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/json_getters.h"
+#include "library/json_files.h"
+#include "library/tlibrary.h"
+#include "platform/files/locks.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
+#include "platform/text/names.h"
+#include "platform/text/words.h"
+
+using Json = nlohmann::json;
+using TQor::InkBookType;
+
+namespace {
+
+constexpr const char* kBooks = "inkBooks";
+constexpr int kWritable = 0, kReadOnly = 1;
+constexpr int kFirstVersion = 17000;
+
+fs::path RegistryFile(const TLibrary& library, int area, JsonFileKind kind = JsonFileKind::Current) {
+  return library.GetPath("idb", "inkbooks", JsonFileKindExtension(kind), AreaFolderName(area));
+}
+
+// Null when it is missing or damaged.
+std::shared_ptr<Json> ReadRegistry(const TLibrary& library, int area) {
+  const fs::path file = RegistryFile(library, area);
+  auto registry = TQor::JsonFromFile(file.native(), TQor::EncryptionType::None, false);
+  if (!registry || !registry->is_object()) return nullptr;
+  const Json& books = JsonHelpers::FindConstJsonRefInJson(*registry, kBooks);
+  return books.is_object() || books.is_null() ? registry : nullptr;
+}
+
+// Whether the name of a book can be that of its files, too, and of its parts in an archive.
+bool NamesFiles(const std::string& book) {
+  constexpr std::size_t kLongestName = 255, kExtension = 5;
+  const fs::path path = fs::path(book).lexically_normal();
+  return !book.empty() && ToUtf8(book) == book && !path.has_root_path() && *path.begin() != ".." &&
+         TQor_EncodeIllegalCharacters(book).size() + kExtension <= kLongestName;
+}
+
+std::string NameIn(const Json& bookDocument) {
+  return TQor::JsonGetOptionalString(bookDocument, "bookName", {});
+}
+
+// An entry is known by the name that it tells: others may have put it under another one.
+Json::iterator FindEntry(Json& books, std::string_view name) {
+  return std::ranges::find_if(books, [name](const Json& entry) { return EqualsCi(NameIn(entry), name); });
+}
+
+}  // namespace
+
+std::shared_ptr<TInkBookJsonFactory> TInkBookJsonFactory::Create(std::shared_ptr<TLibrary> library) {
+  const std::shared_ptr<TInkBookJsonFactory> factory(new TInkBookJsonFactory(std::move(library)));
+  const TLibrary& tree = *factory->GetLibrary();
+  factory->registry_ = GetFileState(RegistryFile(tree, kWritable));
+  for (const int area : {kReadOnly, kWritable}) {
+    const auto registry = ReadRegistry(tree, area);
+    if (!registry || !registry->contains(kBooks)) continue;
+    if (area == kReadOnly) factory->registryLoaded_ = true;
+    for (const Json& entry : registry->at(kBooks))
+      if (!factory->FindBook(NameIn(entry))) factory->ListStored(entry, area);
+  }
+  return factory;
+}
+
+TInkBookJsonFactory::~TInkBookJsonFactory() {
+  for (const auto& [name, book] : books_) book->Detach();
+}
+
+std::vector<std::shared_ptr<TInkBookJson>> TInkBookJsonFactory::GetBooks() const {
+  std::vector<std::shared_ptr<TInkBookJson>> books;
+  for (const auto& [name, book] : books_) books.push_back(book);
+  return books;
+}
+
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view name) const {
+  const auto found = books_.find(JsonHelpers::ToLower(name));
+  return found == books_.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBook(const Json& bookDocument, int area,
+                                                            TInkBookJson::Origin origin) {
+  if (!NamesFiles(NameIn(bookDocument))) return nullptr;
+  return std::make_shared<TInkBookJson>(shared_from_this(), bookDocument, area, origin);
+}
+
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::CreateBook(std::string_view name,
+                                                              TBookDimensions dimensions, InkBookType type,
+                                                              std::string_view guiName,
+                                                              std::string_view measurementCondition) {
+  if (type == InkBookType::None || type == InkBookType::Cloud || FindBook(name)) return nullptr;
+  if (std::min({dimensions.pages, dimensions.columns, dimensions.rows}) < 1) return nullptr;
+  if (type == InkBookType::PositionFile) type = InkBookType::Local;
+  const bool wasShared = type == InkBookType::UsedToBeCloud;
+  const Json document{{"bookName", name},
+                      {"guiName", guiName.empty() ? name : guiName},
+                      {"dimensions", {dimensions.pages, dimensions.columns, dimensions.rows}},
+                      {"versionNumber", wasShared ? TInkBookJson::kFirstSharedVersion : kFirstVersion},
+                      {"measurementCondition", measurementCondition},
+                      {"writeProtected", wasShared},
+                      {"origin", static_cast<unsigned>(type)}};
+  const auto book = MakeBook(document, kWritable, TInkBookJson::Origin::created);
+  if (book) List(book);
+  return book;
+}
+
+void TInkBookJsonFactory::CloseBook(std::string_view name) {
+  const auto book = FindBook(name);
+  if (!book) return;
+  book->Detach();
+  Unlist(name);
+  if (const auto stored = ReadBookDocument(name, book->GetArea())) ListStored(*stored, book->GetArea());
+}
+
+bool TInkBookJsonFactory::RemoveBook(std::string_view name, InUse inUse) {
+  const auto book = FindBook(name);
+  if (!book || book->GetArea() == kReadOnly || (inUse == InUse::keep && book->IsReferenced(nullptr)))
+    return false;
+  bool isRemoved = true;
+  if (book->IsStored()) {
+    // Whoever changes it would store it again. A damaged book can be removed, too.
+    const std::shared_ptr<void> lock = book->lock_ ? book->lock_ : book->GetFiles().Lock();
+    if (!lock) return false;
+    const auto removeEntry = [name](Json& books) {
+      const auto entry = FindEntry(books, name);
+      if (entry != books.end()) books.erase(entry);
+    };
+    if (!ChangeRegistry(kWritable, removeEntry)) return false;
+    isRemoved = book->GetFiles().RemoveAll();
+    TQor::RemoveCloudMetaData(*GetLibrary(), book->GetBookName(), kWritable,
+                              TQor::CloudMetaDataObjectKind::InkBook);
+  }
+  book->Detach();
+  Unlist(name);
+  return isRemoved;
+}
+
+std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name, int area) const {
+  const auto registry = ReadRegistry(*GetLibrary(), area);
+  if (!registry) return std::nullopt;
+  Json& books = (*registry)[kBooks];
+  const auto entry = FindEntry(books, name);
+  return entry == books.end() ? std::nullopt : std::optional(std::move(*entry));
+}
+
+bool TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) {
+  const std::string name = NameIn(bookDocument);
+  const auto putEntry = [&](Json& books) {
+    const auto entry = FindEntry(books, name);
+    (entry == books.end() ? books[JsonHelpers::ToLower(name)] : *entry) = bookDocument;
+  };
+  if (!ChangeRegistry(area, putEntry)) return false;
+  if (!FindBook(name)) ListStored(bookDocument, area);
+  return true;
+}
+
+void TInkBookJsonFactory::TouchRegistry() {
+  WithRegistryLocked([this] { return TouchFile(RegistryFile(*GetLibrary(), kWritable)); });
+}
+
+bool TInkBookJsonFactory::AnyBookIsChangedFromOutside() const {
+  return GetFileState(RegistryFile(*GetLibrary(), kWritable)) != registry_;
+}
+
+void TInkBookJsonFactory::ReloadRegistry() {
+  const auto state = GetFileState(RegistryFile(*GetLibrary(), kWritable));
+  if (state == registry_) return;
+  const auto registry = ReadRegistry(*GetLibrary(), kWritable);
+  if (!registry) return;
+  registry_ = state;
+
+  std::set<std::string, LessCi> names;
+  for (const Json& entry : (*registry)[kBooks]) {
+    const std::string name = NameIn(entry);
+    names.insert(name);
+    const auto book = FindBook(name);
+    if (!book)
+      ListStored(entry, kWritable);
+    else if (book->GetArea() == kWritable && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
+      book->SetBookDocument(entry);
+  }
+  for (const auto& book : GetBooks())
+    if (book->GetArea() == kWritable && book->IsStored() && !names.contains(book->GetBookName()))
+      Unlist(book->GetBookName());
+}
+
+void TInkBookJsonFactory::ResetEditRights() {
+  for (const auto& [name, book] : books_) book->SetHasEditRights(false);
+}
+
+void TInkBookJsonFactory::List(const std::shared_ptr<TInkBookJson>& book) {
+  books_[JsonHelpers::ToLower(book->GetBookName())] = book;
+}
+
+void TInkBookJsonFactory::ListStored(const Json& bookDocument, int area) {
+  if (const auto book = MakeBook(bookDocument, area, TInkBookJson::Origin::stored)) List(book);
+}
+
+void TInkBookJsonFactory::Unlist(std::string_view name) { books_.erase(JsonHelpers::ToLower(name)); }
+
+bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {
+  return WithRegistryLocked([&] {
+    const fs::path file = RegistryFile(*GetLibrary(), area);
+    auto registry = ReadRegistry(*GetLibrary(), area);
+    if (!registry && IsExistingNonDirectory(file)) return false;
+    if (!registry) registry = std::make_shared<Json>();
+    change((*registry)[kBooks]);
+    const fs::path temporary = RegistryFile(*GetLibrary(), area, JsonFileKind::Temporary);
+    return TQor::JsonToFile(*registry, temporary.native(), true, TQor::EncryptionType::None) &&
+           CommitJsonFile(temporary, file, RegistryFile(*GetLibrary(), area, JsonFileKind::Backup));
+  });
+}
+
+bool TInkBookJsonFactory::WithRegistryLocked(const std::function<bool()>& change) {
+  constexpr std::chrono::seconds kPatience(3);
+  const auto lock = flock_get(RegistryFile(*GetLibrary(), kWritable, JsonFileKind::Lock), kPatience);
+  if (!lock) return false;
+  const bool isUpToDate = !AnyBookIsChangedFromOutside();
+  if (!change()) return false;
+  if (isUpToDate) registry_ = GetFileState(RegistryFile(*GetLibrary(), kWritable));
+  return true;
+}
