@@ -52,6 +52,15 @@ bool HasTooManyLevels(std::string_view text) {
 
 }  // namespace
 
+std::optional<json> JsonFromText(std::string text) try {
+  if (HasTooManyLevels(text)) return std::nullopt;
+  json document;
+  std::istringstream(std::move(text)) >> document;
+  return document;
+} catch (const json::exception&) {
+  return std::nullopt;
+}
+
 std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, EncryptionType encryption,
                                          bool retry) try {
   std::optional<std::string> text;
@@ -59,10 +68,8 @@ std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, Encr
   const std::chrono::milliseconds patience(retry ? 500 : 0);
   if (!ThreadHelpers::TryWithTimeout(read, patience)) return nullptr;
   if (encryption != EncryptionType::None) text = DecryptJsonText(*text, encryption);
-  if (!text || HasTooManyLevels(*text)) return nullptr;
-  auto document = std::make_shared<json>();
-  std::istringstream(std::move(*text)) >> *document;
-  return document;
+  auto document = text ? JsonFromText(std::move(*text)) : std::nullopt;
+  return document ? std::make_shared<json>(std::move(*document)) : nullptr;
 } catch (const std::exception&) {
   return nullptr;
 }

@@ -1,9 +1,16 @@
 #pragma once
 
+#include <nlohmann/json_fwd.hpp>
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "platform/files/paths.h"
 #include "tqor/json_files.h"
+
+// The first JSON value of a text from elsewhere; what stands behind it doesn't count. Nothing for damaged text,
+// and for more than 1,000 levels.
+std::optional<nlohmann::json> JsonFromText(std::string text);
 
 // The files that a store keeps for one document, beside each other and told apart by their extension.
 enum class JsonFileKind { Current, Temporary, Backup, Lock };

@@ -1,0 +1,129 @@
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+#include <sstream>
+
+#include "ink/book/conversion_tables.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/streams/file_packer.h"
+#include "support/full_disk.h"
+#include "support/library_tree.h"
+
+using nlohmann::json;
+using testing::ElementsAre;
+using TQor::InkBookType;
+using Existing = TInkBookJsonFactory::Existing;
+
+namespace {
+
+class InkBookTransfer : public testing::Test {
+ protected:
+  // With an ink of every kind and a conversion table, not stored.
+  std::shared_ptr<TInkBookJson> MakeBook(std::string_view name) const {
+    const auto book = books_->CreateBook(name, {1, 2, 2}, InkBookType::Local, "Seen as " + std::string(name));
+    EXPECT_TRUE(book->AddInk(*standardInks_->NewInkByName("process", "Cyan"), {0, 1, 0}, "Solid"));
+    Spectrum dark, light;
+    dark.fill(0.125);
+    light.fill(0.875);
+    const auto tints = TRealInk::Make({{0, dark, dark, dark}, {1, light, dark, dark}});
+    EXPECT_TRUE(book->AddInk(TInk(library_, {}, tints), {0, 0, 0}, "Measured"));
+    EXPECT_TRUE(book->SetConversionTableValues(TQor::InkSet::CMYK, "t", "Table", "Solid", {0, 1, 1, 1}));
+    return book;
+  }
+  std::string StreamOf(TInkBookJson& book) const {
+    std::ostringstream out;
+    EXPECT_TRUE(book.ToBinaryStream(out));
+    return out.str();
+  }
+  std::shared_ptr<TInkBookJson> Read(const std::string& stream, std::string_view name,
+                                     Existing existing) const {
+    std::istringstream in(stream);
+    return books_->ReadFromBinaryStream(name, {}, in, existing);
+  }
+  static std::string HashOf(TInkBookJson& book) {
+    bool failed = true;
+    const std::string hash = book.GetContentHash(failed);
+    EXPECT_FALSE(failed);
+    return hash;
+  }
+
+  const LibraryTree tree_;
+  const std::shared_ptr<TQorLibrary> handle_ = tree_.Open();
+  const std::shared_ptr<TLibrary> library_ = handle_->Get();
+  const std::shared_ptr<TInkDatabase> standardInks_ = library_->GetInkDatabase();
+  const std::shared_ptr<TInkBookJsonFactory> books_ = TInkBookJsonFactory::Create(library_);
+};
+
+}  // namespace
+
+TEST_F(InkBookTransfer, BringsTheWholeBookInAStream) {
+  const auto book = MakeBook("Spots");
+  std::stringstream stream;
+  std::vector<int> written, read;
+  ASSERT_TRUE(book->ToBinaryStream(stream, [&](int percent) { written.push_back(percent); }));
+  EXPECT_THAT(written, ElementsAre(25, 50, 75, 100));
+  stream << "behind";
+
+  const auto copy = books_->ReadFromBinaryStream("Copy", "Seen as copy", stream, Existing::keep,
+                                                 [&](int percent) { read.push_back(percent); });
+  EXPECT_THAT(read, ElementsAre(0, 25, 50, 75, 100));
+  std::string behind;
+  EXPECT_TRUE(stream >> behind);
+  EXPECT_EQ(behind, "behind");
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(books_->FindBook("Copy"), copy);
+  EXPECT_EQ(copy->GetGuiName(), "Seen as copy");
+
+  // Another program finds it whole.
+  const auto others = TInkBookJsonFactory::Create(library_);
+  const auto stored = others->FindBook("Copy");
+  ASSERT_TRUE(stored);
+  EXPECT_EQ(HashOf(*stored), HashOf(*book));
+  EXPECT_EQ(stored->GetPositionOfInk("Solid"), (TBookPosition{0, 1, 0}));
+  EXPECT_EQ(stored->GetInk("Measured")->GetRealInk()->GetTints().size(), 2);
+  EXPECT_EQ(stored->GetConversionTables().ToJson(), book->GetConversionTables().ToJson());
+}
+
+TEST_F(InkBookTransfer, ChangesNothingWhenTheStreamIsDamaged) {
+  const auto book = MakeBook("Spots");
+  ASSERT_TRUE(book->Flush());
+  const std::string stream = StreamOf(*book);
+  const auto before = tree_.Content();
+  for (const char* const key : {"ink_book", "inks", "tints_and_overprints"}) {
+    std::string damaged = stream;
+    damaged.replace(damaged.find(' ' + std::string(key) + ' ') + 1, 1, "x");  // now an unknown field
+    EXPECT_FALSE(Read(damaged, "Spots", Existing::replace)) << key;
+  }
+  for (std::size_t size = 0; size < stream.size(); size += 50)
+    EXPECT_FALSE(Read(stream.substr(0, size), "Spots", Existing::replace)) << size;
+  EXPECT_FALSE(Read(stream, "../Spots", Existing::replace));
+  EXPECT_FALSE(Read(stream, {}, Existing::keep));
+  {
+    const FullDisk full;
+    EXPECT_FALSE(Read(stream, "Spots", Existing::replace));
+    EXPECT_FALSE(Read(stream, "New", Existing::keep));
+  }
+  EXPECT_EQ(tree_.Content(), before);
+  EXPECT_EQ(books_->FindBook("Spots"), book);
+  EXPECT_FALSE(books_->FindBook("New"));
+}
+
+TEST_F(InkBookTransfer, TakesThePlaceOfABookThatIsBeingChanged) {
+  const auto book = MakeBook("Spots");
+  const std::string stream = StreamOf(*book);
+  ASSERT_TRUE(book->Flush());
+  EXPECT_TRUE(book->RemoveInk("Solid"));
+  const auto kept = book->GetInk("Measured");
+
+  const auto read = Read(stream, "SPOTS", Existing::replace);
+  ASSERT_TRUE(read);
+  EXPECT_EQ(books_->FindBook("Spots"), read);
+  EXPECT_EQ(read->GetNumberOfInks(), 2);
+  EXPECT_FALSE(book->Flush());
+  EXPECT_TRUE(kept->GetRealInk());
+  EXPECT_TRUE(read->RemoveInk("Solid"));
+  EXPECT_TRUE(read->Flush());
+  EXPECT_EQ(TInkBookJsonFactory::Create(library_)->GetBooks().size(), 1);
+}
