@@ -8,6 +8,7 @@
 #include "ink/tpit.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/curves/pondi.h"
+#include "platform/numeric/powers.h"
 
 namespace {
 
@@ -17,6 +18,23 @@ bool IsFinite(const TRealInk::Tint& tint) {
   const auto isFinite = [](double value) { return std::isfinite(value); };
   return isFinite(tint.fraction) && std::ranges::all_of(tint.onWhite, isFinite) &&
          std::ranges::all_of(tint.onGrey, isFinite) && std::ranges::all_of(tint.onBlack, isFinite);
+}
+
+// Of what is measured on white to that on grey, both at least a trace. `white` becomes the former.
+Spectrum RatioOf(const Spectrum& onWhite, const Spectrum& onGrey, Spectrum& white) {
+  constexpr double kLeastWhite = 0.0002, kLeastGrey = 0.0001;
+  Spectrum ratio;
+  for (std::size_t i = 0; i < ratio.size(); ++i) {
+    white[i] = onWhite[i] > 0 ? onWhite[i] : kLeastWhite;
+    ratio[i] = white[i] / (onGrey[i] > 0 ? onGrey[i] : kLeastGrey);
+  }
+  return ratio;
+}
+
+TRealInk::Layer NoInk() {
+  TRealInk::Layer layer{};
+  layer.exponent.fill(1);
+  return layer;
 }
 
 double OpacityOf(const TRealInk::Tint& solid, const TRealInk::Tint& ground) {
@@ -32,36 +50,43 @@ std::shared_ptr<const TRealInk> TRealInk::Make(std::vector<Tint> tints) {
 }
 
 TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
+  constexpr double kSameGround = 0.0001;
   std::ranges::stable_sort(tints_, {}, &Tint::fraction);
+  const Tint& ground = tints_.back();
+  Spectrum paper, contrast;
+  const Spectrum ratio = RatioOf(ground.onWhite, ground.onGrey, paper);
+  Logarithms(paper, logPaper_);
+  Logarithms(ratio, contrast);
+  for (std::size_t i = 0; i < ratio.size(); ++i)
+    perContrast_[i] = std::abs(paper[i] - paper[i] / ratio[i]) < kSameGround ? 0 : 1 / contrast[i];
+
   for (const Tint& tint : tints_) layers_.push_back(MakeLayer(tint.onWhite, tint.onGrey, tint.onBlack));
-  opacity_ = OpacityOf(tints_.front(), tints_.back());
+  layers_.back() = NoInk();
+  opacity_ = OpacityOf(tints_.front(), ground);
 }
 
 // Solves the equation of Layer::Print for the white and the grey ground. What the ink sends back on black, it
 // sends back by itself.
-TRealInk::Layer TRealInk::MakeLayer(const Spectrum& onWhite, const Spectrum& onGrey,
-                                    const Spectrum& onBlack) const {
-  constexpr double kLeastWhite = 0.0002, kLeastGrey = 0.0001, kSameGround = 0.0001;
+TRealInk::Layer TRealInk::MakeLayer(Spectrum onWhite, Spectrum onGrey, const Spectrum& onBlack) const {
   // Grounds that are nearly the same tell nothing: beyond this the noise of the measurement speaks.
   constexpr double kLeastExponent = 0.0001, kMostExponent = 10;
-  const auto positive = [](double value, double otherwise) { return value > 0 ? value : otherwise; };
 
-  const Tint& ground = tints_.back();
+  const Spectrum& black = tints_.back().onBlack;
   Layer layer;
-  for (std::size_t i = 0; i < layer.exponent.size(); ++i) {
-    const double scattering = std::max(0.0, onBlack[i] - ground.onBlack[i]);
-    const double white = positive(ground.onWhite[i], kLeastWhite),
-                 grey = positive(ground.onGrey[i], kLeastGrey),
-                 inkOnWhite = positive(onWhite[i] - scattering, kLeastWhite),
-                 inkOnGrey = positive(onGrey[i] - scattering, kLeastGrey);
-    const double exponent = std::abs(white - grey) < kSameGround
-                                ? 1
-                                : std::clamp(std::log(inkOnWhite / inkOnGrey) / std::log(white / grey),
-                                             kLeastExponent, kMostExponent);
-    layer.exponent[i] = exponent;
-    layer.absorption[i] = 1 - inkOnWhite / (exponent == 1 ? white : std::pow(white, exponent));
-    layer.scattering[i] = scattering;
+  for (std::size_t i = 0; i < black.size(); ++i) {
+    layer.scattering[i] = std::max(0.0, onBlack[i] - black[i]);
+    onWhite[i] -= layer.scattering[i];
+    onGrey[i] -= layer.scattering[i];
   }
+  Spectrum passing, perPaper;
+  Logarithms(RatioOf(onWhite, onGrey, passing), layer.exponent);
+  for (std::size_t i = 0; i < black.size(); ++i) {
+    const double exponent = std::clamp(layer.exponent[i] * perContrast_[i], kLeastExponent, kMostExponent);
+    layer.exponent[i] = perContrast_[i] == 0 ? 1 : exponent;
+    perPaper[i] = -layer.exponent[i] * logPaper_[i];
+  }
+  Exponentials(perPaper, perPaper);
+  for (std::size_t i = 0; i < black.size(); ++i) layer.absorption[i] = 1 - passing[i] * perPaper[i];
   return layer;
 }
 
@@ -94,11 +119,10 @@ Spectrum TRealInk::GetSpectrumAtTint(double fraction, const TPit* dotGain) const
 
 void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
                             std::span<double, TSpectrum::kCount> printed) const {
-  for (std::size_t i = 0; i < ground.size(); ++i) {
-    const double light = std::max(0.0, ground[i]);
-    const double through = exponent[i] == 1 ? light : std::pow(light, exponent[i]);
-    printed[i] = std::clamp((1 - absorption[i]) * through + scattering[i], 0.0, 1.0);
-  }
+  Spectrum through;
+  Powers(ground, exponent, through);
+  for (std::size_t i = 0; i < through.size(); ++i)
+    printed[i] = std::clamp((1 - absorption[i]) * through[i] + scattering[i], 0.0, 1.0);
 }
 
 std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIlluminant& illuminant,

@@ -54,9 +54,11 @@ class TRealInk {
 
   explicit TRealInk(std::vector<Tint> tints);
   Place Find(double fraction, const TPit* dotGain) const;
-  Layer MakeLayer(const Spectrum& onWhite, const Spectrum& onGrey, const Spectrum& onBlack) const;
+  Layer MakeLayer(Spectrum onWhite, Spectrum onGrey, const Spectrum& onBlack) const;
 
   std::vector<Tint> tints_;
+  // The logarithm of the paper, and 1 over that of its ratio to grey: 0 where they are alike.
+  Spectrum logPaper_, perContrast_;
   std::vector<Layer> layers_;  // of each tint
   double opacity_;
 };

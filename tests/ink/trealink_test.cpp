@@ -117,6 +117,12 @@ TEST(TRealInk, PrintsWhereItsGroundsAreAlike) {
     TRealInk::Make({paper, solid})->GetLayer(0, nullptr).Print(Printed('k', 1, 0.39), printed);
     EXPECT_NEAR(printed[20], solid.onWhite[20], 0.01) << difference;
   }
+  // Next to nothing was measured.
+  TRealInk::Tint paper{1, {}, {}, {}}, solid{0, {}, {}, {}};
+  paper.onWhite.fill(0.0001);
+  Spectrum printed = Printed('k', 1, 1);
+  TRealInk::Make({paper, solid})->GetLayer(0.5, nullptr).Print(printed, printed);
+  for (const double value : printed) EXPECT_TRUE(value >= 0 && value <= 1) << value;
 }
 
 TEST(TRealInk, IsNotMadeOfNothingOrOfNoNumbers) {
