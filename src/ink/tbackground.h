@@ -1,5 +1,6 @@
 #pragma once
 
+#include <iosfwd>
 #include <memory>
 
 #include "ink/tink.h"
@@ -18,6 +19,12 @@ class TBackground {
   std::shared_ptr<const TBackground> Overprinted(const InkHandle& ink, double device) const;
 
   bool operator==(const TBackground& other) const { return ink_->IsSameInk(*other.ink_); }
+
+  std::ostream& ToBinaryStream(std::ostream& out) const;
+  // Of an ink that the library has in a book, it takes that one. Null, with the stream failed, for a block
+  // that is no background or a damaged one.
+  static std::shared_ptr<const TBackground> FromBinaryStream(std::istream& in,
+                                                             const std::shared_ptr<TLibrary>& library);
 
  private:
   InkHandle ink_;

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "support/library_tree.h"
@@ -33,4 +36,48 @@ TEST(TBackground, IsAnotherOneUnderAnInk) {
   EXPECT_EQ(foil.Overprinted(std::make_shared<TInk>(library, TInk::Description(), ColourHandle()), 0),
             nullptr);
   EXPECT_EQ(TakeMessages().size(), 1);
+}
+
+TEST(TBackground, ComesBackFromAStreamWithTheInkOfTheLibrary) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  const auto library = opened->Get();
+  const auto inks = library->GetInkDatabase();
+  const ColourHandle grey = cdbi_color_new(library, std::array{40.0, 0.0, 0.0}, "lab");
+  struct {
+    const char *book, *name;
+    bool isOfLibrary;
+  } cases[] = {
+      {"process", "Cyan", true}, {"process", "Nobody", false}, {"Gone", "Cyan", false}, {"", "", false}};
+  for (const auto& [book, name, isOfLibrary] : cases) {
+    const auto ink = std::make_shared<TInk>(library, TInk::Description{.name = name, .book = book}, grey);
+    std::stringstream stream;
+    TBackground(ink).ToBinaryStream(stream) << "rest";
+    EXPECT_TRUE(stream.str().starts_with("[version 0 @ENDBGFIELD bgink ["));
+    const auto read = TBackground::FromBinaryStream(stream, library);
+    ASSERT_TRUE(read) << name;
+    EXPECT_EQ(read->GetInk() == inks->NewInkByName("process", "Cyan"), isOfLibrary) << name;
+    if (!isOfLibrary) {
+      EXPECT_EQ(read->GetInk()->GetBookName(), TLooseInks::kBook) << name;
+      EXPECT_TRUE(*read == TBackground(ink)) << name;
+    }
+    std::string rest;
+    stream >> rest;
+    EXPECT_EQ(rest, "rest");
+  }
+}
+
+TEST(TBackground, ComesFromNoDamagedStream) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  const auto library = opened->Get();
+  std::ostringstream whole;
+  TBackground(NewInk(library, {40, 0, 0}, 0)).ToBinaryStream(whole);
+  const std::string text = whole.str();
+  for (const std::string& damaged : {std::string(), std::string("[version 0 @ENDBGFIELD ]"),
+                                     text.substr(0, text.size() / 2), text.substr(0, text.size() - 1)}) {
+    std::istringstream stream(damaged);
+    EXPECT_EQ(TBackground::FromBinaryStream(stream, library), nullptr) << damaged;
+    EXPECT_TRUE(stream.fail()) << damaged;
+  }
 }
