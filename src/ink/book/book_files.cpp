@@ -63,10 +63,12 @@ bool InkBookFiles::Write(const Documents& documents) const {
     return !entry.second || TQor::JsonToFile(*entry.second, aside.native(), false, encryption_);
   };
   const auto putInPlace = [this](const auto& entry) {
-    const fs::path file = GetPath(entry.first);
-    if (!entry.second) return TLibrary::RemoveFile(file) || !IsExistingNonDirectory(file);
-    return CommitJsonFile(GetPath(entry.first, JsonFileKind::Temporary), file,
-                          GetPath(entry.first, JsonFileKind::Backup));
+    const fs::path file = GetPath(entry.first), backup = GetPath(entry.first, JsonFileKind::Backup);
+    if (entry.second) return CommitJsonFile(GetPath(entry.first, JsonFileKind::Temporary), file, backup);
+    TLibrary::RemoveFile(backup);
+    boost::system::error_code error;
+    if (IsExistingNonDirectory(file)) fs::rename(file, backup, error);
+    return !error;
   };
   const bool written =
       std::ranges::all_of(documents, writeAside) && std::ranges::all_of(documents, putInPlace);
@@ -74,6 +76,14 @@ bool InkBookFiles::Write(const Documents& documents) const {
     for (const auto& [document, content] : documents | std::views::reverse)
       TLibrary::RemoveFile(GetPath(document, JsonFileKind::Temporary));
   return written;
+}
+
+void InkBookFiles::TakeBack(const Documents& documents) const {
+  for (const auto& [document, content] : documents) {
+    boost::system::error_code isNew;
+    fs::rename(GetPath(document, JsonFileKind::Backup), GetPath(document), isNew);
+    if (isNew) TLibrary::RemoveFile(GetPath(document));
+  }
 }
 
 bool InkBookFiles::IsBeingWritten() const {

@@ -32,6 +32,8 @@ class InkBookFiles {
   // the program is killed meanwhile, the next to read or lock the book meets all old or all new ones.
   using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
   bool Write(const Documents& documents) const;
+  // Directly after that: the old ones again.
+  void TakeBack(const Documents& documents) const;
   // With its backup; false when it stays.
   bool Remove(Document document) const;
   bool RemoveAll() const;

@@ -29,13 +29,14 @@ bool TInkBookJson::SetUsedToBeCloud() {
 }
 
 bool TInkBookJson::ConvertToLocalBook() {
+  const InkBookType type = GetInkBookType();
+  if (type != InkBookType::Cloud && type != InkBookType::UsedToBeCloud) return false;
   Edit edit(*this);
-  if (!edit || !LoadInks() || !LoadTintsAndOverprints()) return false;
-  GetConversionTables();
+  if (!edit) return false;
   (*book_)["origin"] = static_cast<unsigned>(InkBookType::Local);
   (*book_)["writeProtected"] = false;
-  changed_ = {.book = true, .inks = true, .tints = true, .conversionTables = true};
   hasEditRights_ = false;
+  changed_.book = true;
   events_.clear();
   edit.Done();
   return Flush();

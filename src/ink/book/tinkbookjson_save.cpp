@@ -113,6 +113,6 @@ bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
                                           {events, nullptr}};
   if (!lock || !files.Write(documents)) return false;
   if (factory->WriteBookDocument(book, kWritable)) return true;
-  files.RemoveAll();
+  files.TakeBack(documents);
   return false;
 }
