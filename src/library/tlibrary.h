@@ -52,6 +52,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Empties them, in any state.
   void Unload();
   int ReloadConfig();
+  // Reads the ink books again, without their unsaved changes.
+  int ReloadInkDatabase();
   TQor::QorVersionInfo ReadVersionInfo() const;
 
   // Other programs may change the tree, too: tlibrary_synchronize.cpp
@@ -124,9 +126,12 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Lists the processes of the tree; again, it takes over what has changed. -1 without those that everything
   // stands on.
   int LoadProcesses();
+  void ForgetInksOfProcesses() const;
   // Comes last, so that a failed load leaves the tree as it was.
   void MakeCloudFolder() const;
   bool IsSynchronizationBlocked() const;
+  bool HaveInksChanged() const;
+  bool HaveProcessesChanged() const;
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;

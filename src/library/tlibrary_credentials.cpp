@@ -1,5 +1,6 @@
 #include "cloud/credentials.h"
 #include "cloud/stored_credentials.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 
 using TQor::VanuCloudCredentialsType;
@@ -18,8 +19,11 @@ std::shared_ptr<const TVanuCloudCredentials> TLibrary::GetSessionCredentials() c
 
 void TLibrary::SetSessionCredentials(const TVanuCloudCredentials& credentials) {
   auto current = std::make_shared<const TVanuCloudCredentials>(credentials);
-  const std::scoped_lock lock(storesMutex_);
-  credentials_ = {VanuCloudCredentialsType::Session, std::move(current)};
+  {
+    const std::scoped_lock lock(storesMutex_);
+    credentials_ = {VanuCloudCredentialsType::Session, std::move(current)};
+  }
+  if (const auto inks = GetInkDatabase()) inks->CloseAllBooks();
 }
 
 void TLibrary::UseStoredCredentials() {
@@ -33,6 +37,9 @@ void TLibrary::UseStoredCredentials() {
 void TLibrary::LoadStoredCloudCredentials() {
   const TStoredCloudCredentialsManager store(shared_from_this());
   auto current = std::make_shared<const TVanuCloudCredentials>(store.GetStoredCredentials());
-  const std::scoped_lock lock(storesMutex_);
-  if (credentials_.type == VanuCloudCredentialsType::Stored) credentials_.current = std::move(current);
+  {
+    const std::scoped_lock lock(storesMutex_);
+    if (credentials_.type == VanuCloudCredentialsType::Stored) credentials_.current = std::move(current);
+  }
+  if (const auto inks = GetInkDatabase()) inks->CloseAllBooks();
 }

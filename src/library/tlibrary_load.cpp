@@ -89,6 +89,15 @@ int TLibrary::ReloadConfig() {
   return 0;
 }
 
+int TLibrary::ReloadInkDatabase() {
+  const auto lock = LockLoading();
+  const auto inks = GetInkDatabase();
+  if (!inks) return -1;
+  inks->Reload();
+  ForgetInksOfProcesses();
+  return 0;
+}
+
 int TLibrary::CreateIlluminantAndObserverFactory() {
   dbg("Loading Illuminants...");
   const auto factory = std::make_shared<TIlluminantFactory>();
@@ -129,6 +138,11 @@ int TLibrary::LoadProcesses() {
   const std::scoped_lock lock(storesMutex_);
   stores_.standardProcesses.swap(standard);
   return 0;
+}
+
+void TLibrary::ForgetInksOfProcesses() const {
+  if (const auto factory = GetProcFac())
+    for (const auto& proc : factory->ScanProcObjects()) proc->ForgetInkNames();
 }
 
 void TLibrary::MakeCloudFolder() const {

@@ -1,3 +1,4 @@
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
@@ -39,14 +40,22 @@ bool TLibrary::IsSynchronizationBlocked() const {
   return true;
 }
 
-bool TLibrary::NeedsSynchronize() const {
+bool TLibrary::HaveInksChanged() const {
+  const auto inks = GetInkDatabase();
+  return inks && inks->AnyBookIsChangedFromOutside();
+}
+
+bool TLibrary::HaveProcessesChanged() const {
   const auto processes = GetProcFac();
   return processes && processes->HasOutsideChanges();
 }
 
+bool TLibrary::NeedsSynchronize() const { return HaveInksChanged() || HaveProcessesChanged(); }
+
 SynchronizationResult TLibrary::Synchronize() {
   const auto lock = LockLoading();
-  if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
+  const bool haveInksChanged = HaveInksChanged();
+  if (!haveInksChanged && !HaveProcessesChanged()) return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ZelQor due to an external lock!");
     return SynchronizationResult::Blocked;
@@ -57,13 +66,18 @@ SynchronizationResult TLibrary::Synchronize() {
     error_mess_fl("TLibrary::Synchronize : Reload Profiles failed!");
     return SynchronizationResult::Failed;
   }
+  if (haveInksChanged) {
+    dbg("Synchronizing Ink Database...");
+    GetInkDatabase()->Synchronize();
+    ForgetInksOfProcesses();
+  }
   dbg("ZelQor synchronization finished.");
   return SynchronizationResult::Synchronized;
 }
 
 SynchronizationResult TLibrary::SynchronizeICCProfiles() {
   const auto lock = LockLoading();
-  if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
+  if (!HaveProcessesChanged()) return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ICC profiles due to an external lock!");
     return SynchronizationResult::Blocked;

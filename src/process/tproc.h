@@ -210,7 +210,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::vector<int> MapInksTo(const TProc& other, const std::vector<bool>& skip = {},
                              SkippedInks skipped = SkippedInks::left) const;
   // The inks by lightness, hue and chroma, the darkest last.
-  const std::vector<int>& GetInksByLightness();
+  std::vector<int> GetInksByLightness();
+  // After a change of the ink books, which are asked again.
+  void ForgetInkNames();
   // For a search by combinations: for each ink k for the k-th searched one, 0 for one searched in addition,
   // -1 for none, -2 for solid.
   virtual std::vector<std::vector<int>> GetInkOrder();
@@ -412,7 +414,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // While another thread may be saving the process.
   ProcHeader GetHeaderCopy() const;
   void PutInks(std::vector<ProcHeader::Ink> inks);
-  void ForgetInkNames();
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   bool WriteFile();
 

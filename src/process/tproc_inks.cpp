@@ -54,18 +54,18 @@ std::vector<int> TProc::MapInksTo(const TProc& other, const std::vector<bool>& s
   return places;
 }
 
-const std::vector<int>& TProc::GetInksByLightness() {
-  std::unique_lock lock(cacheMutex_);
-  if (!inksByLightness_.empty()) return inksByLightness_;
-  lock.unlock();
+std::vector<int> TProc::GetInksByLightness() {
+  {
+    const std::scoped_lock lock(cacheMutex_);
+    if (!inksByLightness_.empty()) return inksByLightness_;
+  }
   std::vector<int> order(GetNrInks());
   std::iota(order.begin(), order.end(), 0);
   // Without its database, after the library was unloaded, nothing is known of the inks.
   if (const auto database = GetLibrary()->GetInkDatabase())
     order = database->SortInksByLHC(GetInkInfo()).order;
-  lock.lock();
-  if (inksByLightness_.empty()) inksByLightness_ = std::move(order);
-  return inksByLightness_;
+  const std::scoped_lock lock(cacheMutex_);
+  return inksByLightness_ = std::move(order);
 }
 
 std::vector<std::vector<int>> TProc::GetInkOrder() {

@@ -81,7 +81,9 @@ std::vector<std::shared_ptr<TInkBookJson>> TInkBookJsonFactory::GetBooks() const
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view name) const {
-  const auto found = books_.find(JsonHelpers::ToLower(name));
+  const std::string key = JsonHelpers::ToLower(name);
+  const std::scoped_lock lock(booksMutex_);
+  const auto found = books_.find(key);
   return found == books_.end() ? nullptr : found->second;
 }
 
@@ -196,14 +198,22 @@ void TInkBookJsonFactory::ResetEditRights() {
 }
 
 void TInkBookJsonFactory::List(const std::shared_ptr<TInkBookJson>& book) {
-  books_[JsonHelpers::ToLower(book->GetBookName())] = book;
+  auto listed = book;
+  const std::string key = JsonHelpers::ToLower(book->GetBookName());
+  const std::scoped_lock lock(booksMutex_);
+  books_[key].swap(listed);
 }
 
 void TInkBookJsonFactory::ListStored(const Json& bookDocument, int area) {
   if (const auto book = MakeBook(bookDocument, area, TInkBookJson::Origin::stored)) List(book);
 }
 
-void TInkBookJsonFactory::Unlist(std::string_view name) { books_.erase(JsonHelpers::ToLower(name)); }
+void TInkBookJsonFactory::Unlist(std::string_view name) {
+  const std::string key = JsonHelpers::ToLower(name);
+  decltype(books_)::node_type unlisted;  // goes after the lock
+  const std::scoped_lock lock(booksMutex_);
+  unlisted = books_.extract(key);
+}
 
 bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {
   return WithRegistryLocked([&] {

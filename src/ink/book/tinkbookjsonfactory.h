@@ -3,6 +3,7 @@
 #include <functional>
 #include <iosfwd>
 #include <memory>
+#include <mutex>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
@@ -26,8 +27,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   // Whether the read area has a registry.
   bool IsRegistryLoaded() const { return registryLoaded_; }
-  std::vector<std::shared_ptr<TInkBookJson>> GetBooks() const;  // in any order
-  std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;
+  std::vector<std::shared_ptr<TInkBookJson>> GetBooks() const;          // in any order
+  std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;  // needs no lock
 
   // In memory until it is flushed. Empty for a name that is taken or makes no file, without a place for an
   // ink, and for a type that is not made here.
@@ -81,6 +82,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool WithRegistryLocked(const std::function<bool()>& change);
 
   std::unordered_map<std::string, std::shared_ptr<TInkBookJson>> books_;  // by lower-case name
+  mutable std::mutex booksMutex_;      // for changes of the list, and whoever has no other lock
   std::optional<FileState> registry_;  // of the write area, as last read or written
   bool registryLoaded_ = false;
 };

@@ -51,7 +51,7 @@ constexpr double kSpectra[][TSpectrum::kCount] = {
 }  // namespace
 
 bool IsStandardInkBook(std::string_view book) {
-  return EqualsCi(book, "process") || EqualsCi(book, "ClassicColors");
+  return EqualsCi(book, kStandardInkBooks[0]) || EqualsCi(book, kStandardInkBooks[1]);
 }
 
 InkSetInk FindStandardInk(const TQor::InkInfo& ink) {

@@ -8,7 +8,8 @@
 
 // The inks that ink sets are made of, Cyan to Violet. They are known without any book.
 
-// "process" has the first four, "ClassicColors" the others.
+// The first has four of them, the second the others.
+inline constexpr std::string_view kStandardInkBooks[] = {"process", "ClassicColors"};
 bool IsStandardInkBook(std::string_view book);
 // None for other inks.
 TQor::InkSetInk FindStandardInk(const TQor::InkInfo& ink);

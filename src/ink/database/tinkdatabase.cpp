@@ -5,10 +5,9 @@
 #include <numbers>
 #include <numeric>
 
+#include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/standardinks.h"
 #include "library/tlibrary.h"
-#include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/labspace.h"
 
 using Lab = std::array<double, 3>;
 
@@ -30,29 +29,21 @@ std::array<InkHandle, 9> MakeStandardInks(const std::shared_ptr<TLibrary>& libra
 }  // namespace
 
 TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library)
-    : TQorObj(std::move(library)), standardInks_(MakeStandardInks(GetLibrary())) {}
+    : TQorObj(std::move(library)),
+      standardInks_(MakeStandardInks(GetLibrary())),
+      jsonBooks_(TInkBookJsonFactory::Create(GetLibrary())),
+      bookFolders_{GetLibrary()->GetPath("idb", {}, {}, "r"), GetLibrary()->GetPath("idb", {}, {}, "w")} {}
 TInkDatabase::~TInkDatabase() = default;
 
 std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> library) {
   return std::shared_ptr<TInkDatabase>(new TInkDatabase(std::move(library)));
 }
 
-std::string TInkDatabase::GetCompleteInkName(std::string_view book, std::string_view ink) const {
-  std::string name(ink);
-  const TQor::InkSetInk standard = FindStandardInk({std::string(book), name});
-  return standard == TQor::InkSetInk::None ? name : TQor::InkInfo(standard).GetInkName();
-}
+std::unique_lock<std::recursive_mutex> TInkDatabase::Lock() const { return GetLibrary()->LockLoading(); }
 
-std::optional<Lab> TInkDatabase::GetLab(const TQor::InkInfo& ink) const {
-  const TQor::InkSetInk standard = FindStandardInk(ink);
-  if (standard == TQor::InkSetInk::None) return std::nullopt;
-  const TIlluminantAndObserver light(*GetLibrary()->GetDefaultIlluminant(),
-                                     *GetLibrary()->GetDefaultObserver());
-  Lab white, lab;
-  light.GetXYZWhite(white);
-  light.GetXYZ(GetStandardInkSpectrum(standard), lab);
-  TLabSpace(white).XYZToLab(lab, lab);
-  return lab;
+std::optional<Lab> TInkDatabase::GetLab(const TQor::InkInfo& name) const {
+  const InkHandle ink = NewInkByInfo(name);
+  return ink ? ink->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light) : std::nullopt;
 }
 
 TInkDatabase::TInkOrder TInkDatabase::SortInksByLHC(std::span<const TQor::InkInfo> inks) const {

@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -188,11 +189,40 @@ class TInkDatabase : public TQorObj {
 
   InkHandle AddLoose(const InkHandle& ink) { return ink ? looseInks_.Add(*ink) : nullptr; }
 
-  // Null without a message.
-  std::shared_ptr<TInkBook> FindBook(std::string_view book) const;
-  std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view book) const;
+  // ---- everything about books goes under the lock ----
+  // In the order of look-up. Null without a message.
+  std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;
+  std::vector<std::shared_ptr<TInkBookJson>> ListBooks() const;  // by name
+  // What a book answers; `otherwise` for an unknown one.
+  template <class Result, class Question>
+  Result Ask(std::string_view name, Result otherwise, Question question) const {
+    const auto lock = Lock();
+    const auto book = FindBook(name);
+    return book ? std::invoke(question, *book) : otherwise;
+  }
+  // Whether a new book cannot have the name.
+  bool IsTaken(std::string_view name) const;
+  // Books of the older kind keep their names, but are not read.
+  TQor::InkBookType GetTypeOfOlderBook(std::string_view name) const;
+
+  // A library without a book "process" or "ClassicColors" of its own has the standard inks there. They are
+  // found without the lock; a book is made of them when somebody wants one.
+  bool HasStandardInksOnly(std::string_view book) const;
+  std::shared_ptr<TInkBookJson> GetStandardBook(std::string_view name) const;
 
   const std::array<InkHandle, 9> standardInks_;  // by InkSetInk
+  mutable std::array<std::shared_ptr<TInkBookJson>, 2> standardBooks_;
+
+  mutable std::mutex jsonBooksMutex_;  // guards the pointer alone
   std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
+
+  // The names that were sought, as long as the folders don't change.
+  struct OlderBooks {
+    std::array<std::optional<FileState>, 2> folders;
+    std::unordered_map<std::string, TQor::InkBookType> types;
+  };
+  mutable OlderBooks olderBooks_;
+  const std::array<fs::path, 2> bookFolders_;
+
   TLooseInks looseInks_;
 };

@@ -1,6 +1,306 @@
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
+#include "platform/text/messages.h"
 
-TQor::InkBookType TInkDatabase::GetTypeOfBook(std::string_view book) const {
-  return IsStandardInkBook(book) ? TQor::InkBookType::Local : TQor::InkBookType::None;
+using TQor::InkBookType;
+
+namespace {
+
+constexpr int kReadOnlyArea = 1;
+
+bool Refuse(std::string_view text, std::string_view book) {
+  error_mess_fl("TInkDatabase::" + std::string(text) + std::string(book));
+  return false;
+}
+
+bool IsLooseBook(std::string_view name) { return EqualsCi(name, TLooseInks::kBook); }
+
+}  // namespace
+
+// ---- all books ----
+
+std::shared_ptr<TInkBookJsonFactory> TInkDatabase::GetJsonBookFactory() const {
+  const std::scoped_lock lock(jsonBooksMutex_);
+  return jsonBooks_;
+}
+
+int TInkDatabase::Reload() {
+  const auto lock = Lock();
+  auto books = TInkBookJsonFactory::Create(GetLibrary());
+  standardBooks_ = {};
+  const std::scoped_lock pointer(jsonBooksMutex_);
+  jsonBooks_.swap(books);
+  return 0;
+}
+
+bool TInkDatabase::AnyBookIsChangedFromOutside() const {
+  const auto lock = Lock();
+  return GetJsonBookFactory()->AnyBookIsChangedFromOutside();
+}
+
+int TInkDatabase::Synchronize() {
+  const auto lock = Lock();
+  GetJsonBookFactory()->ReloadRegistry();
+  return 0;
+}
+
+void TInkDatabase::CloseAllBooks() {
+  const auto lock = Lock();
+  GetJsonBookFactory()->ResetEditRights();
+}
+
+std::vector<std::string> TInkDatabase::GetBooks(InkBookType type) const {
+  const bool isAny = type == InkBookType::None || type == InkBookType::PositionFile;
+  const auto lock = Lock();
+  std::vector<std::string> names;
+  for (const auto& book : ListBooks())
+    if (isAny || book->GetInkBookType() == type) names.push_back(book->GetBookName());
+  return names;
+}
+
+void TInkDatabase::Flush() {
+  const auto lock = Lock();
+  for (const auto& book : GetJsonBookFactory()->GetBooks()) book->Flush();
+}
+
+// ---- finding a book ----
+
+std::vector<std::shared_ptr<TInkBookJson>> TInkDatabase::ListBooks() const {
+  auto books = GetJsonBookFactory()->GetBooks();
+  for (const std::string_view name : kStandardInkBooks)
+    if (!GetJsonBookFactory()->FindBook(name)) books.push_back(GetStandardBook(name));
+  std::ranges::sort(books, LessCi(), &TInkBookJson::GetBookName);
+  return books;
+}
+
+InkBookType TInkDatabase::GetTypeOfOlderBook(std::string_view name) const {
+  std::array<std::optional<FileState>, 2> folders;
+  for (std::size_t i = 0; i < folders.size(); ++i) folders[i] = GetFileState(bookFolders_[i]);
+  if (folders != olderBooks_.folders) olderBooks_ = {folders, {}};
+
+  const auto [known, isNew] = olderBooks_.types.try_emplace(JsonHelpers::ToLower(name));
+  if (isNew) known->second = GetTypeOfStoredBook(*GetJsonBookFactory(), name);
+  return known->second == InkBookType::Cloud ? InkBookType::None : known->second;
+}
+
+bool TInkDatabase::HasStandardInksOnly(std::string_view name) const {
+  return IsStandardInkBook(name) && !GetJsonBookFactory()->FindBook(name);
+}
+
+std::shared_ptr<TInkBookJson> TInkDatabase::GetStandardBook(std::string_view name) const {
+  std::shared_ptr<TInkBookJson>& book = standardBooks_[EqualsCi(name, kStandardInkBooks[0]) ? 0 : 1];
+  if (book) return book;
+  std::vector<InkHandle> inks;
+  std::ranges::copy_if(standardInks_, std::back_inserter(inks),
+                       [&](const InkHandle& ink) { return EqualsCi(ink->GetBookName(), name); });
+  // The factory doesn't know of it before somebody saves it.
+  book = std::make_shared<TInkBookJson>(GetJsonBookFactory(),
+                                        nlohmann::json{{"bookName", inks.front()->GetBookName()},
+                                                       {"versionNumber", 17000},
+                                                       {"dimensions", {1, inks.size(), 1}},
+                                                       {"writeProtected", false}},
+                                        0, TInkBookJson::Origin::created);
+  for (const InkHandle& ink : inks) book->AddInk(*ink, {}, ink->GetName());
+  book->SetWriteProtected(true);
+  return book;
+}
+
+std::shared_ptr<TInkBookJson> TInkDatabase::FindBook(std::string_view name) const {
+  if (name.empty()) return nullptr;
+  const auto books = GetJsonBookFactory();
+  const auto book = books->FindBook(name);
+  if (IsStandardInkBook(name)) return book ? book : GetStandardBook(name);
+  if (book && books->IsRegistryLoaded()) return book;
+  if (GetTypeOfOlderBook(name) != InkBookType::None) return nullptr;
+  if (book) return book;
+
+  std::shared_ptr<TInkBookJson> first;
+  for (const auto& other : books->GetBooks()) {
+    const std::string otherName = other->GetBookName();
+    // What an import keeps for a moment has the display name of the book that it may become.
+    if (!otherName.starts_with("_tmp_") && EqualsCi(other->GetGuiName(), name) &&
+        (!first || strcmp_ci(otherName, first->GetBookName()) < 0))
+      first = other;
+  }
+  return first;
+}
+
+bool TInkDatabase::IsTaken(std::string_view name) const {
+  return IsLooseBook(name) || IsStandardInkBook(name) || GetJsonBookFactory()->FindBook(name) ||
+         GetTypeOfOlderBook(name) != InkBookType::None;
+}
+
+std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) const {
+  if (IsLooseBook(name)) return std::string(TLooseInks::kBook);
+  const auto lock = Lock();
+  if (const auto book = FindBook(name)) return book->GetBookName();
+  return IsTaken(name) ? std::optional<std::string>(name) : std::nullopt;
+}
+
+std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook purpose) const {
+  if (IsLooseBook(name)) return nullptr;
+  const auto lock = Lock();
+  const auto book = FindBook(name);
+  if (book && (purpose == OpenBook::toRead || book->PrepareForEdit())) return book;
+  Refuse("GetBook : Can not load book ", name);
+  return nullptr;
+}
+
+// ---- one book ----
+
+InkBookType TInkDatabase::GetTypeOfBook(std::string_view name) const {
+  if (IsLooseBook(name) || HasStandardInksOnly(name)) return InkBookType::Local;
+  const auto lock = Lock();
+  if (const auto book = FindBook(name)) return book->GetInkBookType();
+  const InkBookType older = GetTypeOfOlderBook(name);
+  return older == InkBookType::PositionFile ? InkBookType::Local : older;
+}
+
+TBookDimensions TInkDatabase::GetBookDimensions(std::string_view name) const {
+  return Ask(name, TBookDimensions(), &TInkBook::GetDimensions);
+}
+
+int TInkDatabase::GetNumberOfInksInBook(std::string_view name) const {
+  if (IsLooseBook(name)) return static_cast<int>(looseInks_.GetInks().size());
+  return Ask(name, 0, &TInkBook::GetNumberOfInks);
+}
+
+bool TInkDatabase::BookIsWriteProtected(std::string_view name) const {
+  return Ask(name, false, &TInkBook::IsWriteProtected);
+}
+
+bool TInkDatabase::BookUsesNewFileFormat(std::string_view name) const {
+  return Ask(name, false, [](TInkBook&) { return true; });
+}
+
+bool TInkDatabase::BookIsLockedFromOutside(std::string_view name) const {
+  return Ask(name, false, &TInkBook::IsLockedFromOutside);
+}
+
+std::int64_t TInkDatabase::GetLastChangeOfBook(std::string_view name) const {
+  return Ask(name, std::int64_t{-1}, &TInkBook::GetLastModificationDate);
+}
+
+std::string TInkDatabase::GetBookContentHash(std::string_view name, bool& failed) const {
+  failed = true;
+  if (!ResolveBookName(name)) return "book not found in database";
+  std::string hash = Ask(name, std::string(), [&](TInkBook& book) { return book.GetContentHash(failed); });
+  return failed ? "unable to load book" : hash;
+}
+
+bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences& users) const {
+  users = {};
+  // Processes are asked without the lock, since that may take long.
+  const auto book = Ask(name, std::shared_ptr<TInkBookJson>(),
+                        [](TInkBookJson& found) { return found.shared_from_this(); });
+  return book && book->IsReferenced(&users);
+}
+
+// ---- making, saving and removing books ----
+
+bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions, InkBookType type,
+                              std::string_view measurementCondition, std::string_view guiName) {
+  const auto lock = Lock();
+  const auto books = GetJsonBookFactory();
+  if (!IsTaken(name) && books->CreateBook(name, dimensions, type, guiName, measurementCondition)) return true;
+  return Refuse("CreateBook : Can not create book ", name);
+}
+
+bool TInkDatabase::SaveBook(std::string_view name) {
+  const auto lock = Lock();
+  const auto book = GetBook(name);
+  return book && book->Flush();
+}
+
+bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, std::string_view newGuiName,
+                              Existing existing) {
+  const auto lock = Lock();
+  const auto book = GetBook(name);
+  if (!book) return false;
+  const auto books = GetJsonBookFactory();
+  const auto replaced = books->FindBook(newName);
+  if (newName.empty() || newGuiName.empty() || (existing == Existing::keep && IsTaken(newName)) ||
+      (replaced && replaced->GetArea() == kReadOnlyArea))
+    return Refuse("SaveBookAs : Can not save as book ", newName);
+
+  // The replaced book lets go of its files, and is opened again with its new content.
+  if (replaced == book) {
+    if (!book->Flush()) return false;
+  } else {
+    books->CloseBook(newName);
+  }
+  if (!book->SaveAs(newName, newGuiName)) return false;
+  books->CloseBook(newName);
+  return true;
+}
+
+bool TInkDatabase::CloseBook(std::string_view name) {
+  const auto lock = Lock();
+  const auto book = IsLooseBook(name) ? nullptr : FindBook(name);
+  if (!book) return false;
+  std::ranges::replace(standardBooks_, book, nullptr);
+  GetJsonBookFactory()->CloseBook(book->GetBookName());
+  return true;
+}
+
+bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
+  const auto lock = Lock();
+  const auto book = GetBook(name);
+  const auto force =
+      inUse == InUse::keep ? TInkBookJsonFactory::InUse::keep : TInkBookJsonFactory::InUse::removeToo;
+  return book && GetJsonBookFactory()->RemoveBook(book->GetBookName(), force);
+}
+
+int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
+  const auto lock = Lock();
+  const auto book = FindBook(name);
+  if (!book) return -1;
+  // The protection of a shared book guards its content, not the copy here.
+  const InkBookType type = book->GetInkBookType();
+  const bool isOwn = type == InkBookType::Local || type == InkBookType::ColourLibrary;
+  if (book->GetArea() == kReadOnlyArea || (isOwn && book->IsWriteProtected())) {
+    error_mess_fl("TInkDatabase::RemoveBook : Book " + book->GetBookName() + " is read-only");
+    return -1;
+  }
+  return DestroyBook(name, inUse) ? 0 : -1;
+}
+
+bool TInkDatabase::AddPageToBook(std::string_view name) { return Ask(name, false, &TInkBook::AddPage); }
+
+TBookPosition TInkDatabase::GetFreePositionInBook(std::string_view name, TBookPosition start,
+                                                  TInkBook::WhenFull whenFull) const {
+  return Ask(name, TBookPosition(), [&](TInkBook& book) { return book.GetFreePosition(start, whenFull); });
+}
+
+TBookPosition TInkDatabase::GetFreePositionAtEndInBook(std::string_view name) const {
+  return Ask(name, TBookPosition(), &TInkBook::GetFreePositionAtEnd);
+}
+
+// ---- books shared through a repository ----
+
+bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
+  return Ask(name, false, [](TInkBookJson& book) {
+    return book.GetInkBookType() == InkBookType::Cloud &&
+           !(book.GetEvents().empty() && book.GetStoredEvents().empty());
+  });
+}
+
+bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::string_view ink) const {
+  return CachedCloudBookHasLocalChanges(name) &&
+         Ask(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
+}
+
+bool TInkDatabase::CachedCloudBookSetHasEditRights(std::string_view name, bool rights) {
+  return Ask(name, false, [&](TInkBookJson& book) { return book.SetHasEditRights(rights); });
+}
+
+bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
+  return Ask(name, false, &TInkBookJson::SetUsedToBeCloud);
 }

@@ -1,13 +1,201 @@
+#include <algorithm>
+#include <array>
+
+#include "ink/book/conversion_tables.h"
+#include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "platform/text/words.h"
+#include "tqor/names.h"
 
+using TQor::InkInfo;
 using TQor::InkSetInk;
+
+namespace {
+
+// What people call two books of outside services.
+constexpr std::pair<std::string_view, std::string_view> kBookTitles[] = {{"Pantone", "pms1000c"},
+                                                                         {"GoeGuide", "goec"}};
+
+std::string LegalInkName(std::string_view name) {
+  std::array<char, TInk::kLongestName + 1> legal;
+  TQor_MakeLegalInkName(std::string(name).c_str(), legal.data());
+  return legal.data();
+}
+
+InkHandle FindInk(TInkBook& book, std::string_view name) {
+  if (name.empty()) return nullptr;
+  const InkHandle ink = book.GetInk(name);
+  return ink ? ink : book.GetInk(LegalInkName(name));
+}
+
+InkHandle FindInkByGuiName(TInkBookJson& book, std::string_view guiName) {
+  if (guiName.empty()) return nullptr;
+  const auto inks = book.GetInks();
+  const auto hasName = [&](const InkHandle& ink) {
+    return EqualsCi(book.GetInkGuiName(ink->GetName()), guiName);
+  };
+  const auto found = std::ranges::find_if(inks, hasName);
+  return found == inks.end() ? nullptr : *found;
+}
+
+}  // namespace
+
+// ---- inks ----
+
+InkHandle TInkDatabase::NewInkByInfo(const InkInfo& ink) const {
+  if (EqualsCi(ink.GetBookName(), TLooseInks::kBook)) return looseInks_.Find(ink.GetInkName());
+  if (const InkSetInk standard = FindStandardInk(ink);
+      standard != InkSetInk::None && HasStandardInksOnly(ink.GetBookName()))
+    return standardInks_[static_cast<std::size_t>(standard)];
+  return Ask(ink.GetBookName(), InkHandle(), [&](TInkBook& book) { return FindInk(book, ink.GetInkName()); });
+}
 
 InkHandle TInkDatabase::NewInkByName(std::string_view book, std::string_view ink) const {
   return NewInkByInfo({std::string(book), std::string(ink)});
 }
 
-InkHandle TInkDatabase::NewInkByInfo(const TQor::InkInfo& ink) const {
-  const InkSetInk standard = FindStandardInk(ink);
-  return standard == InkSetInk::None ? nullptr : standardInks_[static_cast<std::size_t>(standard)];
+std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
+  if (EqualsCi(book, TLooseInks::kBook)) return looseInks_.GetInks();
+  return Ask(book, std::vector<InkHandle>(), &TInkBook::GetInks);
+}
+
+bool TInkDatabase::AddInk(std::string_view book, TBookPosition position, const TInk& ink,
+                          std::string_view name, Existing existing) {
+  const auto lock = Lock();
+  const auto found = GetBook(book);
+  return found && found->AddInk(ink, position, name, {.replace = existing == Existing::replace});
+}
+
+bool TInkDatabase::RemoveInk(std::string_view book, std::string_view ink) {
+  const auto lock = Lock();
+  const auto found = GetBook(book);
+  if (!found) return false;
+  if (const InkHandle known = FindInk(*found, ink)) return found->RemoveInk(known->GetName());
+  error_mess_fl("Can not find ink");
+  return false;
+}
+
+bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::string_view newName) {
+  const auto lock = Lock();
+  const auto found = GetBook(book);
+  if (!found) return false;
+  if (const InkHandle known = FindInk(*found, ink)) return found->RenameInk(known->GetName(), newName);
+  error_mess_fl("Can not find ink");
+  return false;
+}
+
+bool TInkDatabase::MoveInk(std::string_view book, TBookPosition from, TBookPosition to) {
+  const auto lock = Lock();
+  const auto found = GetBook(book);
+  return found && found->MoveInk(from, to);
+}
+
+// ---- names ----
+
+std::string TInkDatabase::GetCompleteInkName(std::string_view book, std::string_view ink) const {
+  const InkHandle found = NewInkByName(book, ink);
+  return found ? found->GetName() : std::string(ink);
+}
+
+std::string TInkDatabase::GetBookGuiName(std::string_view book) const {
+  if (EqualsCi(book, TLooseInks::kBook)) return std::string(TLooseInks::kBook);
+  return Ask(book, std::string(), &TInkBook::GetGuiName);
+}
+
+std::string TInkDatabase::GetGUINameOfBook(std::string_view book) const {
+  const std::string guiName = GetBookGuiName(book);
+  return guiName.empty() ? std::string(book) : guiName;
+}
+
+std::string TInkDatabase::GetGUINameOfInk(std::string_view book, std::string_view ink) const {
+  return Ask(book, std::string(ink), [&](TInkBookJson& found) {
+    const InkHandle known = FindInk(found, ink);
+    if (!known) return std::string(ink);
+    const std::string guiName = found.GetInkGuiName(known->GetName());
+    return guiName.empty() ? known->GetName() : guiName;
+  });
+}
+
+std::string TInkDatabase::GUINameToInternalNameOfBook(std::string_view guiName,
+                                                      TQor::InkBookType type) const {
+  const auto lock = Lock();
+  const std::vector<std::string> books = GetBooks(type);
+  const auto hasGuiName = [&](const std::string& book) { return EqualsCi(GetBookGuiName(book), guiName); };
+  if (const auto book = std::ranges::find_if(books, hasGuiName); book != books.end()) return *book;
+  for (const std::string& book : books)
+    if (EqualsCi(book, guiName)) return book;
+  for (const auto& [title, book] : kBookTitles)
+    if (EqualsCi(title, guiName)) return std::string(book);
+  return std::string(guiName);
+}
+
+std::string TInkDatabase::GUINameToInternalNameOfInk(std::string_view book, std::string_view guiName) const {
+  return Ask(book, std::string(guiName), [&](TInkBookJson& found) {
+    InkHandle ink = FindInkByGuiName(found, guiName);
+    if (!ink) ink = FindInk(found, guiName);
+    return ink ? ink->GetName() : std::string(guiName);
+  });
+}
+
+InkInfo TInkDatabase::PSNameToInk(std::string_view separation) const {
+  const std::string name = normstr(separation);
+  const auto lock = Lock();
+  auto books = ListBooks();
+  // The inks of jobs are meant before any spot colour, and extra inks after all of them.
+  const auto rank = [](const std::shared_ptr<TInkBookJson>& book) {
+    return EqualsCi(book->GetBookName(), "process")         ? 0
+           : EqualsCi(book->GetBookName(), "ClassicColors") ? 2
+                                                            : 1;
+  };
+  std::ranges::stable_sort(books, {}, rank);
+  for (const auto& book : books) {
+    InkHandle ink = FindInk(*book, name);
+    if (!ink) ink = FindInkByGuiName(*book, name);
+    if (ink) return {book->GetBookName(), ink->GetName()};
+  }
+  return {};
+}
+
+std::pair<InkHandle, std::string> TInkDatabase::SearchForInk(std::string_view first, std::string_view ink,
+                                                             std::span<const std::string> books) const {
+  if (InkHandle found = NewInkByName(first, ink)) return {found, found->GetBookName()};
+  for (const std::string& book : books)
+    if (InkHandle found = NewInkByName(book, ink)) return {found, found->GetBookName()};
+  return {};
+}
+
+// ---- conversion tables ----
+
+std::vector<TInkDatabase::ConversionTable> TInkDatabase::GetConversionTables(std::string_view book,
+                                                                             TQor::InkSet inkSet) const {
+  return Ask(book, std::vector<ConversionTable>(), [&](TInkBookJson& found) {
+    std::vector<ConversionTable> tables;
+    for (auto& [name, guiName] : found.GetConversionTables().GetTables(inkSet))
+      tables.push_back({name, guiName});
+    return tables;
+  });
+}
+
+std::string TInkDatabase::ConversionTableGetNameByGuiName(std::string_view guiName,
+                                                          std::string_view book) const {
+  return Ask(book, std::string(),
+             [&](TInkBookJson& found) { return found.GetConversionTables().GetNameByGuiName(guiName); });
+}
+
+std::optional<std::vector<double>> TInkDatabase::GetConversionTableValues(std::string_view table,
+                                                                          std::string_view book,
+                                                                          std::string_view ink) const {
+  return Ask(book, std::optional<std::vector<double>>(), [&](TInkBookJson& found) {
+    const auto* const values = found.GetConversionTables().FindValues(table, GetCompleteInkName(book, ink));
+    return values ? std::optional(*values) : std::nullopt;
+  });
+}
+
+int TInkDatabase::GetConversionTableChannels(std::string_view table, std::string_view book) const {
+  return Ask(book, 0, [&](TInkBookJson& found) {
+    return static_cast<int>(found.GetConversionTables().GetValueCount(table));
+  });
 }
