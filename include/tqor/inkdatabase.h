@@ -1,0 +1,101 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tqor/inkinfo.h"
+#include "tqor/inkset.h"
+#include "tqor/library.h"
+
+// Ink books, their inks, and the sets of inks that presses print with.
+//
+// Names are compared in any letter case. A book has an internal name and one for people; either finds it. An
+// empty library or ink, and an unknown name, give the value in brackets; functions that answer an int answer
+// 0 when done and -1 when not. A text that is written goes into a buffer of 256 bytes, and is empty after a
+// failure.
+
+class TInk;
+
+// ---- inks ----
+
+// By its book and its name or abbreviation (an empty one).
+TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInk(std::shared_ptr<TQorLibrary> library, const char* book,
+                                              const char* ink);
+TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInk(std::shared_ptr<TQorLibrary> library, const TQor::InkInfo& ink);
+// The first that has the ink: `firstBook`, then the others in their order. `foundBook` receives its name.
+TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary> library,
+                                                    const char* firstBook, const char* ink,
+                                                    const char* const* books, int count, char* foundBook);
+// A digest of its colours; names don't count. Without one `failed` is set.
+TQOR_EXPORT std::string TIDB_InkGetContentHash(std::shared_ptr<TInk> ink, bool* failed);
+
+// ---- names ----
+
+TQOR_EXPORT int TIDB_ZelNameToGUINameOfBook(std::shared_ptr<TQorLibrary> library, const char* book,
+                                            char* guiName);
+TQOR_EXPORT int TIDB_ZelNameToGUINameOfInk(std::shared_ptr<TQorLibrary> library, const char* book,
+                                           const char* ink, char* guiName);
+// Back from the names for people; one that no book or ink has stays as it is. Of books only those of the type
+// are asked, of PositionFile all.
+TQOR_EXPORT int TIDB_GUINameToZelNameOfBook(std::shared_ptr<TQorLibrary> library, const char* guiName,
+                                            char* book, TQor::InkBookType type);
+TQOR_EXPORT int TIDB_GUINameToZelNameOfInk(std::shared_ptr<TQorLibrary> library, const char* book,
+                                           const char* guiName, char* ink);
+// The ink of a separation of a PostScript or PDF job.
+TQOR_EXPORT int TIDB_PSNameToQVNameOfInk(std::shared_ptr<TQorLibrary> library, const char* separation,
+                                         char* book, char* ink);
+
+// ---- books ----
+
+// By name; of PositionFile all.
+TQOR_EXPORT std::vector<std::string> TIDB_GetBooks(std::shared_ptr<TQorLibrary> library,
+                                                   TQor::InkBookType type);
+TQOR_EXPORT std::vector<TQor::InkInfo> TIDB_GetInksInBook(std::shared_ptr<TQorLibrary> library,
+                                                          const char* book);
+TQOR_EXPORT bool TIDB_BookExists(std::shared_ptr<TQorLibrary> library, const char* book);  // (false)
+// Whether it is shared through a repository (false).
+TQOR_EXPORT bool TIDB_BookIsCloudBook(std::shared_ptr<TQorLibrary> library, const char* book);
+// Whether somebody else is changing it (false).
+TQOR_EXPORT bool TIDB_BookIsLockedFromOutside(std::shared_ptr<TQorLibrary> library, const char* book);
+
+// Books and their changes are in memory until they are saved.
+TQOR_EXPORT int TIDB_CreateInkBook(std::shared_ptr<TQorLibrary> library, const char* name,
+                                   const char* guiName, int pages, int rows, int columns,
+                                   TQor::InkBookType type, bool json, const char* measurementCondition);
+TQOR_EXPORT int TIDB_SaveBook(std::shared_ptr<TQorLibrary> library, const char* book);
+// Forgets what is not saved; a book that never was is gone.
+TQOR_EXPORT int TIDB_CloseBook(std::shared_ptr<TQorLibrary> library, const char* book);
+// Deletes it with its files, but none that is protected. Unless forced, no process or strategy may use it.
+TQOR_EXPORT int TIDB_RemoveBook(std::shared_ptr<TQorLibrary> library, const char* book, bool force);
+// Forgets everything that is not saved, and reads the list of books again.
+TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
+
+// A page of -1 means the first free place, on a new page when there is none. Characters that inks may not
+// have in their names become blanks, unless the environment variable TARNIS_NO_INK_ENCODING is set.
+TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* book, int page, int row,
+                            int column, std::shared_ptr<TInk> ink, const char* name, bool replace);
+TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
+                               const char* newName);
+TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
+                             int page, int row, int column);
+TQOR_EXPORT int TIDB_RemoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink);
+
+// ---- ink sets ----
+
+TQOR_EXPORT int TIDB_GetNrInksInInkSet(TQor::InkSet set);  // (-1)
+// In the order of the channels.
+TQOR_EXPORT std::vector<TQor::InkInfo> TIDB_GetInksInInkSet(TQor::InkSet set);
+TQOR_EXPORT std::vector<TQor::InkSetInk> TIDB_GetInkSetInksInInkSet(TQor::InkSet set);
+TQOR_EXPORT std::string TIDB_GetInkAbbreviationsInInkSet(TQor::InkSet set);  // a letter for each: "cmykogv"
+TQOR_EXPORT std::string TIDB_GetInkNameFromInkSetInk(TQor::InkSetInk ink);   // "Cyan"
+TQOR_EXPORT std::string TIDB_InkSetNumberToInkSetName(TQor::InkSet set);     // for people ("Unknown")
+// Orange counts as red and violet as blue.
+TQOR_EXPORT TQor::InkSet TIDB_StandardizeInkSetNumber(TQor::InkSet set);
+TQOR_EXPORT TQor::InkSetInk TIDB_StandardizeInkSetInk(TQor::InkSetInk ink);
+// Which standard ink each of them is, by its name or else its colour; None for others.
+TQOR_EXPORT std::vector<TQor::InkSetInk> TIDB_GetInkSetInks(std::shared_ptr<TQorLibrary> library,
+                                                            const std::vector<std::shared_ptr<TInk>>& inks);
+// The set that they are. With `exact` orange is no red and violet no blue (Unknown).
+TQOR_EXPORT TQor::InkSet TIDB_GetInkSetNumber(std::shared_ptr<TQorLibrary> library,
+                                              const std::vector<std::shared_ptr<TInk>>& inks, bool exact);

@@ -1,0 +1,140 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "library/tlibrary.h"
+#include "support/library_tree.h"
+#include "tqor/inkdatabase.h"
+
+using TQor::InkBookType;
+using TQor::InkInfo;
+using TQor::InkSet;
+using TQor::InkSetInk;
+
+namespace {
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using InkHandle = std::shared_ptr<TInk>;
+
+// What hosts give to be filled, with a mark behind it.
+struct Buffer {
+  Buffer() { std::memset(bytes, 'x', sizeof bytes); }
+  operator char*() { return bytes; }
+  std::string_view Text() const { return bytes; }
+  bool IsWhole() const { return bytes[256] == 'x'; }
+
+  char bytes[257];
+};
+
+}  // namespace
+
+// An empty library, and empty texts, give the same answers.
+TEST(InkDatabaseExports, AnswerForNothing) {
+  const LibraryTree tree;
+  for (const LibraryHandle& library : {LibraryHandle(), tree.Open()}) {
+    Buffer book, ink;
+    EXPECT_FALSE(TIDB_GetInk(library, nullptr, nullptr));
+    EXPECT_FALSE(TIDB_GetInk(library, InkInfo()));
+    EXPECT_FALSE(TIDB_SearchForInk(library, nullptr, nullptr, nullptr, 2, book));
+    EXPECT_FALSE(TIDB_SearchForInk(library, nullptr, nullptr, nullptr, 0, nullptr));
+    EXPECT_EQ(TIDB_ZelNameToGUINameOfBook(library, nullptr, book), -1);
+    EXPECT_EQ(TIDB_ZelNameToGUINameOfInk(library, nullptr, nullptr, ink), -1);
+    EXPECT_EQ(TIDB_GUINameToZelNameOfBook(library, nullptr, book, InkBookType::PositionFile), -1);
+    EXPECT_EQ(TIDB_GUINameToZelNameOfInk(library, nullptr, nullptr, ink), -1);
+    EXPECT_EQ(TIDB_PSNameToQVNameOfInk(library, nullptr, book, ink), -1);
+    EXPECT_TRUE(book.Text().empty() && ink.Text().empty());
+    EXPECT_EQ(TIDB_PSNameToQVNameOfInk(library, nullptr, nullptr, nullptr), -1);
+
+    EXPECT_TRUE(TIDB_GetInksInBook(library, nullptr).empty());
+    EXPECT_FALSE(TIDB_BookExists(library, nullptr));
+    EXPECT_FALSE(TIDB_BookIsCloudBook(library, nullptr));
+    EXPECT_FALSE(TIDB_BookIsLockedFromOutside(library, nullptr));
+    EXPECT_EQ(TIDB_CreateInkBook(library, nullptr, nullptr, 1, 1, 1, InkBookType::Local, true, nullptr), -1);
+    EXPECT_EQ(TIDB_SaveBook(library, nullptr), -1);
+    EXPECT_EQ(TIDB_CloseBook(library, nullptr), -1);
+    EXPECT_EQ(TIDB_RemoveBook(library, nullptr, true), -1);
+    EXPECT_EQ(TIDB_AddInk(library, nullptr, 0, 0, 0, nullptr, nullptr, false), -1);
+    EXPECT_EQ(TIDB_RenameInk(library, nullptr, nullptr, nullptr), -1);
+    EXPECT_EQ(TIDB_MoveInk(library, nullptr, nullptr, 0, 0, 0), -1);
+    EXPECT_EQ(TIDB_RemoveInk(library, nullptr, nullptr), -1);
+  }
+  EXPECT_TRUE(TIDB_GetBooks(nullptr, InkBookType::PositionFile).empty());
+  EXPECT_EQ(TIDB_Reload(nullptr), -1);
+  EXPECT_TRUE(TIDB_GetInkSetInks(nullptr, {nullptr}).empty());
+  EXPECT_EQ(TIDB_GetInkSetNumber(nullptr, {}, true), InkSet::Unknown);
+  bool failed = false;
+  EXPECT_EQ(TIDB_InkGetContentHash(nullptr, &failed), "");
+  EXPECT_TRUE(failed);
+}
+
+TEST(InkDatabaseExports, WorkWithABook) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const InkHandle cyan = TIDB_GetInk(library, "process", "cyan");
+  const std::string longName(200, 'n'), longGuiName(300, 'g');
+  ASSERT_EQ(TIDB_CreateInkBook(library, longName.c_str(), longGuiName.c_str(), 1, 2, 3, InkBookType::Local,
+                               true, "M1"),
+            0);
+  const char* const book = longName.c_str();
+  EXPECT_EQ(TIDB_AddInk(library, book, 0, 1, 2, cyan, "Spot_1", false), 0);
+  EXPECT_EQ(TIDB_AddInk(library, book, 0, 1, 2, cyan, "Gold", false), -1);
+  EXPECT_EQ(TIDB_AddInk(library, book, -1, 0, 0, cyan, "Gold", false), 0);
+  EXPECT_EQ(TIDB_MoveInk(library, book, "gold", 0, 1, 0), 0);
+  EXPECT_EQ(TIDB_RenameInk(library, book, "gold", "Silver"), 0);
+  EXPECT_EQ(TIDB_SaveBook(library, book), 0);
+  EXPECT_EQ(TIDB_RemoveInk(library, book, "Silver"), 0);
+  EXPECT_EQ(TIDB_Reload(library), 0);
+
+  EXPECT_TRUE(TIDB_BookExists(library, book));
+  EXPECT_FALSE(TIDB_BookIsCloudBook(library, book));
+  EXPECT_FALSE(TIDB_BookIsLockedFromOutside(library, book));
+  EXPECT_EQ(TIDB_GetBooks(library, InkBookType::PositionFile),
+            (std::vector<std::string>{"ClassicColors", longName, "process"}));
+  EXPECT_EQ(TIDB_GetInksInBook(library, book),
+            (std::vector<InkInfo>{{longName, "Silver"}, {longName, "Spot 1"}}));
+
+  Buffer text, ink;
+  EXPECT_EQ(TIDB_ZelNameToGUINameOfBook(library, book, text), 0);
+  EXPECT_EQ(text.Text(), std::string(255, 'g'));
+  EXPECT_TRUE(text.IsWhole());
+  EXPECT_EQ(TIDB_GUINameToZelNameOfBook(library, longGuiName.c_str(), text, InkBookType::PositionFile), 0);
+  EXPECT_EQ(text.Text(), longName);
+  EXPECT_EQ(TIDB_ZelNameToGUINameOfInk(library, book, "silver", text), 0);
+  EXPECT_EQ(text.Text(), "Silver");
+  EXPECT_EQ(TIDB_GUINameToZelNameOfInk(library, book, "spot 1", text), 0);
+  EXPECT_EQ(text.Text(), "Spot 1");
+  EXPECT_EQ(TIDB_PSNameToQVNameOfInk(library, "Silver", text, ink), 0);
+  EXPECT_EQ(text.Text(), longName);
+  EXPECT_EQ(ink.Text(), "Silver");
+  const char* const books[] = {nullptr, book};
+  EXPECT_TRUE(TIDB_SearchForInk(library, "process", "Silver", books, 2, text));
+  EXPECT_EQ(text.Text(), longName);
+
+  bool failed = true;
+  EXPECT_EQ(TIDB_InkGetContentHash(TIDB_GetInk(library, InkInfo(longName, "Silver")), &failed),
+            TIDB_InkGetContentHash(cyan, nullptr));
+  EXPECT_FALSE(failed);
+  EXPECT_EQ(TIDB_CloseBook(library, book), 0);
+  EXPECT_EQ(TIDB_RemoveBook(library, book, false), 0);
+  EXPECT_FALSE(TIDB_BookExists(library, book));
+}
+
+TEST(InkDatabaseExports, TellInkSets) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  EXPECT_EQ(TIDB_GetNrInksInInkSet(InkSet::CMYKOG), 6);
+  EXPECT_EQ(TIDB_GetInksInInkSet(InkSet::CMYKOG).back(), InkInfo("ClassicColors", "Green"));
+  EXPECT_EQ(TIDB_GetInkSetInksInInkSet(InkSet::CMY).back(), InkSetInk::Yellow);
+  EXPECT_EQ(TIDB_GetInkAbbreviationsInInkSet(InkSet::CMYKOG), "cmykog");
+  EXPECT_EQ(TIDB_GetInkNameFromInkSetInk(InkSetInk::Violet), "Violet");
+  EXPECT_EQ(TIDB_InkSetNumberToInkSetName(InkSet::CMYKOG), "CMYKOG");
+  EXPECT_EQ(TIDB_StandardizeInkSetNumber(InkSet::CMYKOG), InkSet::CMYKRG);
+  EXPECT_EQ(TIDB_StandardizeInkSetInk(InkSetInk::Orange), InkSetInk::Red);
+
+  std::vector<InkHandle> inks;
+  for (const InkInfo& ink : TIDB_GetInksInInkSet(InkSet::CMYKOG)) inks.push_back(TIDB_GetInk(library, ink));
+  EXPECT_EQ(TIDB_GetInkSetInks(library, inks), TIDB_GetInkSetInksInInkSet(InkSet::CMYKOG));
+  EXPECT_EQ(TIDB_GetInkSetNumber(library, inks, true), InkSet::CMYKOG);
+  inks[0] = nullptr;
+  EXPECT_EQ(TIDB_GetInkSetInks(library, inks)[0], InkSetInk::None);
+}
