@@ -49,7 +49,8 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
   return documents;
 }
 
-// Others look at the time of the inks when that of the registry has changed, so the documents come first.
+// Others look at the files of a book when the registry has changed, so that comes last. A program that is
+// killed before it can leave inks on a new page that the registry doesn't tell of: they have no place then.
 bool TInkBookJson::Flush() {
   const auto factory = factory_.lock();
   if (!factory) return false;

@@ -24,15 +24,23 @@ class SavedInkBook : public BookLibrary {
 }  // namespace
 
 TEST_F(SavedInkBook, LosesNoInkOfSeveralPrograms) {
-  const Books programs[] = {Open(), Open()};
-  for (int i = 0; i < 10; ++i) {
-    const auto same = programs[i % 2]->FindBook("Spots");
-    EXPECT_TRUE(same->AddInk(*Colour(i), {}, "Ink " + std::to_string(i)));
-    EXPECT_TRUE(same->Flush());
+  constexpr int kPrograms = 4, kInks = 5;
+  for (int program = 0; program < kPrograms; ++program)
+    if (fork() == 0) {
+      const Books mine = Open();
+      const auto same = mine->FindBook("Spots");
+      bool added = true;
+      for (int i = 0; i < kInks; ++i)
+        added &= same->AddInk(*Colour(i), {}, std::to_string(program * kInks + i)) && same->Flush();
+      _exit(added ? 0 : 1);
+    }
+  for (int program = 0, result = -1; program < kPrograms; ++program) {
+    wait(&result);
+    EXPECT_EQ(result, 0);
   }
-  const Books reader = Open();
-  EXPECT_EQ(reader->FindBook("Spots")->GetNumberOfInks(), 12);
-  EXPECT_EQ(reader->FindBook("Spots")->GetDimensions(), (TBookDimensions{6, 1, 2}));
+  const Books programs[] = {Open(), Open()};
+  EXPECT_EQ(programs[0]->FindBook("Spots")->GetNumberOfInks(), 2 + kPrograms * kInks);
+  EXPECT_EQ(programs[0]->FindBook("Spots")->GetDimensions(), (TBookDimensions{11, 1, 2}));
 
   // Whoever comes second waits.
   const auto first = programs[0]->FindBook("Spots"), second = programs[1]->FindBook("Spots");
