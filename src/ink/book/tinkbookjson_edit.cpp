@@ -90,7 +90,6 @@ struct TInkBookJson::InkDocuments {
 };
 
 TInkBookJson::InkDocuments TInkBookJson::TakeInk(const std::string& key) {
-  table_.GetInk(key)->LoadAllData();  // whoever holds it keeps it whole
   table_.Remove(key);
   const auto take = [&key](Json& entries) {
     Json entry;

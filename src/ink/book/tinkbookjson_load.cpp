@@ -160,7 +160,7 @@ bool TInkBookJson::Lock() {
   }
   const auto lock = GetFiles().Lock();
   // What others wrote before is read only now that they can't write any more.
-  if (!lock || !RefreshFromDisk() || !LoadInks()) return false;
+  if (!lock || !RefreshFromDisk()) return false;
   lock_ = lock;
   return true;
 }

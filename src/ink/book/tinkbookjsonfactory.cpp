@@ -188,9 +188,12 @@ void TInkBookJsonFactory::ReloadRegistry() {
     else if (book->GetArea() == kWritable && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
       book->SetBookDocument(entry);
   }
-  for (const auto& book : GetBooks())
-    if (book->GetArea() == kWritable && book->IsStored() && !names.contains(book->GetBookName()))
-      Unlist(book->GetBookName());
+  for (const auto& book : GetBooks()) {
+    const std::string name = book->GetBookName();
+    if (book->GetArea() != kWritable || !book->IsStored() || names.contains(name)) continue;
+    book->Detach();
+    Unlist(name);
+  }
 }
 
 void TInkBookJsonFactory::ResetEditRights() {
