@@ -129,7 +129,7 @@ TBookPosition TInkBookJson::GetPositionOfInk(std::string_view name) {
 
 std::string TInkBookJson::GetInkGuiName(std::string_view ink) {
   if (!LoadInks()) return {};
-  const Json& inks = JsonHelpers::FindConstJsonRefInJson(*inks_, "inks");
+  const Json& inks = JsonHelpers::FindConstJsonRefInJson(*inks_, kInks);
   return TQor::JsonGetOptionalString(JsonHelpers::FindConstJsonRefInJson(inks, ToLower(ink)), "guiName", {});
 }
 

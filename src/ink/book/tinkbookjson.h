@@ -175,6 +175,9 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   // Only for a shared book.
   void RecordEvent(TQor::InkBook::TEvent event);
 
+  // What the documents of inks and tints hold, by the names of the inks in lower case.
+  static constexpr const char *kInks = "inks", *kTints = "tintAndOverprintData";
+
   std::weak_ptr<TInkBookJsonFactory> factory_;
   int area_;
   bool isStored_;

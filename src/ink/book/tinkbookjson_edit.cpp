@@ -13,7 +13,7 @@ using TQor::InkBookType;
 
 namespace {
 
-constexpr const char *kInks = "inks", *kTints = "tintAndOverprintData", *kStandard = "standardization";
+constexpr const char* kStandard = "standardization";
 
 // Documents are UTF-8: a single text that is not would keep the whole book from being saved.
 bool CanBeStored(const nlohmann::json& value) try {

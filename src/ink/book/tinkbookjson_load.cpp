@@ -19,8 +19,6 @@ using enum InkBookFiles::Document;
 
 namespace {
 
-constexpr const char *kInks = "inks", *kTints = "tintAndOverprintData";
-
 // Of ink names; null for none.
 bool HasEntries(const nlohmann::json& document, const char* key) {
   const nlohmann::json& entries = FindConstJsonRefInJson(document, key);

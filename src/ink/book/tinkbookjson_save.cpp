@@ -101,7 +101,7 @@ bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
   Json book = *book_;
   book["bookName"] = name;
   book["guiName"] = guiName.empty() ? name : guiName;
-  book["abbreviations"] = std::ranges::any_of(FindConstJsonRefInJson(*inks_, "inks"), hasAbbreviation);
+  book["abbreviations"] = std::ranges::any_of(FindConstJsonRefInJson(*inks_, kInks), hasAbbreviation);
   book["writeProtected"] = false;
   book["origin"] = static_cast<unsigned>(isShared ? InkBookType::Local : type);
 
