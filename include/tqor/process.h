@@ -21,6 +21,7 @@
 
 class TProc;
 class TCgats;
+class TInk;
 class TProcLinkGCRPar;
 
 // ---- finding and making processes (an empty one) ----
@@ -30,6 +31,25 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcDBNew(std::shared_ptr<TQorLibrary> l
 // XYZ and Lab as device values, under the daylight of that temperature.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcXYZNew(std::shared_ptr<TQorLibrary> library, double kelvin);
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcLabNew(std::shared_ptr<TQorLibrary> library, double kelvin);
+
+// Prints the inks one over the other. The process can be an existing one with the same inks, or some inks of
+// the process of that name, unless it is to be always new; it tells its name in the buffer. The illuminant is
+// for inks whose colour holds in one light; null means the library's default.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(std::shared_ptr<TQorLibrary> library,
+                                                const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
+                                                const char* name, char* buffer, int bufferSize,
+                                                const TIlluminant* illuminant,
+                                                TQor::OverprintModel overprintModel);
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(std::shared_ptr<TQorLibrary> library,
+                                                const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
+                                                const char* name, char* buffer, int bufferSize,
+                                                const TIlluminant* illuminant, bool alwaysNew);
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewForInkSet(std::shared_ptr<TQorLibrary> library,
+                                                         TQor::InkSet set);
+// The process of the same name as it prints on that ink, which covers the whole paper; without one on its own
+// paper.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcCopyWithBackground(const std::shared_ptr<TProc>& proc,
+                                                               std::shared_ptr<TInk> background);
 
 // Reads an exported file, and what came with it into `streams` unless that is null. When the name is taken,
 // ifExists 0 refuses, 1 finds a new name, 2 gives the existing process if it is the same, and 3 replaces it
@@ -134,6 +154,10 @@ TQOR_EXPORT int TQor_ProcGetNrInks(std::shared_ptr<const TProc> proc);          
 TQOR_EXPORT int TQor_ProcGetKInk(std::shared_ptr<TProc> proc);                                  // (-1)
 TQOR_EXPORT int TQor_ProcGetVersionNumber(std::shared_ptr<TProc> proc);                         // (-1)
 TQOR_EXPORT std::vector<TQor::InkInfo> TQor_ProcGetInkInfo(std::shared_ptr<const TProc> proc);  // (none)
+// The same as objects, with an empty one for each that no ink book has.
+TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_ProcGetInks(std::shared_ptr<const TProc> proc);  // (none)
+// Measured inks that look as the process prints its own; none when they cannot be made (none).
+TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_ProcToInks(std::shared_ptr<TProc> proc);
 // With `exact` orange is no red and violet no blue.
 TQOR_EXPORT TQor::InkSet TQor_ProcGetInkSet(std::shared_ptr<TProc> proc, bool exact);  // (Unknown)
 // A digest of the content; without one `failed` is set, and the text tells why.
@@ -212,5 +236,9 @@ TQOR_EXPORT std::string TQor_ProcGetUniqueName(std::shared_ptr<TQorLibrary> libr
 // 1 or 0; -1 for an unknown process (0).
 TQOR_EXPORT int TQor_ProcInkCombinationIsMeasured(std::shared_ptr<TQorLibrary> library, const char* name,
                                                   const double* device);
+// Whether TQor_ProcNew always makes new processes. Answers what it was before (false).
+TQOR_EXPORT bool TQor_ProcFacDisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
+// From now on it takes no process whose inks stand in another order.
+TQOR_EXPORT void TQor_ProcRespectInkOrder(std::shared_ptr<TQorLibrary> library);
 // Whether the mask takes cyan, magenta and yellow alone, of at least four inks.
 TQOR_EXPORT int TQor_IsCMY(int inks, const std::vector<bool>& inkMask);

@@ -27,6 +27,10 @@ enum class BlackGenMode : std::int32_t { None = -1 };
 // When the first four inks are preferred to further ones: where they meet the colour, or always.
 enum class CmykPolicy : std::int32_t { Off = 0, WithinTolerance = 1, Always = 2 };
 
+// How inks print on one another: each on what lies under it, by what was measured of it alone, or by how all
+// of them print together. Gravure is for spot colours over a process.
+enum class OverprintModel : std::int32_t { Classic = 0, Generic = 1, Gravure = 2 };
+
 // How fine the tables are, from 0 to 5, as the kind of process or link tells.
 enum class Resolution : std::int32_t { Coarsest = 0 };
 

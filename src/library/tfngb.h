@@ -14,7 +14,9 @@ class TFNgb {
     int low = 0, high = 255;
   };
 
-  // One list of 2^inputs bytes for each output channel, with at most 8 inputs; bit d of a corner's number
+  static constexpr std::size_t kMostInputs = 8;
+
+  // One list of 2^inputs bytes for each output channel, with at most kMostInputs; bit d of a corner's number
   // tells whether input d is solid there. The map of the outputs is applied to the corners and again to the
   // results. Values outside a range are not limited: they wrap.
   TFNgb(int inputs, Range in, Range out, std::vector<std::vector<std::uint8_t>> corners);

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "library/tfngb.h"
 #include "library/tmap.h"
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
@@ -23,7 +24,11 @@
 #include "tqor/procinfo.h"
 #include "tqor/rendering.h"
 
+class TBackgrCorr;
 class TCgats;
+class TCOLOR;
+class TInk;
+struct TWFC;
 namespace TQor {
 struct TCloudColorObjectMetaData;
 }
@@ -90,10 +95,21 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual bool IsScanProc() const { return false; }
   virtual bool IsPrintProc() const;
   virtual bool IsExtendedGamutProc() const { return false; }
-  virtual bool IsIlluminantIndependent() const { return false; }
+  // Whether its colours are spectra, and so known in any light.
+  virtual bool IsIlluminantIndependent() { return false; }
   bool IsSpectral() const { return header_.isSpectral; }
   // The process that a part belongs to; else the process itself.
   virtual std::shared_ptr<TProc> GetBaseProc() { return shared_from_this(); }
+  // The same name, or the same inks, on the same background.
+  bool IsSameProcess(TProc& other);
+
+  // What it prints on in place of its own paper; null for that. Nothing in a library has a background: it is
+  // given to a copy, and stays with that.
+  const std::shared_ptr<const TWFC>& GetWFC() const { return background_; }
+  bool IsOnBackground(const TWFC* background) const;
+  // The colour of the background, or of the paper; null when that is unknown.
+  virtual std::shared_ptr<TCOLOR> GetBackgroundColour();
+  virtual TQor::OverprintModel GetOverprintModel() { return TQor::OverprintModel::Classic; }
 
   // Of measured ones; else null, and nothing is set.
   virtual const char* GetSpectrophotometerName() const { return nullptr; }
@@ -217,6 +233,16 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // -1 for none, -2 for solid.
   virtual std::vector<std::vector<int>> GetInkOrder();
 
+  // The inks as objects, one for each; null for one that the ink database does not know.
+  virtual std::vector<std::shared_ptr<TInk>> GetInks();
+  int FindInkIndex(const TInk& ink);  // -1 when it prints without it
+  // How much of the ground the inks hide together, from 0 to 255. Null when none of them hides any, and for
+  // more inks than it can take.
+  std::unique_ptr<TFNgb> MakeFNgb(TFNgb::Range in, TFNgb::Range out);
+  // Measured inks that look as the process prints its own, for whoever prints with inks alone. Empty, with a
+  // message, when they cannot be made.
+  std::vector<std::shared_ptr<TInk>> ToInks();
+
   // The levels of each ink at which it is known best, 1.0 first.
   virtual std::vector<std::vector<double>> DoGetGridCombinations();
   // Whether the colour of these device values rests on measurements.
@@ -261,9 +287,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Into the library, under that name; 0 or -1. A listed process that gets another name is copied. What the
   // name stood for goes only with `overwrite`, when the new file is whole, and never from the read area.
   virtual int Save(std::string_view name, bool overwrite, const Progress& progress = {});
-  // A loose copy with its data, under another name; of a shared object a plain one. Null for kinds that have
-  // none.
-  std::shared_ptr<TProc> Copy(std::string_view newName);
+  // A loose copy with its data, under another name; of a shared object a plain one. It prints on the
+  // background, or on its own paper. Null for kinds that have none, and for a background without a colour.
+  std::shared_ptr<TProc> Copy(std::string_view newName, std::shared_ptr<const TWFC> background = {});
   virtual std::shared_ptr<TProc> Clone() { return nullptr; }
   // Nothing for kinds without a file.
   virtual std::optional<std::string_view> GetFileExtension() const { return std::nullopt; }
@@ -367,6 +393,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
                         const FromXYZPar& par) const = 0;
   virtual bool SupportsParallelConversion() const { return true; }
 
+  // Makes them from the colours of all tints, unless the kind has inks of its own: tproc_derived_inks.cpp
+  virtual std::vector<std::shared_ptr<TInk>> DoToInks();
+
   // Where the paper's colour comes from. A kind that adapts its colours to another white adapts this one,
   // too.
   virtual int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
@@ -388,6 +417,13 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // For data that came without Load, as from inks.
   void SetLoaded() { isLoaded_ = true; }
 
+  // Makes of a colour on the own paper that on the background. Kinds that print on the background by
+  // themselves do without.
+  void CorrectForBackground(std::span<const double> device, ColorOut xyz) const;
+
+  // What GetInkInfo answers until the names change, where the header cannot tell it.
+  void PutInkInfo(std::vector<TQor::InkInfo> inks);
+
   // The stream of a kind with data of its own: the process stream, then the data under their key.
   struct Section {
     std::string_view subtype, key, endMarker;
@@ -400,6 +436,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
                             const std::function<void(std::istream&)>& readData);
 
   ProcHeader header_;
+  std::shared_ptr<const TWFC> background_;
 
  private:
   template <class Value>
@@ -416,11 +453,15 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void PutInks(std::vector<ProcHeader::Ink> inks);
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   bool WriteFile();
+  bool PutOn(std::shared_ptr<const TWFC> background);
+  // Spectral ones of device values; null for what cannot be told.
+  std::vector<std::shared_ptr<TCOLOR>> GetSpectralColours(std::span<const double> device);
 
   std::atomic<int> error_ = 0;
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
   bool isLoading_ = false, usedToBeCloud_ = false;
   std::string subFolder_;
+  std::shared_ptr<const TBackgrCorr> correction_;
   static constexpr std::int64_t kNotRead = -2;
   std::atomic<std::int64_t> fileTime_ = kNotRead;
 
@@ -429,6 +470,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::string contentHash_;
   mutable std::optional<std::vector<TQor::InkInfo>> inkInfo_;
   std::vector<int> inksByLightness_;
+  std::vector<std::shared_ptr<TInk>> derivedInks_;  // under the library's loading lock
   GrowingList<WhiteInfo> whites_;
   struct BlackOfLightness {
     const WhiteInfo* paper;

@@ -71,6 +71,16 @@ std::vector<TQor::InkInfo> TQor_ProcGetInkInfo(std::shared_ptr<const TProc> proc
   return Exported(proc, std::vector<TQor::InkInfo>(), [](const TProc& p) { return p.GetInkInfo(); });
 }
 
+std::vector<std::shared_ptr<TInk>> TQor_ProcGetInks(std::shared_ptr<const TProc> proc) {
+  // Some kinds load their inks first, which changes nothing that others see.
+  return Exported(std::const_pointer_cast<TProc>(proc), std::vector<std::shared_ptr<TInk>>(),
+                  [](TProc& p) { return p.GetInks(); });
+}
+
+std::vector<std::shared_ptr<TInk>> TQor_ProcToInks(std::shared_ptr<TProc> proc) {
+  return Exported(proc, std::vector<std::shared_ptr<TInk>>(), [](TProc& p) { return p.ToInks(); });
+}
+
 TQor::InkSet TQor_ProcGetInkSet(std::shared_ptr<TProc> proc, bool exact) {
   return Exported(proc, TQor::InkSet::Unknown, [&](TProc& p) { return p.GetInkSet(exact); });
 }

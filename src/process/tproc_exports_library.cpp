@@ -1,3 +1,4 @@
+#include "ink/tbackground.h"
 #include "library/exported.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
@@ -20,7 +21,63 @@ Result WithFactory(const LibraryHandle& handle, Result otherwise, Body&& body) {
   });
 }
 
+ProcHandle NewOfInks(const LibraryHandle& library, TProcFac::Inks inks, char* buffer, int bufferSize) {
+  return WithFactory(library, ProcHandle(), [&](TProcFac& f) {
+    const ProcHandle proc = f.MakeProc(inks);
+    if (proc && buffer) strncpy_w0(buffer, std::max(bufferSize, 0), proc->GetName());
+    return proc;
+  });
+}
+
 }  // namespace
+
+ProcHandle TQor_ProcNew(LibraryHandle library, const std::vector<InkHandle>& inks, int blackInk,
+                        const char* name, char* buffer, int bufferSize, const TIlluminant* illuminant,
+                        TQor::OverprintModel overprintModel) {
+  return NewOfInks(library,
+                   {.inks = inks,
+                    .kInk = blackInk,
+                    .name = std::string(View(name)),
+                    .illuminant = illuminant,
+                    .overprintModel = overprintModel},
+                   buffer, bufferSize);
+}
+
+ProcHandle TQor_ProcNew(LibraryHandle library, const std::vector<InkHandle>& inks, int blackInk,
+                        const char* name, char* buffer, int bufferSize, const TIlluminant* illuminant,
+                        bool alwaysNew) {
+  return NewOfInks(library,
+                   {.inks = inks,
+                    .kInk = blackInk,
+                    .name = std::string(View(name)),
+                    .illuminant = illuminant,
+                    .alwaysNew = alwaysNew},
+                   buffer, bufferSize);
+}
+
+ProcHandle TQor_ProcNewForInkSet(LibraryHandle library, TQor::InkSet set) {
+  return WithFactory(library, ProcHandle(), [&](TProcFac& f) { return f.MakeProcForInkSet(set); });
+}
+
+ProcHandle TQor_ProcCopyWithBackground(const ProcHandle& proc, InkHandle background) {
+  return Exported(proc, ProcHandle(), [&](TProc& p) {
+    const auto factory = p.GetLibrary()->GetProcFac();
+    if (!factory) return ProcHandle();
+    if (!background) return factory->MakeProc(p.GetName());
+    return factory->MakeProc(p.GetName(), std::make_shared<TWFC>(std::make_shared<TBackground>(background)));
+  });
+}
+
+bool TQor_ProcFacDisableDBSearch(LibraryHandle library, bool disable) {
+  return WithFactory(library, false, [&](TProcFac& f) { return f.DisableDBSearch(disable); });
+}
+
+void TQor_ProcRespectInkOrder(LibraryHandle library) {
+  WithFactory(library, 0, [](TProcFac& f) {
+    f.SetRespectInkOrder();
+    return 0;
+  });
+}
 
 ProcHandle TQor_ProcDBNew(LibraryHandle library, const char* name) {
   return WithFactory(library, ProcHandle(), [&](TProcFac& f) { return f.MakeProc(View(name)); });

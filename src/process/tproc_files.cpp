@@ -1,5 +1,7 @@
 #include <sstream>
 
+#include "ink/backgrcorr.h"
+#include "ink/tbackground.h"
 #include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -48,6 +50,8 @@ void TProc::FreeLoadedData() {
   whites_.Clear();
   blacksOfLightness_.Clear();
   contentHash_.clear();
+  inkInfo_.reset();
+  derivedInks_.clear();
 }
 
 void TProc::Unload() {
@@ -60,6 +64,7 @@ void TProc::Unload() {
 
 void TProc::Clear() {
   FreeLoadedData();
+  PutOn(nullptr);
   SetError(0);
   FillData({});
   {
@@ -131,6 +136,11 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   const auto factory = GetLibrary()->GetProcFac();
   if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName) return -1;
   if (IsDatabaseProc() && !EqualsCi(name, GetName())) return factory->ProcCopy(GetName(), name, overwrite);
+  // A file has no room for a background, and whoever asks for the name means the process as it is stored.
+  if (background_) {
+    const auto onPaper = Copy(GetName());
+    return onPaper ? onPaper->Save(name, overwrite, progress) : -1;
+  }
   report(20);
 
   const auto loading = GetLibrary()->LockLoading();
@@ -156,10 +166,10 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   return factory->KeepProc(shared_from_this());
 }
 
-std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {
+std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<const TWFC> background) {
   Load();
   const auto copy = Clone();
-  if (!copy) return nullptr;
+  if (!copy || !copy->PutOn(std::move(background))) return nullptr;
   copy->Load();
   copy->subFolder_ = GetDefaultSubFolder();
   copy->SetRegistration(nullptr);
@@ -169,6 +179,15 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName) {
   copy->SetGuiName(newName);
   copy->header_.supportsColourDatabase = false;
   return copy;
+}
+
+bool TProc::PutOn(std::shared_ptr<const TWFC> background) {
+  background_ = std::move(background);
+  correction_.reset();
+  if (!background_ || IsInkDefined()) return true;
+  correction_ = MakeBackgrCorr(*this, *background_);
+  if (!correction_) error_mess_fl("TProc::Copy : Error in CreateBackGrCorr");
+  return correction_ != nullptr;
 }
 
 // ---- leaving the library ----

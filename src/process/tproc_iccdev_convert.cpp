@@ -109,8 +109,10 @@ int TProcICCDev::InitToXYZ(const ToXYZPar& par) {
 
 int TProcICCDev::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const int status = DoToXYZVariant(device, xyz, par);
-  if (status == 0 && whiteAdaptation_) std::ranges::copy(Times(whiteAdaptation_->fromOwn, xyz), xyz.begin());
-  return status;
+  if (status != 0) return status;
+  if (whiteAdaptation_) std::ranges::copy(Times(whiteAdaptation_->fromOwn, xyz), xyz.begin());
+  CorrectForBackground(device, xyz);
+  return 0;
 }
 
 int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {

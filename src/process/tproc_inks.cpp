@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 #include "process/tproc.h"
 
 bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask) {
@@ -34,6 +36,53 @@ TMap TProc::MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping g
                      blackGeneration != TQor::BlackGeneration::Maximum;
   return map;
 }
+
+// ---- inks as objects ----
+
+std::vector<InkHandle> TProc::GetInks() {
+  const auto database = GetLibrary()->GetInkDatabase();
+  std::vector<InkHandle> inks;
+  for (const TQor::InkInfo& ink : GetInkInfo())
+    inks.push_back(database && !ink.IsEmpty() ? database->NewInkByInfo(ink) : nullptr);
+  return inks;
+}
+
+int TProc::FindInkIndex(const TInk& ink) {
+  const auto inks = GetInks();
+  const auto names = GetInkInfo();
+  for (std::size_t i = 0; i < inks.size(); ++i)
+    if (inks[i] ? inks[i]->IsSameInk(ink) : names[i] == ink.GetInkInfo()) return static_cast<int>(i);
+  return -1;
+}
+
+bool TProc::IsSameProcess(TProc& other) {
+  if (!IsOnBackground(other.GetWFC().get())) return false;
+  if (EqualsCi(GetName(), other.GetName())) return true;
+  if ((IsDatabaseProc() && other.IsDatabaseProc()) || !IsInkDefined() || !other.IsInkDefined()) return false;
+  const auto isSame = [](const InkHandle& a, const InkHandle& b) { return a && b && a->IsSameInk(*b); };
+  const auto inks = GetInks();
+  return !inks.empty() && std::ranges::equal(inks, other.GetInks(), isSame);
+}
+
+std::unique_ptr<TFNgb> TProc::MakeFNgb(TFNgb::Range in, TFNgb::Range out) {
+  constexpr double kTransparent = 0.02;
+  const auto inks = GetInks();
+  if (inks.size() > TFNgb::kMostInputs) return nullptr;
+  std::vector<std::uint8_t> free(std::size_t{1} << inks.size(), 255);  // of the ground
+  bool isAnyOpaque = false;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const double opacity = inks[i] ? inks[i]->GetOpacity() : 0;
+    isAnyOpaque |= opacity > kTransparent;
+    for (std::size_t solids = 0; solids < free.size(); ++solids)
+      if (solids >> i & 1)
+        free[solids] = static_cast<std::uint8_t>(std::lround((1 - opacity) * free[solids]));
+  }
+  if (!isAnyOpaque) return nullptr;
+  for (std::uint8_t& share : free) share = 255 - share;
+  return std::make_unique<TFNgb>(static_cast<int>(inks.size()), in, out, std::vector<decltype(free)>{free});
+}
+
+// ---- the same inks elsewhere, and their order ----
 
 std::vector<int> TProc::MapInksTo(const TProc& other, const std::vector<bool>& skip,
                                   SkippedInks skipped) const {

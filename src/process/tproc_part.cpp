@@ -36,6 +36,7 @@ ProcHeader MakeHeader(const TProc& process, std::span<const int> inks, std::stri
 TProcPart::TProcPart(const std::shared_ptr<TProc>& process, std::span<const int> inks, std::string_view name)
     : TProc(process->GetLibrary(), MakeHeader(*process, inks, name)), master_(process->GetBaseProc()) {
   header_.subtype = kSection.subtype;
+  background_ = process->GetWFC();
 }
 
 TProcPart::TProcPart(std::shared_ptr<TLibrary> library, ProcHeader header)
@@ -46,6 +47,23 @@ TProcPart::TProcPart(std::shared_ptr<TLibrary> library, ProcHeader header)
 void TProcPart::Clear() {
   master_.reset();
   TProc::Clear();
+}
+
+// ---- inks ----
+
+std::vector<std::shared_ptr<TInk>> TProcPart::Select(std::vector<std::shared_ptr<TInk>> mastersInks) const {
+  std::vector<std::shared_ptr<TInk>> inks;
+  if (!mastersInks.empty())
+    for (const int id : header_.inkIds) inks.push_back(mastersInks.at(id));
+  return inks;
+}
+
+std::vector<std::shared_ptr<TInk>> TProcPart::GetInks() {
+  return master_ ? Select(master_->GetInks()) : TProc::GetInks();
+}
+
+std::vector<std::shared_ptr<TInk>> TProcPart::DoToInks() {
+  return master_ ? Select(master_->ToInks()) : std::vector<std::shared_ptr<TInk>>();
 }
 
 // ---- streams ----

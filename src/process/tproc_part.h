@@ -28,6 +28,8 @@ class TProcPart : public TProc {
   bool IsPrintProc() const override { return master_ && master_->IsPrintProc(); }
   bool IsICCProc() const override { return master_ && master_->IsICCProc(); }
   std::shared_ptr<TProc> GetBaseProc() override { return master_ ? master_ : TProc::GetBaseProc(); }
+  std::vector<std::shared_ptr<TInk>> GetInks() override;
+  std::vector<std::shared_ptr<TInk>> DoToInks() override;
   TQor::GamutMapping GetGamutMappingTechnique() override {
     return master_ ? master_->GetGamutMappingTechnique() : TProc::GetGamutMappingTechnique();
   }
@@ -51,6 +53,7 @@ class TProcPart : public TProc {
  private:
   static constexpr Section kSection{"partproc", "procmaster", "@ENDPROCPARTFIELD"};
 
+  std::vector<std::shared_ptr<TInk>> Select(std::vector<std::shared_ptr<TInk>> mastersInks) const;
   std::vector<double> MakeMasterValues(std::span<const double> device, std::size_t count) const;
   // Callers speak of the inks of this process, the master of its own.
   struct MasterPar {

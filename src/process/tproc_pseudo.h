@@ -54,7 +54,7 @@ class TProcLabDXX : public TProcYYYDXX {
   explicit TProcLabDXX(std::shared_ptr<TLibrary> library);
   TProcLabDXX(std::shared_ptr<TLibrary> library, ProcHeader header);
 
-  bool IsIlluminantIndependent() const override { return true; }
+  bool IsIlluminantIndependent() override { return true; }
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const override;
 };
@@ -81,7 +81,7 @@ class TProcReflSpec : public TProc {
   explicit TProcReflSpec(std::shared_ptr<TLibrary> library);
   TProcReflSpec(std::shared_ptr<TLibrary> library, ProcHeader header);
 
-  bool IsIlluminantIndependent() const override { return true; }
+  bool IsIlluminantIndependent() override { return true; }
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return 0; }
 };

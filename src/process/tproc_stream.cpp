@@ -256,6 +256,7 @@ std::istream& TProc::FromBinaryStream(std::istream& in, const Progress& progress
     return in;
   }
   FreeLoadedData();
+  PutOn(nullptr);
   SetError(0);
   header.fileName = header.name;
   FillData(std::move(header));

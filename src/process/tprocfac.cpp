@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/numbers.h"
@@ -29,6 +30,7 @@ constexpr KindOfProc kKinds[] = {
     {&ProcHeader::type, "lab", Make<TProcLabD50>},
     {&ProcHeader::type, "lab_wp", Make<TProcLabDXX>},
     {&ProcHeader::subtype, "iccdevproc", Make<TProcICCDev>},
+    {&ProcHeader::subtype, "inkproc", Make<TProcInk>},
     {&ProcHeader::subtype, "partproc", Make<TProcPart>},
 };
 
@@ -145,7 +147,10 @@ std::shared_ptr<TProc> TProcFac::AddProcReference(std::shared_ptr<TProc> proc) {
 std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name, std::span<const int> inks) {
   const auto loading = GetLibrary()->LockLoading();
   const auto whole = MakeProc(name);
-  if (!whole || inks.empty()) return nullptr;
+  return whole && !inks.empty() ? MakePart(whole, inks) : nullptr;
+}
+
+std::shared_ptr<TProc> TProcFac::MakePart(const std::shared_ptr<TProc>& whole, std::span<const int> inks) {
   // A part of a part is one of the process behind both.
   const auto base = whole->GetBaseProc();
   std::vector<int> places;
@@ -170,6 +175,38 @@ std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name, std::span<const
   parts_[key] = part;
   procs_.Add(part, TProcTable::Keep::whileHeld);
   return part;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name, std::shared_ptr<const TWFC> background) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto proc = MakeProc(name);
+  return proc && background ? PutOn(proc, background) : proc;
+}
+
+std::shared_ptr<TProc> TProcFac::PutOn(const std::shared_ptr<TProc>& proc,
+                                       const std::shared_ptr<const TWFC>& background) {
+  if (proc->IsPseudoProc() || proc->IsOnBackground(background.get())) return proc;
+  if (proc->IsPartProc()) {
+    const auto base = PutOn(proc->GetBaseProc(), background);
+    return base ? MakePart(base, proc->GetHeader().inkIds) : nullptr;
+  }
+  std::vector<std::shared_ptr<TProc>> known;
+  {
+    const std::scoped_lock lock(mutex_);
+    std::erase_if(onBackgrounds_, [](const OnBackground& entry) { return entry.proc.expired(); });
+    for (const auto& [onPaper, onBackground] : onBackgrounds_)
+      if (onPaper.lock() == proc) known.push_back(onBackground.lock());
+  }
+  // Backgrounds are compared without the lock: that may read an ink book.
+  for (const auto& other : known)
+    if (other && other->IsOnBackground(background.get())) return other;
+
+  auto copy = proc->Copy(proc->GetName(), background);
+  if (!copy) return nullptr;
+  copy->SetGuiName(proc->GetGuiName());
+  const std::scoped_lock lock(mutex_);
+  onBackgrounds_.push_back({proc, copy});
+  return copy;
 }
 
 template <class Kind>

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <iosfwd>
 #include <map>
@@ -39,6 +40,10 @@ class TProcFac : public TQorObjFac {
   // ---- handing out: tprocfac.cpp ----
   // Empty, with a message, for an unknown name and a process in error.
   std::shared_ptr<TProc> MakeProc(std::string_view name);
+  // On a background in place of its own paper. The library does not list that process, which has the same
+  // name; there is one living object for equal backgrounds. Lab and XYZ have no paper and stay as they are.
+  // Empty also for a background without a colour.
+  std::shared_ptr<TProc> MakeProc(std::string_view name, std::shared_ptr<const TWFC> background);
   // The same without a message.
   std::shared_ptr<TProc> FindProc(std::string_view name) const;
   // The process, if it and its base process are in order.
@@ -49,6 +54,33 @@ class TProcFac : public TQorObjFac {
   // Colours themselves as device values, under the illuminant of that temperature; empty without one.
   std::shared_ptr<TProc> MakeXYZProc(double kelvin);
   std::shared_ptr<TProc> MakeLabProc(double kelvin);
+
+  // ---- from inks: tprocfac_inks.cpp ----
+  struct Inks {
+    std::vector<std::shared_ptr<TInk>> inks;
+    int kInk = -1;
+    std::string name{};
+    const TIlluminant* illuminant = nullptr;  // null: the default
+    std::shared_ptr<const TWFC> background{};
+    TQor::OverprintModel overprintModel{};
+    bool alwaysNew = false;
+  };
+  // A process that prints these inks. Unless it has to be new, it can be one made of equal inks before, or
+  // that of the name, or a part of it. A new one has the name if no other has it. Empty, with a message,
+  // without inks, and when they cannot be printed so.
+  std::shared_ptr<TProc> MakeProc(const Inks& inks);
+  // Empty for a set without fixed inks.
+  std::shared_ptr<TProc> MakeProcForInkSet(TQor::InkSet set);
+  // Whether it always makes new processes of inks. Answers what it was before.
+  bool DisableDBSearch(bool disable) { return isSearchDisabled_.exchange(disable); }
+  bool IsDBSearchDisabled() const { return isSearchDisabled_; }
+  // From now on a process whose inks are in another order is another one.
+  void SetRespectInkOrder() { respectsInkOrder_ = true; }
+
+  // An ink of the colour that a process prints. Device values are limited to what can be printed; those of
+  // "lab", "xyz" and "spec" are colours themselves. Null for an unknown process, and for too few values.
+  std::shared_ptr<TInk> MakeInkFromProcessValues(std::string_view process, std::span<const double> values,
+                                                 double opacity = 0);
 
   // ---- reading from outside: tprocfac_import.cpp ----
   // A process stream or a bare ICC profile, under the name or the one that it carries. Nothing in the library
@@ -123,6 +155,14 @@ class TProcFac : public TQorObjFac {
   int CountLink(std::string_view name, void (TProc::*count)());
   // Null for a stream of an unknown kind, and for one that is cut or damaged.
   std::shared_ptr<TProc> ReadProc(std::istream& in, const TProc::Progress& progress) const;
+  // Of a process with a base process; the numbers are its own.
+  std::shared_ptr<TProc> MakePart(const std::shared_ptr<TProc>& whole, std::span<const int> inks);
+  std::shared_ptr<TProc> PutOn(const std::shared_ptr<TProc>& proc,
+                               const std::shared_ptr<const TWFC>& background);
+  // One made of equal inks before; the process of the name if it prints the inks, or the part of it that
+  // does.
+  std::shared_ptr<TProc> FindProcOfInks(TProc& wanted);
+  std::shared_ptr<TProc> FindProcWithInks(TProc& wanted, std::string_view name);
   template <class Kind>
   std::shared_ptr<TProc> MakePseudoProc(std::string_view prefix, double kelvin);
 
@@ -133,6 +173,13 @@ class TProcFac : public TQorObjFac {
   TProcTable procs_;
   // By the process and the numbers of the inks.
   std::map<std::pair<const TProc*, std::vector<int>>, std::weak_ptr<TProc>> parts_;
+  struct OnBackground {
+    std::weak_ptr<TProc> onPaper, proc;
+  };
+  std::vector<OnBackground> onBackgrounds_;
+  std::vector<std::weak_ptr<TProc>> inkProcs_;
+
+  std::atomic<bool> isSearchDisabled_ = false, respectsInkOrder_ = false;
 };
 
 // An object for the header, of the kind that its type and subtype tell. It is the header alone for kinds

@@ -1,0 +1,296 @@
+#include "ink/tprocink.h"
+
+#include <algorithm>
+#include <ranges>
+#include <sstream>
+
+#include "ink/database/inksettable.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tprintingtechnique.h"
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/files/files.h"
+#include "platform/streams/field_stream.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+
+namespace {
+
+using TQor::OverprintModel;
+
+bool IsSupported(OverprintModel model) { return std::ranges::count(TProcInk::kOverprintModels, model) != 0; }
+
+bool AreSpectral(const std::vector<InkHandle>& inks, const TWFC* background) {
+  return std::ranges::all_of(inks, &TInk::IsSpectralInk, &InkHandle::operator*) &&
+         (!background || background->background->GetInk()->IsSpectralInk());
+}
+
+std::vector<TQor::InkInfo> NamesOf(const std::vector<InkHandle>& inks) {
+  std::vector<TQor::InkInfo> names;
+  for (const InkHandle& ink : inks) names.push_back(ink->GetInkInfo());
+  return names;
+}
+
+ProcHeader MakeHeader(const TLibrary& library, const TProcInk::Inks& inks) {
+  ProcHeader header = MakeHeaderOfKind("print", "inkproc");
+  header.ucpr = 1;
+  header.kInk = inks.kInk;
+  for (const InkHandle& ink : inks.inks) header.inks.push_back({ink->GetName(), ink->GetBookName()});
+  if (!AreSpectral(inks.inks, inks.background.get()))
+    header.illum = (inks.illuminant ? inks.illuminant : library.GetDefaultIlluminant())->GetName();
+  return header;
+}
+
+// The XYZ of many colours, on one thread.
+int Print(const Overprint* overprint, std::span<const double> device, std::size_t inks, std::span<double> xyz,
+          const TLibrary& library, const TProc::ToXYZPar& par) {
+  if (!overprint) return -1;
+  if (overprint->IsSpectral()) {
+    const TIlluminantAndObserver light(par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
+                                       par.observer ? *par.observer : *library.GetDefaultObserver());
+    Overprint::Printer printer(*overprint);
+    Spectrum printed;
+    for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
+      printer.Print(device.subspan(i * inks, inks), printed);
+      light.GetXYZ(printed, xyz.subspan(3 * i).first<3>());
+    }
+    return 0;
+  }
+  for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
+    const auto colour = cdb_color_get_xyz(overprint->Print(device.subspan(i * inks, inks)), par.illuminant,
+                                          par.observer, TQor::RenderingIntent::Absolute);
+    if (!colour) return -1;
+    std::ranges::copy(*colour, &xyz[3 * i]);
+  }
+  return 0;
+}
+
+}  // namespace
+
+TProcInk::TProcInk(std::shared_ptr<TLibrary> library, Inks inks)
+    : TProc(library, MakeHeader(*library, inks)),
+      inks_(std::move(inks.inks)),
+      overprintModel_(inks.overprintModel) {
+  background_ = std::move(inks.background);
+  SetLoaded();
+  if (IsSupported(overprintModel_)) return;
+  error_mess_fl("TProcInk::TProcInk : Created TProcInk with unsupported overprint model!");
+  SetError(1);
+}
+
+TProcInk::TProcInk(std::shared_ptr<TLibrary> library, ProcHeader header)
+    : TProc(std::move(library), std::move(header)) {
+  header_.subtype = kSection.subtype;
+  header_.ucpr = 1;
+  header_.isComplete = true;
+}
+
+TProcInk::TProcInk(const TProcInk& source)
+    : TProc(source),
+      inks_(source.inks_),
+      extraInks_(source.extraInks_),
+      overprintModel_(source.overprintModel_),
+      technique_(source.technique_),
+      onPaper_(source.onPaper_) {
+  if (!source.IsLoaded()) return;
+  PutInkInfo(NamesOf(inks_));
+  SetLoaded();
+}
+
+std::shared_ptr<TProc> TProcInk::Clone() {
+  Load();
+  return std::make_shared<TProcInk>(*this);
+}
+
+// ---- loading ----
+
+int TProcInk::DoLoad() {
+  const FoundFile file = GetLibrary()->SearchFile(GetDefaultSubFolder(), GetName(), *GetFileExtension(),
+                                                  FileName::encoded, ReportMissing::no);
+  if (file.status != 0) {
+    error_mess_fl("TProcInk::Load : Error finding file for process " + GetName());
+    return -1;
+  }
+  const auto content = ReadFile(file.path);
+  if (!content) {
+    error_mess_fl("TProcInk::Load : Unable to open file " + Ostrel::ToUTF8String(file.path));
+    return -1;
+  }
+  std::istringstream in(*content);
+  return ReadSection(in, {}, kSection, [this](std::istream& data) { ReadInks(data, {}); }) ? 0 : -1;
+}
+
+void TProcInk::FreeLoadedData() {
+  inks_.clear();
+  extraInks_.clear();
+  overprintModel_ = {};
+  isReady_ = false;
+  technique_.reset();
+  onPaper_.reset();
+  onBackground_.reset();
+  TProc::FreeLoadedData();
+}
+
+// ---- streams ----
+
+std::ostream& TProcInk::ForBinaryStream(std::ostream& out, StreamFor purpose) {
+  if (Load() != 0) return BadOutputOn(out);
+  return WriteSection(out, purpose, kSection, [&](std::ostream& data) { WriteInks(data, purpose); });
+}
+
+void TProcInk::WriteInks(std::ostream& out, StreamFor purpose) const {
+  for (const InkHandle& ink : inks_)
+    ink->ToBinaryStream(out, purpose == StreamFor::Hash ? ColourForm::hash : ColourForm::stored);
+  // Readers that know the classic model alone skip what stands behind the inks.
+  if (overprintModel_ != OverprintModel::Classic) WriteInt(out, static_cast<int>(overprintModel_));
+}
+
+std::istream& TProcInk::FromBinaryStream(std::istream& in, const Progress& progress) {
+  if (ReadSection(in, progress, kSection, [&](std::istream& data) { ReadInks(data, progress); }) &&
+      IsIlluminantIndependent())
+    SetIlluminant({});
+  return in;
+}
+
+void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
+  const auto database = GetLibrary()->GetInkDatabase();
+  const auto fail = [&](int error) {
+    SetError(error);
+    BadInputOn(in);
+  };
+  std::vector<InkHandle> inks;
+  std::vector<TQor::InkInfo> extraInks;
+  for (int i = 0; i < GetNrInks(); ++i) {
+    const InkHandle read = TInk::FromBinaryStream(in, GetLibrary());
+    if (!read || !database) return fail(5);
+    const TQor::InkInfo name = read->GetInkInfo();
+    const bool isInBook = !name.GetInkName().empty() && !name.GetBookName().empty() &&
+                          !EqualsCi(name.GetBookName(), TLooseInks::kBook);
+    inks.push_back(isInBook ? database->NewInkByInfo(name) : nullptr);
+    if (!inks.back()) {
+      inks.back() = database->AddToNonsaveableBook(*read);
+      extraInks.resize(GetNrInks());
+      extraInks[i] = name;
+    }
+    if (progress) progress(50 + 50 * i / GetNrInks());
+  }
+  int model = 0;
+  if (std::isdigit((in >> std::ws).peek())) ReadInt(in, model);
+  if (inks.empty() || !IsSupported(OverprintModel{model})) return fail(2);
+
+  inks_ = std::move(inks);
+  extraInks_ = std::move(extraInks);
+  overprintModel_ = OverprintModel{model};
+  PutInkInfo(NamesOf(inks_));
+}
+
+// ---- inks ----
+
+std::vector<InkHandle> TProcInk::GetInks() { return Load() == 0 ? inks_ : std::vector<InkHandle>(); }
+
+std::vector<TQor::InkInfo> TProcInk::GetExtraInks() {
+  return Load() == 0 ? extraInks_ : std::vector<TQor::InkInfo>();
+}
+
+OverprintModel TProcInk::GetOverprintModel() {
+  Load();
+  return overprintModel_;
+}
+
+bool TProcInk::IsIlluminantIndependent() { return Load() == 0 && AreSpectral(inks_, background_.get()); }
+
+int TProcInk::SetInks(std::span<const TQor::InkInfo> names) {
+  const auto database = GetLibrary()->GetInkDatabase();
+  if (!database || std::ssize(names) < GetNrInks()) return -1;
+  std::vector<InkHandle> inks;
+  for (const TQor::InkInfo& name : names.first(GetNrInks())) {
+    inks.push_back(database->NewInkByInfo(name));
+    if (!inks.back()) return -1;
+  }
+  const OverprintModel model = GetOverprintModel();
+  FreeLoadedData();
+  inks_ = std::move(inks);
+  overprintModel_ = model;
+  SetLoaded();
+  return TProc::SetInks(names);
+}
+
+std::vector<std::vector<double>> TProcInk::DoGetGridCombinations() {
+  std::vector<std::vector<double>> levels;
+  for (const InkHandle& ink : GetInks()) {
+    auto& ofInk = levels.emplace_back();
+    if (const auto measured = ink->GetRealInk())
+      for (const auto& tint : std::views::reverse(measured->GetTints())) ofInk.push_back(tint.fraction);
+  }
+  return levels;
+}
+
+std::vector<std::vector<int>> TProcInk::GetInkOrder() {
+  const std::size_t count = GetNrInks();
+  const auto database = GetLibrary()->GetInkDatabase();
+  if (count < 4 || !database || Load() != 0) return TProc::GetInkOrder();
+  const TQor::InkSet set = GetInkSet(false);
+  const auto channels = GetInksInInkSet(set);
+  if (channels.size() != count) return {};
+
+  // Inks that have the same rank correspond, whatever they are called. Black is the last.
+  const auto own = GetInksByLightness(), ofSet = database->SortInksByLHC(channels).order;
+  std::vector<std::vector<int>> orders;
+  for (const auto& places : GetExtraInkChannelSubstitutions2(set, LastGroup::allChannels)) {
+    auto& order = orders.emplace_back(count);
+    for (std::size_t rank = 0; rank < count; ++rank) {
+      const int place = places[ofSet[rank]];
+      order[own[rank]] = place < 0 ? place : rank + 1 == count ? 0 : place + 1;
+    }
+  }
+  return orders;
+}
+
+// ---- colours ----
+
+int TProcInk::InitializePrintingTechnique() {
+  if (overprintModel_ == OverprintModel::Classic || technique_) return 0;
+  std::vector<InkHandle> measured;
+  std::ranges::copy_if(inks_, std::back_inserter(measured), &TInk::IsRealInk, &InkHandle::operator*);
+  if (measured.empty()) return 0;
+  technique_ = TPrintingTechnique::Make(measured);
+  if (technique_) return 0;
+  error_mess_fl("TProcInk::InitializePrintingTechnique : Error creating printing technique!");
+  return -1;
+}
+
+int TProcInk::InitToXYZ(const ToXYZPar& par) {
+  if (Load() != 0 || inks_.empty() || InitializePrintingTechnique() != 0) return -1;
+  if (!onPaper_) onPaper_ = Overprint::Make(inks_.front()->GetWhite(), inks_, technique_);
+  if (background_) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);
+
+  // Colours that are no spectra belong to processes. These load now, since no parallel loop may do it.
+  const std::vector<double> halftone(inks_.size(), 0.5);
+  std::array<double, 3> xyz;
+  if (DoToXYZ(halftone, xyz, par) != 0 || DoToXYZVariant(halftone, xyz, par) != 0) return -1;
+  isReady_ = true;
+  return 0;
+}
+
+int TProcInk::DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const {
+  return Print((background_ ? onBackground_ : onPaper_).get(), device, GetNrInks(), xyz, *GetLibrary(), par);
+}
+
+int TProcInk::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  return DoToXYZArray(device, xyz, par);
+}
+
+int TProcInk::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  return Print(onPaper_.get(), device, GetNrInks(), xyz, *GetLibrary(), par);
+}
+
+std::unique_ptr<TOneMeasurement> TProcInk::ToMeasurement(std::span<const double> device, bool spectral) {
+  if (!IsIlluminantIndependent()) return TProc::ToMeasurement(device, spectral);
+  if (PrepareToXYZ({}) != 0) return nullptr;
+  return cdb_color_to_measurement(onPaper_->Print(device), device);
+}
+
+std::shared_ptr<TCOLOR> TProcInk::GetBackgroundColour() {
+  if (Load() != 0) return nullptr;
+  return background_ ? TProc::GetBackgroundColour() : inks_.front()->GetWhite();
+}

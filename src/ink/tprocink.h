@@ -1,0 +1,87 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "ink/overprint.h"
+#include "ink/tbackground.h"
+#include "process/tproc.h"
+
+// A printing condition of which the inks alone are known: every colour is what they make of the paper, or of
+// the background, when they are printed one over the other.
+//
+// It only goes from inks to colours.
+class TProcInk : public TProc {
+ public:
+  static constexpr std::array kOverprintModels{TQor::OverprintModel::Classic, TQor::OverprintModel::Generic};
+
+  struct Inks {
+    std::vector<InkHandle> inks;  // none of them null
+    int kInk = -1;
+    const TIlluminant* illuminant = nullptr;  // for colours that hold in one light; null: the default
+    std::shared_ptr<const TWFC> background{};
+    TQor::OverprintModel overprintModel{};
+  };
+  // The error is 1 for another overprint model.
+  TProcInk(std::shared_ptr<TLibrary> library, Inks inks);
+  // The inks come from a stream, or from the library when they are first needed.
+  explicit TProcInk(std::shared_ptr<TLibrary> library, ProcHeader header = {});
+  // With the inks, as far as the source is loaded.
+  TProcInk(const TProcInk& source);
+
+  bool IsInkProc() const override { return true; }
+  bool IsInkDefined() const override { return true; }
+  bool IsIlluminantIndependent() override;
+  TQor::OverprintModel GetOverprintModel() override;
+  std::shared_ptr<TCOLOR> GetBackgroundColour() override;
+
+  // All in one; empty when they cannot be loaded.
+  std::vector<InkHandle> GetInks() override;
+  std::vector<InkHandle> DoToInks() override { return GetInks(); }
+  // Unless the ink database knows all of them nothing changes.
+  int SetInks(std::span<const TQor::InkInfo> inks) override;
+  // What a stream called inks that the ink database does not know, and nothing for the others; empty when it
+  // knows all.
+  std::vector<TQor::InkInfo> GetExtraInks();
+  std::vector<std::vector<int>> GetInkOrder() override;
+  std::vector<std::vector<double>> DoGetGridCombinations() override;
+
+  std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage) override;
+  std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;
+  std::optional<std::string_view> GetFileExtension() const override { return "inkproc"; }
+  std::shared_ptr<TProc> Clone() override;
+
+  // Colours are the same whatever the intent.
+  bool IsToXYZInitialised(const ToXYZPar&) const override { return isReady_; }
+  int InitToXYZ(const ToXYZPar& par) override;
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
+  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
+  // A spectrum on the own paper, where all inks have one.
+  std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
+
+ protected:
+  int DoLoad() override;
+  void FreeLoadedData() override;
+
+ private:
+  static constexpr Section kSection{"inkproc", "inks", "@ENDPROCINKFIELD"};
+
+  void WriteInks(std::ostream& out, StreamFor purpose) const;
+  void ReadInks(std::istream& in, const Progress& progress);
+  // 0, or -1 with a message when it cannot be made.
+  int InitializePrintingTechnique();
+
+  std::vector<InkHandle> inks_;
+  std::vector<TQor::InkInfo> extraInks_;
+  TQor::OverprintModel overprintModel_{};
+
+  // What conversions need, complete before the flag is set.
+  std::shared_ptr<const TPrintingTechnique> technique_;  // null for the classic model
+  std::shared_ptr<const Overprint> onPaper_, onBackground_;
+  std::atomic<bool> isReady_ = false;
+};

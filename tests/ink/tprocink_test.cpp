@@ -1,0 +1,239 @@
+#include "ink/tprocink.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <sstream>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/press.h"
+#include "support/sample_library.h"
+#include "tqor/process.h"
+
+using testing::ElementsAre;
+using testing::Pointwise;
+using TQor::OverprintModel;
+
+namespace {
+
+// Files hold spectra as floats.
+auto IsNearly(const std::vector<double>& colours) { return Pointwise(testing::DoubleNear(1e-4), colours); }
+
+class InkProcess : public testing::Test {
+ protected:
+  void Reopen() {
+    library_.reset();
+    opened_.reset();
+    opened_ = TQor_Init(sample_.root.string());
+    library_ = opened_->Get();
+  }
+
+  // Measured on white, grey and black in steps of 20 percent.
+  InkHandle NewMeasuredInk(int channel) const {
+    std::vector<TRealInk::Tint> tints;
+    for (int i = 0; i <= 5; ++i) {
+      std::vector<double> device(4, 1.0);
+      device[channel] = i / 5.0;
+      const auto on = [&](double paper) {
+        return Press("cmyk", {.gain = 0.15, .paper = paper}).Print(device);
+      };
+      tints.push_back({device[channel], on(1), on(0.2), on(0.02)});
+    }
+    return library_->GetInkDatabase()->AddToNonsaveableBook(
+        TInk(library_, {.name = "test"}, TRealInk::Make(tints)));
+  }
+  std::vector<InkHandle> NewMeasuredInks() const {
+    std::vector<InkHandle> inks;
+    for (int channel = 0; channel < 4; ++channel) inks.push_back(NewMeasuredInk(channel));
+    return inks;
+  }
+  InkHandle NewInk(const std::vector<double>& values, const char* process) const {
+    return std::make_shared<TInk>(library_, TInk::Description{.name = "colour"},
+                                  cdbi_color_new(library_, values, process));
+  }
+  InkHandle Standard(const char* name) const {
+    return library_->GetInkDatabase()->NewInkByInfo(
+        {name == std::string("Orange") ? "ClassicColors" : "process", name});
+  }
+  std::shared_ptr<TProcInk> NewProcess(TProcInk::Inks inks) const {
+    auto proc = std::make_shared<TProcInk>(library_, std::move(inks));
+    proc->SetName("press");
+    return proc;
+  }
+
+  static std::vector<double> ToXYZ(TProc& proc, const std::vector<double>& device) {
+    std::vector<double> xyz(device.size() / proc.GetNrInks() * 3);
+    EXPECT_EQ(proc.ToXYZ(device, xyz, {}), 0);
+    return xyz;
+  }
+  static std::vector<double> ManyColours(int count, int inks) {
+    std::vector<double> device(static_cast<std::size_t>(count) * inks);
+    std::uint32_t state = 1;
+    for (double& value : device) value = (state = state * 1664525 + 1013904223) / 4294967296.0;
+    return device;
+  }
+
+  SampleCopy sample_;
+  std::shared_ptr<TQorLibrary> opened_ = TQor_Init(sample_.root.string());
+  std::shared_ptr<TLibrary> library_ = opened_->Get();
+};
+
+TEST_F(InkProcess, PrintsPaperAndSolidsAsItsInksTell) {
+  const auto inks = NewMeasuredInks();
+  for (const auto model : TProcInk::kOverprintModels) {
+    const auto proc = NewProcess({.inks = inks, .kInk = 3, .overprintModel = model});
+    EXPECT_TRUE(proc->IsIlluminantIndependent());
+    for (int solid = -1; solid < 4; ++solid) {
+      std::vector<double> device(4, 1.0);
+      if (solid >= 0) device[solid] = 0;
+      const auto measured = proc->ToMeasurement(device, true);
+      ASSERT_TRUE(measured);
+      const auto& told =
+          solid < 0 ? inks[0]->GetRealInk()->GetWhite() : inks[solid]->GetRealInk()->GetSolid();
+      EXPECT_THAT(measured->GetUniformSpectrum(), Pointwise(testing::DoubleNear(1e-12), told))
+          << static_cast<int>(model) << " " << solid;
+    }
+  }
+}
+
+TEST_F(InkProcess, PrintsTheSameFromAFile) {
+  const auto device = ManyColours(500, 4);
+  std::vector<std::vector<double>> colours;
+  for (const auto model : TProcInk::kOverprintModels) {
+    const auto proc = NewProcess({.inks = NewMeasuredInks(), .kInk = 3, .overprintModel = model});
+    colours.push_back(ToXYZ(*proc, device));
+    EXPECT_EQ(proc->Save("Four spots " + std::to_string(colours.size()), false), 0);
+  }
+  EXPECT_NE(colours[0], colours[1]);
+
+  Reopen();
+  // Inks without a book are known by number alone, and another one has that number now.
+  const auto other = NewMeasuredInk(0);
+  for (std::size_t i = 0; i < colours.size(); ++i) {
+    const auto proc = library_->GetProcFac()->MakeProc("Four spots " + std::to_string(i + 1));
+    ASSERT_TRUE(proc);
+    const auto again = ToXYZ(*proc, device);
+    EXPECT_THAT(again, IsNearly(colours[i]));
+    proc->Unload();
+    EXPECT_EQ(ToXYZ(*proc, device), again);
+    EXPECT_EQ(proc->GetKInk(), 3);
+    EXPECT_EQ(proc->FindInkIndex(*other), -1);
+    EXPECT_NE(proc->GetInkInfo()[0], other->GetInkInfo());
+  }
+}
+
+TEST_F(InkProcess, PrintsTheSameOnAllThreads) {
+  const auto lab = NewInk({50, 60, 40}, "lab"), spectral = NewMeasuredInk(0);
+  for (const auto& inks : {NewMeasuredInks(), std::vector{spectral, lab}}) {
+    const auto proc = NewProcess({.inks = inks});
+    const int count = 2000;
+    const auto device = ManyColours(count, static_cast<int>(inks.size()));
+    const auto together = ToXYZ(*proc, device);
+    std::vector<double> alone(together.size());
+    for (int i = 0; i < count; ++i)
+      EXPECT_EQ(proc->DoToXYZ(std::span(device).subspan(i * inks.size(), inks.size()),
+                              std::span(alone).subspan(3 * i).first<3>(), {}),
+                0);
+    EXPECT_EQ(together, alone);
+  }
+}
+
+TEST_F(InkProcess, HasALightOfItsOwnUnlessAllIsSpectral) {
+  const auto spectral = NewMeasuredInk(0), lab = NewInk({50, 60, 40}, "lab");
+  const auto on = [](const InkHandle& ink) {
+    return std::make_shared<TWFC>(std::make_shared<TBackground>(ink));
+  };
+  const auto* const light = library_->GetIlluminant("CIE Illuminant D65");
+  EXPECT_EQ(NewProcess({.inks = {spectral}, .illuminant = light})->GetHeader().illum, "");
+  EXPECT_EQ(NewProcess({.inks = {spectral, lab}, .illuminant = light})->GetHeader().illum, light->GetName());
+  EXPECT_EQ(NewProcess({.inks = {spectral}, .background = on(lab)})->GetHeader().illum, "CIE Illuminant D50");
+}
+
+TEST_F(InkProcess, PrintsOnABackground) {
+  const auto ground = NewInk(std::vector<double>(36, 0.3), "spec");
+  const auto onGround = std::make_shared<TWFC>(std::make_shared<TBackground>(ground));
+  const auto proc = NewProcess({.inks = NewMeasuredInks(), .background = onGround});
+  const std::vector<double> bare(4, 1.0);
+  std::array<double, 3> onPaper;
+  const auto grey = ground->GetXYZ(nullptr, nullptr, TQor::RenderingIntent::Absolute);
+  EXPECT_THAT(ToXYZ(*proc, bare), Pointwise(testing::DoubleNear(1e-9), *grey));
+  ASSERT_EQ(proc->ToXYZVariantOneInit(bare, onPaper, {}), 0);
+  EXPECT_THAT(onPaper, Pointwise(testing::DoubleNear(1e-9), ToXYZ(*proc->Copy("on paper"), bare)));
+  EXPECT_EQ(proc->GetBackgroundColour(), ground->GetInkOnWhite());
+}
+
+TEST_F(InkProcess, RefusesAnOverprintModelThatItLacks) {
+  EXPECT_EQ(
+      NewProcess({.inks = NewMeasuredInks(), .overprintModel = OverprintModel::Gravure})->GetErrorCode(), 1);
+}
+
+TEST_F(InkProcess, ReadsStreams) {
+  const auto orange = Standard("Orange"), loose = NewMeasuredInk(1);
+  const auto proc = NewProcess({.inks = {Standard("Cyan"), loose, Standard("Yellow"), orange}});
+  std::ostringstream out;
+  ASSERT_TRUE(proc->ForBinaryStream(out));
+  const std::string bytes = out.str();
+
+  std::vector<int> percents;
+  std::istringstream in(bytes);
+  TProcInk read(library_);
+  ASSERT_TRUE(read.FromBinaryStream(in, [&](int percent) { percents.push_back(percent); }));
+  EXPECT_THAT(std::span(percents).last(5), ElementsAre(50, 62, 75, 87, 100));
+  EXPECT_TRUE(std::ranges::is_sorted(percents));
+  const auto device = ManyColours(20, 4);
+  EXPECT_THAT(ToXYZ(read, device), IsNearly(ToXYZ(*proc, device)));
+  EXPECT_THAT(read.GetExtraInks(),
+              ElementsAre(TQor::InkInfo(), loose->GetInkInfo(), TQor::InkInfo(), TQor::InkInfo()));
+  EXPECT_EQ(read.GetInks()[3], orange);  // as the ink database has it
+
+  const auto replaced = [&](const std::string& from, const std::string& to) {
+    return std::string(bytes).replace(bytes.find(from), from.size(), to);
+  };
+  const struct {
+    std::string bytes;
+    bool isSound;
+  } cases[] = {
+      {replaced("subtype inkproc ", "subtype InkProc "), true},
+      {replaced("subtype inkproc ", "subtype partproc "), false},
+      {replaced("inks ", "sink "), false},
+      {bytes.substr(0, bytes.size() / 2), false},
+      {bytes.substr(0, bytes.size() - 3), false},
+  };
+  for (const auto& [text, isSound] : cases) {
+    std::istringstream stream(text);
+    TProcInk other(library_);
+    EXPECT_EQ(!other.FromBinaryStream(stream).fail(), isSound) << text.substr(0, 200);
+    EXPECT_EQ(other.GetErrorCode() == 0, isSound) << text.substr(0, 200);
+  }
+}
+
+TEST_F(InkProcess, TakesOtherInksAllOrNone) {
+  const auto proc = NewProcess({.inks = {Standard("Cyan"), Standard("Magenta")}});
+  const std::vector<double> solid{0, 1};
+  const auto cyan = ToXYZ(*proc, solid);
+  EXPECT_EQ(proc->SetInks(std::vector<TQor::InkInfo>{{"process", "Yellow"}, {"process", "none"}}), -1);
+  EXPECT_EQ(ToXYZ(*proc, solid), cyan);
+  EXPECT_EQ(proc->SetInks(std::vector<TQor::InkInfo>{{"process", "Yellow"}, {"process", "Cyan"}}), 0);
+  EXPECT_NE(ToXYZ(*proc, solid), cyan);
+  EXPECT_EQ(proc->GetInks()[1], Standard("Cyan"));
+}
+
+TEST_F(InkProcess, TellsTheTintsAndTheOrderOfItsInks) {
+  const auto three =
+      NewProcess({.inks = {NewMeasuredInk(0), NewInk({50, 60, 40}, "lab"), NewMeasuredInk(3)}});
+  EXPECT_THAT(three->DoGetGridCombinations(),
+              ElementsAre(ElementsAre(1, 0.8, 0.6, 0.4, 0.2, 0), ElementsAre(),
+                          ElementsAre(1, 0.8, 0.6, 0.4, 0.2, 0)));
+  EXPECT_THAT(three->GetInkOrder(), ElementsAre(ElementsAre(1, 2, 0)));
+
+  const auto four =
+      NewProcess({.inks = {Standard("Black"), Standard("Cyan"), Standard("Magenta"), Standard("Yellow")}});
+  EXPECT_THAT(four->GetInkOrder(),
+              ElementsAre(ElementsAre(0, 1, 2, -1), ElementsAre(0, -1, 1, 2), ElementsAre(0, 1, -1, 2),
+                          ElementsAre(0, -2, 1, 2), ElementsAre(0, 1, -2, 2), ElementsAre(0, 1, 2, -2),
+                          ElementsAre(0, 1, 2, 3)));
+}
+
+}  // namespace

@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+
+#include "ink/tbackground.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+#include "tqor/process.h"
+
+using testing::DoubleNear;
+using testing::Pointwise;
+
+namespace {
+
+class ProcessBackgrounds : public testing::Test {
+ protected:
+  static constexpr const char* kPress = "ISOCoated_v2_eci.icc";
+
+  InkHandle Foil(double reflectance) const {
+    const std::vector<double> spectrum(36, reflectance);
+    return std::make_shared<TInk>(library_, TInk::Description{.name = "foil"},
+                                  cdbi_color_new(library_, spectrum, "spec"));
+  }
+  static std::vector<double> Print(TProc& proc, const std::vector<double>& device) {
+    std::vector<double> xyz(3);
+    EXPECT_EQ(proc.ToXYZ(device, xyz, {}), 0);
+    return xyz;
+  }
+
+  const SampleCopy sample_;
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(sample_.root.string());
+  const std::shared_ptr<TLibrary> library_ = opened_->Get();
+  const std::shared_ptr<TProc> onPaper_ = TQor_ProcDBNew(opened_, kPress);
+  const std::vector<double> bare_{1, 1, 1, 1}, halftone_{0.5, 0.5, 0.5, 1};
+};
+
+TEST_F(ProcessBackgrounds, TakeThePlaceOfThePaper) {
+  const auto before = Print(*onPaper_, halftone_);
+  const InkHandle foil = Foil(0.3);
+  const auto onFoil = TQor_ProcCopyWithBackground(onPaper_, foil);
+  ASSERT_TRUE(onFoil);
+  const auto grey = foil->GetXYZ(nullptr, nullptr, TQor::RenderingIntent::Absolute);
+  EXPECT_THAT(Print(*onFoil, bare_), Pointwise(DoubleNear(1e-3), *grey));
+  EXPECT_LT(Print(*onFoil, halftone_)[1], before[1]);
+  EXPECT_EQ(onFoil->GetBackgroundColour(), foil->GetInkOnWhite());
+  EXPECT_STREQ(TQor_ProcGetName(onFoil), kPress);
+  EXPECT_FALSE(onFoil->IsDatabaseProc());
+
+  TQor_ProcUnload(onFoil);
+  EXPECT_THAT(Print(*onFoil, bare_), Pointwise(DoubleNear(1e-3), *grey));
+  EXPECT_EQ(Print(*onPaper_, halftone_), before);
+  EXPECT_EQ(TQor_ProcCopyWithBackground(onFoil, nullptr), onPaper_);
+}
+
+TEST_F(ProcessBackgrounds, MakeOneProcessWhenTheyAreEqual) {
+  const auto onFoil = TQor_ProcCopyWithBackground(onPaper_, Foil(0.3));
+  EXPECT_EQ(TQor_ProcCopyWithBackground(onPaper_, Foil(0.3)), onFoil);
+  const auto other = TQor_ProcCopyWithBackground(onFoil, Foil(0.4));
+  EXPECT_NE(other, onFoil);
+  EXPECT_FALSE(other->IsSameProcess(*onFoil));
+  EXPECT_FALSE(onPaper_->IsSameProcess(*onFoil));
+
+  const auto factory = library_->GetProcFac();
+  const auto part = factory->MakeProc(kPress, std::vector{3, 0});
+  const auto partOnFoil = TQor_ProcCopyWithBackground(part, Foil(0.3));
+  ASSERT_TRUE(partOnFoil);
+  EXPECT_EQ(partOnFoil->GetBaseProc(), onFoil);
+  EXPECT_EQ(Print(*partOnFoil, {1, 0.5}), Print(*onFoil, {0.5, 1, 1, 1}));
+}
+
+TEST_F(ProcessBackgrounds, StayOutOfTheLibrary) {
+  const auto onFoil = TQor_ProcCopyWithBackground(onPaper_, Foil(0.3));
+  EXPECT_EQ(TQor_ProcSave(onFoil, "copy.icc", false, nullptr, nullptr), 0);
+  EXPECT_EQ(Print(*TQor_ProcDBNew(opened_, "copy.icc"), halftone_), Print(*onPaper_, halftone_));
+  EXPECT_NE(Print(*onFoil, halftone_), Print(*onPaper_, halftone_));
+}
+
+}  // namespace
