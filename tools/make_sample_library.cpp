@@ -14,7 +14,7 @@ int main(int count, char** arguments) {
   const fs::path root = fs::absolute(arguments[1]);
   try {
     if (fs::exists(root) && !fs::is_empty(root)) throw std::runtime_error(root.string() + " is not empty");
-    WriteSeed(root);
+    WriteSampleLibrary(root);
   } catch (const std::exception& failure) {
     std::cerr << failure.what() << "\n";
     return 1;

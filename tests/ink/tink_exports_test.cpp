@@ -37,7 +37,7 @@ TEST_F(HostInks, TellTheirColour) {
 }
 
 TEST_F(HostInks, TellHowTheyAreKnown) {
-  const auto spectral = inks_->NewInkByName("process", "Cyan");
+  const auto spectral = inks_->NewInkByName("pms1000c", "Brick");
   const std::array<double, 2> percentages{0, 100};
   const std::array colours{inks_->NewInkByName("process", "Yellow")->GetInkOnWhite(),
                            spectral->GetInkOnWhite()};

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "tqor/illuminants.h"
+#include "tqor/ink.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/library.h"
 #include "tqor/process.h"
 
@@ -22,6 +24,15 @@ TEST(SampleLibrary, OpensWithItsProcesses) {
                    {"crom_offs", 4}};
   for (const auto& [name, inks] : processes)
     EXPECT_EQ(TQor_ProcGetNrInks(TQor_ProcDBNew(library, name)), inks) << name;
+  const struct {
+    const char *book, *ink;
+    bool isMeasured;
+  } inks[] = {{"process", "Cyan", true}, {"ClassicColors", "Violet", true}, {"pms1000c", "Brick", false}};
+  for (const auto& [book, name, isMeasured] : inks) {
+    const auto ink = TIDB_GetInk(library, book, name);
+    ASSERT_TRUE(ink) << name;
+    EXPECT_EQ(TInk_IsProfiledInk(ink), isMeasured) << name;
+  }
   EXPECT_EQ(TQor_GetListOfIlluminantNames(library).size(), 17u);
   EXPECT_EQ(TQor_GetQorVersionInfo(library).majorVersion, 1);
   EXPECT_EQ(TQor_GetConfigItem(library, "B2A", "kend", 0), 66);

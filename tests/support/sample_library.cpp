@@ -10,6 +10,8 @@
 #include "platform/curves/curvecontent.h"
 #include "support/press_profile.h"
 
+void WriteBooks(const fs::path& root);  // sample_books.cpp
+
 namespace {
 
 constexpr std::string_view kIndexOfProcesses = R"([proc_global]
@@ -111,7 +113,7 @@ void SaveCurves(const fs::path& root, const fs::path& curveRoot) {
 
 }  // namespace
 
-void WriteSeed(const fs::path& root) {
+void WriteSampleLibrary(const fs::path& root) {
   for (const char* const folder :
        {"r/cmn", "w/cmn", "w/icc", "r/gcr", "w/gcr", "w/devlinkref", "w/procref", "w/coltrfrm", "w/inklimit"})
     fs::create_directories(root / folder);
@@ -123,6 +125,8 @@ void WriteSeed(const fs::path& root) {
   SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
+  // What the engine itself writes goes into the opened library.
+  WriteBooks(root);
 }
 
 const fs::path& SampleLibrary() {

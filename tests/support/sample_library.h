@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "platform/files/files.h"
 #include "platform/files/paths.h"
 
@@ -10,9 +12,17 @@
 //   "Seven inks.icc"        with orange, green and violet
 //   "srgb.icc"              a screen
 //   "crom_offs"             a measured press
+//
+// and ink books:
+//
+//   "process"               Cyan, Magenta, Yellow and Black, measured on white, grey and black
+//   "ClassicColors"         Red, Orange, Green, Blue and Violet, the same
+//   "pms1000c", "goec"      five spot colours each, with their amounts of the four inks
 
 // Writes it into a new folder; its curves go beside it.
-void WriteSeed(const fs::path& root);
+void WriteSampleLibrary(const fs::path& root);
+// Adds a book of so many measured spot colours, for timing: "Spot 1" and so on.
+void WriteBook(const fs::path& root, std::string_view name, int inks);
 
 // The library that the build has made. For reading only: others read it at the same time.
 const fs::path& SampleLibrary();
