@@ -127,3 +127,74 @@ TEST_F(InkBookTransfer, TakesThePlaceOfABookThatIsBeingChanged) {
   EXPECT_TRUE(read->Flush());
   EXPECT_EQ(TInkBookJsonFactory::Create(library_)->GetBooks().size(), 1);
 }
+
+TEST_F(InkBookTransfer, BringsInksAndTintsInAnArchive) {
+  const auto book = MakeBook("Spots");
+  const fs::path archive = tree_.folder.Path() / "archive";
+  std::string error;
+  {
+    FilePacker packer(archive, FilePacker::write);
+    ASSERT_TRUE(book->ExportToArchive(packer, error));
+    ASSERT_EQ(packer.Close(), FilePacker::done);
+  }
+  const auto read = [&](std::string_view name) {
+    FilePacker packer(archive, FilePacker::read);
+    return books_->ReadFromArchive(packer, name, error);
+  };
+  const auto copy = read("Copy");
+  ASSERT_TRUE(copy) << error;
+  EXPECT_EQ(HashOf(*copy), HashOf(*book));
+  EXPECT_TRUE(copy->IsStored());
+  EXPECT_FALSE(read("SPOTS"));
+  EXPECT_EQ(error, "Temporary book name already exists!");
+
+  const std::pair<const char*, const char*> versions[] = {
+      {"26200", "Nothing left in archive "},
+      {"26201", "This inkbook is only supported in a newer application version."}};
+  for (const auto& [version, message] : versions) {
+    FilePacker packer(archive, FilePacker::write);
+    packer.WriteString(version);
+    packer.Close();
+    EXPECT_FALSE(read("New"));
+    EXPECT_THAT(error, testing::StartsWith(message));
+  }
+}
+
+// Outside its repository a shared book is a copy.
+TEST_F(InkBookTransfer, TellsWhatBecomesOfASharedBook) {
+  const auto book = MakeBook("Spots");
+  ASSERT_TRUE(book->Flush());
+  const struct {
+    InkBookType type;
+    int version, versionInStream;
+    bool isProtected, isArchived;
+  } cases[] = {{InkBookType::Cloud, 17000, 23000, false, true},
+               {InkBookType::Cloud, 24000, 24000, true, false},
+               {InkBookType::UsedToBeCloud, 23000, 23000, true, false}};
+  for (const auto& [type, version, versionInStream, isProtected, isArchived] : cases) {
+    json document = book->GetBookDocument();
+    document["origin"] = static_cast<int>(type);
+    document["versionNumber"] = version;
+    document["writeProtected"] = isProtected;
+    ASSERT_TRUE(books_->WriteBookDocument(document, 0));
+    books_->CloseBook("Spots");
+    const auto shared = books_->FindBook("Spots");
+    const auto copy = Read(StreamOf(*shared), "Copy", Existing::replace);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(copy->GetInkBookType(), InkBookType::UsedToBeCloud);
+    EXPECT_EQ(copy->GetVersionNumber(), versionInStream);
+    EXPECT_TRUE(copy->IsWriteProtected());
+
+    const fs::path archive = tree_.folder.Path() / "archive";
+    std::string error;
+    FilePacker out(archive, FilePacker::write);
+    EXPECT_EQ(shared->ExportToArchive(out, error), isArchived);
+    if (!isArchived) continue;
+    out.Close();
+    FilePacker in(archive, FilePacker::read);
+    const auto local = books_->ReadFromArchive(in, "Local", error);
+    ASSERT_TRUE(local) << error;
+    EXPECT_EQ(local->GetInkBookType(), InkBookType::Local);
+    EXPECT_FALSE(local->IsWriteProtected());
+  }
+}
