@@ -2,6 +2,7 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
+#include <tqor/inkdatabase.h>
 #include <tqor/process.h>
 #include <tqor/tqor_db.h>
 #include <unistd.h>
@@ -102,11 +103,22 @@ int SaveOnFullDisk(const Library& library, Arguments names) {
   return TQorDB_ProcFlush(library) == 0 ? 4 : 0;
 }
 
+int CreateBooks(const Library& library, Arguments names) {
+  for (int i = 0; i < 10; ++i) {
+    const std::string book = names[0] + std::to_string(i);
+    if (TIDB_CreateInkBook(library, book.c_str(), "", 1, 1, 1, TQor::InkBookType::Local, true, "") != 0)
+      return 2;
+    if (TIDB_SaveBook(library, book.c_str()) != 0) return 3;
+  }
+  return 0;
+}
+
 constexpr struct {
   std::string_view name;
   int (*run)(const Library&, Arguments names);
-} kCommands[] = {{"copy", Copy},       {"remove", Remove},      {"save", SaveForEver},
-                 {"examine", Examine}, {"end", EndWithAllOpen}, {"full", SaveOnFullDisk}};
+} kCommands[] = {{"copy", Copy},        {"remove", Remove},      {"save", SaveForEver},
+                 {"examine", Examine},  {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},
+                 {"books", CreateBooks}};
 
 }  // namespace
 

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "support/sample_library.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -89,6 +90,17 @@ TEST_F(Programs, TakeOverWhatOthersSaveReplaceAndRemove) {
   EXPECT_FALSE(takeOver());
   EXPECT_EQ(Green(saved), coated);
   EXPECT_EQ(Green(replaced), uncoated);
+}
+
+TEST_F(Programs, CreateInkBooksAtTheSameTime) {
+  const auto library = TQor_Init(root);
+  const auto countBooks = [&] { return TIDB_GetBooks(library, TQor::InkBookType::None).size(); };
+  const auto before = countBooks();
+  const pid_t first = Start("books", {"First "}), second = Start("books", {"Second "});
+  EXPECT_EQ(ResultOf(first), 0);
+  EXPECT_EQ(ResultOf(second), 0);
+  EXPECT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  EXPECT_EQ(countBooks(), before + 20);
 }
 
 TEST_F(Programs, KilledWhileTheySaveLeaveTheOldProcessOrTheNewOne) {

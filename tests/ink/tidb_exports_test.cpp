@@ -53,6 +53,8 @@ TEST(InkDatabaseExports, AnswerForNothing) {
     EXPECT_EQ(TIDB_SaveBook(library, nullptr), -1);
     EXPECT_EQ(TIDB_CloseBook(library, nullptr), -1);
     EXPECT_EQ(TIDB_RemoveBook(library, nullptr, true), -1);
+    EXPECT_EQ(TIDB_ExportInkBook(library, nullptr, nullptr, nullptr), -1);
+    EXPECT_EQ(TIDB_ImportInkBook(library, nullptr, nullptr, nullptr), -1);
     EXPECT_EQ(TIDB_AddInk(library, nullptr, 0, 0, 0, nullptr, nullptr, false), -1);
     EXPECT_EQ(TIDB_RenameInk(library, nullptr, nullptr, nullptr), -1);
     EXPECT_EQ(TIDB_MoveInk(library, nullptr, nullptr, 0, 0, 0), -1);
@@ -137,4 +139,31 @@ TEST(InkDatabaseExports, TellInkSets) {
   EXPECT_EQ(TIDB_GetInkSetNumber(library, inks, true), InkSet::CMYKOG);
   inks[0] = nullptr;
   EXPECT_EQ(TIDB_GetInkSetInks(library, inks)[0], InkSetInk::None);
+}
+
+TEST(InkDatabaseExports, TakeBooksToOtherLibraries) {
+  const LibraryTree from, to;
+  const LibraryHandle sender = from.Open(), receiver = to.Open();
+  const std::string archive = (from.folder.Path() / "Spots.archive").string();
+  ASSERT_EQ(TIDB_CreateInkBook(sender, "Spots", "My spots", 1, 1, 2, InkBookType::Local, true, "M1"), 0);
+  const auto cyan = TIDB_GetInk(sender, "process", "Cyan");
+  ASSERT_EQ(TIDB_AddInk(sender, "Spots", 0, 0, 1, cyan, "Blue", false), 0);
+
+  Buffer error;
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), "", error), -1);
+  EXPECT_EQ(error.Text(), "Cannot open " + archive);
+  EXPECT_EQ(TIDB_ExportInkBook(sender, "Dots", archive.c_str(), error), -1);
+  EXPECT_EQ(error.Text(), "Can not export ink book Dots");
+  EXPECT_FALSE(fs::exists(archive));
+
+  EXPECT_EQ(TIDB_ExportInkBook(sender, "spots", archive.c_str(), error), 0);
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), nullptr, error), 0);
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), "Others", error), 0);
+  EXPECT_EQ(error.Text(), "");
+  EXPECT_EQ(TIDB_Reload(receiver), 0);
+  for (const char* const book : {"Spots", "Others"}) {
+    const auto ink = TIDB_GetInk(receiver, book, "Blue");
+    ASSERT_TRUE(ink) << book;
+    EXPECT_EQ(TIDB_InkGetContentHash(ink, nullptr), TIDB_InkGetContentHash(cyan, nullptr));
+  }
 }

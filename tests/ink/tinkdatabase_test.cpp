@@ -4,6 +4,7 @@
 
 #include <future>
 #include <random>
+#include <sstream>
 
 #include "cloud/credentials.h"
 #include "ink/book/tinkbookjson.h"
@@ -271,4 +272,25 @@ TEST_F(TInkDatabaseTest, KnowsInkSetsByTheColoursOfAnyInks) {
     EXPECT_EQ(GetInkSetNumberOfInks(*inks_, inks, true), set);
     EXPECT_EQ(GetInkSetNumberOfInks(*inks_, inks, false), StandardizeInkSetNumber(set));
   }
+}
+
+TEST(TInkDatabase, TakesBooksFromStreams) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const auto inks = library->Get()->GetInkDatabase();
+  std::stringstream stream;
+  EXPECT_FALSE(inks->ExportBookToStream("Dots", stream));
+  ASSERT_TRUE(inks->CreateBook("Dots", {1, 1, 1}, InkBookType::Local));
+  ASSERT_TRUE(inks->AddInk("Dots", {}, *inks->NewInkByName("process", "Cyan"), "Cyan"));
+  ASSERT_TRUE(inks->ExportBookToStream("Dots", stream));
+  const std::string text = stream.str();
+  using Existing = TInkDatabase::Existing;
+  EXPECT_TRUE(inks->ImportBookFromStream("Spots", "My spots", stream, Existing::keep));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("My spots"), 1);
+  EXPECT_TRUE(inks->RemoveInk("Spots", "Cyan"));
+  EXPECT_FALSE(
+      inks->ImportBookFromStream("Spots", "My spots", stream = std::stringstream(text), Existing::keep));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Spots"), 0);
+  EXPECT_TRUE(inks->ImportBookFromStream("Spots", {}, stream = std::stringstream(text), Existing::replace));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Spots"), 1);
 }

@@ -166,6 +166,24 @@ int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
   return WithInks(library, -1, [&](TInkDatabase& inks) { return inks.RemoveBook(View(book), inUse); });
 }
 
+int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* archive, char* error) {
+  std::string reason;
+  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.ExportBook(View(book), Ostrel::FromUTF8String(View(archive)), reason);
+  });
+  Write(error, reason);
+  return status;
+}
+
+int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* name, char* error) {
+  std::string reason;
+  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
+  });
+  Write(error, reason);
+  return status;
+}
+
 int TIDB_Reload(LibraryHandle library) {
   return Exported(library, -1, [](TLibrary& tree) { return tree.ReloadInkDatabase(); });
 }

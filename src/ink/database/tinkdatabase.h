@@ -167,14 +167,16 @@ class TInkDatabase : public TQorObj {
                                  const TIlluminant* illuminant);
 
   // ---- books in streams and archives: tinkdatabase_transfer.cpp ----
+  // What comes in is stored. Empty names leave those that come with it.
   using Progress = std::function<void(int percent)>;
   bool ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress = {});
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
-                                                 std::istream& in, IfExists ifExists,
+                                                 std::istream& in, Existing existing,
                                                  const Progress& progress = {});
   // At the packer's current place.
   bool ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error);
   std::shared_ptr<TInkBook> ImportJsonBookFP(FilePacker& packer, std::string_view name, std::string& error);
+  // An archive of its own.
   bool ExportBook(std::string_view book, const fs::path& archive, std::string& error);
   std::shared_ptr<TInkBook> ImportBook(const fs::path& archive, std::string_view name, std::string& error);
 

@@ -1,0 +1,55 @@
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "platform/streams/file_packer.h"
+
+bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress) {
+  return Ask(book, false, [&](TInkBookJson& found) { return found.ToBinaryStream(out, progress); });
+}
+
+std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view name, std::string_view guiName,
+                                                             std::istream& in, Existing existing,
+                                                             const Progress& progress) {
+  using OfFactory = TInkBookJsonFactory::Existing;
+  const auto lock = Lock();
+  return GetJsonBookFactory()->ReadFromBinaryStream(
+      name, guiName, in, existing == Existing::keep ? OfFactory::keep : OfFactory::replace, progress);
+}
+
+bool TInkDatabase::ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error) {
+  if (packer.GetError(&error) != FilePacker::done) return false;
+  error = "Can not export ink book " + std::string(book);
+  const bool isExported =
+      Ask(book, false, [&](TInkBookJson& found) { return found.ExportToArchive(packer, error); });
+  if (isExported) error.clear();
+  return isExported;
+}
+
+std::shared_ptr<TInkBook> TInkDatabase::ImportJsonBookFP(FilePacker& packer, std::string_view name,
+                                                         std::string& error) {
+  error.clear();
+  const auto lock = Lock();
+  return GetJsonBookFactory()->ReadFromArchive(packer, name, error);
+}
+
+// ---- archives of one book, for hosts ----
+
+static constexpr std::string_view kBookArchive = "Ink Book Archive ver1.0";
+
+bool TInkDatabase::ExportBook(std::string_view book, const fs::path& archive, std::string& error) {
+  FilePacker packer(archive, FilePacker::write, std::string(kBookArchive) + ": " + std::string(book));
+  if (!ExportJsonBookToArchive(packer, book, error)) return false;
+  packer.Close();
+  return packer.GetError(&error) == FilePacker::done;
+}
+
+std::shared_ptr<TInkBook> TInkDatabase::ImportBook(const fs::path& archive, std::string_view name,
+                                                   std::string& error) {
+  FilePacker packer(archive, FilePacker::read);
+  if (packer.GetError(&error) != FilePacker::done) return nullptr;
+  const std::string& description = packer.GetDescription();
+  if (description.substr(0, description.find(':')) != kBookArchive) {
+    error = Ostrel::ToUTF8String(archive) + " is no archive of an ink book";
+    return nullptr;
+  }
+  return ImportJsonBookFP(packer, name, error);
+}
