@@ -113,6 +113,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::TakeIn(BookDocuments& documen
 
   const auto former = FindBook(book->GetBookName());
   if (former && (existing == Existing::keep || former->GetArea() != 0)) return nullptr;
+  // The files are written before the registry, which must not fail then.
+  if (!ChangeRegistry(0, [](Json&) {})) return nullptr;
   // A listed book is not stored over one that another program has stored meanwhile.
   if (existing == Existing::keep) List(book);
   const bool wasBeingChanged = former && former->lock_;

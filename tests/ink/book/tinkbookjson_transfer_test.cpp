@@ -105,8 +105,19 @@ TEST_F(InkBookTransfer, ChangesNothingWhenTheStreamIsDamaged) {
     EXPECT_FALSE(Read(stream, "Spots", Existing::replace));
     EXPECT_FALSE(Read(stream, "New", Existing::keep));
   }
-  EXPECT_EQ(tree_.Content(), before);
   EXPECT_EQ(books_->FindBook("Spots"), book);
+  EXPECT_EQ(tree_.Content(), before);
+
+  const fs::path registry = tree_.root / "w/idb/inkbooks.json";
+  ASSERT_TRUE(SaveFile(registry, "{"));
+  EXPECT_TRUE(book->RemoveInk("Solid"));
+  const std::string changed = StreamOf(*book);
+  EXPECT_FALSE(Read(changed, "Spots", Existing::replace));
+  EXPECT_FALSE(Read(changed, "New", Existing::keep));
+  ASSERT_TRUE(SaveFile(registry, before.at(registry)));
+  books_->CloseBook("Spots");
+  EXPECT_EQ(tree_.Content(), before);
+  EXPECT_TRUE(books_->FindBook("Spots"));
   EXPECT_FALSE(books_->FindBook("New"));
 }
 
