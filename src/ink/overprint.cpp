@@ -22,6 +22,8 @@ std::nullptr_t Fail(std::string_view problem) {
   return nullptr;
 }
 
+constexpr int kFullLevel = 255;
+
 constexpr std::string_view kNoRGB = "Error retrieving wide-gamut RGB from background and overprint colors.";
 
 Spectrum SpectrumOf(const ColourHandle& colour) {
@@ -71,12 +73,15 @@ struct Overprint::Prepared {
   struct Ink {
     std::shared_ptr<const TRealInk> measured;  // null for an ink known by one colour
     std::shared_ptr<const TPit> dotGain;
+    std::vector<TRealInk::Layer> layers;  // of a measured one, at the 256 amounts that images have
     bool isOfTechnique = false, isSpectral = false;
     double opacity = 0;
     // On its paper, and what it does to a white ground: of a spectral one, and unless everything is spectral.
     Spectrum onWhite{}, filter{};
     RGB onWhiteRGB{}, filterRGB{};
 
+    // Of a measured one. What has to be calculated is kept in `own`.
+    const TRealInk::Layer* GetLayer(double free, TRealInk::Layer& own) const;
     // As an ink known by one colour.
     void Print(double free, Spectrum& printed) const;
     void Print(double free, const RGB& ground, RGB& printed) const;
@@ -106,6 +111,13 @@ double Overprint::Prepared::GetDevice(std::span<const double> device, std::size_
     if (inks[above].isOfTechnique && inks[above].opacity > kTransparent)
       amount *= 1 - inks[above].opacity * (1 - device[above]);
   return 1 - amount;
+}
+
+const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
+  const std::size_t level = free > 0 ? std::min(free, 1.0) * kFullLevel + 0.5 : 0;
+  if (free == level / double{kFullLevel}) return &layers[level];
+  own = measured->GetLayer(free, dotGain.get());
+  return &own;
 }
 
 void Overprint::Prepared::Ink::Print(double free, Spectrum& printed) const {
@@ -141,6 +153,9 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
     ink.isOfTechnique = technique && ink.measured;
     ink.isSpectral = cdb_color_is_spec(onWhite);
     if (ink.isOfTechnique) made->technique = technique;
+    if (ink.measured && !ink.isOfTechnique)
+      for (int level = 0; level <= kFullLevel; ++level)
+        ink.layers.push_back(ink.measured->GetLayer(level / double{kFullLevel}, ink.dotGain.get()));
     if (!ink.isSpectral) continue;
     const ColourHandle paper = handle->GetWhite();
     if (!paper) return Fail("Error getting white of current overprint color (1).");
@@ -183,39 +198,22 @@ bool Overprint::IsSpectral() const { return prepared_->isSpectral; }
 // ---- spectra ----
 
 struct Overprint::Printer::State {
-  explicit State(const Prepared& overprint)
-      : made(overprint), tints(made.inks.size()), steps(made.inks.size()) {}
+  explicit State(const Prepared& overprint) : made(overprint), steps(made.inks.size()) {}
 
   // As far as colours are spectral: the answer is the number of the first ink that is not printed.
   std::size_t Print(std::span<const double> device, Spectrum& printed);
-  const TRealInk::Layer& GetLayer(std::size_t ink, double device);
 
   const Prepared& made;
   std::vector<double> ofTechnique;
-  // Grids and images repeat up to 256 amounts of an ink, and each of them has its own place.
-  struct Tint {
-    double device = -1;
-    TRealInk::Layer layer;
-  };
-  std::vector<std::array<std::unique_ptr<Tint>, 256>> tints;
-  // What lay there after each ink of the last colour: neighbours in a grid share the first inks.
+  // Of each ink at the last colour: neighbours in a grid differ in one of them.
   struct Step {
     double free = -1;
-    Spectrum printed;
+    const TRealInk::Layer* layer;  // of a measured one
+    TRealInk::Layer own;
+    Spectrum printed;  // what lay there after it
   };
   std::vector<Step> steps;
 };
-
-const TRealInk::Layer& Overprint::Printer::State::GetLayer(std::size_t ink, double device) {
-  const std::size_t place = device > 0 ? std::min(device, 1.0) * 255 + 0.5 : 0;
-  std::unique_ptr<Tint>& tint = tints[ink][place];
-  if (!tint) tint = std::make_unique<Tint>();
-  if (tint->device != device) {
-    tint->layer = made.inks[ink].measured->GetLayer(device, made.inks[ink].dotGain.get());
-    tint->device = device;
-  }
-  return tint->layer;
-}
 
 std::size_t Overprint::Printer::State::Print(std::span<const double> device, Spectrum& printed) {
   printed = made.ground;
@@ -232,12 +230,15 @@ std::size_t Overprint::Printer::State::Print(std::span<const double> device, Spe
     const double free = made.GetDevice(device, i);
     if (free != 1 && !ink.isSpectral) return i;
     Step& step = steps[i];
-    isAsBefore = isAsBefore && free == step.free;
+    const bool isSameAmount = free == step.free;
+    isAsBefore = isAsBefore && isSameAmount;
     if (!isAsBefore) {
-      step = {free, printed};
+      step.printed = printed;
+      if (ink.measured && !isSameAmount) step.layer = ink.GetLayer(free, step.own);
+      step.free = free;
       if (free == 1) continue;
       if (ink.measured)
-        GetLayer(i, free).Print(printed, step.printed);
+        step.layer->Print(printed, step.printed);
       else
         ink.Print(free, step.printed);
     }

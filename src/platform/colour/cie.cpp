@@ -74,11 +74,16 @@ TSpectrum EverySecond(const CieTable& power) {
 }  // namespace
 
 void ObserverWeights::GetXYZ(std::span<const double, TSpectrum::kCount> reflectance, ColorOut xyz) const {
-  for (int c = 0; c < 3; ++c) {
-    double sum = 0;
-    for (int i = 0; i < TSpectrum::kCount; ++i) sum += ofXYZ[c][i] * reflectance[i];
-    xyz[c] = sum;
+  // Side by side, since each sum waits for its last addition.
+  double X = 0, Y = 0, Z = 0;
+  for (int i = 0; i < TSpectrum::kCount; ++i) {
+    X += ofXYZ[0][i] * reflectance[i];
+    Y += ofXYZ[1][i] * reflectance[i];
+    Z += ofXYZ[2][i] * reflectance[i];
   }
+  xyz[0] = X;
+  xyz[1] = Y;
+  xyz[2] = Z;
 }
 
 void ObserverWeights::GetWhite(ColorOut xyz) const {
