@@ -277,19 +277,19 @@ std::int32_t ReadColumns(std::istream& in) {
 // By their keys.
 class Colours {
  public:
-  void Take(const std::string& key, ColourHandle colour) {
-    if ((colour = cdb_color_new_spectral(colour))) colours_[key] = std::move(colour);
+  void Take(const std::string& key, const ColourHandle& colour) {
+    if (auto spectral = cdb_color_new_spectral(colour)) colours_[key] = std::move(spectral);
   }
 
   // Those that are whole. Without any, the ink has its solid and the bare grounds.
   std::vector<TRealInk::Tint> GetTints(std::span<const double> fractions, std::int32_t columns,
-                                       ColourHandle solid) {
+                                       const ColourHandle& solid) {
     std::vector<TRealInk::Tint> tints;
     for (std::size_t i = 0; i < fractions.size(); ++i)
       AddTint(fractions[i], KeyOfTint(kOnWhite, columns, i), KeyOfTint(kOnGrey, columns, i),
               KeyOfTint(kOnBlack, columns, i), tints);
     if (!tints.empty()) return tints;
-    Take("iw", std::move(solid));
+    Take("iw", solid);
     AddTint(0, "iw", "ig", "ik", tints);
     AddTint(1, "w", "g", "k", tints);
     return tints.size() == 2 ? tints : std::vector<TRealInk::Tint>();

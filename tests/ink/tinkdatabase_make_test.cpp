@@ -107,4 +107,47 @@ TEST_F(MadeInks, FollowWhatAUserChanged) {
   EXPECT_EQ(inks_->GetInk({.ink = {"process", "Pink"}}), nullptr);
 }
 
+TEST_F(MadeInks, AreSimulatedAsAProcessPrintsThem) {
+  const auto glow = inks_->NewColorInk("lab", std::array{60.0, 120.0, 20.0}, 0);
+  const auto printed = inks_->SimulateInkOnProcess(*glow, kUncoated, nullptr, nullptr);
+  ASSERT_TRUE(printed);
+  EXPECT_LT(LabOf(printed)[1], 80) << "no press prints that";
+  const auto skin = inks_->NewColorInk("lab", std::array{70.0, 18.0, 20.0}, 0);
+  EXPECT_THAT(LabOf(inks_->SimulateInkOnProcess(*skin, kUncoated, nullptr, nullptr)),
+              IsNear({70, 18, 20}, 2));
+
+  const auto grey = inks_->NewColorInk("lab", std::array{50.0, 0.0, 0.0}, 0);
+  const auto onGrey = inks_->SimulateInkOnProcess(*skin, kUncoated, grey.get(), nullptr);
+  ASSERT_TRUE(onGrey);
+  EXPECT_LT(LabOf(onGrey)[0], 50);
+  EXPECT_EQ(inks_->SimulateInkOnProcess(*skin, "No press", nullptr, nullptr), nullptr);
+}
+
+TEST_F(MadeInks, MeasuredOnesGoIntoBooks) {
+  const SampleCopy sample;
+  const auto opened = TQor_Init(sample.root.string());
+  const auto library = opened->Get();
+  const auto inks = library->GetInkDatabase();
+  ASSERT_TRUE(inks->CreateBook("My book", {1, 2, 2}, TQor::InkBookType::Local));
+  std::vector<ColourHandle> colours;
+  for (const double device : {1.0, 0.5, 0.0})
+    colours.push_back(cdbi_color_new(library, Press("m").Print(std::array{device}), "spec"));
+  const auto ink = inks->AddMeasuredInkLW("My book", std::array{0.0, 50.0, 100.0}, colours, 0, "Pink 2");
+  ASSERT_TRUE(ink);
+  EXPECT_EQ(ink->GetInkInfo(), InkInfo("My book", "Pink 2"));
+  EXPECT_EQ(inks->AddMeasuredInkLW("My book", std::array{0.0, 50.0, 100.0}, colours, 0, "Pink 2"), nullptr);
+
+  // Its tints change, too, but for the paper.
+  const auto changed =
+      inks->GetInk({.ink = ink->GetInkInfo(), .labOffsets = {{50, {2, 0, 0}}, {100, {4, 0, 0}}}});
+  ASSERT_TRUE(changed);
+  const auto lightness = [&](const InkHandle& i, std::size_t tint) {
+    const TInk solid(library, {}, cdbi_color_new(library, i->GetRealInk()->GetTints()[tint].onWhite, "spec"));
+    return (*solid.GetLabValue(nullptr, nullptr, light))[0];
+  };
+  EXPECT_NEAR(lightness(changed, 0) - lightness(ink, 0), 4, 0.01);
+  EXPECT_NEAR(lightness(changed, 1) - lightness(ink, 1), 2, 0.01);
+  EXPECT_NEAR(lightness(changed, 2) - lightness(ink, 2), 0, 0.01);
+}
+
 }  // namespace

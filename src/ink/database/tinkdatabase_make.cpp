@@ -107,15 +107,19 @@ InkHandle TInkDatabase::NewColorInk(std::string_view process, std::span<const do
 
 InkHandle TInkDatabase::AddMeasuredInkLW(std::string_view book, std::span<const double> percentages,
                                          std::span<const ColourHandle> onWhite, double opacity,
-                                         std::string_view) {
-  if (percentages.size() != onWhite.size() || !EqualsCi(book, TLooseInks::kBook)) return nullptr;
+                                         std::string_view name) {
+  if (percentages.size() != onWhite.size()) return nullptr;
   std::vector<TintOnWhite> tints;
   for (std::size_t i = 0; i < onWhite.size(); ++i) {
     const auto spectrum = GetSpectrum(onWhite[i]);
     if (!spectrum) return nullptr;
     tints.push_back({percentages[i], *spectrum});
   }
-  return AddLoose(MeasureOnWhite(GetLibrary(), std::move(tints), opacity));
+  auto ink = MeasureOnWhite(GetLibrary(), std::move(tints), opacity);
+  if (!ink || EqualsCi(book, TLooseInks::kBook)) return AddLoose(ink);
+  if (GetTypeOfBook(book) == TQor::InkBookType::ColourLibrary)
+    ink = ink->WithDescription({.type = TInk::Type::Glentor, .opacity = opacity});
+  return AddInk(book, {}, *ink, name) ? NewInkByName(book, name) : nullptr;
 }
 
 InkHandle TInkDatabase::GetInk(const Modification& modification) {
@@ -168,4 +172,17 @@ InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
   const auto paper = GetPaper(proc), solid = GetSpectrum(ink.GetInkOnWhite());
   if (!paper || !solid) return nullptr;
   return AddLoose(MeasureOnWhite(GetLibrary(), {{0, *paper}, {100, *solid}}, ink.GetOpacity()));
+}
+
+InkHandle TInkDatabase::SimulateInkOnProcess(const TInk& ink, std::string_view process, const TInk* substrate,
+                                             const TIlluminant* illuminant) {
+  const auto printed = ink.GetValue(process, {.illuminant = illuminant});
+  const auto processes = GetLibrary()->GetProcFac();
+  if (!printed || !processes) return nullptr;
+  auto simulated = processes->MakeInkFromProcessValues(process, printed->values, ink.GetOpacity());
+  if (!simulated || !substrate) return simulated;
+  constexpr double kSolid = 0;
+  const TBackground background(substrate->WithDescription(substrate->GetDescription()));
+  const auto overprinted = background.Overprinted(simulated, kSolid);
+  return overprinted ? AddLoose(overprinted->GetInk()) : nullptr;
 }
