@@ -17,8 +17,7 @@ namespace {
 
 constexpr std::size_t kCount = TSpectrum::kCount;
 
-// What the tints on one ground tell alone scatters, more so for light tints. So one exponent stands for all,
-// within what prints show.
+// Single tints tell little, and light ones less. So one exponent stands for all, within what prints show.
 constexpr double kLeastAmount = 60 / 255.0;
 struct Limits {
   double low, high;
@@ -37,6 +36,7 @@ std::vector<TRealInk::Tint> GetTints(const TRealInk& ink, const TPit* dotGain) {
   std::vector<TRealInk::Tint> tints;
   const TRealInk::Tint &solid = measured.front(), &bare = measured.back();
   for (int percent = 100; percent > 0; percent -= 5) {
+    // The curve is asked about the ink as if it were the free ground: processes rely on these exponents.
     const double amount = percent / 100.0, printed = dotGain ? dotGain->NominalToPrinted(amount) : amount;
     tints.push_back({1 - amount, MixSpectra(bare.onWhite, solid.onWhite, printed),
                      MixSpectra(bare.onGrey, solid.onGrey, printed),

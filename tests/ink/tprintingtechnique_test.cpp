@@ -6,7 +6,9 @@
 #include <sstream>
 
 #include "ink/database/tinkdatabase.h"
+#include "ink/tpit.h"
 #include "library/tlibrary.h"
+#include "platform/curves/tonecurve.h"
 #include "platform/files/files.h"
 #include "support/library_tree.h"
 
@@ -78,6 +80,18 @@ TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
   }
 }
 
+TEST(TPrintingTechnique, PrintsTintsByTheDotGainWhereNoneWereMeasured) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  const auto solid =
+      TRealInk::Make({{0, Flat(0.1), Flat(0.05), Flat(0.01)}, {1, Flat(0.9), Flat(0.2), Flat(0.02)}});
+  const auto gain = std::make_shared<const TPit>(MakeToneCurve({.pairs = {{40, 60}}}));
+  const auto ink = std::make_shared<TInk>(opened->Get(), TInk::Description(), solid, gain);
+  Spectrum printed;
+  TPrintingTechnique::Make({&ink, 1})->Apply(std::array{0.6}, printed);
+  EXPECT_NEAR(printed[20], 0.6 * 0.1 + 0.4 * 0.9, 1e-9);
+}
+
 TEST(TPrintingTechnique, KnowsMoreOfInksThatAreListed) {
   const LibraryTree tree;
   std::ostringstream list;
@@ -95,11 +109,13 @@ TEST(TPrintingTechnique, KnowsMoreOfInksThatAreListed) {
   const auto library = opened->Get();
   EXPECT_NEAR(FindExponentOnSolid(NewInk(library, {1, 1})), 0.8, 1e-12);
 
-  // One that is less similar counts for nothing.
+  // One that is less similar counts for inks of colour libraries alone, within limits.
   list.str("");
-  add(solid + 0.031, "0.80000 \t0.80000 \t0.80000");
+  add(solid + 0.031, "9.00000 \t9.00000 \t9.00000");
   ASSERT_TRUE(SaveFile(tree.root / "r/pit/IARdata.txt", list.str()));
   EXPECT_NEAR(FindExponentOnSolid(NewInk(library, {1, 1})), 1, 1e-12);
+  ASSERT_TRUE(library->GetInkDatabase()->CreateBook("Guide", {1, 1, 1}, TQor::InkBookType::ColourLibrary));
+  EXPECT_NEAR(FindExponentOnSolid(NewInk(library, {1, 1}, "Guide")), 1.1 + 0.4 * 26 / 128, 1e-12);
 }
 
 TEST(TPrintingTechnique, NeedsTints) {
