@@ -103,12 +103,17 @@ int SaveOnFullDisk(const Library& library, Arguments names) {
   return TQorDB_ProcFlush(library) == 0 ? 4 : 0;
 }
 
-int CreateBooks(const Library& library, Arguments names) {
+// Ten, each with the inks of the usual presses.
+int FillBooks(const Library& library, Arguments names) {
   for (int i = 0; i < 10; ++i) {
     const std::string book = names[0] + std::to_string(i);
     if (TIDB_CreateInkBook(library, book.c_str(), "", 1, 1, 1, TQor::InkBookType::Local, true, "") != 0)
       return 2;
-    if (TIDB_SaveBook(library, book.c_str()) != 0) return 3;
+    for (const TQor::InkInfo& ink : TIDB_GetInksInBook(library, "process"))
+      if (TIDB_AddInk(library, book.c_str(), -1, -1, -1, TIDB_GetInk(library, ink), ink.GetInkNamePtr(),
+                      false) != 0)
+        return 3;
+    if (TIDB_SaveBook(library, book.c_str()) != 0) return 4;
   }
   return 0;
 }
@@ -116,9 +121,9 @@ int CreateBooks(const Library& library, Arguments names) {
 constexpr struct {
   std::string_view name;
   int (*run)(const Library&, Arguments names);
-} kCommands[] = {{"copy", Copy},        {"remove", Remove},      {"save", SaveForEver},
-                 {"examine", Examine},  {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},
-                 {"books", CreateBooks}};
+} kCommands[] = {{"copy", Copy},       {"remove", Remove},      {"save", SaveForEver},
+                 {"examine", Examine}, {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},
+                 {"books", FillBooks}};
 
 }  // namespace
 

@@ -92,15 +92,18 @@ TEST_F(Programs, TakeOverWhatOthersSaveReplaceAndRemove) {
   EXPECT_EQ(Green(replaced), uncoated);
 }
 
-TEST_F(Programs, CreateInkBooksAtTheSameTime) {
+TEST_F(Programs, FillInkBooksAtTheSameTime) {
   const auto library = TQor_Init(root);
-  const auto countBooks = [&] { return TIDB_GetBooks(library, TQor::InkBookType::None).size(); };
-  const auto before = countBooks();
   const pid_t first = Start("books", {"First "}), second = Start("books", {"Second "});
   EXPECT_EQ(ResultOf(first), 0);
   EXPECT_EQ(ResultOf(second), 0);
   EXPECT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
-  EXPECT_EQ(countBooks(), before + 20);
+  const auto inks = TIDB_GetInksInBook(library, "process").size();
+  for (const std::string program : {"First ", "Second "})
+    for (int i = 0; i < 10; ++i) {
+      const std::string book = program + std::to_string(i);
+      EXPECT_EQ(TIDB_GetInksInBook(library, book.c_str()).size(), inks) << book;
+    }
 }
 
 TEST_F(Programs, KilledWhileTheySaveLeaveTheOldProcessOrTheNewOne) {
