@@ -74,19 +74,21 @@ void MeasureColours(const Comparison& comparison, const std::shared_ptr<TLibrary
   for (double& value : any) value = std::uniform_real_distribution<double>(0, 1)(random);
   for (const double value : any) bytes.push_back(std::round(value * 255) / 255);
 
-  const std::pair<const char*, TQor::OverprintModel> models[] = {
-      {"by the inks", TQor::OverprintModel::Classic}, {"by technique", TQor::OverprintModel::Generic}};
   std::vector<double> onAll(3 * kColours), onOne(3 * kColours);
-  for (const auto& [name, model] : models) {
+  const auto measureModel = [&](const std::string& name, TQor::OverprintModel model) {
     const TProcInk::Inks made{.inks = inks, .overprintModel = model};
     const auto proc = std::make_shared<TProcInk>(library, made);
     const auto slow = std::make_shared<OneThread>(library, made);
-    for (const auto& [values, device] : {std::pair("any values", &any), std::pair("bytes", &bytes)}) {
-      comparison.Run((std::string(name) + ", " + values).c_str(), kColours,
-                     [&] { proc->ToXYZ(*device, onAll, {}); }, [&] { slow->ToXYZ(*device, onOne, {}); });
+    const auto measure = [&](const char* values, const std::vector<double>& device) {
+      comparison.Run((name + ", " + values).c_str(), kColours, [&] { proc->ToXYZ(device, onAll, {}); },
+                     [&] { slow->ToXYZ(device, onOne, {}); });
       if (onAll != onOne) std::cout << "The threads disagree.\n";
-    }
-  }
+    };
+    measure("any values", any);
+    measure("bytes", bytes);
+  };
+  measureModel("by the inks", TQor::OverprintModel::Classic);
+  measureModel("by technique", TQor::OverprintModel::Generic);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ constexpr std::size_t kCount = TSpectrum::kCount;
 constexpr int kSolid = 255;
 
 int GetLevel(double amount) {
-  return amount > 0 ? static_cast<int>(std::min(amount, 1.0) * kSolid + 0.5) : 0;
+  return amount > 0 ? static_cast<int>(std::lround(std::min(amount, 1.0) * kSolid)) : 0;
 }
 
 // The ink on its paper, for each level.
