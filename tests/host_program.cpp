@@ -2,7 +2,6 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
-#include <tqor/inkdatabase.h>
 #include <tqor/process.h>
 #include <tqor/tqor_db.h>
 #include <unistd.h>
@@ -15,6 +14,8 @@
 #include <string>
 #include <string_view>
 #include <thread>
+
+#include "hosts/tint_on_papers.h"
 
 namespace {
 
@@ -118,12 +119,21 @@ int FillBooks(const Library& library, Arguments names) {
   return 0;
 }
 
+// Whether the ink of a book prints the colours that another program got.
+int CompareTint(const Library& library, Arguments names) {
+  const auto colours = PrintTintOnPapers(library, TIDB_GetInk(library, names[0], names[1]));
+  if (colours.empty()) return 2;
+  for (std::size_t i = 0; i < colours.size(); ++i)
+    if (colours[i] != std::strtod(names[2 + i], nullptr)) return 3;
+  return 0;
+}
+
 constexpr struct {
   std::string_view name;
   int (*run)(const Library&, Arguments names);
 } kCommands[] = {{"copy", Copy},       {"remove", Remove},      {"save", SaveForEver},
                  {"examine", Examine}, {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},
-                 {"books", FillBooks}};
+                 {"books", FillBooks}, {"tint", CompareTint}};
 
 }  // namespace
 

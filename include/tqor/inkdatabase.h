@@ -27,6 +27,13 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInk(std::shared_ptr<TQorLibrary> libra
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary> library,
                                                     const char* firstBook, const char* ink,
                                                     const char* const* books, int count, char* foundBook);
+// An ink of the colour that a process prints: a value for each of its inks, from 1.0 for none to 0.0. Those
+// of "lab", "xyz" and "spec" are the colour itself. The ink belongs to no book, whatever name and book are
+// given. `error`, unless null, receives a text that stays good, or null (an empty one).
+TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> library, const char* process,
+                                                   const double* values, double opacity, const char* book,
+                                                   const char** error, const char* name);
+TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInkCopy(std::shared_ptr<TInk> ink);
 // A digest of its colours; names don't count. Without one `failed` is set.
 TQOR_EXPORT std::string TIDB_InkGetContentHash(std::shared_ptr<TInk> ink, bool* failed);
 

@@ -14,7 +14,9 @@
 #include <thread>
 #include <vector>
 
+#include "hosts/tint_on_papers.h"
 #include "support/sample_library.h"
+#include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
@@ -104,6 +106,24 @@ TEST_F(Programs, FillInkBooksAtTheSameTime) {
       const std::string book = program + std::to_string(i);
       EXPECT_EQ(TIDB_GetInksInBook(library, book.c_str()).size(), inks) << book;
     }
+}
+
+TEST_F(Programs, PrintTheSameWithAnInkThatOthersSaved) {
+  const auto library = TQor_Init(root);
+  const auto measured = TIDB_GetInk(library, "process", "Magenta");
+  ASSERT_TRUE(TInk_IsProfiledInk(measured));
+  ASSERT_EQ(TIDB_CreateInkBook(library, "Mine", "", 1, 1, 1, TQor::InkBookType::Local, true, ""), 0);
+  ASSERT_EQ(TIDB_AddInk(library, "Mine", 0, 0, 0, measured, "Warm red", false), 0);
+  ASSERT_EQ(TIDB_SaveBook(library, "Mine"), 0);
+
+  std::vector<std::string> expected{"Mine", "Warm red"};
+  for (const double value : PrintTintOnPapers(library, measured)) {
+    char text[40];
+    std::snprintf(text, sizeof text, "%a", value);
+    expected.push_back(text);
+  }
+  ASSERT_EQ(expected.size(), 2 + 9u);
+  EXPECT_EQ(Run("tint", expected), 0);
 }
 
 TEST_F(Programs, KilledWhileTheySaveLeaveTheOldProcessOrTheNewOne) {

@@ -35,6 +35,9 @@ TEST(InkDatabaseExports, AnswerForNothing) {
     Buffer book, ink;
     EXPECT_FALSE(TIDB_GetInk(library, nullptr, nullptr));
     EXPECT_FALSE(TIDB_GetInk(library, InkInfo()));
+    const char* error = nullptr;
+    EXPECT_FALSE(TIDB_GetColorInk(library, nullptr, nullptr, 0, nullptr, &error, nullptr));
+    EXPECT_TRUE(error);
     EXPECT_FALSE(TIDB_SearchForInk(library, nullptr, nullptr, nullptr, 2, book));
     EXPECT_FALSE(TIDB_SearchForInk(library, nullptr, nullptr, nullptr, 0, nullptr));
     EXPECT_EQ(TIDB_ZelNameToGUINameOfBook(library, nullptr, book), -1);
@@ -64,6 +67,7 @@ TEST(InkDatabaseExports, AnswerForNothing) {
   EXPECT_EQ(TIDB_Reload(nullptr), -1);
   EXPECT_TRUE(TIDB_GetInkSetInks(nullptr, {nullptr}).empty());
   EXPECT_EQ(TIDB_GetInkSetNumber(nullptr, {}, true), InkSet::Unknown);
+  EXPECT_FALSE(TIDB_GetInkCopy(nullptr));
   bool failed = false;
   EXPECT_EQ(TIDB_InkGetContentHash(nullptr, &failed), "");
   EXPECT_TRUE(failed);

@@ -67,6 +67,25 @@ InkHandle TIDB_GetInk(LibraryHandle library, const InkInfo& ink) {
   return WithInks(library, InkHandle(), [&](TInkDatabase& inks) { return inks.NewInkByInfo(ink); });
 }
 
+InkHandle TIDB_GetInkCopy(InkHandle ink) {
+  return Exported(ink, InkHandle(), [](const TInk& source) {
+    const auto inks = source.GetLibrary()->GetInkDatabase();
+    return inks ? inks->NewInkCopy(source) : nullptr;
+  });
+}
+
+InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const double* values, double opacity,
+                           const char*, const char** error, const char*) {
+  const InkHandle ink = Exported(library, InkHandle(), [&](TLibrary& tree) {
+    const auto processes = tree.GetProcFac();
+    const int count = processes && values ? processes->GetNrs(View(process)) : 0;
+    return count > 0 ? processes->MakeInkFromProcessValues(process, {values, values + count}, opacity)
+                     : nullptr;
+  });
+  if (error) *error = ink ? nullptr : "The library has no such process, or it has no colours";
+  return ink;
+}
+
 InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const char* ink,
                             const char* const* books, int count, char* foundBook) {
   Write(foundBook, {});
