@@ -66,7 +66,8 @@ TQOR_EXPORT bool TIDB_BookIsCloudBook(std::shared_ptr<TQorLibrary> library, cons
 // Whether somebody else is changing it (false).
 TQOR_EXPORT bool TIDB_BookIsLockedFromOutside(std::shared_ptr<TQorLibrary> library, const char* book);
 
-// Books and their changes are in memory until they are saved.
+// Books and their changes are in memory until they are saved. They are stored as JSON, whatever the flag
+// says.
 TQOR_EXPORT int TIDB_CreateInkBook(std::shared_ptr<TQorLibrary> library, const char* name,
                                    const char* guiName, int pages, int rows, int columns,
                                    TQor::InkBookType type, bool json, const char* measurementCondition);
