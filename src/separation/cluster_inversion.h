@@ -1,0 +1,22 @@
+#pragma once
+
+#include "platform/numeric/cluster_group.h"
+#include "separation/txyz2devmethod.h"
+
+// Reverses up to three channels of a process by samples on a grid. The others stay without ink, or solid.
+class TXYZ2DevClgMethod : public TXYZ2DevMethod {
+ public:
+  // The grid has that many levels in each of the first `dimensions` channels, or the levels given.
+  TXYZ2DevClgMethod(TXYZ2DevSetup setup, int gridLevels, int dimensions, std::vector<double> levels = {});
+
+  using TXYZ2DevMethod::Convert;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+               const InkChoice& inks) const override;
+  bool IsInGamut(const TMap& options, ColorIn xyz) const override;
+  std::vector<std::array<double, 3>> GetHueBoundary(const TLabSpace& labSpace) const override;
+  std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const override;
+
+ private:
+  int dimensions_;
+  std::unique_ptr<TClusterGroup> clusters_;
+};

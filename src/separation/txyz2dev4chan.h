@@ -1,0 +1,28 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "separation/txyz2devmethod.h"
+
+class TGamutMap;
+class TLibrary;
+class TXYZ2DevClgMethod;
+class TXYZ2DevS2SMethod;
+
+// Reverses any process of up to four inks: with black as the request tells, or by the first three alone.
+// Colours beyond the inks go the way of the gamut mapping, and far ones keep their hue.
+class TXYZ2Dev4Chan : public TXYZ2DevMethod {
+ public:
+  TXYZ2Dev4Chan(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels);
+  ~TXYZ2Dev4Chan() override;
+
+  using TXYZ2DevMethod::Convert;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+               const InkChoice& inks) const override;
+  bool IsInGamut(const TMap& options, ColorIn xyz) const override;
+
+ private:
+  struct Parts;
+  std::unique_ptr<Parts> parts_;
+};

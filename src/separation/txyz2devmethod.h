@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "library/tmap.h"
+#include "platform/colour/labspace.h"
+#include "tqor/colour.h"
+
+// A process as its separation sees it: only the way from inks to colours.
+struct TXYZ2DevSetup {
+  int channels;
+  int blackChannel = -1;  // -1: none, or not known
+  // The XYZ of any number of colours, under the light and for the observer that are asked for. Answers 0 when
+  // done. It is called on many threads at once.
+  std::function<int(std::span<const double> device, std::span<double> xyz)> toXYZ;
+};
+
+// Finds the inks that print a colour: the reverse of what a process converts. Device values are 1.0 for no
+// ink and 0.0 for solid.
+//
+// A method is complete when it is made, or completes itself under a lock of its own. Any number of threads
+// may ask it.
+class TXYZ2DevMethod {
+ public:
+  // Which inks may be used, for processes with more than four.
+  struct InkChoice {
+    bool firstFourOnly = false;
+    std::vector<bool> mask{};  // empty: all
+    int coverageLimit = 0;     // percent; 0: none
+    bool extendedGamut = false;
+  };
+
+  explicit TXYZ2DevMethod(TXYZ2DevSetup setup);
+  virtual ~TXYZ2DevMethod();
+  TXYZ2DevMethod(const TXYZ2DevMethod&) = delete;
+  TXYZ2DevMethod& operator=(const TXYZ2DevMethod&) = delete;
+
+  // `distance` is 0 for a colour that the inks reach, else minus the Lab difference that remains. False for a
+  // colour that is no number and when the process fails; all device values are then 1.0.
+  virtual bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+                       const InkChoice& inks) const = 0;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const {
+    return Convert(options, xyz, device, distance, InkChoice());
+  }
+  virtual bool IsInGamut(const TMap& options, ColorIn xyz) const = 0;
+
+  int GetNrChannels() const { return setup_.channels; }
+  int GetBlackChannel() const { return setup_.blackChannel; }
+  ColorIn GetWhite() const { return white_; }                 // the XYZ of the bare paper
+  const TLabSpace& GetLabSpace() const { return labSpace_; }  // on that paper
+  // Whether the process answers, and its paper can be a white.
+  bool IsUsable() const { return isUsable_; }
+
+  bool ToXYZ(std::span<const double> device, std::span<double> xyz) const {
+    return setup_.toXYZ(device, xyz) == 0;
+  }
+  bool ToLab(std::span<const double> device, std::span<double> lab) const;  // relative to the paper
+
+  // The purest colours all around the neutral axis, as lightness, hue and chroma: every solid and its
+  // mixtures with its neighbours. Empty for fewer than three chromatic inks, and when they don't surround the
+  // axis.
+  virtual std::vector<std::array<double, 3>> GetHueBoundary(const TLabSpace& labSpace) const;
+  // The Lab of the darkest overprint of solids.
+  virtual std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const;
+
+ protected:
+  // The same for some of the channels alone.
+  std::vector<std::array<double, 3>> HueBoundaryOf(std::span<const int> channels,
+                                                   const TLabSpace& labSpace) const;
+  std::array<double, 3> BlackPointOf(std::span<const int> channels, const TLabSpace& labSpace) const;
+  bool IsWhite(ColorIn xyz) const;
+
+ private:
+  const TXYZ2DevSetup setup_;
+  std::array<double, 3> white_{};
+  TLabSpace labSpace_;
+  bool isUsable_;
+};
