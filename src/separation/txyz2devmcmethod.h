@@ -30,6 +30,15 @@ class TXYZ2DevMcMethod : public TXYZ2DevMethod {
                const InkChoice& inks) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
 
+  // ---- one group of inks at a time ----
+  // Both answer -1 for none. Orange counts as red and violet as blue.
+  int GetInkChannel(TQor::InkSetInk ink) const;
+  int FindSubMethod(std::span<const TQor::InkSetInk> inks) const;  // over these inks alone, none held solid
+  // For all channels, with the Lab difference that remains when they are printed. False, with no ink at all,
+  // when the method finds nothing.
+  bool ConvertWithSubMethod(int index, const TMap& options, ColorIn xyz, std::span<double> device,
+                            double& distance) const;
+
  private:
   struct Parts;
   std::unique_ptr<Parts> parts_;
