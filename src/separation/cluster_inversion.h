@@ -3,7 +3,10 @@
 #include "platform/numeric/cluster_group.h"
 #include "separation/txyz2devmethod.h"
 
-// Reverses up to three channels of a process by samples on a grid. The others stay without ink, or solid.
+// Reverses up to three channels of a process by samples on a grid. The others stay without ink.
+//
+// The request decides by its back-projection what becomes of colours beyond the inks. Without one of the
+// modes 0 to 2 nothing is searched, and the answer is the paper.
 class TXYZ2DevClgMethod : public TXYZ2DevMethod {
  public:
   // The grid has that many levels in each of the first `dimensions` channels, or the levels given.
@@ -18,5 +21,5 @@ class TXYZ2DevClgMethod : public TXYZ2DevMethod {
 
  private:
   int dimensions_;
-  std::unique_ptr<TClusterGroup> clusters_;
+  std::unique_ptr<const TClusterGroup> clusters_;  // null when the process cannot be sampled
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 constexpr std::array<double, 3> kAnyWhite{100, 100, 100};
 
@@ -32,12 +31,6 @@ namespace {
 
 using Colour = std::array<double, 3>;
 
-std::vector<int> AllChannels(int count) {
-  std::vector<int> channels(count);
-  std::iota(channels.begin(), channels.end(), 0);
-  return channels;
-}
-
 // By how often the polygon crosses the negative side of the first axis.
 bool SurroundsAxis(std::span<const Colour> labs) {
   bool isInside = false;
@@ -52,15 +45,14 @@ bool SurroundsAxis(std::span<const Colour> labs) {
 }  // namespace
 
 std::vector<Colour> TXYZ2DevMethod::GetHueBoundary(const TLabSpace& labSpace) const {
-  return HueBoundaryOf(AllChannels(GetNrChannels()), labSpace);
+  return HueBoundaryOf(GetNrChannels(), labSpace);
 }
 
 Colour TXYZ2DevMethod::GetBlackPoint(const TLabSpace& labSpace) const {
-  return BlackPointOf(AllChannels(GetNrChannels()), labSpace);
+  return BlackPointOf(GetNrChannels(), labSpace);
 }
 
-std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(std::span<const int> channels,
-                                                  const TLabSpace& labSpace) const {
+std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(int channels, const TLabSpace& labSpace) const {
   constexpr int kSteps = 10;
   std::vector<double> device(GetNrChannels(), 1.0);
   const auto print = [&] {
@@ -74,7 +66,7 @@ std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(std::span<const int> channels,
     Colour lhc;
   };
   std::vector<Solid> solids;
-  for (const int channel : channels) {
+  for (int channel = 0; channel < channels; ++channel) {
     if (channel == GetBlackChannel()) continue;
     device[channel] = 0;
     solids.push_back({channel, print()});
@@ -102,12 +94,12 @@ std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(std::span<const int> channels,
   return boundary;
 }
 
-Colour TXYZ2DevMethod::BlackPointOf(std::span<const int> channels, const TLabSpace& labSpace) const {
+Colour TXYZ2DevMethod::BlackPointOf(int channels, const TLabSpace& labSpace) const {
   Colour darkest{100, 0, 0};
   const auto distanceFromBlack = [](const Colour& lab) { return std::hypot(lab[0], lab[1], lab[2]); };
   std::vector<double> device(GetNrChannels(), 1.0);
-  for (unsigned solids = 0; solids < 1u << channels.size(); ++solids) {
-    for (std::size_t i = 0; i < channels.size(); ++i) device[channels[i]] = solids >> i & 1 ? 0 : 1;
+  for (unsigned solids = 0; solids < 1u << channels; ++solids) {
+    for (int i = 0; i < channels; ++i) device[i] = solids >> i & 1 ? 0 : 1;
     Colour lab{};
     if (!ToXYZ(device, lab)) continue;
     labSpace.XYZToLab(lab, lab);

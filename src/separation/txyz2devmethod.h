@@ -69,10 +69,9 @@ class TXYZ2DevMethod {
   virtual std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const;
 
  protected:
-  // The same for some of the channels alone.
-  std::vector<std::array<double, 3>> HueBoundaryOf(std::span<const int> channels,
-                                                   const TLabSpace& labSpace) const;
-  std::array<double, 3> BlackPointOf(std::span<const int> channels, const TLabSpace& labSpace) const;
+  // The same for the first channels alone.
+  std::vector<std::array<double, 3>> HueBoundaryOf(int channels, const TLabSpace& labSpace) const;
+  std::array<double, 3> BlackPointOf(int channels, const TLabSpace& labSpace) const;
   bool IsWhite(ColorIn xyz) const;
 
  private:
