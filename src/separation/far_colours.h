@@ -1,0 +1,47 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <vector>
+
+#include "library/tmap.h"
+#include "tqor/colour.h"
+
+// How much a colour beyond the inks keeps its hue, at the price of a larger difference: from 0 for the
+// nearest colour to 1. It grows with the distance, which is below 0, and with the chroma: a grey has no hue
+// to keep, and any other grey would get quite another one.
+inline double WeightOfHue(ColorIn lab, double distance) {
+  constexpr double kNearestUpTo = -20, kHueFrom = -50, kGrey = 20;
+  return std::clamp((distance - kNearestUpTo) / (kHueFrom - kNearestUpTo), 0.0, 1.0) *
+         std::min(std::hypot(lab[1], lab[2]) / kGrey, 1.0);
+}
+
+// Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
+// is given: bool(const TMap&, std::span<double> device, double& distance). `map` does what the request's
+// gamut mapping asks for, starting with the values of the nearest colour; it takes the same arguments, and
+// changes nothing when it answers false. The distance that comes back is that of the colour before it was
+// mapped.
+template <class Search, class Map>
+bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, double& distance,
+                   const Search& search, const Map& map) {
+  enum BackProjection { keepsHue = 0, goesToNearest = 1 };
+  constexpr double kReached = -0.1;
+  TMap options = request;
+  options.backProjection = goesToNearest;
+  options.inkCount = static_cast<int>(device.size());
+  if (!search(options, device, distance)) return false;
+  if (distance >= kReached || device.size() < 3) return true;
+  double mapped = distance;
+  if (options.gamutMapping > TQor::GamutMapping::Default && map(options, device, mapped)) return true;
+
+  const double weight = WeightOfHue(lab, distance);
+  if (weight == 0) return true;
+  options.backProjection = keepsHue;
+  std::vector<double> ofHue(device.size());
+  double distanceOfHue;
+  if (!search(options, ofHue, distanceOfHue)) return true;
+  for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
+  distance = std::lerp(distance, distanceOfHue, weight);
+  return true;
+}

@@ -1,0 +1,37 @@
+#include "separation/far_colours.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
+  const std::array blue{40.0, 20.0, -60.0}, grey{140.0, 0.0, 0.0}, pale{140.0, 6.0, 8.0};
+  constexpr TQor::GamutMapping kMapped{1};
+  const struct {
+    std::array<double, 3> lab;
+    double distance;
+    TQor::GamutMapping mapping;
+    double ink, remaining;  // 0.2 for the nearest colour, 0.8 for the hue, 0.5 as mapped
+  } cases[] = {
+      {blue, 0, {}, 0.2, 0},     {blue, -0.05, kMapped, 0.2, -0.05}, {blue, -5, kMapped, 0.5, -5},
+      {blue, -20, {}, 0.2, -20}, {blue, -35, {}, 0.5, -42.5},        {blue, -42.5, {}, 0.65, -48.125},
+      {blue, -50, {}, 0.8, -50}, {blue, -90, {}, 0.8, -50},          {grey, -90, {}, 0.2, -90},
+      {pale, -90, {}, 0.5, -70},
+  };
+  for (const auto& [lab, distance, mapping, ink, remaining] : cases) {
+    std::array<double, 4> device{};
+    double found = 0;
+    const auto search = [&](const TMap& options, std::span<double> result, double& left) {
+      std::ranges::fill(result, options.backProjection == 1 ? 0.2 : 0.8);
+      left = options.backProjection == 1 ? distance : -50;
+      return true;
+    };
+    const auto map = [](const TMap&, std::span<double> result, double&) {
+      std::ranges::fill(result, 0.5);
+      return true;
+    };
+    ASSERT_TRUE(FindInksOfAny({.gamutMapping = mapping}, lab, device, found, search, map));
+    EXPECT_NEAR(device[3], ink, 1e-9) << distance;
+    EXPECT_NEAR(found, remaining, 1e-6) << distance;
+  }
+}
