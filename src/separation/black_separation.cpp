@@ -1,0 +1,79 @@
+#include "separation/black_separation.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "separation/tsep2sep.h"
+
+namespace {
+
+int DarkestSolid(const TXYZ2DevMethod& process) {
+  int darkest = 0;
+  double leastLightness = 1e9;
+  std::vector<double> device(process.GetNrChannels(), 1.0);
+  for (int channel = 0; channel < process.GetNrChannels(); ++channel) {
+    std::array<double, 3> lab{};
+    device[channel] = 0;
+    if (process.ToLab(device, lab) && lab[0] < leastLightness) {
+      leastLightness = lab[0];
+      darkest = channel;
+    }
+    device[channel] = 1;
+  }
+  return darkest;
+}
+
+// How much black the request asks for, and allows.
+TSep2Sep::Black BlackOf(const TMap& options) {
+  const double floor = std::clamp(options.blackFloor, 0.0, 1.0);
+  const double wanted = std::clamp(options.blackValue.value_or(1), floor, 1.0);
+  if (options.exactBlack) return {wanted, wanted, wanted};
+  if (!options.limitsBlackSearch) return {wanted, floor, 1};
+  constexpr double kLeastReach = 3 / 255.0, kPercent = 0.01;
+  const double reach = options.smoothBlack ? std::max(kPercent * options.upperSearchLimit, kLeastReach)
+                                           : options.blackSearchLimit;
+  return {wanted, std::max(floor, wanted - reach), std::min(1.0, wanted + reach)};
+}
+
+TSep2Sep::BackProjection BackProjectionOf(const TMap& options) {
+  switch (options.backProjection) {
+    case 0:
+      return TSep2Sep::BackProjection::KeepHue;
+    case 2:
+      return TSep2Sep::BackProjection::KeepLightness;
+    default:
+      return TSep2Sep::BackProjection::Nearest;
+  }
+}
+
+}  // namespace
+
+TXYZ2DevS2SMethod::TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels) : TXYZ2DevMethod(std::move(setup)) {
+  if (!IsUsable() || GetNrChannels() != InkGrid::kInks) return;
+  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : DarkestSolid(*this);
+  converter_ = TSep2Sep::Make(*this, black, gridLevels);
+}
+
+TXYZ2DevS2SMethod::~TXYZ2DevS2SMethod() = default;
+
+bool TXYZ2DevS2SMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+                                const InkChoice&) const {
+  constexpr double kReached = 0.1;
+  std::ranges::fill(device, 1.0);
+  distance = 0;
+  if (!converter_) return false;
+  if (IsWhite(xyz)) return true;
+  std::array<double, 3> lab;
+  GetLabSpace().XYZToLab(xyz, lab);
+  const auto rest = converter_->Convert(lab, BlackOf(options), BackProjectionOf(options), device);
+  if (!rest) return false;
+  if (*rest > kReached) distance = -*rest;
+  return true;
+}
+
+bool TXYZ2DevS2SMethod::IsInGamut(const TMap&, ColorIn xyz) const {
+  if (!converter_) return false;
+  std::array<double, 3> lab;
+  GetLabSpace().XYZToLab(xyz, lab);
+  return converter_->IsInGamut(lab);
+}
