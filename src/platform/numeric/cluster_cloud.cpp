@@ -113,15 +113,18 @@ class Cloud : public ClusterModel {
         tree_(3, points_) {}
 
   // Any plane is left aside: what scattered samples reach on it is not known well enough.
-  double Nearest(const Colour& colour, const Plane*, std::span<double> parameters) const override {
+  std::optional<double> Nearest(const Colour& colour, const Plane*, double limit,
+                                std::span<double> parameters) const override {
     constexpr int kFew = 24, kMany = 160;
-    const double distance = Mix<kFew>(colour, parameters);
-    return distance > 0 ? Mix<kMany>(colour, parameters) : 0;
+    double distance = Mix<kFew>(colour, parameters);
+    if (distance > 0) distance = Mix<kMany>(colour, parameters);
+    if (distance > 0 && distance >= limit) return std::nullopt;
+    return distance;
   }
 
   bool IsWithin(const Colour& colour, double distance) const override {
     std::vector<double> parameters(width_);
-    return Nearest(colour, nullptr, parameters) <= distance;
+    return *Nearest(colour, nullptr, std::numeric_limits<double>::infinity(), parameters) <= distance;
   }
 
  private:

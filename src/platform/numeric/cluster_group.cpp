@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -53,9 +54,19 @@ std::optional<double> TClusterGroup::InterpolateNParPenal(std::span<const double
 std::optional<double> TClusterGroup::InterpolatePar(std::span<const double, 3> lab,
                                                     std::span<const double, 4> plane,
                                                     std::span<double> parameters) const {
+  constexpr double kAnywhere = std::numeric_limits<double>::infinity();
+  const auto onPlane = InterpolateWithin(lab, plane, kAnywhere, parameters);
+  return onPlane ? onPlane : InterpolateWithin(lab, std::array{0.0, 0.0, 0.0, 0.0}, kAnywhere, parameters);
+}
+
+std::optional<double> TClusterGroup::InterpolateWithin(std::span<const double, 3> lab,
+                                                       std::span<const double, 4> plane, double limit,
+                                                       std::span<double> parameters) const {
   const auto colour = ToColour(lab);
   if (!model_ || !colour) return std::nullopt;
   const ClusterModel::Plane through{plane[0], plane[1], plane[2], plane[3]};
   const bool any = plane[0] != 0 || plane[1] != 0 || plane[2] != 0;
-  return 0 - model_->Nearest(*colour, any ? &through : nullptr, parameters);
+  const auto distance = model_->Nearest(*colour, any ? &through : nullptr, limit, parameters);
+  if (!distance) return std::nullopt;
+  return 0 - *distance;
 }

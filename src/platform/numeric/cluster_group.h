@@ -39,6 +39,11 @@ class TClusterGroup {
   std::optional<double> InterpolatePar(std::span<const double, 3> lab, std::span<const double, 4> plane,
                                        std::span<double> parameters) const;
 
+  // The same, but nothing when the plane misses the samples, or the colour found is not nearer than `limit`.
+  // A small limit makes the search fast.
+  std::optional<double> InterpolateWithin(std::span<const double, 3> lab, std::span<const double, 4> plane,
+                                          double limit, std::span<double> parameters) const;
+
  private:
   TClusterGroup(int parameters, double largestStep) : largestStep_(largestStep) {
     samples_.parameters = parameters;

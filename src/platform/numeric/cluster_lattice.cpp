@@ -102,7 +102,8 @@ class Lattice : public ClusterModel {
   // `lab` has one number more than the points need, so that every point can be read as four numbers.
   Lattice(std::vector<Axis> axes, std::vector<float> lab);
 
-  double Nearest(const Colour& colour, const Plane* plane, std::span<double> parameters) const override;
+  std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
+                                std::span<double> parameters) const override;
   bool IsWithin(const Colour& colour, double distance) const override;
 
  private:
@@ -243,19 +244,17 @@ Box Lattice::BoxAround(std::uint32_t point, std::span<const std::uint32_t> corne
   return box;
 }
 
-double Lattice::Nearest(const Colour& colour, const Plane* plane, std::span<double> parameters) const {
+std::optional<double> Lattice::Nearest(const Colour& colour, const Plane* plane, double limit,
+                                       std::span<double> parameters) const {
   constexpr double kTouches = 0.001;
   if (const auto place = Inside(colour)) {
     Mix(*place, parameters);
     return 0;
   }
-  Found found{kAnywhere, {}};
-  bool onPlane = false;
-  if (plane) {
-    const Cut cut(*plane, ToVector(colour));
-    onPlane = OnSurface(colour, &cut, found);
-  }
-  if (!onPlane) OnSurface(colour, nullptr, found);
+  std::optional<Cut> cut;
+  if (plane) cut.emplace(*plane, ToVector(colour));
+  Found found{static_cast<float>(limit * limit), {}};
+  if (!OnSurface(colour, cut ? &*cut : nullptr, found)) return std::nullopt;
   Mix(found.place, parameters);
   const double distance = std::sqrt(found.squareDistance);
   return distance < kTouches ? 0 : distance;

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -20,9 +21,10 @@ class ClusterModel {
 
   virtual ~ClusterModel() = default;
 
-  // The parameters of the nearest reachable colour, on the plane when there is one and it meets the samples.
-  // Returns how far that colour is, 0 inside.
-  virtual double Nearest(const Colour& colour, const Plane* plane, std::span<double> parameters) const = 0;
+  // The parameters of the nearest reachable colour, on the plane when there is one. Returns how far that
+  // colour is, 0 inside; nothing when the plane misses the samples, or the colour is not nearer than `limit`.
+  virtual std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
+                                        std::span<double> parameters) const = 0;
 
   // Whether a reachable colour is that near.
   virtual bool IsWithin(const Colour& colour, double distance) const = 0;
