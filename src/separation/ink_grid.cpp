@@ -69,16 +69,21 @@ InkGrid::Print InkGrid::At(const Inks& inks) const {
   return print;
 }
 
-std::unique_ptr<const TClusterGroup> InkGrid::Slice(int ink, int level) const {
-  auto slice = TClusterGroup::Create(kInks - 1, 0, 100, 0.5, -500, 500, 0.5, -200, 200, 0.5, 0);
+InkGrid::Slice InkGrid::MakeSlice(int ink, int level) const {
+  Slice slice{ink, ValueOf(level), 1e9, -1e9, nullptr};
+  auto colours = TClusterGroup::Create(kInks - 1, 0, 100, 0.5, -500, 500, 0.5, -200, 200, 0.5, 0);
   for (std::size_t point = 0; point < labs_.size(); ++point) {
     const auto levelOf = [&](int i) { return static_cast<int>(point) / strides_[i] % levels_; };
     if (levelOf(ink) != level) continue;
     std::array<double, kInks - 1> others;
     for (int i = 0, other = 0; i < kInks; ++i)
       if (i != ink) others[other++] = ValueOf(levelOf(i));
-    slice->AddPoint(others, std::array<double, 3>{labs_[point][0], labs_[point][1], labs_[point][2]});
+    const auto [L, a, b] = labs_[point];
+    colours->AddPoint(others, std::array<double, 3>{L, a, b});
+    slice.darkest = std::min<double>(slice.darkest, L);
+    slice.lightest = std::max<double>(slice.lightest, L);
   }
-  slice->UpdateForAddedPoints();
+  colours->UpdateForAddedPoints();
+  slice.colours = std::move(colours);
   return slice;
 }

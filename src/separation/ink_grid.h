@@ -25,8 +25,15 @@ class InkGrid {
   Print At(const Inks& inks) const;
 
   int GetLevels() const { return levels_; }
-  // The way back from colours to the other three inks, in their order, while one stays at a level.
-  std::unique_ptr<const TClusterGroup> Slice(int ink, int level) const;
+
+  // What can be printed while one ink stays at a level.
+  struct Slice {
+    int ink;
+    double value;
+    double darkest, lightest;
+    std::unique_ptr<const TClusterGroup> colours;  // gives the other three inks, in their order
+  };
+  Slice MakeSlice(int ink, int level) const;
 
  private:
   explicit InkGrid(int levels);

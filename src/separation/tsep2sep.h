@@ -12,7 +12,7 @@
 // colours can be had with more or with less of it, and the request says how much.
 class TSep2Sep {
  public:
-  // Null when the process fails.
+  // Null when the process fails. The process outlives it.
   static std::unique_ptr<const TSep2Sep> Make(const TXYZ2DevMethod& process, int blackChannel,
                                               int gridLevels);
   ~TSep2Sep();
@@ -22,7 +22,7 @@ class TSep2Sep {
     double wanted;             // or the nearest with which the colour can be had
     double low = 0, high = 1;  // never beyond these, whatever that does to the colour
   };
-  // Where a colour beyond the inks goes: to the nearest colour of all, of its hue, or of its lightness.
+  // Where a colour beyond the inks goes: to the nearest colour of its hue, of all, or of its lightness.
   enum class BackProjection { KeepHue, Nearest, KeepLightness };
 
   // How far the printed colour is from the one asked for. Nothing when the colour is no number or the process
@@ -34,24 +34,30 @@ class TSep2Sep {
  private:
   using Inks = InkGrid::Inks;
   using Colour = InkGrid::Colour;
-  struct Ends;
-  struct Slice {
-    int ink;
-    double value;
-    std::unique_ptr<const TClusterGroup> colours;
+  using Slice = InkGrid::Slice;
+  struct Request {
+    Colour lab;
+    BackProjection mode;
+  };
+  // The inks with the least and the most black that print a colour. There is a line of others between them.
+  struct Ends {
+    Inks least, most;
   };
 
   TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid);
 
-  std::optional<double> Project(const Slice& slice, ColorIn lab, const std::array<double, 4>& plane,
-                                Inks& inks) const;
-  std::optional<Ends> FindEnds(ColorIn lab, const std::array<double, 4>& plane) const;
-  Inks AtBlack(double value, ColorIn lab, const std::array<double, 4>& plane) const;
+  std::optional<Ends> FindEnds(const Colour& lab, double wanted) const;
+  std::optional<Inks> FindNearest(const Request& request) const;
+  Inks BeyondEnd(const Request& request, const Inks& end, double black) const;
   void Approach(const Colour& target, const Black& black, Inks& inks) const;
   std::optional<Colour> Refine(const Colour& target, const Black& black, Inks& inks) const;
 
   const TXYZ2DevMethod& process_;
   int black_;
   std::unique_ptr<const InkGrid> grid_;
-  std::vector<Slice> blackLevels_, ends_;
+  std::vector<Slice> blackLevels_;
+  // Each ink without and at its solid, black first. The colours at the rim of the gamut are all in them.
+  std::vector<const Slice*> rim_;
+  std::vector<Slice> otherEnds_;
+  double darkest_, lightest_;
 };
