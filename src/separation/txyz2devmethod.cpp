@@ -95,9 +95,11 @@ std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(int channels, const TLabSpace&
 }
 
 Colour TXYZ2DevMethod::BlackPointOf(int channels, const TLabSpace& labSpace) const {
+  constexpr int kMostTried = 12;  // every further one doubles the overprints, and hardly darkens them
   Colour darkest{100, 0, 0};
   const auto distanceFromBlack = [](const Colour& lab) { return std::hypot(lab[0], lab[1], lab[2]); };
   std::vector<double> device(GetNrChannels(), 1.0);
+  channels = std::min(channels, kMostTried);
   for (unsigned solids = 0; solids < 1u << channels; ++solids) {
     for (int i = 0; i < channels; ++i) device[i] = solids >> i & 1 ? 0 : 1;
     Colour lab{};

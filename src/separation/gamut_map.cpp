@@ -1,0 +1,230 @@
+#include "separation/gamut_map.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <optional>
+
+#include "library/tlibrary.h"
+#include "separation/modified_lab.h"
+
+namespace {
+
+// Lightness, hue and chroma, in the modified Lab.
+struct LHC {
+  double L, H, C;
+};
+
+// What a map asks of its method: the nearest colour, without any mapping of the method's own.
+TMap WithoutMapping(TMap options) {
+  constexpr int kNearest = 1;
+  options.backProjection = kNearest;
+  options.gamutMapping = TQor::GamutMapping::Default;
+  return options;
+}
+
+class TGamutMapClosest : public TGamutMap {
+ public:
+  explicit TGamutMapClosest(const TXYZ2DevMethod& method) : method_(method) {}
+
+  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+                 const TXYZ2DevMethod::InkChoice& inks) const override {
+    std::vector<double> nearest(device.size());
+    double remains;
+    if (!method_.Convert(WithoutMapping(options), xyz, nearest, remains, inks)) return false;
+    std::ranges::copy(nearest, device.begin());
+    distance = remains;
+    return true;
+  }
+
+ private:
+  const TXYZ2DevMethod& method_;
+};
+
+// Leads a colour towards a point on the neutral axis, until the inks reach it. All such lines of a hue come
+// from a focus behind the axis, at the lightness of the purest colour: pure colours lose chroma rather than
+// lightness.
+class TGamutMapFocus : public TGamutMap {
+ public:
+  TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method);
+
+  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+                 const TXYZ2DevMethod::InkChoice& inks) const override;
+
+ private:
+  LHC ToModLHC(ColorIn lab) const;
+  void ToXYZ(const LHC& colour, ColorOut xyz) const;
+
+  LHC CuspAtHue(double hue) const;
+  LHC StartPoint(const LHC& colour) const;
+  double EndOnAxis(const LHC& start) const;
+
+  const TXYZ2DevMethod& method_;
+  const std::shared_ptr<const ModifiedLab> modified_;
+  TLabSpace labSpace_;
+  double white_, black_;    // lightness
+  std::vector<LHC> ring_;   // the purest colours by hue, from before 0 to beyond 2 pi; or none
+  double lowestSlope_ = 0;  // of the lines from black to them: lightness for chroma
+};
+
+TLabSpace DefaultLabSpace(const TLibrary& library) {
+  std::array<double, 3> white;
+  library.GetWhiteXYZ(nullptr, nullptr, white);
+  return TLabSpace(white);
+}
+
+TGamutMapFocus::TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method)
+    : method_(method), modified_(ModifiedLab::Of(library)), labSpace_(DefaultLabSpace(library)) {
+  std::array<double, 3> paper;
+  labSpace_.XYZToLab(method.GetWhite(), paper);
+  white_ = ToModLHC(paper).L;
+  black_ = ToModLHC(method.GetBlackPoint(labSpace_)).L;
+  if (!(white_ > black_)) return;
+
+  for (const auto& lhc : method.GetHueBoundary(labSpace_)) {
+    std::array<double, 3> lab;
+    TLabSpace::LHCToLab(lhc, lab);
+    ring_.push_back(ToModLHC(lab));
+  }
+  if (ring_.empty()) return;
+  lowestSlope_ = std::numeric_limits<double>::infinity();
+  for (const LHC& cusp : ring_)
+    if (cusp.C > 0) lowestSlope_ = std::min(lowestSlope_, (cusp.L - black_) / cusp.C);
+
+  std::ranges::stable_sort(ring_, {}, &LHC::H);
+  constexpr double kTurn = 2 * std::numbers::pi;
+  const LHC first = ring_.front(), last = ring_.back();
+  ring_.insert(ring_.begin(), {last.L, last.H - kTurn, last.C});
+  ring_.push_back({first.L, first.H + kTurn, first.C});
+}
+
+LHC TGamutMapFocus::ToModLHC(ColorIn lab) const {
+  std::array<double, 3> colour;
+  modified_->LabToModLab(lab, colour);
+  TLabSpace::LabToLHC(colour, colour);
+  return {colour[0], colour[1], colour[2]};
+}
+
+void TGamutMapFocus::ToXYZ(const LHC& colour, ColorOut xyz) const {
+  std::array<double, 3> lab{colour.L, colour.H, colour.C};
+  TLabSpace::LHCToLab(lab, lab);
+  modified_->ModLabToLab(lab, lab);
+  labSpace_.LabToXYZ(lab, xyz);
+}
+
+LHC TGamutMapFocus::CuspAtHue(double hue) const {
+  const auto after = std::ranges::upper_bound(ring_.begin() + 1, ring_.end() - 1, hue, {}, &LHC::H);
+  const LHC &a = *(after - 1), &b = *after;
+  const double t = (hue - a.H) / (b.H - a.H);
+  return {std::lerp(a.L, b.L, t), hue, std::lerp(a.C, b.C, t)};
+}
+
+// Colours darker than any ink of their chroma start lighter, or they would all become black.
+LHC TGamutMapFocus::StartPoint(const LHC& colour) const {
+  constexpr double kOfSlope = 0.5, kKept = 0.2;
+  const double darkest = black_ + kOfSlope * lowestSlope_ * colour.C;
+  return {darkest > colour.L ? std::lerp(darkest, colour.L, kKept) : colour.L, colour.H, colour.C};
+}
+
+// The lightness at which the line from a colour to its focus meets the neutral axis: at most half the way
+// from the purest colour's to that of white or black.
+double TGamutMapFocus::EndOnAxis(const LHC& start) const {
+  constexpr double kLeast = 5, kFarAbove = 5, kFarBelow = 2.5;
+  const LHC cusp = CuspAtHue(start.H);
+  const double focus = white_ - black_ < 2 * kLeast ? (white_ + black_) / 2
+                                                    : std::clamp(cusp.L, black_ + kLeast, white_ - kLeast);
+  const double above = start.L - focus, half = std::abs((above >= 0 ? white_ : black_) - focus);
+  const double behind = (above >= 0 ? kFarAbove : kFarBelow) * half * half;  // times the cusp's chroma
+  const double onAxis = above * behind / (behind + start.C * cusp.C);
+  return focus + std::clamp(onAxis, -half / 2, half / 2);
+}
+
+// Small amounts of ink that come with a colour from far outside are noise to the eye.
+void CleanUpInks(std::span<double> device, double depth) {
+  constexpr double kFrom = 20, kFull = 50;           // of the depth
+  constexpr double kNoInk = 0.2, kMuchInk = 0.5;     // of the largest amount
+  constexpr double kNone = 0.02, kUnchanged = 0.05;  // what becomes no ink, and what stays
+  const double most = 1 - std::ranges::min(device);
+  const double strength = std::clamp((depth - kFrom) / (kFull - kFrom), 0.0, 1.0) *
+                          std::clamp((most - kNoInk) / (kMuchInk - kNoInk), 0.0, 1.0);
+  const double low = kNone * strength, high = kUnchanged * strength;
+  for (double& value : device) {
+    const double ink = 1 - value;
+    if (ink < low) {
+      value = 1;
+    } else if (ink < high) {
+      value = 1 - ink * (ink - low) / (high - low);
+    }
+  }
+}
+
+// A way ends where this Lab difference remains, give or take the tolerance. Methods call smaller ones 0, and
+// the same difference for all colours keeps neighbours together.
+constexpr double kRemains = 0.12, kTolerance = 0.02;
+
+// Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
+// `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
+// False when it answers nothing, or the gamut is nowhere.
+template <class Look>
+bool GoToEdge(double length, double difference, const Look& look) {
+  // The difference falls along the way, and ever more slowly as far as the gamut is convex: at the rate of
+  // the last step the next one doesn't lead too far.
+  constexpr double kFastest = 1.1;  // methods measure on their own paper, which is not quite the same scale
+  constexpr double kSlower = 1.2;
+  constexpr int kMostSteps = 100;
+  double outside = 0, inside = 1, excess = difference - kRemains, rate = kFastest * length;
+  for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
+    double next = outside + excess / rate;
+    if (!(next > outside && next < inside)) next = (outside + inside) / 2;
+    const std::optional<double> found = look(next);
+    if (!found) return false;
+    const double left = *found - kRemains;
+    if (std::abs(left) <= kTolerance) return true;
+    if (left < 0) {
+      inside = next;
+      rate *= kSlower;
+    } else {
+      rate = std::min((excess - left) / (next - outside), kFastest * length);
+      outside = next;
+      excess = left;
+    }
+  }
+  return inside < 1;
+}
+
+bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+                               const TXYZ2DevMethod::InkChoice& inks) const {
+  if (distance >= -kRemains) return true;
+  if (ring_.empty()) return false;
+
+  std::array<double, 3> lab;
+  labSpace_.XYZToLab(xyz, lab);
+  const LHC colour = ToModLHC(lab), start = StartPoint(colour);
+  const double end = EndOnAxis(start);
+  const TMap nearest = WithoutMapping(options);
+  std::vector<double> found(device.size());
+  double remains = distance;
+  const auto look = [&](double way) -> std::optional<double> {
+    std::array<double, 3> target;
+    ToXYZ({std::lerp(start.L, end, way), start.H, start.C * (1 - way)}, target);
+    if (!method_.Convert(nearest, target, found, remains, inks)) return std::nullopt;
+    return -remains;
+  };
+  if (start.L != colour.L && !look(0)) return false;
+  if (remains < -kRemains && !GoToEdge(std::hypot(start.L - end, start.C), -remains, look)) return false;
+
+  CleanUpInks(found, -distance);
+  std::ranges::copy(found, device.begin());
+  distance = remains;
+  return true;
+}
+
+}  // namespace
+
+std::unique_ptr<const TGamutMap> TGamutMap::Make(const TLibrary& library, const TXYZ2DevMethod& method,
+                                                 TQor::GamutMapping mapping) {
+  constexpr TQor::GamutMapping kFocus{1};
+  if (mapping == kFocus) return std::make_unique<TGamutMapFocus>(library, method);
+  return std::make_unique<TGamutMapClosest>(method);
+}

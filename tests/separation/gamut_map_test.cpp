@@ -1,0 +1,205 @@
+#include "separation/gamut_map.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+#include "library/tlibrary.h"
+#include "platform/text/messages.h"
+#include "separation/cluster_inversion.h"
+#include "separation/press_method.h"
+#include "support/library_tree.h"
+
+namespace {
+
+using Colour = std::array<double, 3>;
+
+constexpr TQor::GamutMapping kClosest = TQor::GamutMapping::Default, kFocus{1};
+
+struct Mapped {
+  bool isMapped;
+  std::vector<double> device;
+  Colour lab;
+  double distance;
+};
+
+class GamutMaps : public testing::Test {
+ protected:
+  std::unique_ptr<const TGamutMap> Make(const TXYZ2DevMethod& method, TQor::GamutMapping mapping) {
+    return TGamutMap::Make(*library_->Get(), method, mapping);
+  }
+
+  Colour XYZOf(const Colour& lab) const {
+    Colour xyz;
+    space_.LabToXYZ(lab, xyz);
+    return xyz;
+  }
+
+  // The way of every separation: the nearest colour first, which the map then replaces.
+  Mapped Map(const TXYZ2DevMethod& method, const TGamutMap& map, const Colour& lab) const {
+    Mapped result{false, std::vector<double>(method.GetNrChannels()), {}, 0};
+    EXPECT_TRUE(method.Convert({.backProjection = 1}, XYZOf(lab), result.device, result.distance));
+    result.isMapped = map.MapColour({}, XYZOf(lab), result.device, result.distance, {});
+    EXPECT_TRUE(method.ToXYZ(result.device, result.lab));
+    space_.XYZToLab(result.lab, result.lab);
+    return result;
+  }
+
+  const LibraryTree tree_;
+  const std::shared_ptr<TQorLibrary> library_ = tree_.Open();
+  const TLabSpace space_ = [this] {
+    Colour white;
+    library_->Get()->GetWhiteXYZ(nullptr, nullptr, white);
+    return TLabSpace(white);
+  }();
+  const TXYZ2DevClgMethod press_{SetupOf(Press("cmy"), -1), 16, 3};
+};
+
+// Answers the same inks for every colour.
+class SameInks : public TXYZ2DevMethod {
+ public:
+  SameInks(const std::string& inks, std::vector<double> device)
+      : TXYZ2DevMethod(SetupOf(Press(inks), -1)), device_(std::move(device)) {}
+  using TXYZ2DevMethod::Convert;
+  bool Convert(const TMap&, ColorIn, std::span<double> device, double& distance,
+               const InkChoice&) const override {
+    std::ranges::copy(device_, device.begin());
+    distance = 0;
+    return true;
+  }
+  bool IsInGamut(const TMap&, ColorIn) const override { return true; }
+
+ private:
+  const std::vector<double> device_;
+};
+
+}  // namespace
+
+TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
+  const auto focus = Make(press_, kFocus), closest = Make(press_, kClosest);
+  double lightnessLost = 0, lostByClosest = 0;
+  for (const Colour& lab :
+       {Colour{70, 60, 60}, {50, -90, 20}, {30, 60, -90}, {95, 0, 60}, {60, 80, 0}, {20, -30, 30}}) {
+    SCOPED_TRACE(testing::PrintToString(lab));
+    const Mapped mapped = Map(press_, *focus, lab);
+    ASSERT_TRUE(mapped.isMapped);
+    EXPECT_GT(mapped.distance, -0.2);
+    const double chroma = std::hypot(mapped.lab[1], mapped.lab[2]);
+    const double turned = std::atan2(mapped.lab[2], mapped.lab[1]) - std::atan2(lab[2], lab[1]);
+    EXPECT_GT(chroma, 15);
+    EXPECT_LT(chroma * std::abs(std::remainder(turned, 2 * std::numbers::pi)), 0.5);
+    lightnessLost += std::abs(mapped.lab[0] - lab[0]);
+    lostByClosest += std::abs(Map(press_, *closest, lab).lab[0] - lab[0]);
+  }
+  EXPECT_LT(lightnessLost, 0.6 * lostByClosest);
+}
+
+TEST_F(GamutMaps, NoInkJumpsAlongARampOutOfTheGamut) {
+  constexpr int kSteps = 1000;
+  const auto map = Make(press_, kFocus);
+  for (const Colour& end : {Colour{70, 80, 60}, {50, -90, 20}, {10, 60, -90}, {2, 10, 40}, {100, 0, 90}}) {
+    std::vector<double> before;
+    for (int step = 0; step <= kSteps; ++step) {
+      const double t = double(step) / kSteps;
+      const auto device = Map(press_, *map, {std::lerp(50, end[0], t), t * end[1], t * end[2]}).device;
+      for (std::size_t i = 0; i < before.size(); ++i)
+        ASSERT_NEAR(device[i], before[i], 0.01) << testing::PrintToString(end) << " at " << t;
+      before = device;
+    }
+  }
+}
+
+TEST_F(GamutMaps, EndWithAnyColour) {
+  const auto map = Make(press_, kFocus);
+  const double infinite = std::numeric_limits<double>::infinity();
+  const struct {
+    Colour xyz;
+    bool isMapped;
+  } cases[] = {{XYZOf({130, 0, 0}), true},    // a grey above the paper
+               {XYZOf({0, 0, 0}), true},      // and one below black
+               {XYZOf({-40, 50, 0}), true},   //
+               {XYZOf({1e5, 2e5, 0}), true},  //
+               {{1e200, 0, 0}, false},        // beyond what the method converts
+               {{-infinite, infinite, 3}, false},
+               {{20, std::nan(""), 20}, false}};
+  for (const auto& [xyz, isMapped] : cases) {
+    SCOPED_TRACE(testing::PrintToString(xyz));
+    std::vector<double> device(3, 0.25);
+    double distance = -30;
+    EXPECT_EQ(map->MapColour({}, xyz, device, distance, {}), isMapped);
+    if (isMapped) {
+      EXPECT_GT(distance, -0.2);
+    } else {
+      EXPECT_EQ(distance, -30);
+      EXPECT_EQ(device, std::vector<double>(3, 0.25));
+    }
+  }
+}
+
+TEST_F(GamutMaps, GiveUpWithoutAHueToGoAlong) {
+  const TXYZ2DevClgMethod twoColours(SetupOf(Press("cmk"), 2), 9, 3);
+  EXPECT_FALSE(Map(twoColours, *Make(twoColours, kFocus), {60, 0, 90}).isMapped);
+  EXPECT_TRUE(Map(twoColours, *Make(twoColours, kClosest), {60, 0, 90}).isMapped);
+}
+
+TEST_F(GamutMaps, LeaveOutTracesOfInkInColoursFromFarOutside) {
+  const struct {
+    double distance;
+    std::vector<double> inks, cleaned;
+  } cases[] = {{-60, {0.6, 0.019, 0.03, 0.051, 0.01}, {0.6, 0, 0.01, 0.051, 0}},
+               {-25, {0.35, 0.001, 0.01, 0, 0}, {0.35, 0, 0.01, 0, 0}},
+               {-60, {0.19, 0.001, 0.01, 0, 0}, {0.19, 0.001, 0.01, 0, 0}},
+               {-19, {0.6, 0.001, 0.01, 0, 0}, {0.6, 0.001, 0.01, 0, 0}}};
+  for (auto [distance, inks, cleaned] : cases) {
+    SCOPED_TRACE(testing::PrintToString(inks) + testing::PrintToString(distance));
+    for (double& ink : inks) ink = 1 - ink;
+    const SameInks method("cmyog", inks);
+    std::vector<double> device(inks.size());
+    ASSERT_TRUE(Make(method, kFocus)->MapColour({}, XYZOf({50, 90, 0}), device, distance, {}));
+    for (std::size_t i = 0; i < device.size(); ++i) EXPECT_NEAR(1 - device[i], cleaned[i], 1e-9) << i;
+  }
+}
+
+TEST_F(GamutMaps, KeepTheHueThatTheTablesOfTheLibraryTell) {
+  constexpr int kPoints = 51;
+  constexpr double kShift = 0.05, kShiftOfA = kShift * 255.99609375;  // moves the neutral axis
+  const Colour wanted{60, 40, 80};
+  const auto save = [&](const char* name, double shift) {
+    std::string text = "[";
+    const auto add = [&](double value) { text += std::to_string(value / (kPoints - 1)) + " "; };
+    for (int i = 0; i < kPoints * kPoints * kPoints; ++i) {
+      add(i / kPoints / kPoints);
+      add(i / kPoints % kPoints + shift * (kPoints - 1));
+      add(i % kPoints);
+    }
+    EXPECT_TRUE(SaveFile(tree_.root / "r/cmn" / name, text + "]"));
+  };
+  const auto angle = [](const Colour& lab, double centre) { return std::atan2(lab[2], lab[1] - centre); };
+  const auto makeTwo = [&] {
+    TakeMessages();
+    const std::array maps{Make(press_, kFocus), Make(press_, kFocus)};
+    std::vector<std::string> texts;
+    for (const LoggedMessage& message : TakeMessages()) texts.push_back(message.text);
+    return std::pair(Map(press_, *maps[1], wanted).lab, texts);
+  };
+  const auto errors = [](const char* text) { return std::vector<std::string>{text}; };
+
+  auto [lab, messages] = makeTwo();
+  EXPECT_EQ(messages,
+            errors("TGamutMapFocus::MakeLabToModLabTable : The file LabToModLab.dat is not found."));
+  EXPECT_NEAR(angle(lab, 0), angle(wanted, 0), 0.01);
+
+  save("LabToModLab.dat", kShift);
+  save("ModLabToLab.dat", -kShift);
+  std::tie(lab, messages) = makeTwo();
+  EXPECT_EQ(messages, std::vector<std::string>());
+  EXPECT_NEAR(angle(lab, -kShiftOfA), angle(wanted, -kShiftOfA), 0.01);
+  EXPECT_GT(std::abs(angle(lab, 0) - angle(wanted, 0)), 0.03);
+
+  SaveFile(tree_.root / "r/cmn/ModLabToLab.dat", "[0 0 0 0.5");
+  std::tie(lab, messages) = makeTwo();
+  EXPECT_EQ(messages, errors("TGamutMapFocus::MakeModLabToLabTable : The file ModLabToLab.dat is damaged."));
+  EXPECT_NEAR(angle(lab, 0), angle(wanted, 0), 0.01) << "one table alone is worth nothing";
+}
