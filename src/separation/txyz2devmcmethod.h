@@ -19,9 +19,9 @@ class TXYZ2DevMcMethod : public TXYZ2DevMethod {
   };
 
   // Makes the methods itself: black with every two neighbours in hue.
-  TXYZ2DevMcMethod(std::shared_ptr<TLibrary> library, TXYZ2DevSetup setup, int gridLevels);
+  TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels);
   // Over measured groups of inks. The extra ones count only where the request allows them.
-  TXYZ2DevMcMethod(std::shared_ptr<TLibrary> library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
+  TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
                    std::vector<SubMethod> extra, TQor::InkSet inkSet);
   ~TXYZ2DevMcMethod() override;
 

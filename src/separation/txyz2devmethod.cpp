@@ -8,6 +8,7 @@ constexpr std::array<double, 3> kAnyWhite{100, 100, 100};
 TXYZ2DevMethod::TXYZ2DevMethod(TXYZ2DevSetup setup) : setup_(std::move(setup)), labSpace_(kAnyWhite) {
   const std::vector<double> paper(setup_.channels, 1.0);
   isUsable_ = ToXYZ(paper, white_);
+  white_ = setup_.paper.value_or(white_);
   labSpace_ = TLabSpace(white_);
   isUsable_ = isUsable_ && labSpace_.GetError() == 0;
 }
@@ -22,7 +23,7 @@ bool TXYZ2DevMethod::ToLab(std::span<const double> device, std::span<double> lab
 
 bool TXYZ2DevMethod::IsWhite(ColorIn xyz) const {
   constexpr double kSame = 1e-5;
-  return std::ranges::equal(xyz, white_, [](double a, double b) { return std::abs(a - b) < kSame; });
+  return !setup_.paper && std::ranges::equal(xyz, white_, [](double a, double b) { return std::abs(a - b) < kSame; });
 }
 
 // ---- the shape of the gamut ----

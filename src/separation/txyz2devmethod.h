@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -18,6 +19,8 @@ struct TXYZ2DevSetup {
   // The XYZ of any number of colours, under the light and for the observer that are asked for. Answers 0 when
   // done. It is called on many threads at once.
   std::function<int(std::span<const double> device, std::span<double> xyz)> toXYZ;
+  // The XYZ of the bare paper where no ink in any channel is not that, because another ink is always printed.
+  std::optional<std::array<double, 3>> paper{};
 };
 
 // Finds the inks that print a colour: the reverse of what a process converts. Device values are 1.0 for no

@@ -1,0 +1,223 @@
+#include "separation/txyz2devmcmethod.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "library/tlibrary.h"
+#include "process/tproc.h"
+#include "process/tprocfac.h"
+#include "separation/black_separation.h"
+#include "separation/cluster_inversion.h"
+#include "separation/press_method.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
+
+namespace {
+
+using InkChoice = TXYZ2DevMethod::InkChoice;
+using Colour = std::array<double, 3>;
+using Inks = std::vector<double>;  // device values
+
+constexpr int kBlack = 3;
+
+double Difference(const Colour& a, const Colour& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+class ManyInks : public testing::Test {
+ protected:
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library_ = opened_->Get();
+  const Press press_{"cmykogv"};
+  const TXYZ2DevMcMethod method_{*library_, SetupOf(press_, kBlack), 5};
+
+  TXYZ2DevSetup SetupOfProfile() const {
+    const auto process = library_->GetProcFac()->MakeProc("Seven inks.icc");
+    return {.channels = process->GetNrInks(),
+            .blackChannel = kBlack,
+            .toXYZ = [process](std::span<const double> device, std::span<double> xyz) {
+              return process->ToXYZ(device, xyz, {});
+            }};
+  }
+
+  static Colour Print(const TXYZ2DevMethod& method, const Inks& inks) {
+    Colour lab{};
+    EXPECT_TRUE(method.ToLab(inks, lab));
+    return lab;
+  }
+
+  static Inks Find(const TXYZ2DevMethod& method, const Colour& lab, const InkChoice& choice = {}) {
+    Colour xyz;
+    method.GetLabSpace().LabToXYZ(lab, xyz);
+    Inks inks(method.GetNrChannels());
+    double distance;
+    EXPECT_TRUE(method.Convert(TMap(), xyz, inks, distance, choice));
+    return inks;
+  }
+};
+
+// The method over some inks of a process, each given by its letter.
+TXYZ2DevMcMethod::SubMethod GroupOf(const std::string& process, const std::string& letters) {
+  TXYZ2DevMcMethod::SubMethod group;
+  std::string inks;
+  for (const char letter : process) {
+    const bool isUsed = letters.find(letter) != letters.npos;
+    group.channels.push_back(isUsed ? static_cast<int>(inks.size()) : TXYZ2DevMcMethod::kUnused);
+    if (isUsed) inks += letter;
+  }
+  const auto setup = SetupOf(Press(inks), static_cast<int>(inks.find('k')));
+  if (inks.size() == 4) {
+    group.method = std::make_unique<TXYZ2DevS2SMethod>(setup, 9);
+  } else {
+    group.method = std::make_unique<TXYZ2DevClgMethod>(setup, 9, static_cast<int>(inks.size()));
+  }
+  return group;
+}
+
+}  // namespace
+
+TEST_F(ManyInks, PrintTheColoursThatTheyAreFoundFor) {
+  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile(), 5);
+  for (const TXYZ2DevMcMethod* method : {&method_, &profile}) {
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> anyValue(0, 1);
+    std::vector<double> differences;
+    while (differences.size() < 2000) {
+      constexpr double kMostInk = 3;
+      Inks inks(method->GetNrChannels());
+      double sum = 0;
+      for (double& value : inks) sum += 1 - (value = anyValue(random));
+      if (sum > kMostInk) continue;
+      const Colour wanted = Print(*method, inks);
+      differences.push_back(Difference(Print(*method, Find(*method, wanted)), wanted));
+    }
+    std::ranges::sort(differences);
+    EXPECT_LT(differences[differences.size() / 2], 0.02);
+    EXPECT_LT(differences[differences.size() * 99 / 100], 0.5);
+  }
+}
+
+TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
+  for (int ink = 0; ink < method_.GetNrChannels(); ++ink) {
+    Inks solid(method_.GetNrChannels(), 1.0);
+    solid[ink] = 0;
+    const Inks found = Find(method_, Print(method_, solid));
+    for (int i = 0; i < method_.GetNrChannels(); ++i)
+      EXPECT_NEAR(found[i], solid[i], 0.01) << ink << ' ' << i;
+  }
+}
+
+TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
+  const auto change = [](const Inks& a, const Inks& b) {
+    double most = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) most = std::max(most, std::abs(a[i] - b[i]));
+    return most;
+  };
+  // All around at several lightnesses and chromas.
+  for (const double lightness : {25.0, 40.0, 55.0, 70.0, 85.0}) {
+    for (const double chroma : {2.0, 15.0, 30.0, 45.0}) {
+      const auto at = [&](double hue) {
+        return Find(method_, {lightness, chroma * std::cos(hue), chroma * std::sin(hue)});
+      };
+      constexpr int kHues = 200;
+      constexpr double kStep = 2 * std::numbers::pi / kHues, kSteady = 0.1;
+      for (int i = 0; i < kHues; ++i) {
+        double from = i * kStep, to = from + kStep;
+        Inks first = at(from), last = at(to);
+        // Where the inks change fast, only a jump stays when the way becomes shorter.
+        for (int halvings = 0; halvings < 8 && change(first, last) > kSteady; ++halvings) {
+          const double middle = (from + to) / 2;
+          Inks between = at(middle);
+          const bool isInFirstHalf = change(first, between) > change(between, last);
+          (isInFirstHalf ? to : from) = middle;
+          (isInFirstHalf ? last : first) = std::move(between);
+        }
+        EXPECT_LE(change(first, last), kSteady) << lightness << ' ' << chroma << ' ' << from;
+      }
+    }
+  }
+}
+
+TEST_F(ManyInks, KeepTheChoiceOfInks) {
+  const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
+  const InkChoice firstFour{.firstFourOnly = true};
+  for (const Colour lab : {Colour{66, 55, 80}, {55, -60, 25}, {30, 40, -50}, {50, 5, 5}}) {
+    EXPECT_EQ(Find(method_, lab, noOrange)[4], 1);
+    const Inks four = Find(method_, lab, firstFour);
+    for (int i = 4; i < 7; ++i) EXPECT_EQ(four[i], 1);
+  }
+  // Other inks print the hues of the one that is left out.
+  const Colour red{50, 45, 30};
+  EXPECT_LT(Difference(Print(method_, Find(method_, red, noOrange)), red), 0.1);
+}
+
+TEST_F(ManyInks, AnswerForAnyNumber) {
+  constexpr double kNaN = std::numeric_limits<double>::quiet_NaN(),
+                   kInfinity = std::numeric_limits<double>::infinity();
+  Press alike("kkkkkk");
+  const TXYZ2DevMcMethod sameInks(*library_, SetupOf(alike, -1), 5);
+  for (const TXYZ2DevMcMethod* method : {&method_, &sameInks}) {
+    const Inks none(method->GetNrChannels(), 1.0);
+    Inks inks(method->GetNrChannels());
+    double distance;
+    for (const Colour& xyz : {Colour{kNaN, 50, 50}, {50, kInfinity, 50}}) {
+      EXPECT_FALSE(method->Convert(TMap(), xyz, inks, distance));
+      EXPECT_EQ(inks, none);
+    }
+    for (const Colour& xyz : {Colour{1e5, 0, 0}, {0, 1e5, 0}, {-50, 20, 300}, {0, 0, 0}}) {
+      EXPECT_TRUE(method->Convert(TMap(), xyz, inks, distance));
+      EXPECT_LT(distance, -1);
+      for (const double value : inks) EXPECT_TRUE(value >= 0 && value <= 1);
+    }
+    EXPECT_TRUE(method->Convert(TMap(), method->GetWhite(), inks, distance));
+    EXPECT_EQ(inks, none);
+    EXPECT_EQ(distance, 0);
+  }
+}
+
+TEST_F(ManyInks, AreAskedInMeasuredGroups) {
+  const std::string inks = "cmykogv";
+  std::vector<TXYZ2DevMcMethod::SubMethod> main, extra;
+  for (const char* group : {"cmyk", "omyk", "cgyk", "cmvk"}) main.push_back(GroupOf(inks, group));
+  for (const char* group : {"cvk", "vmk", "mok", "oyk", "ygk", "gck", "cyk"})
+    extra.push_back(GroupOf(inks, group));
+  const TXYZ2DevMcMethod method(*library_, SetupOf(press_, kBlack), std::move(main), std::move(extra),
+                                TQor::InkSet::CMYKOGV);
+
+  const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
+  const InkChoice noGreen{.mask = {true, true, true, true, true, false, true}};
+  const InkChoice firstFour{.firstFourOnly = true}, extended{.extendedGamut = true};
+  const Colour orange{65, 50, 65}, red{50, 45, 30}, green{58, -55, 20}, olive{60, -25, 30};
+  const struct {
+    Colour lab;
+    InkChoice choice;
+    const char* inks;
+  } cases[] = {{orange, {}, "myo"},     {orange, noGreen, "myo"}, {orange, extended, "mko"},
+               {red, noOrange, "cmy"},  {red, firstFour, "cmy"},  {green, extended, "ckg"},
+               {olive, noGreen, "cyk"}, {olive, noOrange, "cyk"}};
+  for (const auto& [lab, choice, expected] : cases) {
+    const Inks found = Find(method, lab, choice);
+    std::string printed;
+    for (std::size_t i = 0; i < found.size(); ++i)
+      if (found[i] < 0.995) printed += inks[i];
+    EXPECT_EQ(printed, expected);
+    EXPECT_LT(Difference(Print(method, found), lab), 0.5) << expected;
+  }
+
+  using enum TQor::InkSetInk;
+  EXPECT_EQ(method.GetInkChannel(Red), 4);
+  const int group = method.FindSubMethod(std::array{Black, Magenta, Orange});
+  EXPECT_EQ(group, 6);
+  EXPECT_EQ(method.FindSubMethod(std::array{Magenta, Orange}), -1);
+  Colour xyz;
+  method.GetLabSpace().LabToXYZ(green, xyz);
+  Inks found(7);
+  double distance;
+  EXPECT_TRUE(method.ConvertWithSubMethod(group, TMap(), xyz, found, distance));
+  EXPECT_NEAR(distance, -Difference(Print(method, found), green), 1e-6);
+  EXPECT_LT(distance, -10);
+  EXPECT_FALSE(method.ConvertWithSubMethod(-1, TMap(), xyz, found, distance));
+}
