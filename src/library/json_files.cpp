@@ -61,6 +61,13 @@ std::optional<json> JsonFromText(std::string text) try {
   return std::nullopt;
 }
 
+bool CanBeStored(const json& document) try {
+  document.dump();
+  return true;
+} catch (const json::type_error&) {
+  return false;
+}
+
 std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, EncryptionType encryption,
                                          bool retry) try {
   std::optional<std::string> text;

@@ -8,9 +8,12 @@
 #include "platform/files/paths.h"
 #include "tqor/json_files.h"
 
-// The first JSON value of a text from elsewhere; what stands behind it doesn't count. Nothing for damaged text,
-// and for more than 1,000 levels.
+// The first JSON value of a text from elsewhere; what stands behind it doesn't count. Nothing for damaged
+// text, and for more than 1,000 levels.
 std::optional<nlohmann::json> JsonFromText(std::string text);
+
+// Documents are UTF-8: a single text that is not keeps the whole one from being written.
+bool CanBeStored(const nlohmann::json& document);
 
 // The files that a store keeps for one document, beside each other and told apart by their extension.
 enum class JsonFileKind { Current, Temporary, Backup, Lock };

@@ -210,6 +210,52 @@ TEST_F(TInkDatabaseTest, StoresCopiesOfBooksUnderOtherNames) {
   EXPECT_TRUE(inks_->NewInkByName("spots", "Gold"));
 }
 
+TEST_F(TInkDatabaseTest, KeepsABookWhoseReplacementFails) {
+  using enum TInkDatabase::Existing;
+  ASSERT_TRUE(inks_->CreateBook("protected", {1, 1, 1}, InkBookType::UsedToBeCloud));
+  MakeBook("spots", {"Gold"});
+  ASSERT_TRUE(inks_->SaveBook("spots"));
+  MakeBook("unsaved", {"Silver"});
+  ASSERT_TRUE(inks_->AddInk("spots", {}, *NewInk({50, 0, 0}), "Bronze"));
+  EXPECT_FALSE(inks_->SaveBookAs("protected", "spots", "Spots", replace));
+  EXPECT_FALSE(inks_->SaveBookAs("protected", "unsaved", "Unsaved", replace));
+  EXPECT_FALSE(inks_->SaveBookAs("unsaved", "spots", "no UTF-8: \xff", replace));
+  EXPECT_FALSE(inks_->SaveBookAs("unsaved", "nonsaveable", "Hidden", replace));
+  EXPECT_TRUE(inks_->NewInkByName("unsaved", "Silver"));
+  EXPECT_TRUE(inks_->SaveBook("spots"));
+  inks_->Reload();
+  EXPECT_EQ(inks_->GetNumberOfInksInBook("spots"), 2);
+}
+
+TEST_F(TInkDatabaseTest, LosesNoOtherBookThatPeopleCallTheSame) {
+  MakeBook("spots", {}, "Spots");
+  MakeBook("copy", {"Gold"}, "Spots");
+  ASSERT_TRUE(inks_->SaveBook("spots"));
+  EXPECT_EQ(inks_->RemoveBook("spots", TInkDatabase::InUse::keep), 0);
+  EXPECT_EQ(inks_->RemoveBook("spots", TInkDatabase::InUse::removeToo), -1);
+  EXPECT_FALSE(inks_->CloseBook("spots"));
+  EXPECT_TRUE(inks_->NewInkByName("Spots", "Gold"));
+}
+
+TEST_F(TInkDatabaseTest, ChangesStandardBooksLikeAnyOther) {
+  const auto other = TInkDatabase::Create(library_->Get());
+  Spectrum dark, light;
+  dark.fill(0.1);
+  light.fill(0.9);
+  const TInk measured(library_->Get(), {}, TRealInk::Make({{0, dark, dark, dark}, {1, light, dark, dark}}));
+  for (const auto& inks : {inks_, other}) {
+    ASSERT_TRUE(inks->GetBook("process")->SetWriteProtected(false));
+    ASSERT_TRUE(inks->AddInk("process", {}, measured, "Varnish"));
+  }
+  const InkHandle held = inks_->NewInkByName("process", "Varnish");
+  ASSERT_TRUE(held);
+  EXPECT_TRUE(other->SaveBook("process"));
+  EXPECT_FALSE(inks_->SaveBook("process"));  // it would replace that of the other program
+  inks_->Reload();
+  EXPECT_TRUE(held->GetRealInk());
+  EXPECT_TRUE(inks_->NewInkByName("process", "Varnish"));
+}
+
 TEST_F(TInkDatabaseTest, RemovesOnlyWhatIsNotProtected) {
   using enum TInkDatabase::InUse;
   MakeBook("spots", {"Gold"});

@@ -46,6 +46,9 @@ class TInkBook : public TQorObj {
  public:
   using TQorObj::TQorObj;
 
+  // What becomes of a book or ink that has the name of a new one.
+  enum class Existing { keep, replace };
+
   // ---- the book ----
   virtual std::string GetBookName() const = 0;
   virtual std::string GetGuiName() const = 0;  // as people see it
@@ -106,7 +109,7 @@ class TInkBook : public TQorObj {
   virtual bool RemoveInk(std::string_view name) = 0;
 
   virtual bool Flush() = 0;
-  // Stores a copy as a new local book. The caller knows that the name is free.
+  // Stores a copy as a new local book, in the place of one that has the name. That one stays when it fails.
   virtual bool SaveAs(std::string_view name, std::string_view guiName) = 0;
 };
 

@@ -94,7 +94,7 @@ TQor::EncryptionType TInkBookJson::GetEncryptionType() const {
 }
 
 std::string TInkBookJson::GetContentHash(bool& failed) {
-  failed = !LoadInks() || !LoadTintsAndOverprints();
+  failed = !LoadWhole();
   return failed ? std::string() : MD5String(WithoutZeroFractions(inks_->dump() + tints_->dump()));
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
@@ -15,6 +16,7 @@
 
 class FileLock;
 class FilePacker;
+struct BookDocuments;  // of a whole book: tinkbookjson_transfer.cpp
 class TInkBookJsonFactory;
 namespace TQor {
 struct TCloudColorObjectMetaData;
@@ -95,7 +97,6 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
 
   // ---- storing it: tinkbookjson_save.cpp ----
   bool Flush() override;
-  bool SaveAs(std::string_view name, std::string_view guiName) override;
 
   // ---- values of its inks on certain ink sets: conversion_tables.h ----
   // Read on first use.
@@ -115,7 +116,8 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   const std::vector<TQor::InkBook::TEvent>& GetStoredEvents();
   bool HasEventsForInk(std::string_view name);
 
-  // ---- the whole book in a stream or archive: tinkbookjson_transfer.cpp ----
+  // ---- the whole book under another name, in a stream or archive: tinkbookjson_transfer.cpp ----
+  bool SaveAs(std::string_view name, std::string_view guiName) override;
   bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {});
   bool ExportToArchive(FilePacker& packer, std::string& error);
 
@@ -150,8 +152,16 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   void PutInk(InkDocuments ink);
 
   // Holds the lock of the files afterwards, also for a book that was only in memory so far.
-  bool LockToStore(TInkBookJsonFactory& factory);
+  bool LockToStore(const TInkBookJsonFactory& factory);
   InkBookFiles::Documents GetChangedDocuments();
+  bool TellOthers(TInkBookJsonFactory& factory) const;
+
+  // Reads inks and tints as they belong together.
+  bool LoadWhole();
+  // Null when the book must not be copied.
+  std::unique_ptr<BookDocuments> CopyAsLocalBook();
+  // What describes a shared book from now on describes a protected local copy.
+  static void EndSharing(Json& bookDocument);
 
   // The documents, the table and the inks in it always agree: entries that are no inks are left out. Tints
   // that are not given are read from their file on first use. False, with nothing changed, for any other
@@ -186,8 +196,9 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   struct {
     bool book = false, inks = false, tints = false, conversionTables = false;
   } changed_;
-  std::shared_ptr<void> lock_;  // of the files; held from the first change to Flush
-  FileStates lastSeen_;         // when they were read or written
+  std::shared_ptr<FileLock> lock_;                 // of a stored book; held from the first change to Flush
+  FileStates lastSeen_;                            // when they were read or written
+  std::chrono::steady_clock::time_point nextTry_;  // to read inks that are damaged
   std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
   std::vector<TQor::InkBook::TEvent> events_, storedEvents_;
   std::optional<FileState> eventsFile_;  // as last read

@@ -2,6 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/json_getters.h"
 #include "ink/book/events.h"
 #include "ink/book/tinkbookjson.h"
 #include "platform/text/json_helpers.h"
@@ -17,11 +18,16 @@ bool TInkBookJson::SetHasEditRights(bool rights) {
   return true;
 }
 
+void TInkBookJson::EndSharing(Json& bookDocument) {
+  const int version = TQor::JsonGetOptionalInt(bookDocument, "versionNumber", 0);
+  bookDocument["origin"] = static_cast<unsigned>(InkBookType::UsedToBeCloud);
+  bookDocument["writeProtected"] = true;
+  bookDocument["versionNumber"] = std::max(version, kFirstSharedVersion);
+}
+
 bool TInkBookJson::SetUsedToBeCloud() {
   return Change([this] {
-    (*book_)["origin"] = static_cast<unsigned>(InkBookType::UsedToBeCloud);
-    (*book_)["writeProtected"] = true;
-    (*book_)["versionNumber"] = std::max(GetVersionNumber(), kFirstSharedVersion);
+    EndSharing(*book_);
     hasEditRights_ = false;
     changed_.book = true;
     return true;

@@ -4,6 +4,7 @@
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"
 #include "ink/book/tinkbookjson.h"
+#include "library/json_files.h"
 #include "platform/text/fold.h"
 
 // Changes of a book. They are in memory until Flush.
@@ -14,14 +15,6 @@ using TQor::InkBookType;
 namespace {
 
 constexpr const char* kStandard = "standardization";
-
-// Documents are UTF-8: a single text that is not would keep the whole book from being saved.
-bool CanBeStored(const nlohmann::json& value) try {
-  value.dump();
-  return true;
-} catch (const nlohmann::json::type_error&) {
-  return false;
-}
 
 bool CanNameInk(std::string_view name) {
   return !name.empty() && name.size() <= TInk::kLongestName && CanBeStored(name);

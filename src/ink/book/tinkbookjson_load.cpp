@@ -39,15 +39,18 @@ TInkBookJson::FileStates TInkBookJson::GetFileStates() const {
 // ---- reading ----
 
 bool TInkBookJson::LoadInks() {
-  if (!inks_ && !RefreshFromDisk()) return false;
-  if (GetVersionNumber() > kNewestVersion) return false;
+  using Clock = std::chrono::steady_clock;
   if (inks_) return true;
+  if (!RefreshFromDisk() || !lastSeen_.inks || GetVersionNumber() > kNewestVersion) return false;
+  // Whoever asks for many inks of a damaged book doesn't wait for each.
+  if (Clock::now() < nextTry_) return false;
   const auto document = GetFiles().Read(inks);
-  return document && InstallInks(std::move(*document));
+  if (document && InstallInks(std::move(*document))) return true;
+  nextTry_ = Clock::now() + std::chrono::seconds(1);
+  return false;
 }
 
 bool TInkBookJson::LoadTintsAndOverprints() {
-  if (GetVersionNumber() > kNewestVersion) return false;
   if (tints_) return true;
   // Whoever has saved the book since its inks were read here kept the tints that belong to them.
   const InkBookFiles files = GetFiles();
@@ -57,6 +60,11 @@ bool TInkBookJson::LoadTintsAndOverprints() {
   if (!document || !HasEntries(*document, kTints)) return false;
   tints_ = std::move(document);
   return true;
+}
+
+bool TInkBookJson::LoadWhole() {
+  if (!tints_) RefreshFromDisk();
+  return LoadInks() && LoadTintsAndOverprints();
 }
 
 std::shared_ptr<const TRealInk> TInkBookJson::LoadInkTints(std::string_view key) {
@@ -121,6 +129,7 @@ void TInkBookJson::Forget() {
   tints_.reset();
   conversionTables_.reset();
   cloudMetaData_.reset();
+  nextTry_ = {};
 }
 
 void TInkBookJson::BecomeNew() {
@@ -152,10 +161,7 @@ bool TInkBookJson::PrepareForEdit() {
 bool TInkBookJson::Lock() {
   if (lock_) return true;
   if (factory_.expired()) return false;
-  if (!isStored_) {
-    lock_ = std::make_shared<bool>();  // nobody else knows the book
-    return true;
-  }
+  if (!isStored_) return true;  // nobody else knows the book
   const auto lock = GetFiles().Lock();
   // What others wrote before is read only now that they can't write any more.
   if (!lock || !RefreshFromDisk()) return false;

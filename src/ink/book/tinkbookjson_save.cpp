@@ -1,8 +1,6 @@
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
-#include "cloud/json_getters.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/tinkbookjson.h"
@@ -12,33 +10,25 @@
 using JsonHelpers::FindConstJsonRefInJson;
 using TQor::CloudMetaDataObjectKind;
 using TQor::InkBookType;
-using TQor::InkBook::ConversionTables;
 using enum InkBookFiles::Document;
 
-namespace {
-
-std::shared_ptr<nlohmann::json> GetDocument(const ConversionTables& tables) {
-  return tables.IsEmpty() ? nullptr : std::make_shared<nlohmann::json>(tables.ToJson());
-}
-
-}  // namespace
-
-bool TInkBookJson::LockToStore(TInkBookJsonFactory& factory) {
+bool TInkBookJson::LockToStore(const TInkBookJsonFactory& factory) {
   if (isStored_) return Lock();
-  Unlock();
-  const auto lock = GetFiles().Lock();
+  if (lock_) return true;  // that of the book in whose place it comes
+  lock_ = GetFiles().Lock();
   // Another program may have stored a book of that name meanwhile.
-  const bool isListed = factory.FindBook(GetBookName()).get() == this;
-  if (!lock || (isListed && factory.ReadBookDocument(GetBookName(), area_))) return false;
-  lock_ = lock;
-  return true;
+  if (lock_ && factory.ReadBookDocument(GetBookName(), area_)) Unlock();
+  return lock_ != nullptr;
 }
 
 InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
   InkBookFiles::Documents documents;
   if (changed_.inks) documents[inks] = inks_;
   if (changed_.tints) documents[tints] = tints_;
-  if (changed_.conversionTables) documents[conversionTables] = GetDocument(GetConversionTables());
+  if (changed_.conversionTables) {
+    const auto& tables = GetConversionTables();
+    documents[conversionTables] = tables.IsEmpty() ? nullptr : std::make_shared<Json>(tables.ToJson());
+  }
   if (!events_.empty()) {
     auto stored = GetFiles().Read(events);
     if (!stored || !FindConstJsonRefInJson(*stored, "events").is_array())
@@ -51,69 +41,43 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
 
 // Others look at the files of a book when the registry has changed, so that comes last. A program that is
 // killed before it can leave inks on a new page that the registry doesn't tell of: they have no place then.
+bool TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
+  if (!changed_.inks && !TouchFile(GetFiles().GetPath(inks))) return false;
+  if (GetInkBookType() == InkBookType::Cloud && cloudMetaData_ &&
+      !TQor::SaveCloudMetaData(*cloudMetaData_, *GetLibrary(), GetBookName(), area_,
+                               CloudMetaDataObjectKind::InkBook))
+    return false;
+  if (changed_.book) return factory.WriteBookDocument(*book_, area_);
+  factory.TouchRegistry();
+  return true;
+}
+
 bool TInkBookJson::Flush() {
   const auto factory = factory_.lock();
   if (!factory) return false;
-  if (!isStored_) changed_ = {.book = true, .inks = true, .tints = true, .conversionTables = true};
   if (!changed_.book && !changed_.inks && !changed_.conversionTables && events_.empty()) {
     Unlock();
     return true;
   }
 
+  if (!LockToStore(*factory)) return false;
   const InkBookFiles files = GetFiles();
-  if (!LockToStore(*factory) || !files.Write(GetChangedDocuments())) return false;
-  events_.clear();
-  if (!changed_.inks && !TouchFile(files.GetPath(inks))) return false;
-  lastSeen_ = GetFileStates();
-
-  const InkBookType type = GetInkBookType();
-  if (type == InkBookType::Cloud && cloudMetaData_ &&
-      !TQor::SaveCloudMetaData(*cloudMetaData_, *GetLibrary(), GetBookName(), area_,
-                               CloudMetaDataObjectKind::InkBook))
-    return false;
-  if (!changed_.book) {
-    factory->TouchRegistry();
-  } else if (!factory->WriteBookDocument(*book_, area_)) {
+  const InkBookFiles::Documents documents = GetChangedDocuments();
+  if (!files.Write(documents)) return false;
+  if (!TellOthers(*factory)) {
+    files.TakeBack(documents);
     return false;
   }
   // What is left of the time when it was shared.
-  if (type == InkBookType::Local) {
+  if (GetInkBookType() == InkBookType::Local) {
     files.Remove(events);
     TQor::RemoveCloudMetaData(*GetLibrary(), GetBookName(), area_, CloudMetaDataObjectKind::InkBook);
   }
 
+  lastSeen_ = GetFileStates();
   isStored_ = true;
   changed_ = {};
+  events_.clear();
   Unlock();
   return true;
-}
-
-bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
-  const auto factory = factory_.lock();
-  const InkBookType type = GetInkBookType();
-  const bool isShared = type == InkBookType::Cloud;
-  if (!factory || type == InkBookType::UsedToBeCloud || (isShared && IsWriteProtected())) return false;
-  if (!LoadInks() || !LoadTintsAndOverprints()) return false;
-
-  const auto hasAbbreviation = [](const Json& entry) {
-    return !TQor::JsonGetOptionalString(entry, "abbr", {}).empty();
-  };
-  Json book = *book_;
-  book["bookName"] = name;
-  book["guiName"] = guiName.empty() ? name : guiName;
-  book["abbreviations"] = std::ranges::any_of(FindConstJsonRefInJson(*inks_, kInks), hasAbbreviation);
-  book["writeProtected"] = false;
-  book["origin"] = static_cast<unsigned>(isShared ? InkBookType::Local : type);
-
-  constexpr int kWritable = 0;
-  const InkBookFiles files(GetLibrary(), name, kWritable, GetEncryptionType());
-  const auto lock = files.Lock();
-  const InkBookFiles::Documents documents{{inks, inks_},
-                                          {tints, tints_},
-                                          {conversionTables, GetDocument(GetConversionTables())},
-                                          {events, nullptr}};
-  if (!lock || !files.Write(documents)) return false;
-  if (factory->WriteBookDocument(book, kWritable)) return true;
-  files.TakeBack(documents);
-  return false;
 }

@@ -12,7 +12,7 @@
 #include "platform/streams/file_packer.h"
 #include "platform/text/numbers.h"
 
-// Whole books in streams and archives.
+// Whole books under another name, in streams and archives.
 
 using Json = nlohmann::json;
 using TQor::InkBookType;
@@ -62,13 +62,9 @@ bool ReadStream(std::istream& in, const std::function<void(int percent)>& progre
 }  // namespace
 
 bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress) {
-  if (!LoadInks() || !LoadTintsAndOverprints()) return false;
+  if (!LoadWhole()) return false;
   auto book = std::make_shared<Json>(*book_);
-  if (GetInkBookType() == InkBookType::Cloud) {
-    (*book)["origin"] = static_cast<unsigned>(InkBookType::UsedToBeCloud);
-    (*book)["writeProtected"] = true;
-    (*book)["versionNumber"] = std::max(GetVersionNumber(), kFirstSharedVersion);
-  }
+  if (GetInkBookType() == InkBookType::Cloud) EndSharing(*book);
   const BookDocuments documents{std::move(book), inks_, tints_,
                                 std::make_shared<Json>(GetConversionTables().ToJson())};
   out << OpenBracket;
@@ -82,22 +78,40 @@ bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(in
   return out.good();
 }
 
-bool TInkBookJson::ExportToArchive(FilePacker& packer, std::string& error) {
+std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook() {
   const InkBookType type = GetInkBookType();
   const bool isShared = type == InkBookType::Cloud;
-  if (type == InkBookType::UsedToBeCloud || (isShared && IsWriteProtected())) return false;
-  if (!LoadInks() || !LoadTintsAndOverprints()) return false;
-  auto book = std::make_shared<Json>(*book_);
+  if (type == InkBookType::UsedToBeCloud || (isShared && IsWriteProtected()) || !LoadWhole()) return nullptr;
+  const auto copy = [](Json document) { return std::make_shared<Json>(std::move(document)); };
+  auto documents = std::make_unique<BookDocuments>(copy(*book_), copy(*inks_), copy(*tints_),
+                                                   copy(GetConversionTables().ToJson()));
   if (isShared) {
-    (*book)["origin"] = static_cast<unsigned>(InkBookType::Local);
-    (*book)["writeProtected"] = false;
+    (*documents->book)["origin"] = static_cast<unsigned>(InkBookType::Local);
+    (*documents->book)["writeProtected"] = false;
   }
-  const BookDocuments documents{std::move(book), inks_, tints_, {}};
+  return documents;
+}
+
+bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
+  const auto factory = factory_.lock();
+  const auto copy = CopyAsLocalBook();
+  if (!factory || !copy) return false;
+  const auto hasAbbreviation = [](const Json& entry) {
+    return !TQor::JsonGetOptionalString(entry, "abbr", {}).empty();
+  };
+  (*copy->book)["abbreviations"] = std::ranges::any_of((*copy->inks)[kInks], hasAbbreviation);
+  (*copy->book)["writeProtected"] = false;
+  return factory->TakeIn(*copy, name, guiName.empty() ? name : guiName, Existing::replace) != nullptr;
+}
+
+bool TInkBookJson::ExportToArchive(FilePacker& packer, std::string& error) {
+  const auto documents = CopyAsLocalBook();
+  if (!documents) return false;
   packer.WriteString(std::to_string(kArchiveVersion));
   for (const auto& part : kParts)
     if (!part.inArchive.empty() && packer.GetError() == FilePacker::done)
       packer.AddFileAsBuffer(
-          {GetBookName() + std::string(part.inArchive), (documents.*part.document)->dump()});
+          {GetBookName() + std::string(part.inArchive), ((*documents).*part.document)->dump()});
   return packer.GetError(&error) == FilePacker::done;
 }
 
@@ -107,23 +121,19 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::TakeIn(BookDocuments& documen
   if (!name.empty()) (*documents.book)["bookName"] = name;
   if (!guiName.empty()) (*documents.book)["guiName"] = guiName;
   const auto book = MakeBook(*documents.book, 0, TInkBookJson::Origin::created);
-  if (!book || !book->InstallInks(std::move(*documents.inks), documents.tints)) return nullptr;
+  if (!book || book->GetVersionNumber() > TInkBookJson::kNewestVersion ||
+      !book->InstallInks(std::move(*documents.inks), documents.tints))
+    return nullptr;
   book->conversionTables_ =
       std::make_unique<ConversionTables>(ConversionTables::FromJson(*documents.conversionTables));
 
   const auto former = FindBook(book->GetBookName());
   if (former && (existing == Existing::keep || former->GetArea() != 0)) return nullptr;
-  // The files are written before the registry, which must not fail then.
-  if (!ChangeRegistry(0, [](Json&) {})) return nullptr;
-  // A listed book is not stored over one that another program has stored meanwhile.
-  if (existing == Existing::keep) List(book);
-  const bool wasBeingChanged = former && former->lock_;
-  if (former) former->Unlock();
-  if (!book->Flush()) {
-    if (wasBeingChanged) former->Lock();
-    if (!former) Unlist(book->GetBookName());
-    return nullptr;
+  if (existing == Existing::replace) {
+    book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
+    if (!book->lock_) return nullptr;
   }
+  if (!book->Flush()) return nullptr;
   if (former) former->Detach();
   List(book);
   return book;

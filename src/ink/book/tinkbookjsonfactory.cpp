@@ -7,13 +7,13 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/json_getters.h"
+#include "ink/database/looseinks.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/names.h"
-#include "platform/text/words.h"
 
 using Json = nlohmann::json;
 using TQor::InkBookType;
@@ -41,8 +41,8 @@ std::shared_ptr<Json> ReadRegistry(const TLibrary& library, int area) {
 bool NamesFiles(const std::string& book) {
   constexpr std::size_t kLongestName = 255, kExtension = 5;
   const fs::path path = fs::path(book).lexically_normal();
-  return !book.empty() && ToUtf8(book) == book && !path.has_root_path() && *path.begin() != ".." &&
-         TQor_EncodeIllegalCharacters(book).size() + kExtension <= kLongestName;
+  return !book.empty() && !EqualsCi(book, TLooseInks::kBook) && !path.has_root_path() &&
+         *path.begin() != ".." && TQor_EncodeIllegalCharacters(book).size() + kExtension <= kLongestName;
 }
 
 std::string NameIn(const Json& bookDocument) {
@@ -89,7 +89,7 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view nam
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBook(const Json& bookDocument, int area,
                                                             TInkBookJson::Origin origin) {
-  if (!NamesFiles(NameIn(bookDocument))) return nullptr;
+  if (!NamesFiles(NameIn(bookDocument)) || !CanBeStored(bookDocument)) return nullptr;
   return std::make_shared<TInkBookJson>(shared_from_this(), bookDocument, area, origin);
 }
 
@@ -121,14 +121,13 @@ void TInkBookJsonFactory::CloseBook(std::string_view name) {
   if (const auto stored = ReadBookDocument(name, book->GetArea())) ListStored(*stored, book->GetArea());
 }
 
-bool TInkBookJsonFactory::RemoveBook(std::string_view name, InUse inUse) {
+bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
-  if (!book || book->GetArea() == kReadOnly || (inUse == InUse::keep && book->IsReferenced(nullptr)))
-    return false;
+  if (!book || book->GetArea() == kReadOnly) return false;
   bool isRemoved = true;
   if (book->IsStored()) {
     // Whoever changes it would store it again. A damaged book can be removed, too.
-    const std::shared_ptr<void> lock = book->lock_ ? book->lock_ : book->GetFiles().Lock();
+    const auto lock = book->lock_ ? book->lock_ : book->GetFiles().Lock();
     if (!lock) return false;
     const auto removeEntry = [name](Json& books) {
       const auto entry = FindEntry(books, name);
@@ -191,8 +190,13 @@ void TInkBookJsonFactory::ReloadRegistry() {
   for (const auto& book : GetBooks()) {
     const std::string name = book->GetBookName();
     if (book->GetArea() != kWritable || !book->IsStored() || names.contains(name)) continue;
-    book->Detach();
-    Unlist(name);
+    if (book->lock_) {
+      // Nobody has removed it, so the registry was replaced: it comes back with the changes.
+      book->changed_.book = true;
+    } else {
+      book->Detach();
+      Unlist(name);
+    }
   }
 }
 

@@ -14,8 +14,6 @@
 #include "ink/book/tinkbookjson.h"
 #include "platform/files/files.h"
 
-struct BookDocuments;  // of a whole book: tinkbookjson_transfer.cpp
-
 // Holds the JSON ink books of a library, and the registries in which they are listed: one in each area. A
 // book in the read area hides one of that name in the write area. Whoever calls holds the lock of the ink
 // database.
@@ -37,9 +35,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
                                            std::string_view measurementCondition = {});
   // Forgets what is not stored; a book that never was is gone.
   void CloseBook(std::string_view name);
-  // With its files. False for books of the read area and, unless forced, for one whose inks are used.
-  enum class InUse { keep, removeToo };
-  bool RemoveBook(std::string_view name, InUse inUse);
+  // With its files. False for books of the read area.
+  bool RemoveBook(std::string_view name);
 
   // ---- books from elsewhere: tinkbookjson_transfer.cpp ----
   // They are stored and listed when they have been read whole. Empty, with nothing changed, when they are
@@ -47,7 +44,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   std::shared_ptr<TInkBookJson> ReadFromArchive(FilePacker& packer, std::string_view name,
                                                 std::string& error);
   // Empty names leave those in the stream.
-  enum class Existing { keep, replace };
+  using Existing = TInkBook::Existing;
   std::shared_ptr<TInkBookJson> ReadFromBinaryStream(std::string_view name, std::string_view guiName,
                                                      std::istream& in, Existing existing,
                                                      const std::function<void(int percent)>& progress = {});
@@ -63,6 +60,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   void ResetEditRights();
 
  private:
+  friend class TInkBookJson;
+
   explicit TInkBookJsonFactory(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
 
   // Null for what describes no book.

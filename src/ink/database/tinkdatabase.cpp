@@ -33,7 +33,7 @@ TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library)
       standardInks_(MakeStandardInks(GetLibrary())),
       jsonBooks_(TInkBookJsonFactory::Create(GetLibrary())),
       bookFolders_{GetLibrary()->GetPath("idb", {}, {}, "r"), GetLibrary()->GetPath("idb", {}, {}, "w")} {}
-TInkDatabase::~TInkDatabase() = default;
+TInkDatabase::~TInkDatabase() { CloseStandardBooks(); }
 
 std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> library) {
   return std::shared_ptr<TInkDatabase>(new TInkDatabase(std::move(library)));

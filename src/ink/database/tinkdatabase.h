@@ -76,11 +76,12 @@ class TInkDatabase : public TQorObj {
                   std::string_view measurementCondition = {}, std::string_view guiName = {});
   bool SaveBook(std::string_view book);
   // Stores a copy under the new name.
-  enum class Existing { keep, replace };
+  using Existing = TInkBook::Existing;
   bool SaveBookAs(std::string_view book, std::string_view newName, std::string_view newGuiName,
                   Existing existing = Existing::keep);
   void Flush();  // saves every book with changes
-  // Forgets what is not saved; a book that never was is gone.
+  // Forgets what is not saved; a book that never was is gone. Nothing for a name that only people see, which
+  // several books may have: what is lost must be what was meant. The same for the next two.
   bool CloseBook(std::string_view book);
   // Deletes it with its files. Unless forced, not when a process or strategy uses its inks.
   enum class InUse { keep, removeToo };
@@ -194,7 +195,10 @@ class TInkDatabase : public TQorObj {
   // ---- everything about books goes under the lock ----
   // In the order of look-up. Null without a message.
   std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;
-  std::vector<std::shared_ptr<TInkBookJson>> ListBooks() const;  // by name
+  // Not by the name that people see.
+  std::shared_ptr<TInkBookJson> FindBookItself(std::string_view name) const;
+  std::vector<std::shared_ptr<TInkBookJson>> ListBooks(
+      TQor::InkBookType type = TQor::InkBookType::None) const;  // by name
   // What a book answers; `otherwise` for an unknown one.
   template <class Result, class Question>
   Result Ask(std::string_view name, Result otherwise, Question question) const {
@@ -211,6 +215,7 @@ class TInkDatabase : public TQorObj {
   // found without the lock; a book is made of them when somebody wants one.
   bool HasStandardInksOnly(std::string_view book) const;
   std::shared_ptr<TInkBookJson> GetStandardBook(std::string_view name) const;
+  void CloseStandardBooks();
 
   const std::array<InkHandle, 9> standardInks_;  // by InkSetInk
   mutable std::array<std::shared_ptr<TInkBookJson>, 2> standardBooks_;

@@ -13,8 +13,6 @@ using TQor::InkBookType;
 
 namespace {
 
-constexpr int kReadOnlyArea = 1;
-
 bool Refuse(std::string_view text, std::string_view book) {
   error_mess_fl("TInkDatabase::" + std::string(text) + std::string(book));
   return false;
@@ -34,7 +32,7 @@ std::shared_ptr<TInkBookJsonFactory> TInkDatabase::GetJsonBookFactory() const {
 int TInkDatabase::Reload() {
   const auto lock = Lock();
   auto books = TInkBookJsonFactory::Create(GetLibrary());
-  standardBooks_ = {};
+  CloseStandardBooks();
   const std::scoped_lock pointer(jsonBooksMutex_);
   jsonBooks_.swap(books);
   return 0;
@@ -57,11 +55,9 @@ void TInkDatabase::CloseAllBooks() {
 }
 
 std::vector<std::string> TInkDatabase::GetBooks(InkBookType type) const {
-  const bool isAny = type == InkBookType::None || type == InkBookType::PositionFile;
   const auto lock = Lock();
   std::vector<std::string> names;
-  for (const auto& book : ListBooks())
-    if (isAny || book->GetInkBookType() == type) names.push_back(book->GetBookName());
+  for (const auto& book : ListBooks(type)) names.push_back(book->GetBookName());
   return names;
 }
 
@@ -72,10 +68,12 @@ void TInkDatabase::Flush() {
 
 // ---- finding a book ----
 
-std::vector<std::shared_ptr<TInkBookJson>> TInkDatabase::ListBooks() const {
+std::vector<std::shared_ptr<TInkBookJson>> TInkDatabase::ListBooks(InkBookType type) const {
   auto books = GetJsonBookFactory()->GetBooks();
   for (const std::string_view name : kStandardInkBooks)
     if (!GetJsonBookFactory()->FindBook(name)) books.push_back(GetStandardBook(name));
+  if (type != InkBookType::None && type != InkBookType::PositionFile)
+    std::erase_if(books, [type](const auto& book) { return book->GetInkBookType() != type; });
   std::ranges::sort(books, LessCi(), &TInkBookJson::GetBookName);
   return books;
 }
@@ -112,6 +110,16 @@ std::shared_ptr<TInkBookJson> TInkDatabase::GetStandardBook(std::string_view nam
   return book;
 }
 
+void TInkDatabase::CloseStandardBooks() {
+  for (auto& book : standardBooks_)
+    if (book) std::exchange(book, nullptr)->Detach();
+}
+
+std::shared_ptr<TInkBookJson> TInkDatabase::FindBookItself(std::string_view name) const {
+  const auto book = FindBook(name);
+  return book && EqualsCi(book->GetBookName(), name) ? book : nullptr;
+}
+
 std::shared_ptr<TInkBookJson> TInkDatabase::FindBook(std::string_view name) const {
   if (name.empty()) return nullptr;
   const auto books = GetJsonBookFactory();
@@ -133,7 +141,7 @@ std::shared_ptr<TInkBookJson> TInkDatabase::FindBook(std::string_view name) cons
 }
 
 bool TInkDatabase::IsTaken(std::string_view name) const {
-  return IsLooseBook(name) || IsStandardInkBook(name) || GetJsonBookFactory()->FindBook(name) ||
+  return IsStandardInkBook(name) || GetJsonBookFactory()->FindBook(name) ||
          GetTypeOfOlderBook(name) != InkBookType::None;
 }
 
@@ -224,52 +232,41 @@ bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, s
   const auto lock = Lock();
   const auto book = GetBook(name);
   if (!book) return false;
-  const auto books = GetJsonBookFactory();
-  const auto replaced = books->FindBook(newName);
-  if (newName.empty() || newGuiName.empty() || (existing == Existing::keep && IsTaken(newName)) ||
-      (replaced && replaced->GetArea() == kReadOnlyArea))
-    return Refuse("SaveBookAs : Can not save as book ", newName);
-
-  // The replaced book lets go of its files, and is opened again with its new content.
-  if (replaced == book) {
-    if (!book->Flush()) return false;
-  } else {
-    books->CloseBook(newName);
-  }
-  if (!book->SaveAs(newName, newGuiName)) return false;
-  books->CloseBook(newName);
-  return true;
+  const bool isFree = existing == Existing::replace || !IsTaken(newName);
+  if (!newName.empty() && !newGuiName.empty() && isFree && book->SaveAs(newName, newGuiName)) return true;
+  return Refuse("SaveBookAs : Can not save as book ", newName);
 }
 
 bool TInkDatabase::CloseBook(std::string_view name) {
   const auto lock = Lock();
-  const auto book = IsLooseBook(name) ? nullptr : FindBook(name);
+  const auto book = FindBookItself(name);
   if (!book) return false;
   std::ranges::replace(standardBooks_, book, nullptr);
-  GetJsonBookFactory()->CloseBook(book->GetBookName());
+  GetJsonBookFactory()->CloseBook(name);
+  book->Detach();  // a standard book is not listed
   return true;
 }
 
 bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
+  // Nobody can use what was never stored.
+  TQor::InkReferences users;
+  if (inUse == InUse::keep && Ask(name, false, &TInkBookJson::IsStored) && GetBookReferences(name, users))
+    return false;
   const auto lock = Lock();
-  const auto book = GetBook(name);
-  const auto force =
-      inUse == InUse::keep ? TInkBookJsonFactory::InUse::keep : TInkBookJsonFactory::InUse::removeToo;
-  return book && GetJsonBookFactory()->RemoveBook(book->GetBookName(), force);
+  return FindBookItself(name) && GetJsonBookFactory()->RemoveBook(name);
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
-  const auto lock = Lock();
-  const auto book = FindBook(name);
-  if (!book) return -1;
-  // The protection of a shared book guards its content, not the copy here.
-  const InkBookType type = book->GetInkBookType();
-  const bool isOwn = type == InkBookType::Local || type == InkBookType::ColourLibrary;
-  if (book->GetArea() == kReadOnlyArea || (isOwn && book->IsWriteProtected())) {
-    error_mess_fl("TInkDatabase::RemoveBook : Book " + book->GetBookName() + " is read-only");
-    return -1;
-  }
-  return DestroyBook(name, inUse) ? 0 : -1;
+  const auto mustStay = [](TInkBookJson& book) {
+    constexpr int kReadOnlyArea = 1;
+    // The protection of a shared book guards its content, not the copy here.
+    const InkBookType type = book.GetInkBookType();
+    const bool isOwn = type == InkBookType::Local || type == InkBookType::ColourLibrary;
+    return book.GetArea() == kReadOnlyArea || (isOwn && book.IsWriteProtected());
+  };
+  if (!Ask(name, false, mustStay)) return DestroyBook(name, inUse) ? 0 : -1;
+  error_mess_fl("TInkDatabase::RemoveBook : Book " + std::string(name) + " is read-only");
+  return -1;
 }
 
 bool TInkDatabase::AddPageToBook(std::string_view name) { return Ask(name, false, &TInkBook::AddPage); }

@@ -122,11 +122,11 @@ std::string TInkDatabase::GetGUINameOfInk(std::string_view book, std::string_vie
 std::string TInkDatabase::GUINameToInternalNameOfBook(std::string_view guiName,
                                                       TQor::InkBookType type) const {
   const auto lock = Lock();
-  const std::vector<std::string> books = GetBooks(type);
-  const auto hasGuiName = [&](const std::string& book) { return EqualsCi(GetBookGuiName(book), guiName); };
-  if (const auto book = std::ranges::find_if(books, hasGuiName); book != books.end()) return *book;
-  for (const std::string& book : books)
-    if (EqualsCi(book, guiName)) return book;
+  const auto books = ListBooks(type);
+  for (const auto& book : books)
+    if (EqualsCi(book->GetGuiName(), guiName)) return book->GetBookName();
+  for (const auto& book : books)
+    if (EqualsCi(book->GetBookName(), guiName)) return book->GetBookName();
   for (const auto& [title, book] : kBookTitles)
     if (EqualsCi(title, guiName)) return std::string(book);
   return std::string(guiName);

@@ -9,10 +9,8 @@ bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, 
 std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                              std::istream& in, Existing existing,
                                                              const Progress& progress) {
-  using OfFactory = TInkBookJsonFactory::Existing;
   const auto lock = Lock();
-  return GetJsonBookFactory()->ReadFromBinaryStream(
-      name, guiName, in, existing == Existing::keep ? OfFactory::keep : OfFactory::replace, progress);
+  return GetJsonBookFactory()->ReadFromBinaryStream(name, guiName, in, existing, progress);
 }
 
 bool TInkDatabase::ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error) {

@@ -141,6 +141,17 @@ TEST_F(SavedInkBook, GoesOnUnderAnotherName) {
   EXPECT_TRUE(Open()->FindBook("Copy")->GetInk("Rouge"));
 }
 
+TEST_F(SavedInkBook, IsCopiedWithTheTintsOfItsInks) {
+  const Books other = Open();
+  const auto same = other->FindBook("Spots");
+  ASSERT_TRUE(same->GetInk("Blue"));
+  for (const double solid : {0.3, 0.4})
+    EXPECT_TRUE(book->ReplaceInk("Blue", *Measured(solid)) && book->Flush());
+  EXPECT_TRUE(same->SaveAs("Copy", ""));
+  const auto copied = other->FindBook("Copy")->GetInk("Blue");
+  EXPECT_EQ(copied->GetInkOnWhite()->GetStoredValues()[0], SolidOf(copied));
+}
+
 TEST_F(SavedInkBook, IsWholeAfterItsProgramWasKilled) {
   std::mt19937 random(std::random_device{}());
   for (int round = 0; round < 50; ++round) {

@@ -80,7 +80,7 @@ TEST_F(ReadInkBook, IsEmptyWhenItCannotBeRead) {
     EXPECT_EQ(book->GetContentHash(failed).empty(), !isRead) << what;
     EXPECT_EQ(failed, !isRead) << what;
     EXPECT_EQ(book->SetWriteProtected(false) && book->RemoveInk("Red"), isRead) << what;
-    EXPECT_TRUE(books->RemoveBook("Spots", TInkBookJsonFactory::InUse::removeToo)) << what;
+    EXPECT_TRUE(books->RemoveBook("Spots")) << what;
   }
   MakeSpots(books);
   fs::remove_all(tree.root / "w/idb/inks");
@@ -152,7 +152,7 @@ TEST_F(ReadInkBook, LeavesInksWholeWhenAnotherProgramRemovesIt) {
   const Books other = Open();
   const InkHandle blue = other->FindBook("Spots")->GetInk("Blue");
   EXPECT_TRUE(other->FindBook("Spots")->LoadTintsAndOverprints());
-  EXPECT_TRUE(books->RemoveBook("Spots", TInkBookJsonFactory::InUse::keep));
+  EXPECT_TRUE(books->RemoveBook("Spots"));
   other->ReloadRegistry();
   EXPECT_FALSE(other->FindBook("Spots"));
   EXPECT_NEAR(SolidOf(blue), 0.2, 1e-9);

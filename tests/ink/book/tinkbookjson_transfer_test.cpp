@@ -98,6 +98,9 @@ TEST_F(InkBookTransfer, ChangesNothingWhenTheStreamIsDamaged) {
   }
   for (std::size_t size = 0; size < stream.size(); size += 50)
     EXPECT_FALSE(Read(stream.substr(0, size), "Spots", Existing::replace)) << size;
+  std::string later = stream;
+  later.replace(later.find("17000"), 5, "99000");
+  EXPECT_FALSE(Read(later, "Spots", Existing::replace));
   EXPECT_FALSE(Read(stream, "../Spots", Existing::replace));
   EXPECT_FALSE(Read(stream, {}, Existing::keep));
   {
@@ -127,6 +130,15 @@ TEST_F(InkBookTransfer, TakesThePlaceOfABookThatIsBeingChanged) {
   ASSERT_TRUE(book->Flush());
   EXPECT_TRUE(book->RemoveInk("Solid"));
   const auto kept = book->GetInk("Measured");
+
+  // As long as it cannot be listed, the old one stays with its changes.
+  const fs::path obstacle = tree_.root / "w/idb/inkbooks.tmp";
+  fs::create_directory(obstacle);
+  EXPECT_FALSE(Read(stream, "Spots", Existing::replace));
+  fs::remove(obstacle);
+  EXPECT_EQ(books_->FindBook("Spots"), book);
+  EXPECT_EQ(book->GetNumberOfInks(), 1);
+  EXPECT_TRUE(TInkBookJsonFactory::Create(library_)->FindBook("Spots")->IsLockedFromOutside());
 
   const auto read = Read(stream, "SPOTS", Existing::replace);
   ASSERT_TRUE(read);

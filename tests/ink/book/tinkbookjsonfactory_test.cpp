@@ -10,7 +10,6 @@
 
 using nlohmann::json;
 using TQor::InkBookType;
-using InUse = TInkBookJsonFactory::InUse;
 
 namespace {
 
@@ -70,7 +69,7 @@ TEST_F(InkBooksTest, AreInMemoryUntilTheyAreStored) {
 
   books->CloseBook("Book 0");
   EXPECT_FALSE(books->FindBook("Book 0"));
-  EXPECT_TRUE(books->RemoveBook("Book 2", InUse::keep));
+  EXPECT_TRUE(books->RemoveBook("Book 2"));
   const auto book = books->FindBook("Book 1");
   EXPECT_TRUE(book->Flush());
   EXPECT_EQ(books->FindBook("Book 1"), book);
@@ -92,6 +91,7 @@ TEST_F(InkBooksTest, AreNotMadeWithANameThatIsTakenOrMakesNoFile) {
   for (const InkBookType type : {InkBookType::None, InkBookType::Cloud})
     EXPECT_FALSE(books->CreateBook("New", kSize, type, {}));
   EXPECT_FALSE(books->CreateBook("New", {1, 0, 1}, InkBookType::Local, {}));
+  EXPECT_FALSE(books->CreateBook("New", kSize, InkBookType::Local, "no UTF-8: \xff"));
 }
 
 TEST_F(InkBooksTest, LeaveWhatIsNoBookInTheRegistry) {
@@ -109,7 +109,7 @@ TEST_F(InkBooksTest, LeaveWhatIsNoBookInTheRegistry) {
   EXPECT_TRUE(books->FindBook("elsewhere"));
   EXPECT_FALSE(books->FindBook("../../e"));
   Store(*books, "Spots");
-  EXPECT_TRUE(books->RemoveBook("Elsewhere", InUse::keep));
+  EXPECT_TRUE(books->RemoveBook("Elsewhere"));
   registry["inkBooks"].erase("x");
   registry["inkBooks"]["spots"] = books->FindBook("Spots")->GetBookDocument();
   EXPECT_EQ(Registry(), registry);
@@ -123,7 +123,7 @@ TEST_F(InkBooksTest, NeverReplaceARegistryThatCannotBeRead) {
     const auto book = Create(*books, "New");
     ASSERT_TRUE(book);
     EXPECT_FALSE(book->Flush());
-    EXPECT_FALSE(books->RemoveBook("Spots", InUse::keep));
+    EXPECT_FALSE(books->RemoveBook("Spots"));
     books->ReloadRegistry();
     EXPECT_TRUE(books->FindBook("Spots"));
     EXPECT_EQ(ReadFile(RegistryFile("w")), damaged);
@@ -142,7 +142,7 @@ TEST_F(InkBooksTest, OfTheReadAreaHideOthersAndStay) {
   const auto books = OpenBooks();
   EXPECT_TRUE(books->IsRegistryLoaded());
   EXPECT_EQ(books->GetBooks().size(), 1);
-  EXPECT_FALSE(books->RemoveBook("Spots", InUse::removeToo));
+  EXPECT_FALSE(books->RemoveBook("Spots"));
   books->CloseBook("Spots");
   WriteRegistry("w", entry("changed"));
   books->ReloadRegistry();
@@ -165,8 +165,8 @@ TEST_F(InkBooksTest, FollowWhatOtherProgramsDo) {
   EXPECT_TRUE(edited->AddPage());
   EXPECT_TRUE(others->FindBook("Changed")->AddPage());
   EXPECT_TRUE(others->FindBook("Changed")->Flush());
-  EXPECT_FALSE(others->RemoveBook("Edited", InUse::keep));
-  EXPECT_TRUE(others->RemoveBook("Removed", InUse::keep));
+  EXPECT_FALSE(others->RemoveBook("Edited"));
+  EXPECT_TRUE(others->RemoveBook("Removed"));
   synchronize();
   EXPECT_EQ(books->FindBook("Same"), same);
   EXPECT_EQ(books->FindBook("New"), created);
@@ -178,13 +178,25 @@ TEST_F(InkBooksTest, FollowWhatOtherProgramsDo) {
   EXPECT_FALSE(books->AnyBookIsChangedFromOutside());
 }
 
+TEST_F(InkBooksTest, ComeBackWithTheirChangesWhenTheRegistryWasReplaced) {
+  const auto books = OpenBooks();
+  Store(*books, "Spots");
+  EXPECT_TRUE(books->FindBook("Spots")->AddPage());
+  WriteRegistry("w", {{"inkBooks", json::object()}});
+  books->ReloadRegistry();
+  const auto book = books->FindBook("Spots");
+  ASSERT_TRUE(book);
+  EXPECT_TRUE(book->Flush());
+  EXPECT_EQ(OpenBooks()->FindBook("Spots")->GetDimensions().pages, 3);
+}
+
 TEST_F(InkBooksTest, LeaveNothingWhenTheyAreRemoved) {
   const auto books = OpenBooks();
   Store(*books, "Kept");
   const auto before = tree_.Content();
   Store(*books, "Spots");
-  EXPECT_TRUE(books->RemoveBook("spots", InUse::keep));
-  EXPECT_FALSE(books->RemoveBook("spots", InUse::keep));
+  EXPECT_TRUE(books->RemoveBook("spots"));
+  EXPECT_FALSE(books->RemoveBook("spots"));
   for (const auto& [file, content] : tree_.Content())
     EXPECT_TRUE(before.contains(file) || file.extension() == ".bck") << file;
   EXPECT_EQ(Registry()["inkBooks"].size(), 1);
