@@ -1,12 +1,9 @@
 #include "separation/ink_groups.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
 
 #include "separation/cluster_inversion.h"
 #include "separation/ink_combinations.h"
-#include "separation/ink_refinement.h"
 
 namespace {
 
@@ -14,7 +11,6 @@ using Values = std::span<const double>;
 using Device = std::span<double>;
 
 constexpr TMap kToNearest{.backProjection = 1};
-constexpr double kNothing = -std::numeric_limits<double>::infinity();
 
 // Black and the two inks on bare paper.
 InkGroup::Spread PanelOf(const McPrimaryCombination& inks, int black) {
@@ -87,122 +83,42 @@ bool StandsOut(const TXYZ2DevMethod& process, std::span<const InkGroup> panels,
 
 }  // namespace
 
-std::vector<InkGroup> MakeInkGroups(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
-                                    int gridLevels) {
+InkGroup::InkGroup(std::unique_ptr<const TXYZ2DevMethod> method, Spread spread)
+    : method(std::move(method)),
+      samples(dynamic_cast<const TXYZ2DevClgMethod*>(this->method.get())),
+      spread(std::move(spread)) {}
+
+InkGroups MakeInkGroups(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
+                        int gridLevels) {
   constexpr std::size_t kInksOfGrey = 3;
   const std::vector grey(colours.begin(), colours.begin() + std::min(colours.size(), kInksOfGrey));
   const auto combinations = MakeCombinations(process, black, colours);
-  const auto count = [](const McPrimaryCombination& inks) {
-    return 1 + (inks.first >= 0) + (inks.second >= 0);
+  std::vector<InkGroup> groups;
+  const auto add = [&](const McPrimaryCombination& inks, InkGroup::Spread spread) {
+    const int values = 1 + (inks.first >= 0) + (inks.second >= 0);
+    groups.push_back(MakeGroup(process, values, gridLevels, std::move(spread)));
   };
 
-  std::vector<InkGroup> groups;
-  for (const auto& inks : combinations)
-    if (inks.solid < 0) groups.push_back(MakeGroup(process, count(inks), gridLevels, PanelOf(inks, black)));
+  std::vector<int> used{black};
+  for (const auto& inks : combinations) {
+    if (inks.solid >= 0) continue;
+    add(inks, PanelOf(inks, black));
+    used.insert(used.end(), {inks.first, inks.second});
+  }
   const std::size_t panels = groups.size();
   for (const auto& inks : combinations)
     if (inks.solid >= 0 && StandsOut(process, std::span(groups).first(panels), inks))
-      groups.push_back(MakeGroup(process, count(inks), gridLevels, OnSolidOf(inks, black)));
-  if (grey.empty()) return groups;
+      add(inks, OnSolidOf(inks, black));
   for (const auto& inks : combinations)
-    if (inks.solid < 0)
-      groups.push_back(MakeGroup(process, count(inks), gridLevels, OnBlackOf(inks, black, grey)));
-  return groups;
-}
+    if (inks.solid < 0 && !grey.empty()) add(inks, OnBlackOf(inks, black, grey));
 
-namespace {
-
-// What a group finds for a colour. No group when it finds nothing.
-struct Answer {
-  const InkGroup* group = nullptr;
-  std::vector<double> values{};
-  double distance = kNothing;
-};
-
-class Search {
- public:
-  Search(const TXYZ2DevMethod& process, const TMap& options, ColorIn xyz) : options_(options), xyz_(xyz) {
-    options_.kInk = -1;
-    options_.exactBlack = options_.separationMode = 0;
-    process.GetLabSpace().XYZToLab(xyz, lab_);
-  }
-
-  // By the samples of the group.
-  void Ask(const InkGroup& group, Answer& answer) const {
-    answer.group = &group;
-    answer.values.resize(group.method->GetNrChannels());
-    if (!group.method->Convert(options_, xyz_, answer.values, answer.distance)) answer.distance = kNothing;
-  }
-
-  // By the real conversion.
-  void Refine(Answer& answer) const {
-    constexpr int kMostValues = 3;
-    const TXYZ2DevMethod& method = *answer.group->method;
-    if (method.GetNrChannels() <= kMostValues) {
-      answer.distance = -RefineInks(method, lab_, answer.values);
-    } else {
-      answer.distance = -DistanceOf(answer, 1);
+  std::vector<int> spots, others;
+  for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
+    if (std::ranges::count(used, ink)) {
+      others.push_back(ink);
+    } else if (std::ranges::count(colours, ink)) {
+      spots.push_back(ink);
     }
   }
-
-  // With errors in hue counted more than others.
-  double DistanceOf(const Answer& answer, double weightOfHue) const {
-    std::array<double, 3> printed;
-    if (!answer.group->method->ToLab(answer.values, printed)) return -kNothing;
-    const auto [L, a, b] = lab_;
-    const double chroma = std::hypot(a, b);
-    if (chroma == 0) weightOfHue = 1;
-    const double da = printed[1] - a, db = printed[2] - b;
-    const double squares = da * da + db * db, across = chroma > 0 ? (a * db - b * da) / chroma : 0;
-    return std::sqrt(std::pow(printed[0] - L, 2) + squares +
-                     (weightOfHue * weightOfHue - 1) * across * across);
-  }
-
- private:
-  TMap options_;
-  const ColorIn xyz_;
-  std::array<double, 3> lab_;
-};
-
-}  // namespace
-
-bool FindInksInGroups(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
-                      const TMap& options, ColorIn xyz, std::span<double> device, double& distance) {
-  constexpr double kWeightOfHue = 5;
-  constexpr double kMet = -0.05;    // what remains of a colour that a group prints
-  constexpr double kOfSamples = 1;  // how far the samples may be wrong
-  constexpr double kSame = 1e-3;    // an earlier group is preferred
-  std::ranges::fill(device, 1.0);
-  const Search search(process, options, xyz);
-  Answer best, next;
-  if (options.backProjection == 0) {
-    for (const InkGroup* group : groups) {
-      search.Ask(*group, next);
-      if (next.distance == kNothing) continue;
-      next.distance = -search.DistanceOf(next, kWeightOfHue);
-      if (next.distance > best.distance + kSame) std::swap(best, next);
-    }
-    if (best.group) best.distance = -search.DistanceOf(best, 1);
-  } else {
-    for (const InkGroup* group : groups) {
-      search.Ask(*group, next);
-      if (next.distance > best.distance) std::swap(best, next);
-      if (best.distance >= 0) break;
-    }
-    const InkGroup* const nearest = best.group;
-    if (nearest) search.Refine(best);
-    // Where groups meet, the samples may have shown the wrong one.
-    for (const InkGroup* group : groups) {
-      if (!nearest || best.distance >= kMet) break;
-      if (group == nearest) continue;
-      search.Ask(*group, next);
-      if (next.distance < best.distance - kOfSamples) continue;
-      search.Refine(next);
-      if (next.distance > best.distance + kSame) std::swap(best, next);
-    }
-  }
-  if (!best.group || !std::isfinite(best.distance)) return false;
-  best.group->spread(best.values, device);
-  distance = best.distance;
-  return true;
+  return {std::move(groups), SpotInks(process, spots, others)};
 }

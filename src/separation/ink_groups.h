@@ -5,23 +5,30 @@
 #include <span>
 #include <vector>
 
+#include "separation/spot_inks.h"
 #include "separation/txyz2devmethod.h"
+
+class TXYZ2DevClgMethod;
 
 // A few inks that print a part of a process's colours together.
 struct InkGroup {
   using Spread = std::function<void(std::span<const double> values, std::span<double> device)>;
 
+  InkGroup(std::unique_ptr<const TXYZ2DevMethod> method, Spread spread);
+
   std::unique_ptr<const TXYZ2DevMethod> method;
-  Spread spread;  // from the values of the method to those of all channels
+  const TXYZ2DevClgMethod* samples;  // the method, if it knows no more than samples
+  Spread spread;                     // from the values of the method to those of all channels
 };
 
-// Groups that together reach what black and these colours print, with up to 300 percent of ink. Most are of
-// black and two neighbours in hue. Where groups meet they print the same inks, so that the inks of
-// neighbouring colours are alike. The process outlives them.
-std::vector<InkGroup> MakeInkGroups(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
-                                    int gridLevels);
+// All groups of a process. Together they reach what black and its colours print, with up to 300 percent of
+// ink.
+struct InkGroups {
+  std::vector<InkGroup> groups;
+  SpotInks spots;  // those that no group needs
+};
 
-// Finds the group that comes nearest to the colour, and its inks. As TXYZ2DevMethod::Convert, for the
-// back-projections 0, which keeps the hue, and 1.
-bool FindInksInGroups(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
-                      const TMap& options, ColorIn xyz, std::span<double> device, double& distance);
+// Most groups are of black and two neighbours in hue. Where groups meet they print the same inks, so that the
+// inks of neighbouring colours are alike. The process outlives them.
+InkGroups MakeInkGroups(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
+                        int gridLevels);

@@ -1,10 +1,16 @@
 #pragma once
 
+#include <functional>
+#include <optional>
 #include <span>
 
-#include "separation/txyz2devmethod.h"
+#include "tqor/colour.h"
 
-// Brings what a method's process prints nearer to a colour, by the real conversion and within the range of
-// the inks, at most three. Returns the Lab difference that remains; it is infinite, and nothing changes, when
-// the process fails.
-double RefineInks(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device);
+// The Labs that any number of sets of values print. False when the process fails.
+using PrintedLabs = std::function<bool(std::span<const double> values, std::span<double> labs)>;
+
+// Brings what up to four values print nearer to a colour, each from 0 to 1. Where the colour can be had in
+// many ways, the last value goes to what is wanted of it. Returns the Lab difference that remains; it is
+// infinite, and nothing changes, when the process fails.
+double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+                  std::optional<double> wantedOfLast = {});

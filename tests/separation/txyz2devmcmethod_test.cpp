@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <random>
 
 #include "library/tlibrary.h"
@@ -92,7 +93,9 @@ TEST_F(ManyInks, PrintTheColoursThatTheyAreFoundFor) {
       for (double& value : inks) sum += 1 - (value = anyValue(random));
       if (sum > kMostInk) continue;
       const Colour wanted = Print(*method, inks);
-      differences.push_back(Difference(Print(*method, Find(*method, wanted)), wanted));
+      const Inks found = Find(*method, wanted);
+      differences.push_back(Difference(Print(*method, found), wanted));
+      EXPECT_GE(std::accumulate(found.begin(), found.end(), 0.0), method->GetNrChannels() - kMostInk - 1e-9);
     }
     std::ranges::sort(differences);
     EXPECT_LT(differences[differences.size() / 2], 0.02);
@@ -107,6 +110,39 @@ TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
     const Inks found = Find(method_, Print(method_, solid));
     for (int i = 0; i < method_.GetNrChannels(); ++i)
       EXPECT_NEAR(found[i], solid[i], 0.01) << ink << ' ' << i;
+  }
+}
+
+TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
+  // Brown, which orange and black print, too.
+  const Press press("cmyko");
+  const auto print = [press](std::span<const double> device, std::span<double> xyz) {
+    for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
+      Inks inks(device.begin() + 6 * i, device.begin() + 6 * i + 5);
+      const double brown = 1 - device[6 * i + 5];
+      inks[3] *= 1 - 0.5 * brown;
+      inks[4] *= 1 - 0.7 * brown;
+      std::ranges::copy(press.XYZ(inks), &xyz[3 * i]);
+    }
+    return 0;
+  };
+  const TXYZ2DevMcMethod method(*library_, {.channels = 6, .blackChannel = kBlack, .toXYZ = print}, 5);
+  for (const double value : {0.75, 0.5, 0.0}) {
+    const Inks tint{1, 1, 1, 1, 1, value}, found = Find(method, Print(method, tint));
+    for (int i = 0; i < 6; ++i) EXPECT_NEAR(found[i], tint[i], 0.01) << value << ' ' << i;
+  }
+  const Colour brighter{62, 45, 60};
+  const Inks found = Find(method, brighter);
+  EXPECT_EQ(found[5], 1);
+  EXPECT_LT(Difference(Print(method, found), brighter), 0.1);
+}
+
+TEST_F(ManyInks, KeepTheHueOfFarColours) {
+  for (int i = 0; i < 12; ++i) {
+    const double hue = i * std::numbers::pi / 6;
+    const Colour printed = Print(method_, Find(method_, {60, 180 * std::cos(hue), 180 * std::sin(hue)}));
+    EXPECT_LT(std::abs(std::remainder(std::atan2(printed[2], printed[1]) - hue, 2 * std::numbers::pi)), 0.1)
+        << hue;
   }
 }
 

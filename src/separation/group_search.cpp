@@ -1,0 +1,136 @@
+#include "separation/group_search.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "separation/cluster_inversion.h"
+#include "separation/ink_groups.h"
+#include "separation/ink_refinement.h"
+#include "separation/spot_inks.h"
+
+namespace {
+
+constexpr double kNothing = -std::numeric_limits<double>::infinity();
+
+// What a group finds for a colour. No group when it finds nothing.
+struct Answer {
+  const InkGroup* group = nullptr;
+  std::vector<double> values{};
+  double distance = kNothing;
+};
+
+class Search {
+ public:
+  Search(const TXYZ2DevMethod& process, const TMap& options, ColorIn xyz)
+      : process_(process), options_(options), xyz_(xyz) {
+    options_.kInk = -1;
+    options_.exactBlack = options_.separationMode = 0;
+    process.GetLabSpace().XYZToLab(xyz, lab_);
+  }
+
+  ColorIn GetLab() const { return lab_; }
+  bool KeepsHue() const { return options_.backProjection == 0; }
+
+  // Whether the group has a colour nearer than `limit`, by what it knows.
+  bool Ask(const InkGroup& group, double limit, Answer& answer) const {
+    using Among = TXYZ2DevClgMethod::Among;
+    answer.group = &group;
+    answer.values.resize(group.method->GetNrChannels());
+    if (group.samples) {
+      const auto found =
+          group.samples->FindNearer(lab_, KeepsHue() ? Among::sameHue : Among::all, limit, answer.values);
+      answer.distance = found.value_or(kNothing);
+    } else if (!group.method->Convert(options_, xyz_, answer.values, answer.distance)) {
+      answer.distance = kNothing;
+    }
+    return -answer.distance < limit;
+  }
+
+  // Makes up for what samples don't tell, and measures the real distance.
+  void Refine(Answer& answer) const {
+    const auto print = [&](std::span<const double> values, std::span<double> labs) {
+      return Print(answer.group->spread, answer.values.size(), values, labs);
+    };
+    std::array<double, 3> printed;
+    if (answer.group->samples && !KeepsHue()) {
+      answer.distance = -RefineInks(print, lab_, answer.values);
+    } else if (print(answer.values, printed)) {
+      answer.distance = -std::hypot(printed[0] - lab_[0], printed[1] - lab_[1], printed[2] - lab_[2]);
+    } else {
+      answer.distance = kNothing;
+    }
+  }
+
+  // Lets a spot ink print its share, and the group what remains.
+  void AddSpot(const SpotInks::Share& spot, Answer& answer, std::span<double> device) const {
+    const std::size_t count = answer.values.size();
+    const auto spread = [&](std::span<const double> values, std::span<double> all) {
+      answer.group->spread(values.first(count), all);
+      all[spot.ink] *= values[count];
+    };
+    const auto print = [&](std::span<const double> values, std::span<double> labs) {
+      return Print(spread, count + 1, values, labs);
+    };
+    for (double& value : answer.values) value = std::lerp(value, 1.0, spot.share);
+    const double wanted = std::lerp(1.0, spot.value, spot.share);
+    answer.values.push_back(wanted);
+    answer.distance = -RefineInks(print, lab_, answer.values, wanted);
+    spread(answer.values, device);
+  }
+
+ private:
+  // Any number of sets of `count` values each.
+  template <class Spread>
+  bool Print(const Spread& spread, std::size_t count, std::span<const double> values,
+             std::span<double> labs) const {
+    const std::size_t channels = process_.GetNrChannels();
+    std::vector<double> devices(labs.size() / 3 * channels);
+    for (std::size_t i = 0; i < labs.size() / 3; ++i)
+      spread(values.subspan(i * count, count), std::span(devices).subspan(i * channels, channels));
+    return process_.ToLab(devices, labs);
+  }
+
+  const TXYZ2DevMethod& process_;
+  TMap options_;
+  const ColorIn xyz_;
+  std::array<double, 3> lab_;
+};
+
+}  // namespace
+
+bool FindInksInGroups(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
+                      const SpotInks* spots, const TMap& options, ColorIn xyz, std::span<double> device,
+                      double& distance) {
+  constexpr double kInside = 0.001, kAnywhere = std::numeric_limits<double>::infinity();
+  constexpr double kMet = 0.05;     // what remains of a colour that a group prints
+  constexpr double kOfSamples = 1;  // how far the samples may be wrong
+  constexpr double kSame = 1e-3;    // an earlier group is preferred
+  std::ranges::fill(device, 1.0);
+  const Search search(process, options, xyz);
+  Answer best, next;
+  // Samples tell at once whether the colour is inside, and only then how far it is.
+  const bool areSampled = std::ranges::all_of(groups, [](const InkGroup* group) { return group->samples; });
+  for (const double limit : {areSampled ? kInside : kAnywhere, kAnywhere})
+    for (const InkGroup* group : groups)
+      if (best.distance < 0 && search.Ask(*group, std::min(limit, -best.distance), next))
+        std::swap(best, next);
+  if (!best.group) return false;
+  const InkGroup* const nearest = best.group;
+  search.Refine(best);
+
+  // Where groups meet, the samples may have shown the wrong one.
+  for (const InkGroup* group : groups) {
+    if (-best.distance < kMet || search.KeepsHue()) break;
+    if (group == nearest || !search.Ask(*group, kOfSamples - best.distance, next)) continue;
+    search.Refine(next);
+    if (next.distance > best.distance + kSame) std::swap(best, next);
+  }
+  if (best.distance == kNothing) return false;
+
+  best.group->spread(best.values, device);
+  if (const auto spot = spots ? spots->FindShare(search.GetLab()) : SpotInks::Share(); spot.ink >= 0)
+    search.AddSpot(spot, best, device);
+  distance = best.distance;
+  return true;
+}
