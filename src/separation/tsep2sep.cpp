@@ -16,12 +16,23 @@ using InkVector = Eigen::Vector4d;
 using Plane = std::array<double, 4>;
 constexpr Plane kNoPlane{};
 
+using Slopes = Eigen::Matrix<double, 3, InkGrid::kInks>;
+constexpr double kAnywhere = std::numeric_limits<double>::infinity();
+
 double Distance(ColorIn a, ColorIn b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
 
 InkGrid::Inks Between(const InkGrid::Inks& a, const InkGrid::Inks& b, double way) {
   InkGrid::Inks inks;
   for (int i = 0; i < InkGrid::kInks; ++i) inks[i] = std::lerp(a[i], b[i], way);
   return inks;
+}
+
+// A search ends close to where an ink is missing or solid. Pure colours stay pure, and nothing jumps.
+double WithoutTrace(double value) {
+  constexpr double kTrace = 0.001;
+  const double fromEnd = std::min(value, 1 - value);
+  const double kept = std::clamp(2 * (fromEnd - kTrace), 0.0, fromEnd);
+  return value < 0.5 ? kept : 1 - kept;
 }
 
 // On which the answer for a colour beyond the inks has to lie. A lightness that no ink has becomes the
@@ -51,6 +62,34 @@ std::optional<InkGrid::Inks> Project(const InkGrid::Slice& slice, ColorIn lab, c
   for (int i = 0, other = 0; i < InkGrid::kInks; ++i)
     inks[i] = i == slice.ink ? slice.value : others[other++];
   return inks;
+}
+
+// How the inks can change together while the colour stays. Zero when inks are alike.
+InkVector LineOf(const Slopes& slopes) {
+  constexpr double kAlike = 1e-9;
+  const auto volume = [&](int a, int b, int c) {
+    return slopes.col(a).dot(slopes.col(b).cross(slopes.col(c)));
+  };
+  const InkVector line(volume(1, 2, 3), -volume(0, 2, 3), volume(0, 1, 3), -volume(0, 1, 2));
+  const double length = line.norm();
+  return length > kAlike ? InkVector(line / length) : InkVector(InkVector::Zero());
+}
+
+// Follows the line to where one ink is as wanted, or as near to it as the limits of all inks allow. A line
+// that misses them is followed to where it comes close.
+InkVector Follow(const InkVector& line, const InkVector& start, int ink, double wanted, const InkVector& low,
+                 const InkVector& high) {
+  constexpr double kStays = 1e-9;
+  double from = -kAnywhere, to = kAnywhere;
+  for (int i = 0; i < InkGrid::kInks; ++i) {
+    if (std::abs(line[i]) < kStays) continue;
+    const auto [first, last] = std::minmax({(low[i] - start[i]) / line[i], (high[i] - start[i]) / line[i]});
+    from = std::max(from, first);
+    to = std::min(to, last);
+  }
+  double way = std::abs(line[ink]) < kStays ? 0 : (wanted - start[ink]) / line[ink];
+  way = from > to ? (from + to) / 2 : std::clamp(way, from, to);
+  return (start + way * line).cwiseMax(low).cwiseMin(high);
 }
 
 }  // namespace
@@ -85,34 +124,39 @@ TSep2Sep::~TSep2Sep() = default;
 
 std::unique_ptr<const TSep2Sep> TSep2Sep::Make(const TXYZ2DevMethod& process, int blackChannel,
                                                int gridLevels) {
-  auto grid = InkGrid::Make(process, std::max(gridLevels, 2));
+  // With fewer levels, colours at the rim of the gamut count as outside. More of them find nothing better,
+  // since the process itself has the last word.
+  constexpr int kFewest = 9, kMost = 17;
+  auto grid = InkGrid::Make(process, std::clamp(gridLevels, kFewest, kMost));
   if (!grid) return nullptr;
   return std::unique_ptr<const TSep2Sep>(new TSep2Sep(process, blackChannel, std::move(grid)));
 }
 
 std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackProjection mode,
                                         std::span<double> device) const {
-  const Request request{{lab[0], lab[1], lab[2]}, mode};
-  auto ends = FindEnds(request.lab, black.wanted);
+  auto ends = FindEnds(lab, black.wanted);
   bool isReached = ends.has_value();
-  if (!ends) {
-    const auto nearest = FindNearest(request);
+  if (!isReached) {
+    const auto nearest = FindNearest(lab, mode);
     if (!nearest) return std::nullopt;
     ends = {*nearest, *nearest};
   }
 
   const double least = ends->least[black_], most = ends->most[black_];
   const double value = std::clamp(std::clamp(black.wanted, most, least), black.low, black.high);
+  Black request = black;
   Inks inks;
   if (value > least || value < most) {
-    inks = BeyondEnd(request, value > least ? ends->least : ends->most, value);
+    inks = BeyondEnd(value > least ? ends->least : ends->most, value, lab, mode);
+    request.wanted = value;
     isReached = false;
   } else {
     inks = Between(ends->most, ends->least, least > most ? (value - most) / (least - most) : 0);
   }
-  const auto printed = Refine(isReached ? request.lab : grid_->At(inks).lab, black, inks);
+  const Colour target = isReached ? Colour{lab[0], lab[1], lab[2]} : grid_->At(inks).lab;
+  const auto printed = Refine(target, request, inks);
   if (!printed) return std::nullopt;
-  std::ranges::copy(inks, device.begin());
+  std::ranges::transform(inks, device.begin(), WithoutTrace);
   return Distance(*printed, lab);
 }
 
@@ -121,8 +165,9 @@ bool TSep2Sep::IsInGamut(ColorIn lab) const {
 }
 
 // When the inks that print a colour are changed so that it stays the same, sooner or later one of them comes
-// to its end, on either side. Nothing for colours beyond the inks.
-std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(const Colour& lab, double wanted) const {
+// to its end, on either side. Ends beyond the black wanted are as good as the last ones. Nothing for colours
+// beyond the inks.
+std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted) const {
   constexpr double kTouches = 0.001;
   std::optional<Ends> ends;
   for (const Slice* slice : rim_) {
@@ -137,92 +182,81 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(const Colour& lab, double wante
   return ends;
 }
 
-std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(const Request& request) const {
+std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(ColorIn lab, BackProjection mode) const {
   std::optional<Inks> nearest;
-  double limit = std::numeric_limits<double>::infinity();
+  double limit = kAnywhere;
   const auto search = [&](const Plane& plane) {
     for (const Slice* slice : rim_)
-      if (const auto inks = Project(*slice, request.lab, plane, limit)) nearest = inks;
+      if (const auto inks = Project(*slice, lab, plane, limit)) nearest = inks;
   };
-  search(PlaneFor(request.lab, request.mode, darkest_, lightest_));
+  search(PlaneFor(lab, mode, darkest_, lightest_));
   if (!nearest) search(kNoPlane);
   return nearest;
 }
 
-// For an amount of black with which the colour cannot be had; `end` is the last one with which it can.
-TSep2Sep::Inks TSep2Sep::BeyondEnd(const Request& request, const Inks& end, double black) const {
+// For an amount of black with which the colour cannot be had; `end` is the last one with which it can, or
+// with which its nearest can.
+TSep2Sep::Inks TSep2Sep::BeyondEnd(const Inks& end, double black, ColorIn lab, BackProjection mode) const {
   const int last = grid_->GetLevels() - 1;
   const int level = std::clamp(static_cast<int>(black * last), 0, last - 1);
-  const auto at = [&](int place) {
-    const Slice& slice = blackLevels_[place];
-    // The end lies between the level and the black, or beyond both.
-    if ((end[black_] - black) * (end[black_] - slice.value) <= 0) return end;
-    double limit = std::numeric_limits<double>::infinity();
-    auto inks = Project(slice, request.lab,
-                        PlaneFor(request.lab, request.mode, slice.darkest, slice.lightest), limit);
-    if (!inks) inks = Project(slice, request.lab, kNoPlane, limit);
-    return inks.value_or(end);
+  const auto at = [&](const Slice& slice) {
+    const bool isEndNearer = (end[black_] - black) * (end[black_] - slice.value) <= 0;
+    return isEndNearer ? end : NearestAt(slice, lab, mode);
   };
-  const Inks low = at(level), high = at(level + 1);
+  const Inks low = at(blackLevels_[level]), high = at(blackLevels_[level + 1]);
   const double span = high[black_] - low[black_];
   return Between(low, high, span > 0 ? (black - low[black_]) / span : 0);
 }
 
-// Changes the inks until the grid has them print the target. Four inks make three numbers, so there is a line
-// of answers; of these it takes the one with the black wanted, or the nearest on it.
-void TSep2Sep::Approach(const Colour& target, const Black& black, Inks& inks) const {
-  constexpr int kMostSteps = 10;
-  constexpr double kDone = 1e-4, kDamping = 1e-2;
-  auto now = InkVector::Map(inks.data());
-  InkVector low = InkVector::Zero(), high = InkVector::Ones();
-  low[black_] = black.low;
-  high[black_] = black.high;
-  for (int step = 0; step < kMostSteps; ++step) {
-    const auto print = grid_->At(inks);
-    const Eigen::Matrix<double, 3, 4> slopes = Eigen::Matrix<double, 3, 4>::Map(print.slopes[0].data());
-    const Vector rest = Vector::Map(target.data()) - Vector::Map(print.lab.data());
-    const Eigen::Matrix3d squares = slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity();
-    const InkVector next = now + slopes.transpose() * squares.ldlt().solve(rest);
-
-    // Along this the colour stays.
-    const auto det = [&](int a, int b, int c) {
-      return slopes.col(a).dot(slopes.col(b).cross(slopes.col(c)));
-    };
-    InkVector line(det(1, 2, 3), -det(0, 2, 3), det(0, 1, 3), -det(0, 1, 2));
-    double from = -1e9, to = 1e9, way = 0;
-    if (const double length = line.norm(); length > 1e-9) {
-      line /= length;
-      for (int i = 0; i < 4; ++i) {
-        if (std::abs(line[i]) < 1e-9) continue;
-        const auto [first, last] = std::minmax({(low[i] - next[i]) / line[i], (high[i] - next[i]) / line[i]});
-        from = std::max(from, first);
-        to = std::min(to, last);
-      }
-      way = std::abs(line[black_]) < 1e-9 ? 0 : (black.wanted - next[black_]) / line[black_];
-      way = from > to ? (from + to) / 2 : std::clamp(way, from, to);
-    }
-    const InkVector before = now;
-    now = (next + way * line).cwiseMax(low).cwiseMin(high);
-    if ((now - before).cwiseAbs().maxCoeff() < kDone) break;
-  }
+TSep2Sep::Inks TSep2Sep::NearestAt(const Slice& blackLevel, ColorIn lab, BackProjection mode) const {
+  double limit = kAnywhere;
+  const Plane plane = PlaneFor(lab, mode, blackLevel.darkest, blackLevel.lightest);
+  if (const auto inks = Project(blackLevel, lab, plane, limit)) return *inks;
+  return Project(blackLevel, lab, kNoPlane, limit).value();
 }
 
-// Answers what the process prints in the end.
+// Changes the inks until the process prints the target, and answers what it prints in the end.
 std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Black& black, Inks& inks) const {
   constexpr int kMostLooks = 5;
-  constexpr double kNear = 0.05;
+  constexpr double kNear = 0.02;
   Approach(target, black, inks);
   for (int look = 1;; ++look) {
     Colour printed;
     if (!process_.ToLab(inks, printed)) return std::nullopt;
+    const double distance = Distance(printed, target);
+    if (!std::isfinite(distance)) return std::nullopt;
+
     // What the grid tells wrongly here it tells wrongly nearby.
     const Colour before = grid_->At(inks).lab;
     Colour corrected;
     for (int i = 0; i < 3; ++i) corrected[i] = before[i] + target[i] - printed[i];
     Approach(corrected, black, inks);
-    if (look < kMostLooks && Distance(printed, target) > kNear) continue;
+    if (distance > kNear && look < kMostLooks) continue;
     const Colour after = grid_->At(inks).lab;
     for (int i = 0; i < 3; ++i) printed[i] += after[i] - before[i];
     return printed;
+  }
+}
+
+// Changes the inks until the grid has them print the target. Four inks make three numbers, so there is a line
+// of answers; of these it takes the one with the black wanted, or the nearest to it.
+void TSep2Sep::Approach(const Colour& target, const Black& black, Inks& inks) const {
+  constexpr int kMostSteps = 10;
+  constexpr double kDone = 1e-4;
+  constexpr double kDamping = 0.01;  // far below the slope of any ink, squared; for inks that are alike
+  InkVector low = InkVector::Zero(), high = InkVector::Ones();
+  low[black_] = black.low;
+  high[black_] = black.high;
+  auto now = InkVector::Map(inks.data());
+  for (int step = 0; step < kMostSteps; ++step) {
+    const auto print = grid_->At(inks);
+    const Slopes slopes = Slopes::Map(print.slopes[0].data());
+    const Vector rest = Vector::Map(target.data()) - Vector::Map(print.lab.data());
+    const Eigen::Matrix3d squares = slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity();
+    const InkVector shortest = now + slopes.transpose() * squares.ldlt().solve(rest);
+    const InkVector next = Follow(LineOf(slopes), shortest, black_, black.wanted, low, high);
+    const double change = (next - now).cwiseAbs().maxCoeff();
+    now = next;
+    if (change < kDone) break;
   }
 }

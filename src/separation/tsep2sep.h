@@ -35,10 +35,6 @@ class TSep2Sep {
   using Inks = InkGrid::Inks;
   using Colour = InkGrid::Colour;
   using Slice = InkGrid::Slice;
-  struct Request {
-    Colour lab;
-    BackProjection mode;
-  };
   // The inks with the least and the most black that print a colour. There is a line of others between them.
   struct Ends {
     Inks least, most;
@@ -46,18 +42,18 @@ class TSep2Sep {
 
   TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid);
 
-  std::optional<Ends> FindEnds(const Colour& lab, double wanted) const;
-  std::optional<Inks> FindNearest(const Request& request) const;
-  Inks BeyondEnd(const Request& request, const Inks& end, double black) const;
-  void Approach(const Colour& target, const Black& black, Inks& inks) const;
+  std::optional<Ends> FindEnds(ColorIn lab, double wanted) const;
+  std::optional<Inks> FindNearest(ColorIn lab, BackProjection mode) const;
+  Inks BeyondEnd(const Inks& end, double black, ColorIn lab, BackProjection mode) const;
+  Inks NearestAt(const Slice& blackLevel, ColorIn lab, BackProjection mode) const;
   std::optional<Colour> Refine(const Colour& target, const Black& black, Inks& inks) const;
+  void Approach(const Colour& target, const Black& black, Inks& inks) const;
 
   const TXYZ2DevMethod& process_;
   int black_;
   std::unique_ptr<const InkGrid> grid_;
-  std::vector<Slice> blackLevels_;
-  // Each ink without and at its solid, black first. The colours at the rim of the gamut are all in them.
+  std::vector<Slice> blackLevels_, otherEnds_;
+  // Where an ink is solid or missing. The colours at the rim of the gamut are all in these.
   std::vector<const Slice*> rim_;
-  std::vector<Slice> otherEnds_;
   double darkest_, lightest_;
 };
