@@ -76,9 +76,10 @@ TQOR_EXPORT int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const
 using TQorProgress = int (*)(void* context, int total, int done);
 
 // Finds the inks of colours. For each colour `quality`, unless it is null, is below 0 when the process cannot
-// print it. An empty mask means all inks. By the policy WithinTolerance, further inks join the first four
-// only where those miss by more than the tolerance. The last flag asks the table of a profile made elsewhere
-// rather than the inverse of its colours.
+// print it; minus infinity stands beside the bare paper for what is no colour, as infinite values. An empty
+// mask means all inks. By the policy WithinTolerance, further inks join the first four only where those miss
+// by more than the tolerance. The last flag asks the table of a profile made elsewhere rather than the
+// inverse of its colours.
 TQOR_EXPORT int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* lab,
                                  double* device, double* quality, const TIlluminant* illuminant,
                                  TQor::Resolution resolution, const std::vector<bool>& inkMask, int count,
@@ -221,6 +222,8 @@ TQOR_EXPORT int TQor_ProcSetProoferSettings(std::shared_ptr<TProc> proc, const c
                                             const char* inkLimit, const char* eplName);
 TQOR_EXPORT void TQor_ProcSetIsEditedProc(std::shared_ptr<TProc> proc, bool isEdited);
 TQOR_EXPORT void TQor_ProcSetIsStandardized(std::shared_ptr<TProc> proc);
+// Has an ICC process always find inks by the profile's own table.
+TQOR_EXPORT int TQor_ProcICCSetForceB2A(std::shared_ptr<TProc> proc, bool force);
 
 // ---- questions about the processes of a library ----
 

@@ -124,6 +124,7 @@ void TProcInk::FreeLoadedData() {
   inks_.clear();
   extraInks_.clear();
   overprintModel_ = {};
+  inkFinders_.Clear();
   isReady_ = false;
   technique_.reset();
   onPaper_.reset();
@@ -282,6 +283,23 @@ int TProcInk::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZP
 
 int TProcInk::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   return Print(onPaper_.get(), device, GetNrInks(), xyz, *GetLibrary(), par);
+}
+
+InkFinders::Condition TProcInk::GetGrid(const FromXYZPar& par) const {
+  // Of more inks a few at a time are searched, for which these are enough.
+  constexpr int kLevelsOfManyInks = 5;
+  return {*this, par.illuminant, par.observer,
+          GetNrInks() > 4 ? kLevelsOfManyInks : GetGridSizeForResolution(par.resolution)};
+}
+
+bool TProcInk::IsFromXYZInitialised(const FromXYZPar& par) const {
+  return inkFinders_.Find(GetGrid(par)) != nullptr;
+}
+
+int TProcInk::InitFromXYZ(const FromXYZPar& par) { return inkFinders_.Make(*this, GetGrid(par)) ? 0 : -1; }
+
+int TProcInk::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const {
+  return inkFinders_.Convert(GetGrid(par), xyz, device, quality, par);
 }
 
 std::unique_ptr<TOneMeasurement> TProcInk::ToMeasurement(std::span<const double> device, bool spectral) {

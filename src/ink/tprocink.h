@@ -8,12 +8,11 @@
 
 #include "ink/overprint.h"
 #include "ink/tbackground.h"
+#include "process/ink_finders.h"
 #include "process/tproc.h"
 
 // A printing condition of which the inks alone are known: every colour is what they make of the paper, or of
 // the background, when they are printed one over the other.
-//
-// It only goes from inks to colours.
 class TProcInk : public TProc {
  public:
   static constexpr std::array kOverprintModels{TQor::OverprintModel::Classic, TQor::OverprintModel::Generic};
@@ -60,7 +59,9 @@ class TProcInk : public TProc {
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
-  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
+  bool IsFromXYZInitialised(const FromXYZPar& par) const override;
+  int InitFromXYZ(const FromXYZPar& par) override;
+  int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const override;
   // A spectrum on the own paper, where all inks have one.
   std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
 
@@ -84,4 +85,7 @@ class TProcInk : public TProc {
   std::shared_ptr<const TPrintingTechnique> technique_;  // null for the classic model
   std::shared_ptr<const Overprint> onPaper_, onBackground_;
   std::atomic<bool> isReady_ = false;
+
+  InkFinders::Condition GetGrid(const FromXYZPar& par) const;
+  InkFinders inkFinders_;
 };

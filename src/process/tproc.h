@@ -143,7 +143,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   int ToXYZ(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par);
   // Lab is relative to the paper, except by the absolute intent: then to the white of the illuminant.
   int ToLab(std::span<const double> device, std::span<double> lab, const ToXYZPar& par);
-  // An empty quality is not asked for.
+  // An empty quality is not asked for. What is no colour, as infinite values, gets no ink and a quality of
+  // minus infinity.
   int FromXYZ(std::span<const double> xyz, std::span<double> device, std::span<double> quality,
               const FromXYZPar& par, const Cancel& cancel = {});
   int FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
@@ -243,6 +244,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // message, when they cannot be made.
   std::vector<std::shared_ptr<TInk>> ToInks();
 
+  // How many levels of each ink are sampled to find inks that finely.
+  static int GetGridSizeForResolution(TQor::Resolution resolution);
   // The levels of each ink at which it is known best, 1.0 first.
   virtual std::vector<std::vector<double>> DoGetGridCombinations();
   // Whether the colour of these device values rests on measurements.

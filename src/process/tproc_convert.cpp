@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
@@ -23,6 +24,12 @@ constexpr int kThreshold = 100;
 constexpr int kBlock = 256;
 // Each thread adds to the common count in groups.
 constexpr int kCountedTogether = 16;
+
+// Whether the XYZ could be that of any light.
+bool IsColour(ColorIn xyz) {
+  constexpr double kBrightest = 1e6;
+  return std::ranges::all_of(xyz, [](double value) { return std::abs(value) < kBrightest; });
+}
 
 template <class T>
 std::span<T> Part(std::span<T> values, std::size_t width, int first, int end) {
@@ -51,9 +58,13 @@ int FromColours(const TProc& proc, std::span<const double> colours, const TLabSp
       std::ranges::copy(colours.subspan(3 * i, 3), xyz.begin());
       if (lab) lab->LabToXYZ(xyz, xyz);
       double unused;
-      if (proc.DoFromXYZ(xyz, device.subspan(i * inks, inks), quality.empty() ? unused : quality[i], par) !=
-          0)
-        return -1;
+      const auto found = device.subspan(i * inks, inks);
+      double& foundQuality = quality.empty() ? unused : quality[i];
+      if (proc.DoFromXYZ(xyz, found, foundQuality, par) != 0) {
+        if (IsColour(xyz)) return -1;
+        std::ranges::fill(found, 1.0);
+        foundQuality = -std::numeric_limits<double>::infinity();
+      }
       if (cancel && (++uncounted == kCountedTogether || i + 1 == end)) done += std::exchange(uncounted, 0);
     }
     return 0;

@@ -113,6 +113,13 @@ bool TQor_ProcIsICCProcWithPrivateTag(std::shared_ptr<TProc> proc) {
   });
 }
 
+int TQor_ProcICCSetForceB2A(std::shared_ptr<TProc> proc, bool force) {
+  return WithIccProc(proc, -1, [force](TProcICCDev& icc) {
+    icc.SetForceB2A(force);
+    return 0;
+  });
+}
+
 char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* size) {
   return WithIccProc(size ? proc : nullptr, static_cast<char*>(nullptr), [&](TProcICCDev& icc) -> char* {
     *size = 0;

@@ -75,12 +75,15 @@ int TProcICCDev::DoLoad() {
 void TProcICCDev::Hold(std::shared_ptr<const TICCDeviceProf> profile) {
   profile_ = std::move(profile);
   tag_ = ReadPrivateTag(*profile_);
+  const int levels = profile_->GetNrOfGridPointsMultidimLut(TICCTagTable::sA2B1).value_or(0);
+  gridLevels_ = levels < 2 ? 16 : levels;
   PrepareWhiteAdaptation();
 }
 
 void TProcICCDev::FreeLoadedData() {
   for (Methods* methods : {&toXYZ_, &fromXYZ_})
     for (Method& method : *methods) method.Set(nullptr);
+  inkFinders_.Clear();
   whiteAdaptation_.reset();
   tag_ = {};
   profile_.reset();

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "process/ink_finders.h"
 #include "process/tproc.h"
 #include "process/tproc_iccdev_tag.h"
 
@@ -62,6 +63,11 @@ class TProcICCDev : public TProc {
   std::vector<std::vector<double>> DoGetGridCombinations() override;
   std::vector<std::vector<int>> GetInkOrder() override;
 
+  // Inks are found by the profile's own table where the caller prefers that of a profile made elsewhere, by
+  // the reverse of its colours else. Always by the table for more than four inks, and when it is forced.
+  bool GetForceB2A() const { return forcesB2A_; }
+  void SetForceB2A(bool force) { forcesB2A_ = force; }
+
   // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.
   void SetAdaptWhite(bool adapt);
 
@@ -107,9 +113,19 @@ class TProcICCDev : public TProc {
   std::shared_ptr<const TICCDeviceMethod> CreateFromXYZMethod(int intent) const;
   void PrepareWhiteAdaptation();
 
+  // Of a loaded process. Lab as device values has its paper elsewhere than inks have it.
+  bool IsReversible() const;
+  bool UsesProfileB2A(const FromXYZPar& par) const;
+  // The reverse of the colours, which are the same in any light. Null when there are none.
+  const TXYZ2DevMethod* GetFourChannelMethod();
+  InkFinders::Condition GetGrid() const { return {*this, nullptr, nullptr, gridLevels_}; }
+
   std::shared_ptr<const TICCDeviceProf> profile_;
   ICCPrivateTag tag_;
   Methods toXYZ_, fromXYZ_;
+  InkFinders inkFinders_;
+  int gridLevels_ = 0;  // of the table towards colours
+  bool forcesB2A_ = false;
 
   struct WhiteAdaptation {
     std::array<double, 9> fromOwn, toOwn;  // row by row

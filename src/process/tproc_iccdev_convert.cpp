@@ -72,6 +72,7 @@ void TProcICCDev::SetAdaptWhite(bool adapt) {
 
 void TProcICCDev::PrepareWhiteAdaptation() {
   whiteAdaptation_.reset();
+  inkFinders_.Clear();
   if (!adaptsWhite_) return;
   auto method = CreateToXYZMethod(kAbsolute);
   std::array<double, 3> own, wanted;
@@ -122,12 +123,28 @@ int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 
 // ---- XYZ to device values ----
 
+bool TProcICCDev::IsReversible() const { return GetNrInks() <= 4 && !profile_->IsLabProfile(); }
+
+bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
+  return forcesB2A_ || !IsReversible() || (par.prefersProfileTable && !profile_->IsVanu());
+}
+
+const TXYZ2DevMethod* TProcICCDev::GetFourChannelMethod() {
+  if (Load() != 0) return nullptr;
+  if (const auto* const known = inkFinders_.Find(GetGrid())) return known;
+  const auto lock = GetLibrary()->LockLoading();
+  return inkFinders_.Make(*this, GetGrid());
+}
+
 bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const {
+  if (!IsLoaded()) return false;
+  if (!UsesProfileB2A(par)) return inkFinders_.Find(GetGrid()) != nullptr;
   return fromXYZ_[IntentNumber(IntentOf(par))].Get() != nullptr;
 }
 
 int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
   if (Load() != 0) return -1;
+  if (!UsesProfileB2A(par)) return GetFourChannelMethod() ? 0 : -1;
   const int intent = IntentNumber(IntentOf(par));
   if (!IsFromXYZInitialised(par)) fromXYZ_[intent].Set(CreateFromXYZMethod(intent));
   return IsFromXYZInitialised(par) ? 0 : -1;
@@ -135,6 +152,8 @@ int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
 
 int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                            const FromXYZPar& par) const {
+  if (!IsLoaded()) return -1;
+  if (!UsesProfileB2A(par)) return inkFinders_.Convert(GetGrid(), xyz, device, quality, par);
   const TICCDeviceMethod* const method = fromXYZ_[IntentNumber(IntentOf(par))].Get();
   if (!method) return -1;
   std::array<double, 3> own{xyz[0], xyz[1], xyz[2]};

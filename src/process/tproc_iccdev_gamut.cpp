@@ -4,6 +4,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
+#include "separation/txyz2devmethod.h"
 
 namespace {
 
@@ -120,15 +121,25 @@ std::optional<int> TProcICCDev::GetGamutData(std::vector<double>* vertices, cons
 // ---- what can be printed ----
 
 bool TProcICCDev::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) {
+  if (Load() != 0) return false;
+  if (IsReversible()) {
+    const TXYZ2DevMethod* const method = GetFourChannelMethod();
+    return method &&
+           method->IsInGamut(MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
+                                               {}, TQor::BlackGeneration::None),
+                             xyz);
+  }
   // Tables of many inks are coarse: what comes back within this distance counts as printed.
-  const double tolerance = GetNrInks() > 4 ? 5 : 0;
+  constexpr double kTolerance = 5;
   std::vector<double> device(GetNrInks());
   double quality = 0;
   const FromXYZPar par{.illuminant = illuminant, .observer = observer, .prefersProfileTable = true};
-  return FromXYZOneInit(xyz, device, quality, par) == 0 && quality >= -tolerance;
+  return FromXYZOneInit(xyz, device, quality, par) == 0 && quality >= -kTolerance;
 }
 
 bool TProcICCDev::IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) {
+  if (Load() != 0) return false;
+  if (IsReversible()) return TProc::IsInsideGamutLab(illuminant, observer, lab);
   std::vector<double> device(GetNrInks());
   double quality = 0;
   const FromXYZPar par{.illuminant = illuminant, .observer = observer, .prefersProfileTable = true};

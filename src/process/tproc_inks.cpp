@@ -37,6 +37,12 @@ TMap TProc::MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping g
   return map;
 }
 
+int TProc::GetGridSizeForResolution(TQor::Resolution resolution) {
+  constexpr std::array kLevels{4, 16, 16, 8, 16, 16};
+  const auto number = static_cast<std::size_t>(resolution);
+  return number < kLevels.size() ? kLevels[number] : kLevels[0];
+}
+
 // ---- inks as objects ----
 
 std::vector<InkHandle> TProc::GetInks() {

@@ -8,6 +8,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "support/found_inks.h"
 #include "support/press.h"
 #include "support/sample_library.h"
 #include "tqor/process.h"
@@ -54,8 +55,9 @@ class InkProcess : public testing::Test {
                                   cdbi_color_new(library_, values, process));
   }
   InkHandle Standard(const char* name) const {
-    return library_->GetInkDatabase()->NewInkByInfo(
-        {name == std::string("Orange") ? "ClassicColors" : "process", name});
+    const auto database = library_->GetInkDatabase();
+    const InkHandle ink = database->NewInkByName("process", name);
+    return ink ? ink : database->NewInkByName("ClassicColors", name);
   }
   std::shared_ptr<TProcInk> NewProcess(TProcInk::Inks inks) const {
     auto proc = std::make_shared<TProcInk>(library_, std::move(inks));
@@ -137,6 +139,28 @@ TEST_F(InkProcess, PrintsTheSameOnAllThreads) {
                               std::span(alone).subspan(3 * i).first<3>(), {}),
                 0);
     EXPECT_EQ(together, alone);
+  }
+}
+
+TEST_F(InkProcess, FindsTheInksOfPrintedColours) {
+  const std::vector all{Standard("Cyan"),   Standard("Magenta"), Standard("Yellow"), Standard("Black"),
+                        Standard("Orange"), Standard("Green"),   Standard("Violet")};
+  const struct {
+    int inks;
+    double black, mostInk;  // any seven inks together are darker than those that are ever used
+  } cases[] = {{1, 1, 1}, {3, 1, 3}, {4, 1, 4}, {4, 0.7, 4}, {4, 0, 4}, {7, 1, 2}};
+  for (const auto& [inks, black, mostInk] : cases) {
+    SCOPED_TRACE(testing::PrintToString(std::pair(inks, black)));
+    const auto proc = NewProcess({.inks = {all.begin(), all.begin() + inks}, .kInk = inks > 3 ? 3 : -1});
+    TMap map = proc->MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+                                       TQor::BlackGeneration::None);
+    map.blackValue = black;
+    const Missed missed = PrintThereAndBack(*proc, {.map = &map, .resolution = TQor::Resolution{2}}, mostInk);
+    EXPECT_LT(missed.average, 0.5);
+    EXPECT_LT(missed.nearlyWorst, 1.5);
+    if (inks <= 4) {
+      EXPECT_LT(missed.unprintable, 0.05);
+    }
   }
 }
 

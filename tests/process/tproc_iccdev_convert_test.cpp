@@ -1,15 +1,19 @@
 #include <cmath>
+#include <limits>
 #include <random>
 #include <thread>
 
 #include "library/tlibrary.h"
+#include "platform/icc/iccmake.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
+#include "support/found_inks.h"
 #include "support/profiles.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -100,18 +104,62 @@ TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
 TEST_F(IccConversion, FindsTheInksOfPrintedColours) {
   for (const char* const name : {"ISOCoated_v2_eci.icc", "srgb.icc"}) {
     const auto proc = GetLibrary()->GetProcFac()->MakeProc(name);
-    const auto device = RandomDevice(proc->GetNrInks());
-    std::vector<double> lab(3 * kColours), again(lab.size()), back(device.size()), quality(kColours);
-    for (const auto intent : {RenderingIntent::Absolute, RenderingIntent::Relative}) {
-      ASSERT_EQ(proc->ToLab(device, lab, {.intent = intent}), 0);
-      ASSERT_EQ(proc->FromLab(lab, back, quality, intent, {}), 0);
-      ASSERT_EQ(proc->ToLab(back, again, {.intent = intent}), 0);
-      EXPECT_GT(std::ranges::count_if(quality, [](double value) { return value >= 0; }), 0.95 * kColours)
-          << name;
-      double sum = 0;
-      for (int i = 0; i < 3 * kColours; i += 3) sum += Difference(&lab[i], &again[i]);
-      EXPECT_LT(sum / kColours, 1) << name;
+    TMap map = proc->MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+                                       TQor::BlackGeneration::None);
+    for (const double black : {1.0, 0.7, 0.0}) {
+      map.blackValue = black;
+      const Missed missed = PrintThereAndBack(*proc, {.map = &map});
+      EXPECT_LT(missed.average, 0.1) << name << " " << black;
+      EXPECT_LT(missed.nearlyWorst, 0.5) << name << " " << black;
+      EXPECT_EQ(missed.unprintable, 0) << name << " " << black;
+      EXPECT_LT(LargestStepOfGreys(*proc, {.blackGeneration = black > 0 ? TQor::BlackGeneration::None
+                                                                        : TQor::BlackGeneration::Maximum}),
+                0.05);
     }
+    const Missed byTable = PrintThereAndBack(*proc, {.prefersProfileTable = true});
+    EXPECT_LT(byTable.average, 1) << name;
+    EXPECT_LT(byTable.unprintable, 0.05) << name;
+  }
+}
+
+// By the reverse of its colours a profile prints them nearly exactly, by its own table only nearly.
+TEST_F(IccConversion, GoesBackByTheTableWhereThatIsWanted) {
+  const auto press = GetLibrary()->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc"),
+             sevenInks = GetLibrary()->GetProcFac()->MakeProc("Seven inks.icc");
+  std::string ownProfile = ReadFile(SampleLibrary() / "r/icc/ISOCoated_v2_eci.icc").value();
+  ownProfile.replace(kCreatorPlace, kOwnCreator.size(), kOwnCreator);
+  const auto own = std::make_shared<TProcICCDev>(GetLibrary(), ownProfile),
+             forced = std::make_shared<TProcICCDev>(GetLibrary(), ownProfile);
+  ASSERT_TRUE(own->IsHouseICCProc());
+  EXPECT_EQ(TQor_ProcICCSetForceB2A(forced, true), 0);
+  EXPECT_EQ(TQor_ProcICCSetForceB2A(TQor_ProcLabNew(nullptr, 5000), true), -1);
+  const struct {
+    std::shared_ptr<TProc> proc;
+    bool prefersTable, usesTable;
+  } cases[] = {{press, false, false}, {press, true, true},   {own, false, false},
+               {own, true, false},    {forced, false, true}, {sevenInks, false, true}};
+  for (const auto& [proc, prefersTable, usesTable] : cases)
+    EXPECT_EQ(PrintThereAndBack(*proc, {.prefersProfileTable = prefersTable}).average > 0.1, usesTable)
+        << proc->GetName() << " " << prefersTable;
+}
+
+TEST_F(IccConversion, HasAnAnswerForEveryColour) {
+  constexpr double kNone = std::numeric_limits<double>::quiet_NaN(),
+                   kEndless = std::numeric_limits<double>::infinity();
+  const std::vector<double> xyz{kNone, 20, 20, 30, 30, 25, 1, kEndless, 1, 1e300, 0, 0, -50, 900, 3};
+  const auto press = GetLibrary()->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
+  for (const bool byTable : {false, true}) {
+    std::vector<double> device(20, 7), quality(5);
+    ASSERT_EQ(press->FromXYZ(xyz, device, quality, {.prefersProfileTable = byTable}), 0);
+    for (const double value : device) EXPECT_TRUE(value >= 0 && value <= 1);
+    for (const int none : {0, 2}) {
+      EXPECT_EQ(quality[none], -kEndless);
+      EXPECT_EQ(std::ranges::count(std::span(device).subspan(4 * none, 4), 1), 4) << none;
+    }
+    EXPECT_EQ(quality[1], 0);
+    EXPECT_LT(device[4], 1);
+    EXPECT_LT(quality[3], 0);
+    EXPECT_LT(quality[4], 0);
   }
 }
 
@@ -156,7 +204,8 @@ TEST_F(IccConversion, DoWithoutTheTablesThatAProfileLacks) {
       "TProcICCDev::CreateToXYZMethod : Cannot get absolute rendering intent method for dev->XYZ method");
   const auto oneWay = without({cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag});
   EXPECT_EQ(oneWay->ToLab(device, lab, {}), 0);
-  EXPECT_EQ(oneWay->FromLab(lab, device, {}, RenderingIntent::Absolute, {}), -1);
+  EXPECT_EQ(oneWay->FromLab(lab, device, {}, RenderingIntent::Absolute, {}), 0);
+  EXPECT_EQ(oneWay->FromLab(lab, device, {}, RenderingIntent::Absolute, {.prefersProfileTable = true}), -1);
 }
 
 }  // namespace

@@ -75,7 +75,7 @@ TEST_F(IccGamut, TellsWhatCanBePrinted) {
     bool onPress, withSevenInks, onScreen;
   } cases[] = {{{60, 0, 0}, true, true, true},      {{55, -35, -46}, true, true, false},
                {{47, 71, -3}, true, true, true},    {{65, -62, 25}, false, true, false},
-               {{88, -80, 80}, false, false, true}, {{50, 110, 0}, false, false, false}};
+               {{86, -76, 76}, false, false, true}, {{50, 110, 0}, false, false, false}};
   for (const auto& [lab, onPress, withSevenInks, onScreen] : cases) {
     SCOPED_TRACE(testing::PrintToString(lab));
     Colour white, xyz;

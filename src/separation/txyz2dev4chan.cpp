@@ -1,0 +1,97 @@
+#include "separation/txyz2dev4chan.h"
+
+#include <algorithm>
+
+#include "separation/black_separation.h"
+#include "separation/cluster_inversion.h"
+#include "separation/far_colours.h"
+#include "separation/gamut_map.h"
+#include "separation/ink_refinement.h"
+
+namespace {
+
+// Made by whichever thread needs it first.
+template <class T>
+class Lazy {
+ public:
+  template <class Make>
+  const T& Get(const Make& make) {
+    std::call_once(once_, [&] { value_ = make(); });
+    return *value_;
+  }
+
+ private:
+  std::once_flag once_;
+  std::unique_ptr<const T> value_;
+};
+
+constexpr TQor::GamutMapping kAlongHue{1};
+constexpr int kToNearest = 1;  // a back-projection
+
+// The samples of a grid alone may miss a colour by several units. The distance stays what they tell where the
+// process prints in coarser steps.
+void Refine(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device, double& distance) {
+  constexpr double kReached = -0.1;
+  distance = std::max(distance, -RefineInks(method, lab, device));
+  if (distance >= kReached) distance = 0;
+}
+
+}  // namespace
+
+struct TXYZ2Dev4Chan::Parts {
+  struct Way {
+    Lazy<TXYZ2DevMethod> method{};
+    Lazy<TGamutMap> toNearest{}, alongHue{};
+  };
+
+  Way& WayFor(const TMap& options) {
+    return options.separationMode != 0 && setup.channels == 4 ? withBlack : firstThree;
+  }
+
+  const TXYZ2DevMethod& GetMethod(Way& way) {
+    return way.method.Get([&]() -> std::unique_ptr<const TXYZ2DevMethod> {
+      if (&way == &withBlack) return std::make_unique<TXYZ2DevS2SMethod>(setup, gridLevels);
+      return std::make_unique<TXYZ2DevClgMethod>(setup, gridLevels, std::min(setup.channels, 3));
+    });
+  }
+
+  const TGamutMap& GetGamutMap(Way& way, TQor::GamutMapping mapping) {
+    auto& map = mapping == kAlongHue ? way.alongHue : way.toNearest;
+    return map.Get([&] { return TGamutMap::Make(library, GetMethod(way), mapping); });
+  }
+
+  const TLibrary& library;
+  const TXYZ2DevSetup setup;
+  const int gridLevels;
+  Way withBlack{}, firstThree{};
+};
+
+TXYZ2Dev4Chan::TXYZ2Dev4Chan(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels)
+    : TXYZ2DevMethod(setup), parts_(new Parts{library, std::move(setup), gridLevels}) {
+  // What nearly every request needs. Made later, inside a parallel loop, it would keep all threads waiting.
+  if (IsUsable()) parts_->GetMethod(parts_->WayFor({.separationMode = 1}));
+}
+
+TXYZ2Dev4Chan::~TXYZ2Dev4Chan() = default;
+
+bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+                            const InkChoice& inks) const {
+  Parts::Way& way = parts_->WayFor(options);
+  const TXYZ2DevMethod& method = parts_->GetMethod(way);
+  std::array<double, 3> lab;
+  GetLabSpace().XYZToLab(xyz, lab);
+  const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    if (!method.Convert(asked, xyz, found, remaining)) return false;
+    if (found.size() < 4 && asked.backProjection == kToNearest && !IsWhite(xyz))
+      Refine(*this, lab, found, remaining);
+    return true;
+  };
+  const auto map = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    return parts_->GetGamutMap(way, asked.gamutMapping).MapColour(asked, xyz, found, remaining, inks);
+  };
+  return FindInksOfAny(options, lab, device, distance, search, map);
+}
+
+bool TXYZ2Dev4Chan::IsInGamut(const TMap& options, ColorIn xyz) const {
+  return parts_->GetMethod(parts_->WayFor(options)).IsInGamut(options, xyz);
+}
