@@ -300,6 +300,22 @@ TEST_F(TInkDatabaseTest, AnswersForStandardAndLooseInksWhileABookIsRead) {
   ASSERT_EQ(answered.wait_for(std::chrono::seconds(10)), std::future_status::ready);
 }
 
+TEST_F(TInkDatabaseTest, AnswersWhileAnotherProgramKeepsABookLocked) {
+  using std::chrono::steady_clock;
+  MakeBook("theirs", {"Silver"});
+  MakeBook("ours", {"Gold"});
+  inks_->Flush();
+  const auto other = TInkDatabase::Create(library_->Get());
+  ASSERT_TRUE(other->GetBook("theirs", TInkDatabase::OpenBook::toEdit));
+  auto changed = std::async(std::launch::async, [&] { return inks_->RenameInk("theirs", "Silver", "Tin"); });
+  EXPECT_EQ(changed.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  const auto start = steady_clock::now();
+  EXPECT_TRUE(inks_->NewInkByName("ours", "Gold"));
+  EXPECT_TRUE(other->SaveBook("theirs"));
+  EXPECT_TRUE(changed.get());
+  EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(2));
+}
+
 TEST_F(TInkDatabaseTest, KnowsInkSetsByTheColoursOfAnyInks) {
   std::mt19937 random(1);
   std::normal_distribution<double> normal;

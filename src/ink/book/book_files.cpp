@@ -60,22 +60,20 @@ bool InkBookFiles::Write(const Documents& documents) const {
     const fs::path aside = GetPath(entry.first, JsonFileKind::Temporary);
     boost::system::error_code ignored;
     fs::create_directories(aside.parent_path(), ignored);
-    return !entry.second || TQor::JsonToFile(*entry.second, aside.native(), false, encryption_);
+    return TQor::JsonToFile(*entry.second, aside.native(), false, encryption_);
   };
   const auto putInPlace = [this](const auto& entry) {
-    const fs::path file = GetPath(entry.first), backup = GetPath(entry.first, JsonFileKind::Backup);
-    if (entry.second) return CommitJsonFile(GetPath(entry.first, JsonFileKind::Temporary), file, backup);
-    TLibrary::RemoveFile(backup);
-    boost::system::error_code error;
-    if (IsExistingNonDirectory(file)) fs::rename(file, backup, error);
-    return !error;
+    return CommitJsonFile(GetPath(entry.first, JsonFileKind::Temporary), GetPath(entry.first),
+                          GetPath(entry.first, JsonFileKind::Backup));
   };
-  const bool written =
-      std::ranges::all_of(documents, writeAside) && std::ranges::all_of(documents, putInPlace);
-  if (!written)
-    for (const auto& [document, content] : documents | std::views::reverse)
-      TLibrary::RemoveFile(GetPath(document, JsonFileKind::Temporary));
-  return written;
+  if (std::ranges::all_of(documents, writeAside)) {
+    const auto failed = std::ranges::find_if_not(documents, putInPlace);
+    if (failed == documents.end()) return true;
+    TakeBack(Documents(documents.begin(), failed));
+  }
+  for (const auto& [document, content] : documents | std::views::reverse)
+    TLibrary::RemoveFile(GetPath(document, JsonFileKind::Temporary));
+  return false;
 }
 
 void InkBookFiles::TakeBack(const Documents& documents) const {

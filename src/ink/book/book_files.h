@@ -28,8 +28,8 @@ class InkBookFiles {
   std::shared_ptr<FileLock> Lock() const;
   bool IsLocked() const;
 
-  // Puts all of them in the place of the old ones; null removes one. When that fails the old ones stay. When
-  // the program is killed meanwhile, the next to read or lock the book meets all old or all new ones.
+  // Puts all of them in the place of the old ones. When that fails the old ones stay. When the program is
+  // killed meanwhile, the next to read or lock the book meets all old or all new ones.
   using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
   bool Write(const Documents& documents) const;
   // Directly after that: the old ones again.

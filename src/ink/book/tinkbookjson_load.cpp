@@ -148,7 +148,7 @@ void TInkBookJson::Detach() {
 
 // ---- locking ----
 
-bool TInkBookJson::IsLockedFromOutside() const { return !lock_ && GetFiles().IsLocked(); }
+bool TInkBookJson::IsLockedFromOutside() const { return isStored_ && !lock_ && GetFiles().IsLocked(); }
 
 bool TInkBookJson::PrepareForEdit() {
   if (IsWriteProtected()) return false;

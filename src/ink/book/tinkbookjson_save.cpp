@@ -27,7 +27,9 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
   if (changed_.tints) documents[tints] = tints_;
   if (changed_.conversionTables) {
     const auto& tables = GetConversionTables();
-    documents[conversionTables] = tables.IsEmpty() ? nullptr : std::make_shared<Json>(tables.ToJson());
+    // Those of an earlier book of that name go together with its inks.
+    if (!tables.IsEmpty() || IsExistingNonDirectory(GetFiles().GetPath(conversionTables)))
+      documents[conversionTables] = std::make_shared<Json>(tables.ToJson());
   }
   if (!events_.empty()) {
     auto stored = GetFiles().Read(events);

@@ -224,10 +224,7 @@ int TIDB_RenameInk(LibraryHandle library, const char* book, const char* ink, con
 
 int TIDB_MoveInk(LibraryHandle library, const char* book, const char* ink, int page, int row, int column) {
   return StatusOf(library, [&](TInkDatabase& inks) {
-    const auto lock = inks.Lock();
-    const auto found = inks.GetBook(View(book));
-    return found &&
-           found->MoveInk(found->GetPositionOfInk(View(ink)), {.page = page, .column = column, .row = row});
+    return inks.MoveInk(View(book), View(ink), {.page = page, .column = column, .row = row});
   });
 }
 

@@ -103,7 +103,7 @@ class TInkDatabase : public TQorObj {
               Existing existing = Existing::keep);
   bool RemoveInk(std::string_view book, std::string_view ink);
   bool RenameInk(std::string_view book, std::string_view ink, std::string_view newName);
-  bool MoveInk(std::string_view book, TBookPosition from, TBookPosition to);
+  bool MoveInk(std::string_view book, std::string_view ink, TBookPosition to);
 
   // The name under which the book holds the ink; the given name when it holds none.
   std::string GetCompleteInkName(std::string_view book, std::string_view ink) const;
@@ -191,6 +191,12 @@ class TInkDatabase : public TQorObj {
   explicit TInkDatabase(std::shared_ptr<TLibrary> library);
 
   InkHandle AddLoose(const InkHandle& ink) { return ink ? looseInks_.Add(*ink) : nullptr; }
+
+  // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
+  // before the lock. False when it takes too long.
+  bool WaitForFiles(std::string_view book) const;
+  // False, with a message, for an unknown book.
+  bool Change(std::string_view book, const std::function<bool(TInkBook&)>& change);
 
   // ---- everything about books goes under the lock ----
   // In the order of look-up. Null without a message.

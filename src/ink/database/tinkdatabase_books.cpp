@@ -5,6 +5,7 @@
 #include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/messages.h"
@@ -154,11 +155,24 @@ std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) 
 
 std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook purpose) const {
   if (IsLooseBook(name)) return nullptr;
+  const bool isToRead = purpose == OpenBook::toRead, isFree = isToRead || WaitForFiles(name);
   const auto lock = Lock();
   const auto book = FindBook(name);
-  if (book && (purpose == OpenBook::toRead || book->PrepareForEdit())) return book;
+  if (book && isFree && (isToRead || book->PrepareForEdit())) return book;
   Refuse("GetBook : Can not load book ", name);
   return nullptr;
+}
+
+bool TInkDatabase::WaitForFiles(std::string_view name) const {
+  constexpr std::chrono::seconds kPatience(3);
+  return ThreadHelpers::TryWithTimeout([&] { return !BookIsLockedFromOutside(name); }, kPatience);
+}
+
+bool TInkDatabase::Change(std::string_view name, const std::function<bool(TInkBook&)>& change) {
+  if (!WaitForFiles(name)) return false;
+  const auto lock = Lock();
+  const auto book = GetBook(name);
+  return book && change(*book);
 }
 
 // ---- one book ----
@@ -229,10 +243,11 @@ bool TInkDatabase::SaveBook(std::string_view name) {
 
 bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, std::string_view newGuiName,
                               Existing existing) {
+  const bool canBeStored = WaitForFiles(newName);
   const auto lock = Lock();
   const auto book = GetBook(name);
   if (!book) return false;
-  const bool isFree = existing == Existing::replace || !IsTaken(newName);
+  const bool isFree = canBeStored && (existing == Existing::replace || !IsTaken(newName));
   if (!newName.empty() && !newGuiName.empty() && isFree && book->SaveAs(newName, newGuiName)) return true;
   return Refuse("SaveBookAs : Can not save as book ", newName);
 }
@@ -252,6 +267,7 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
   TQor::InkReferences users;
   if (inUse == InUse::keep && Ask(name, false, &TInkBookJson::IsStored) && GetBookReferences(name, users))
     return false;
+  if (!WaitForFiles(name)) return false;
   const auto lock = Lock();
   return FindBookItself(name) && GetJsonBookFactory()->RemoveBook(name);
 }
@@ -269,7 +285,7 @@ int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
   return -1;
 }
 
-bool TInkDatabase::AddPageToBook(std::string_view name) { return Ask(name, false, &TInkBook::AddPage); }
+bool TInkDatabase::AddPageToBook(std::string_view name) { return Change(name, &TInkBook::AddPage); }
 
 TBookPosition TInkDatabase::GetFreePositionInBook(std::string_view name, TBookPosition start,
                                                   TInkBook::WhenFull whenFull) const {

@@ -31,6 +31,12 @@ InkHandle FindInk(TInkBook& book, std::string_view name) {
   return ink ? ink : book.GetInk(LegalInkName(name));
 }
 
+InkHandle FindInkToChange(TInkBook& book, std::string_view name) {
+  InkHandle ink = FindInk(book, name);
+  if (!ink) error_mess_fl("Can not find ink");
+  return ink;
+}
+
 InkHandle FindInkByGuiName(TInkBookJson& book, std::string_view guiName) {
   if (guiName.empty()) return nullptr;
   const auto inks = book.GetInks();
@@ -64,33 +70,30 @@ std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
 
 bool TInkDatabase::AddInk(std::string_view book, TBookPosition position, const TInk& ink,
                           std::string_view name, Existing existing) {
-  const auto lock = Lock();
-  const auto found = GetBook(book);
-  return found && found->AddInk(ink, position, name, {.replace = existing == Existing::replace});
+  return Change(book, [&](TInkBook& found) {
+    return found.AddInk(ink, position, name, {.replace = existing == Existing::replace});
+  });
 }
 
 bool TInkDatabase::RemoveInk(std::string_view book, std::string_view ink) {
-  const auto lock = Lock();
-  const auto found = GetBook(book);
-  if (!found) return false;
-  if (const InkHandle known = FindInk(*found, ink)) return found->RemoveInk(known->GetName());
-  error_mess_fl("Can not find ink");
-  return false;
+  return Change(book, [&](TInkBook& found) {
+    const InkHandle known = FindInkToChange(found, ink);
+    return known && found.RemoveInk(known->GetName());
+  });
 }
 
 bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::string_view newName) {
-  const auto lock = Lock();
-  const auto found = GetBook(book);
-  if (!found) return false;
-  if (const InkHandle known = FindInk(*found, ink)) return found->RenameInk(known->GetName(), newName);
-  error_mess_fl("Can not find ink");
-  return false;
+  return Change(book, [&](TInkBook& found) {
+    const InkHandle known = FindInkToChange(found, ink);
+    return known && found.RenameInk(known->GetName(), newName);
+  });
 }
 
-bool TInkDatabase::MoveInk(std::string_view book, TBookPosition from, TBookPosition to) {
-  const auto lock = Lock();
-  const auto found = GetBook(book);
-  return found && found->MoveInk(from, to);
+bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {
+  return Change(book, [&](TInkBook& found) {
+    const InkHandle known = FindInkToChange(found, ink);
+    return known && found.MoveInk(found.GetPositionOfInk(known->GetName()), to);
+  });
 }
 
 // ---- names ----

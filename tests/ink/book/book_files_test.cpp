@@ -50,10 +50,16 @@ TEST_F(InkBookFilesTest, AreWrittenTogetherOrNotAtAll) {
   }
   EXPECT_EQ(tree.Content(), before);
 
-  EXPECT_TRUE(files.Write({{tints, Document(5)}, {conversionTables, nullptr}, {events, nullptr}}));
+  EXPECT_TRUE(files.Write({{tints, Document(5)}}));
   EXPECT_EQ(NumberIn(inks), 1);
   EXPECT_EQ(NumberIn(tints), 5);
-  EXPECT_EQ(NumberIn(events), -1);
+
+  // The inks are in place already when the last document turns out to have none.
+  fs::create_directories(files.GetPath(conversionTables));
+  EXPECT_FALSE(files.Write({{inks, Document(6)}, {tints, Document(6)}, {conversionTables, Document(6)}}));
+  fs::remove(files.GetPath(conversionTables));
+  EXPECT_EQ(NumberIn(inks), 1);
+  EXPECT_EQ(NumberIn(tints), 5);
   EXPECT_TRUE(files.RemoveAll());
   EXPECT_EQ(NumberIn(inks), -1);
   for (const auto& [file, content] : tree.Content()) EXPECT_FALSE(file.stem() == "My~2e~20book") << file;

@@ -72,6 +72,8 @@ TEST_F(BookLibrary, SavesLaterWhatTheDiskHadNoRoomFor) {
   EXPECT_TRUE(shared->AddPage());
   EXPECT_TRUE(
       shared->SetConversionTableValues(InkSet::CMYK, "t", "Table", "Red", std::vector<double>(100, 1)));
+  for (const char* const document : {"conversiontables", "events"})
+    fs::create_directories(tree.root / "w/idb" / document);
   // Nothing can be written in the place of one of its documents, one after the other.
   for (const char* const document : {"inks", "tintsandoverprints", "conversiontables", "events"}) {
     const fs::path folder = tree.root / "w/idb" / document, aside = tree.root / "aside";
