@@ -166,10 +166,13 @@ TEST(ClusterGroup, StaysOnAPlane) {
   OnEveryTarget([&] {
     for (const auto& [what, lab, plane, nearest] : cases) {
       Point found;
-      EXPECT_NEAR(*group->InterpolatePar(lab, plane, found), -vect_distance(lab.data(), nearest.data(), 3),
-                  1e-4)
-          << what;
+      const double distance = vect_distance(lab.data(), nearest.data(), 3);
+      EXPECT_NEAR(*group->InterpolatePar(lab, plane, found), -distance, 1e-4) << what;
       EXPECT_LT(vect_distance(Straight(found).data(), nearest.data(), 3), 1e-3) << what;
+
+      const bool misses = plane[3] == -130;
+      EXPECT_EQ(group->InterpolateWithin(lab, plane, distance + 1, found).has_value(), !misses) << what;
+      EXPECT_EQ(group->InterpolateWithin(lab, plane, distance / 2, found).has_value(), distance == 0) << what;
     }
   });
 }
