@@ -13,10 +13,9 @@ namespace {
 
 using Vector = Eigen::Vector3d;
 using InkVector = Eigen::Vector4d;
+using Slopes = Eigen::Matrix<double, 3, InkGrid::kInks>;
 using Plane = std::array<double, 4>;
 constexpr Plane kNoPlane{};
-
-using Slopes = Eigen::Matrix<double, 3, InkGrid::kInks>;
 constexpr double kAnywhere = std::numeric_limits<double>::infinity();
 
 double Distance(ColorIn a, ColorIn b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
@@ -96,26 +95,25 @@ InkVector Follow(const InkVector& line, const InkVector& start, int ink, double 
 
 TSep2Sep::TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid)
     : process_(process), black_(black), grid_(std::move(grid)) {
+  struct Place {
+    int ink, level;
+  };
+  std::vector<Place> places;
   const int levels = grid_->GetLevels();
-  blackLevels_.resize(levels);
-  otherEnds_.resize(2 * (InkGrid::kInks - 1));
-  TQor::ParallelFor(
-      [&](int first, int end) {
-        for (int i = first; i < end; ++i) {
-          if (i < levels) {
-            blackLevels_[i] = grid_->MakeSlice(black, i);
-          } else {
-            const int other = (i - levels) / 2;
-            otherEnds_[i - levels] =
-                grid_->MakeSlice(other < black ? other : other + 1, i % 2 ? levels - 1 : 0);
-          }
-        }
-        return 0;
-      },
-      levels + static_cast<int>(otherEnds_.size()), 1);
+  for (int level = 0; level < levels; ++level) places.push_back({black, level});
+  for (int ink = 0; ink < InkGrid::kInks; ++ink)
+    for (const int level : {0, levels - 1})
+      if (ink != black) places.push_back({ink, level});
 
+  slices_.resize(places.size());
+  const auto make = [&](int first, int end) {
+    for (int i = first; i < end; ++i) slices_[i] = grid_->MakeSlice(places[i].ink, places[i].level);
+    return 0;
+  };
+  TQor::ParallelFor(make, static_cast<int>(places.size()), 1);
+  blackLevels_ = std::span(slices_).first(levels);
   rim_ = {&blackLevels_.back(), &blackLevels_.front()};
-  for (const Slice& slice : otherEnds_) rim_.push_back(&slice);
+  for (const Slice& slice : std::span(slices_).subspan(levels)) rim_.push_back(&slice);
   darkest_ = std::ranges::min_element(blackLevels_, {}, &Slice::darkest)->darkest;
   lightest_ = std::ranges::max_element(blackLevels_, {}, &Slice::lightest)->lightest;
 }

@@ -52,7 +52,8 @@ class TSep2Sep {
   const TXYZ2DevMethod& process_;
   int black_;
   std::unique_ptr<const InkGrid> grid_;
-  std::vector<Slice> blackLevels_, otherEnds_;
+  std::vector<Slice> slices_;
+  std::span<const Slice> blackLevels_;  // from solid to none
   // Where an ink is solid or missing. The colours at the rim of the gamut are all in these.
   std::vector<const Slice*> rim_;
   double darkest_, lightest_;
