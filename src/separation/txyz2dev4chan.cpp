@@ -32,7 +32,8 @@ constexpr int kToNearest = 1;  // a back-projection
 // process prints in coarser steps.
 void Refine(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device, double& distance) {
   constexpr double kReached = -0.1;
-  distance = std::max(distance, -RefineInks(method, lab, device));
+  const auto print = [&method](auto values, auto labs) { return method.ToLab(values, labs); };
+  distance = std::max(distance, -RefineInks(print, lab, device));
   if (distance >= kReached) distance = 0;
 }
 
