@@ -34,16 +34,18 @@ InkGroup::Spread OnSolidOf(const McPrimaryCombination& inks, int black) {
   };
 }
 
-// The two inks on solid black, and a grey of other inks for what black alone is too light for. The grey gives
-// way, too.
+// The two inks on solid black, and a grey of other inks for what black alone is too light for. The grey takes
+// what the two leave of the ink that paper holds.
 InkGroup::Spread OnBlackOf(const McPrimaryCombination& inks, int black, std::vector<int> grey) {
-  constexpr double kMostGrey = 2;  // inks
+  constexpr double kOnBlack = 2;  // inks
   return [=, grey = std::move(grey)](Values values, Device device) {
     std::ranges::fill(device, 1.0);
     device[black] = 0;
-    double amount = std::min(1.0, kMostGrey / grey.size()) * (1 - values[0]);
-    if (inks.first >= 0) amount *= device[inks.first] = values[1];
-    if (inks.second >= 0) amount *= device[inks.second] = values[2];
+    double left = kOnBlack, free = 0;
+    if (inks.first >= 0) left -= 1 - (device[inks.first] = values[1]);
+    if (inks.second >= 0) left -= 1 - (device[inks.second] = values[2]);
+    for (const int ink : grey) free += device[ink];
+    const double amount = free > 0 ? std::min(1.0, left / free) * (1 - values[0]) : 0;
     for (const int ink : grey) device[ink] *= 1 - amount;
   };
 }

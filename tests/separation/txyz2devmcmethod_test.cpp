@@ -8,6 +8,7 @@
 #include <random>
 
 #include "library/tlibrary.h"
+#include "platform/parallel/parallel_for.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
 #include "separation/black_separation.h"
@@ -188,6 +189,23 @@ TEST_F(ManyInks, KeepTheChoiceOfInks) {
   // Other inks print the hues of the one that is left out.
   const Colour red{50, 45, 30};
   EXPECT_LT(Difference(Print(method_, Find(method_, red, noOrange)), red), 0.1);
+}
+
+TEST_F(ManyInks, AreFoundOnAllThreadsAsOnOne) {
+  const InkChoice noGreen{.mask = {true, true, true, true, true, false, true}};
+  constexpr int kColours = 500;
+  const auto colourAt = [](int i) {
+    return Colour{i % 10 * 10.0, i / 10 % 8 * 20.0 - 70, i / 80 * 20.0 - 60};
+  };
+  const TXYZ2DevMcMethod fresh(*library_, SetupOf(press_, kBlack), 5);
+  std::vector<Inks> found(kColours);
+  const auto find = [&](int first, int end) {
+    for (int i = first; i < end; ++i) found[i] = Find(fresh, colourAt(i), i % 2 ? noGreen : InkChoice());
+    return 0;
+  };
+  EXPECT_EQ(TQor::ParallelFor(find, kColours, 1), 0);
+  for (int i = 0; i < kColours; ++i)
+    EXPECT_EQ(found[i], Find(method_, colourAt(i), i % 2 ? noGreen : InkChoice())) << i;
 }
 
 TEST_F(ManyInks, AnswerForAnyNumber) {
