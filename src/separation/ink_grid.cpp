@@ -71,8 +71,9 @@ InkGrid::Print InkGrid::At(const Inks& inks) const {
 }
 
 InkGrid::Slice InkGrid::MakeSlice(int ink, int level) const {
+  constexpr double kStep = 0.5;  // how far beyond the samples a colour still counts as inside
   Slice slice{ink, ValueOf(level), 1e9, -1e9, nullptr};
-  auto colours = TClusterGroup::Create(kInks - 1, 0, 100, 0.5, -500, 500, 0.5, -200, 200, 0.5, 0);
+  auto colours = TClusterGroup::Create(kInks - 1, 0, 100, kStep, -500, 500, kStep, -200, 200, kStep, 0);
   for (std::size_t point = 0; point < labs_.size(); ++point) {
     const auto levelOf = [&](int i) { return static_cast<int>(point) / strides_[i] % levels_; };
     if (levelOf(ink) != level) continue;
