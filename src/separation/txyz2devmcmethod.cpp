@@ -10,11 +10,15 @@
 #include "separation/ink_combinations.h"
 #include "separation/ink_groups.h"
 #include "separation/measured_groups.h"
+#include "separation/minimal_black.h"
 
 struct TXYZ2DevMcMethod::Parts {
   const TXYZ2DevMcMethod& process;
   const TLibrary& library;
   std::unique_ptr<const MeasuredGroups> measured{};
+  // Where the library is set to print with little black.
+  std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
+  GetGamutVolume getGamutVolume{};  // set for the older way
 
   // What is searched for a request.
   struct Choice {
@@ -55,6 +59,11 @@ struct TXYZ2DevMcMethod::Parts {
     return inks.firstFourOnly || !inks.mask.empty() ? MakeGroups(inks) : allInks;
   }
 
+  bool SavesBlack(const TMap& options, const InkChoice& inks) const {
+    if (!minimalBlack || !options.multichannel || !inks.extendedGamut) return false;
+    return std::ranges::count(FindExcluded(inks, process.GetNrChannels()), false) > 4;
+  }
+
   const TGamutMap& GetGamutMap(TQor::GamutMapping mapping) {
     auto& [once, map] = mapping == TQor::GamutMapping{1} ? alongHue : toNearest;
     std::call_once(once, [&] { map = TGamutMap::Make(library, process, mapping); });
@@ -72,10 +81,18 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
 }
 
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
-                                   std::vector<SubMethod> extra, TQor::InkSet inkSet)
+                                   std::vector<SubMethod> extra, TQor::InkSet inkSet,
+                                   GetGamutVolume getGamutVolume)
     : TXYZ2DevMethod(std::move(setup)), parts_(new Parts{*this, library}) {
   parts_->measured =
       std::make_unique<MeasuredGroups>(GetNrChannels(), std::move(main), std::move(extra), inkSet);
+  if (!IsUsable() || !UseMinimalBlack(library)) return;
+  if (UseOldBlackGeneration(library)) {
+    if (!getGamutVolume) return;
+    parts_->getGamutVolume = std::move(getGamutVolume);
+  }
+  auto minimalBlack = std::make_unique<MinimalBlackSeparation>(*this);
+  if (minimalBlack->IsUsable()) parts_->minimalBlack = std::move(minimalBlack);
 }
 
 TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
@@ -87,8 +104,23 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   distance = 0;
   if (IsWhite(xyz)) return true;
   const auto [groups, spots] = parts_->Choose(inks);
+  const auto searchGroups = [&](const TMap& asked, ColorIn colour, std::span<double> found,
+                                double& remaining) {
+    return FindInksInGroups(*this, groups, spots, asked, colour, found, remaining);
+  };
+  const bool savesBlack = parts_->SavesBlack(options, inks);
+  const auto saveBlack = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    const MinimalBlackSeparation& separation = *parts_->minimalBlack;
+    if (!parts_->getGamutVolume) return separation.MinimalBlack(asked, xyz, found, remaining, inks);
+    const auto* const gamut = parts_->getGamutVolume();
+    return gamut ? separation.MinimalBlackOld(asked, xyz, found, remaining, *gamut, searchGroups)
+                 : searchGroups(asked, xyz, found, remaining);
+  };
   const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    if (!FindInksInGroups(*this, groups, spots, asked, xyz, found, remaining)) return false;
+    const bool keepsHue = asked.backProjection == 0;
+    if (!(savesBlack && !keepsHue ? saveBlack(asked, found, remaining)
+                                  : searchGroups(asked, xyz, found, remaining)))
+      return false;
     if (remaining >= kReached) remaining = 0;
     return true;
   };

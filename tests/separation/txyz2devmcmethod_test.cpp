@@ -11,9 +11,7 @@
 #include "platform/parallel/parallel_for.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
-#include "separation/black_separation.h"
-#include "separation/cluster_inversion.h"
-#include "separation/press_method.h"
+#include "separation/press_groups.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
 
@@ -60,24 +58,6 @@ class ManyInks : public testing::Test {
     return inks;
   }
 };
-
-// The method over some inks of a process, each given by its letter.
-TXYZ2DevMcMethod::SubMethod GroupOf(const std::string& process, const std::string& letters) {
-  TXYZ2DevMcMethod::SubMethod group;
-  std::string inks;
-  for (const char letter : process) {
-    const bool isUsed = letters.find(letter) != letters.npos;
-    group.channels.push_back(isUsed ? static_cast<int>(inks.size()) : TXYZ2DevMcMethod::kUnused);
-    if (isUsed) inks += letter;
-  }
-  const auto setup = SetupOf(Press(inks), static_cast<int>(inks.find('k')));
-  if (inks.size() == 4) {
-    group.method = std::make_unique<TXYZ2DevS2SMethod>(setup, 9);
-  } else {
-    group.method = std::make_unique<TXYZ2DevClgMethod>(setup, 9, static_cast<int>(inks.size()));
-  }
-  return group;
-}
 
 }  // namespace
 
