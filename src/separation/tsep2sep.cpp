@@ -7,6 +7,7 @@
 
 #include "platform/numeric/cluster_group.h"
 #include "platform/parallel/parallel_for.h"
+#include "separation/ink_refinement.h"
 #include "separation/txyz2devmethod.h"
 
 namespace {
@@ -17,6 +18,7 @@ using Slopes = Eigen::Matrix<double, 3, InkGrid::kInks>;
 using Plane = std::array<double, 4>;
 constexpr Plane kNoPlane{};
 constexpr double kAnywhere = std::numeric_limits<double>::infinity();
+constexpr double kLost = 1;
 
 double Distance(ColorIn a, ColorIn b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
 
@@ -152,8 +154,15 @@ std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackPro
     inks = Between(ends->most, ends->least, least > most ? (value - most) / (least - most) : 0);
   }
   const Colour target = isReached ? Colour{lab[0], lab[1], lab[2]} : grid_->At(inks).lab;
+  const Inks start = inks;
   const auto printed = Refine(target, request, inks);
   if (!printed) return std::nullopt;
+  if (isReached && Distance(*printed, lab) > kLost) {
+    inks = start;
+    const double remains = RefineCarefully(lab, value, inks);
+    std::ranges::transform(inks, device.begin(), WithoutTrace);
+    return remains > kLost ? remains : 0;  // some processes print in steps
+  }
   std::ranges::transform(inks, device.begin(), WithoutTrace);
   return Distance(*printed, lab);
 }
@@ -234,6 +243,21 @@ std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Bla
     for (int i = 0; i < 3; ++i) printed[i] += after[i] - before[i];
     return printed;
   }
+}
+
+// Where inks are at their ends and the process is far from even, the search above can lose a colour that the
+// inks reach. This one takes small steps, and longer.
+double TSep2Sep::RefineCarefully(ColorIn lab, double black, Inks& inks) const {
+  const auto print = [this](std::span<const double> values, std::span<double> labs) {
+    std::vector<double> devices(values.begin(), values.end());
+    for (std::size_t i = 0; i < devices.size(); i += InkGrid::kInks)
+      std::swap(devices[i + black_], devices[i + InkGrid::kInks - 1]);
+    return process_.ToLab(devices, labs);
+  };
+  std::swap(inks[black_], inks.back());
+  const double remains = RefineInks(print, lab, inks, black);
+  std::swap(inks[black_], inks.back());
+  return remains;
 }
 
 // Changes the inks until the grid has them print the target. Four inks make three numbers, so there is a line

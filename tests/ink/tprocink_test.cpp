@@ -148,18 +148,22 @@ TEST_F(InkProcess, FindsTheInksOfPrintedColours) {
   const struct {
     int inks;
     double black, mostInk;  // any seven inks together are darker than those that are ever used
-  } cases[] = {{1, 1, 1}, {3, 1, 3}, {4, 1, 4}, {4, 0.7, 4}, {4, 0, 4}, {7, 1, 2}};
-  for (const auto& [inks, black, mostInk] : cases) {
-    SCOPED_TRACE(testing::PrintToString(std::pair(inks, black)));
-    const auto proc = NewProcess({.inks = {all.begin(), all.begin() + inks}, .kInk = inks > 3 ? 3 : -1});
+    OverprintModel model = OverprintModel::Classic;
+  } cases[] = {{1, 1, 1}, {3, 1, 3}, {4, 1, 4}, {4, 0.7, 4}, {4, 0, 4}, {4, 0, 4, OverprintModel::Generic},
+               {7, 1, 2}};
+  for (const auto& [inks, black, mostInk, model] : cases) {
+    SCOPED_TRACE(testing::PrintToString(std::tuple(inks, black, static_cast<int>(model))));
+    const auto proc = NewProcess(
+        {.inks = {all.begin(), all.begin() + inks}, .kInk = inks > 3 ? 3 : -1, .overprintModel = model});
     TMap map = proc->MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
                                        TQor::BlackGeneration::None);
     map.blackValue = black;
-    const Missed missed = PrintThereAndBack(*proc, {.map = &map, .resolution = TQor::Resolution{2}}, mostInk);
+    const Missed missed = PrintThereAndBack(*proc, {.map = &map}, mostInk);
     EXPECT_LT(missed.average, 0.5);
     EXPECT_LT(missed.nearlyWorst, 1.5);
     if (inks <= 4) {
       EXPECT_LT(missed.unprintable, 0.05);
+      EXPECT_LT(LargestStepOfGreys(*proc, {}), 0.15);
     }
   }
 }
