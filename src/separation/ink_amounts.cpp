@@ -42,8 +42,6 @@ std::array<InkAmount, 3> SortCMYByAmount(std::span<const double> amounts) {
   return sorted;
 }
 
-int ExtraInkForSmallest(std::span<const double> amounts) { return SortCMYByAmount(amounts).front().channel; }
-
 void RemoveBlackProportionally(std::span<double> amounts, const std::array<int, 3>& channels) {
   constexpr double kLeast = 0.01;
   double most = kLeast;

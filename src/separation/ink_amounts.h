@@ -27,14 +27,12 @@ struct ExtraInk {
   TQor::InkSetInk ink;
   std::array<TQor::InkSetInk, 2> neighbours;
 };
-// Each in the place of the ink that it is the opposite of: cyan, magenta and yellow.
+// In the order of their opposites: cyan, magenta and yellow.
 inline constexpr std::array<ExtraInk, 3> kExtraInks{{
     {TQor::InkSetInk::Red, {TQor::InkSetInk::Magenta, TQor::InkSetInk::Yellow}},
     {TQor::InkSetInk::Green, {TQor::InkSetInk::Cyan, TQor::InkSetInk::Yellow}},
     {TQor::InkSetInk::Blue, {TQor::InkSetInk::Cyan, TQor::InkSetInk::Magenta}},
 }};
-// The place in kExtraInks of the one that can make the colour purer.
-int ExtraInkForSmallest(std::span<const double> amounts);
 
 // Takes as much black out as the three other channels can grow by the same factor until one is solid.
 void RemoveBlackProportionally(std::span<double> amounts, const std::array<int, 3>& channels);

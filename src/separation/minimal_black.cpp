@@ -19,8 +19,6 @@ constexpr int kBlack = 3;
 constexpr std::array kCMY{InkSetInk::Cyan, InkSetInk::Magenta, InkSetInk::Yellow};
 constexpr double kReached = -0.05;  // the distance of a colour that is printed
 
-constexpr double kWorse = 0.5;  // by which an answer with less black may miss a colour
-
 // From 0 to 1 between the two.
 double Ramp(double value, double from, double to) {
   return std::clamp((value - from) / (to - from), 0.0, 1.0);
@@ -56,15 +54,15 @@ Balance FindBalance(const std::vector<double>& amounts, double askedBlack) {
   return balance;
 }
 
-bool IsSet(const TLibrary& library, std::string_view key) {
+int GetSetting(const TLibrary& library, std::string_view key) {
   const auto config = library.GetConfig();
-  return config && config->GetInt("mcseparation", key, 0) > 0;
+  return config ? config->GetInt("mcseparation", key, 0) : 0;
 }
 
 }  // namespace
 
-bool UseMinimalBlack(const TLibrary& library) { return IsSet(library, "useminimalblack"); }
-bool UseOldBlackGeneration(const TLibrary& library) { return IsSet(library, "oldblackgeneration"); }
+bool UseMinimalBlack(const TLibrary& library) { return GetSetting(library, "useminimalblack") != 0; }
+bool UseOldBlackGeneration(const TLibrary& library) { return GetSetting(library, "oldblackgeneration") >= 1; }
 
 MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMcMethod& method)
     : method_(method), cmyk_(method.FindSubMethod(std::array{kCMY[0], kCMY[1], kCMY[2], InkSetInk::Black})) {
@@ -221,6 +219,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(
 
 bool MinimalBlackSeparation::MinimalBlack(const TMap& options, ColorIn xyz, std::span<double> device,
                                           double& distance, const TXYZ2DevMethod::InkChoice& inks) const {
+  constexpr double kWorse = 0.5;  // by how much an answer with extra ink may miss the colour
   const Answer most = SeparateCMYK(options, xyz);
   if (most.amounts.empty()) return Finish(most, device, distance);
 

@@ -58,9 +58,3 @@ TEST(InkAmounts, GrowInProportionForBlack) {
   RemoveBlackProportionally(amounts, {6, 0, 1});
   ExpectNear(amounts, {0.45, 0.675, 0, 0, 0, 0, 0.9});
 }
-
-TEST(InkAmounts, TellTheExtraInkOppositeTheLeast) {
-  EXPECT_EQ(kExtraInks[ExtraInkForSmallest(Amounts{0.1, 0.6, 0.7, 0})].ink, TQor::InkSetInk::Red);
-  EXPECT_EQ(kExtraInks[ExtraInkForSmallest(Amounts{0.6, 0.1, 0.7, 0})].ink, TQor::InkSetInk::Green);
-  EXPECT_EQ(kExtraInks[ExtraInkForSmallest(Amounts{0.6, 0.7, 0.1, 0})].ink, TQor::InkSetInk::Blue);
-}
