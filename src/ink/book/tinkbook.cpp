@@ -13,13 +13,11 @@ bool TInkBook::IsValidPosition(TBookPosition position) const {
          isWithin(position.row, dimensions.rows);
 }
 
-bool TInkBook::IsReferenced(TQor::InkReferences* users) const {
-  TQor::InkReferences found;
+bool TInkBook::IsReferenced(TQor::InkReferences& users) const {
+  users = {};
   if (const auto processes = GetLibrary()->GetProcFac())
-    found.processes = processes->ScanProcesses({.book = GetBookName()});
-  const bool isReferenced = !found.processes.empty();
-  if (users) *users = std::move(found);
-  return isReferenced;
+    users.processes = processes->ScanProcesses({.book = GetBookName()});
+  return !users.processes.empty();
 }
 
 InkBookType GetTypeOfStoredBook(const TInkBookJsonFactory& jsonBooks, std::string_view name) {

@@ -62,8 +62,8 @@ class TInkBook : public TQorObj {
   virtual bool IsWriteProtected() const = 0;
   virtual bool IsLockedFromOutside() const = 0;  // somebody else is changing it
   virtual bool IsModifiedOnDisk() const = 0;     // since it was last read or written here
-  // Whether a process or strategy of the library uses its inks; `users`, unless null, receives all of them.
-  bool IsReferenced(TQor::InkReferences* users) const;
+  // Whether a process or strategy of the library uses its inks. `users` receives all of them.
+  bool IsReferenced(TQor::InkReferences& users) const;
 
   // ---- its inks ----
   virtual int GetNumberOfInks() = 0;

@@ -154,8 +154,13 @@ std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name,
 bool TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) {
   const std::string name = NameIn(bookDocument);
   const auto putEntry = [&](Json& books) {
-    const auto entry = FindEntry(books, name);
-    (entry == books.end() ? books[JsonHelpers::ToLower(name)] : *entry) = bookDocument;
+    if (const auto entry = FindEntry(books, name); entry != books.end()) {
+      *entry = bookDocument;
+      return;
+    }
+    std::string key = JsonHelpers::ToLower(name);
+    while (!NameIn(books[key]).empty()) key += '_';  // another book stands there
+    books[key] = bookDocument;
   };
   if (!ChangeRegistry(area, putEntry)) return false;
   if (!FindBook(name)) ListStored(bookDocument, area);

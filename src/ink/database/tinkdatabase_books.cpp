@@ -222,7 +222,7 @@ bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences&
   // Processes are asked without the lock, since that may take long.
   const auto book = Ask(name, std::shared_ptr<TInkBookJson>(),
                         [](TInkBookJson& found) { return found.shared_from_this(); });
-  return book && book->IsReferenced(&users);
+  return book && book->IsReferenced(users);
 }
 
 // ---- making, saving and removing books ----

@@ -101,7 +101,7 @@ TEST_F(InkBooksTest, LeaveWhatIsNoBookInTheRegistry) {
                      {"d", {{"bookName", 7}}},
                      {"e", {{"bookName", "../../e"}}}};
   json registry{{"inkBooks", strange}, {"later", "addition"}};
-  registry["inkBooks"]["x"] = {{"bookName", "Elsewhere"}};
+  registry["inkBooks"]["spots"] = {{"bookName", "Elsewhere"}};
   WriteRegistry("w", registry);
 
   const auto books = OpenBooks();
@@ -110,8 +110,8 @@ TEST_F(InkBooksTest, LeaveWhatIsNoBookInTheRegistry) {
   EXPECT_FALSE(books->FindBook("../../e"));
   Store(*books, "Spots");
   EXPECT_TRUE(books->RemoveBook("Elsewhere"));
-  registry["inkBooks"].erase("x");
-  registry["inkBooks"]["spots"] = books->FindBook("Spots")->GetBookDocument();
+  registry["inkBooks"].erase("spots");
+  registry["inkBooks"]["spots_"] = books->FindBook("Spots")->GetBookDocument();
   EXPECT_EQ(Registry(), registry);
 }
 
