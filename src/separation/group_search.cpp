@@ -43,6 +43,8 @@ class Search {
       answer.distance = found.value_or(kNothing);
     } else if (!group.method->Convert(options_, xyz_, answer.values, answer.distance)) {
       answer.distance = kNothing;
+    } else if (KeepsHue()) {
+      answer.distance = -DistanceByHue(answer);
     }
     return -answer.distance < limit;
   }
@@ -80,6 +82,18 @@ class Search {
   }
 
  private:
+  // A group that lacks the hue answers with its nearest colour, which must not win.
+  double DistanceByHue(const Answer& answer) const {
+    constexpr double kWeightOfHue = 5;
+    std::array<double, 3> printed;
+    if (!Print(answer.group->spread, answer.values.size(), answer.values, printed)) return -kNothing;
+    const double da = printed[1] - lab_[1], db = printed[2] - lab_[2], chroma = std::hypot(lab_[1], lab_[2]);
+    if (chroma == 0) return std::hypot(printed[0] - lab_[0], da, db);
+    const double along = (lab_[1] * da + lab_[2] * db) / chroma,
+                 across = (lab_[1] * db - lab_[2] * da) / chroma;
+    return std::hypot(printed[0] - lab_[0], along, kWeightOfHue * across);
+  }
+
   // Any number of sets of `count` values each.
   template <class Spread>
   bool Print(const Spread& spread, std::size_t count, std::span<const double> values,

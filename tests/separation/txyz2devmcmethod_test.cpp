@@ -21,6 +21,7 @@ using InkChoice = TXYZ2DevMethod::InkChoice;
 using Colour = std::array<double, 3>;
 using Inks = std::vector<double>;  // device values
 
+constexpr const char* kInks = "cmykogv";
 constexpr int kBlack = 3;
 
 double Difference(const Colour& a, const Colour& b) {
@@ -31,7 +32,7 @@ class ManyInks : public testing::Test {
  protected:
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
   const std::shared_ptr<TLibrary> library_ = opened_->Get();
-  const Press press_{"cmykogv"};
+  const Press press_{kInks};
   const TXYZ2DevMcMethod method_{*library_, SetupOf(press_, kBlack), 5};
 
   TXYZ2DevSetup SetupOfProfile() const {
@@ -41,6 +42,14 @@ class ManyInks : public testing::Test {
             .toXYZ = [process](std::span<const double> device, std::span<double> xyz) {
               return process->ToXYZ(device, xyz, {});
             }};
+  }
+
+  TXYZ2DevMcMethod MakeMeasured() const {
+    std::vector<TXYZ2DevMcMethod::SubMethod> main, extra;
+    for (const char* group : {"cmyk", "omyk", "cgyk", "cmvk"}) main.push_back(GroupOf(kInks, group));
+    for (const char* group : {"cvk", "vmk", "mok", "oyk", "ygk", "gck", "cyk"})
+      extra.push_back(GroupOf(kInks, group));
+    return {*library_, SetupOf(press_, kBlack), std::move(main), std::move(extra), TQor::InkSet::CMYKOGV};
   }
 
   static Colour Print(const TXYZ2DevMethod& method, const Inks& inks) {
@@ -119,11 +128,14 @@ TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
 }
 
 TEST_F(ManyInks, KeepTheHueOfFarColours) {
-  for (int i = 0; i < 12; ++i) {
-    const double hue = i * std::numbers::pi / 6;
-    const Colour printed = Print(method_, Find(method_, {60, 180 * std::cos(hue), 180 * std::sin(hue)}));
-    EXPECT_LT(std::abs(std::remainder(std::atan2(printed[2], printed[1]) - hue, 2 * std::numbers::pi)), 0.1)
-        << hue;
+  constexpr double kTurn = 2 * std::numbers::pi;
+  const TXYZ2DevMcMethod measured = MakeMeasured();
+  for (const TXYZ2DevMcMethod* method : {&method_, &measured}) {
+    for (double hue = 0; hue < kTurn; hue += kTurn / 12) {
+      const Inks found = Find(*method, {60, 180 * std::cos(hue), 180 * std::sin(hue)});
+      const Colour printed = Print(*method, found);
+      EXPECT_LT(std::abs(std::remainder(std::atan2(printed[2], printed[1]) - hue, kTurn)), 0.1) << hue;
+    }
   }
 }
 
@@ -213,14 +225,7 @@ TEST_F(ManyInks, AnswerForAnyNumber) {
 }
 
 TEST_F(ManyInks, AreAskedInMeasuredGroups) {
-  const std::string inks = "cmykogv";
-  std::vector<TXYZ2DevMcMethod::SubMethod> main, extra;
-  for (const char* group : {"cmyk", "omyk", "cgyk", "cmvk"}) main.push_back(GroupOf(inks, group));
-  for (const char* group : {"cvk", "vmk", "mok", "oyk", "ygk", "gck", "cyk"})
-    extra.push_back(GroupOf(inks, group));
-  const TXYZ2DevMcMethod method(*library_, SetupOf(press_, kBlack), std::move(main), std::move(extra),
-                                TQor::InkSet::CMYKOGV);
-
+  const TXYZ2DevMcMethod method = MakeMeasured();
   const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
   const InkChoice noGreen{.mask = {true, true, true, true, true, false, true}};
   const InkChoice firstFour{.firstFourOnly = true}, extended{.extendedGamut = true};
@@ -236,7 +241,7 @@ TEST_F(ManyInks, AreAskedInMeasuredGroups) {
     const Inks found = Find(method, lab, choice);
     std::string printed;
     for (std::size_t i = 0; i < found.size(); ++i)
-      if (found[i] < 0.995) printed += inks[i];
+      if (found[i] < 0.995) printed += kInks[i];
     EXPECT_EQ(printed, expected);
     EXPECT_LT(Difference(Print(method, found), lab), 0.5) << expected;
   }
