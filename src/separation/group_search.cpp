@@ -113,7 +113,7 @@ class Search {
 
 }  // namespace
 
-bool FindInksInGroups(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
+bool SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
                       const SpotInks* spots, const TMap& options, ColorIn xyz, std::span<double> device,
                       double& distance) {
   constexpr double kInside = 0.001, kAnywhere = std::numeric_limits<double>::infinity();

@@ -9,6 +9,6 @@ class SpotInks;
 
 // Finds the group that comes nearest to the colour, and its inks. As TXYZ2DevMethod::Convert, for the
 // back-projections 0, which keeps the hue, and 1. Spot inks may be null.
-bool FindInksInGroups(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
+bool SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
                       const SpotInks* spots, const TMap& options, ColorIn xyz, std::span<double> device,
                       double& distance);

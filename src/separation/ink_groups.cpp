@@ -90,8 +90,8 @@ InkGroup::InkGroup(std::unique_ptr<const TXYZ2DevMethod> method, Spread spread)
       samples(dynamic_cast<const TXYZ2DevClgMethod*>(this->method.get())),
       spread(std::move(spread)) {}
 
-InkGroups MakeInkGroups(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
-                        int gridLevels) {
+InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
+                          int gridLevels) {
   constexpr std::size_t kInksOfGrey = 3;
   const std::vector grey(colours.begin(), colours.begin() + std::min(colours.size(), kInksOfGrey));
   const auto combinations = MakeCombinations(process, black, colours);

@@ -30,5 +30,5 @@ struct InkGroups {
 
 // Most groups are of black and two neighbours in hue. Where groups meet they print the same inks, so that the
 // inks of neighbouring colours are alike. The process outlives them.
-InkGroups MakeInkGroups(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
-                        int gridLevels);
+InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
+                          int gridLevels);

@@ -54,20 +54,21 @@ bool IsOnHull(const Ribs& ribs, const std::vector<bool>& hull, int rib) {
   return here.depth * chroma < depth * here.chroma;
 }
 
+// Takes away the ribs that others hide. One that goes can leave another in front.
+void PruneHull(const Ribs& ribs, std::vector<bool>& hull) {
+  for (int i = 0; i < ribs.Count();) {
+    const bool wasOnHull = hull[i];
+    hull[i] = false;
+    hull[i] = wasOnHull && IsOnHull(ribs, hull, i);
+    i = hull[i] == wasOnHull ? i + 1 : 0;
+  }
+}
+
 std::vector<bool> FindHull(const Ribs& ribs) {
   std::vector<bool> hull(ribs.Count());
-  for (int added = 0; added < ribs.Count(); ++added) {
-    hull[added] = IsOnHull(ribs, hull, added);
-    // The new one can hide others. One that goes can leave another in front.
-    for (int i = 0; i <= added; ++i) {
-      if (!hull[i]) continue;
-      hull[i] = false;
-      if (IsOnHull(ribs, hull, i)) {
-        hull[i] = true;
-      } else {
-        i = -1;
-      }
-    }
+  for (int i = 0; i < ribs.Count(); ++i) {
+    hull[i] = IsOnHull(ribs, hull, i);
+    PruneHull(ribs, hull);
   }
   return hull;
 }

@@ -80,33 +80,39 @@ int MeasuredGroups::Find(std::span<const TQor::InkSetInk> inks) const {
 
 std::vector<const InkGroup*> MeasuredGroups::Choose(const InkChoice& inks) const {
   const auto excluded = FindExcluded(inks, channels_);
-  const auto keepsChoice = [&](const Measured& group) {
-    constexpr int kLeastLimit = 300;  // percent; lower ones are not meant for groups
-    if (inks.coverageLimit >= kLeastLimit && 100 * group.CountInks() > inks.coverageLimit) return false;
-    for (int i = 0; i < channels_; ++i)
-      if (excluded[i] && group.channels[i] != kUnused) return false;
-    return true;
-  };
   if (groups_.empty()) return {};
   // The first group is the one of the first four inks, if there is one. It prints most colours: the others
   // would never have their turn after it.
   const Measured& first = groups_.front();
   const bool isForFirstInks = std::ranges::count(excluded, true) == channels_ - kFirstInks;
-  if (isForFirstInks && first.CountInks() == kFirstInks && keepsChoice(first)) return {&first.group};
+  const bool isFirstAllowed = KeepsChoice(first, inks, excluded);
+  if (isForFirstInks && first.CountInks() == kFirstInks && isFirstAllowed) return {&first.group};
 
   std::vector<const Measured*> wanted;
   for (const Measured& group : groups_ | std::views::drop(1))
-    if (keepsChoice(group) && IsWanted(group, inks, excluded)) wanted.push_back(&group);
-  if ((wanted.empty() || MissesHues(wanted, excluded)) && keepsChoice(first)) wanted.push_back(&first);
+    if (IsSubMethodAllowed(group, inks, excluded)) wanted.push_back(&group);
+  if (isFirstAllowed && (wanted.empty() || MissesHues(wanted, excluded))) wanted.push_back(&first);
 
   std::vector<const InkGroup*> chosen;
   for (const Measured* group : wanted) chosen.push_back(&group->group);
   return chosen;
 }
 
+// Whether the group prints without the inks that are left out, and within the limit even where all its inks
+// are solid.
+bool MeasuredGroups::KeepsChoice(const Measured& group, const InkChoice& inks,
+                                 const std::vector<bool>& excluded) const {
+  constexpr int kLeastLimit = 300;  // percent; lower ones are not meant for groups
+  if (inks.coverageLimit >= kLeastLimit && 100 * group.CountInks() > inks.coverageLimit) return false;
+  for (int i = 0; i < channels_; ++i)
+    if (excluded[i] && group.channels[i] != kUnused) return false;
+  return true;
+}
+
 // Extra groups without extra inks stand in for those whose inks the request leaves out.
-bool MeasuredGroups::IsWanted(const Measured& group, const InkChoice& inks,
-                              const std::vector<bool>& excluded) const {
+bool MeasuredGroups::IsSubMethodAllowed(const Measured& group, const InkChoice& inks,
+                                        const std::vector<bool>& excluded) const {
+  if (!KeepsChoice(group, inks, excluded)) return false;
   if (!group.isExtra) return !inks.extendedGamut || group.CountInks() == channels_;
   if (inkChannels_.empty()) return true;
   const auto hasHuesOf = [&](int extraInk) {

@@ -34,7 +34,9 @@ class MeasuredGroups {
     std::ptrdiff_t CountInks() const;
   };
 
-  bool IsWanted(const Measured& group, const InkChoice& inks, const std::vector<bool>& excluded) const;
+  bool KeepsChoice(const Measured& group, const InkChoice& inks, const std::vector<bool>& excluded) const;
+  bool IsSubMethodAllowed(const Measured& group, const InkChoice& inks,
+                          const std::vector<bool>& excluded) const;
   bool MissesHues(std::span<const Measured* const> groups, const std::vector<bool>& excluded) const;
   bool IsFree(const Measured& group, TQor::InkSetInk ink) const;
 

@@ -46,7 +46,7 @@ struct TXYZ2DevMcMethod::Parts {
       std::vector<int> colours;
       for (int i = 0; i < process.GetNrChannels(); ++i)
         if (i != black && !excluded[i]) colours.push_back(i);
-      found = made.emplace(excluded, MakeInkGroups(process, black, colours, gridLevels)).first;
+      found = made.emplace(excluded, BuildSubMethods(process, black, colours, gridLevels)).first;
     }
     const auto& [groups, spots] = found->second;
     Choice choice{{}, &spots};
@@ -106,7 +106,7 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   const auto [groups, spots] = parts_->Choose(inks);
   const auto searchGroups = [&](const TMap& asked, ColorIn colour, std::span<double> found,
                                 double& remaining) {
-    return FindInksInGroups(*this, groups, spots, asked, colour, found, remaining);
+    return SearchSubMethods(*this, groups, spots, asked, colour, found, remaining);
   };
   const bool savesBlack = parts_->SavesBlack(options, inks);
   const auto saveBlack = [&](const TMap& asked, std::span<double> found, double& remaining) {
@@ -152,5 +152,5 @@ bool TXYZ2DevMcMethod::ConvertWithSubMethod(int index, const TMap& options, Colo
   const InkGroup* const group = parts_->measured ? parts_->measured->Get(index) : nullptr;
   TMap asked = options;
   asked.backProjection = kToNearest;
-  return group && FindInksInGroups(*this, std::array{group}, nullptr, asked, xyz, device, distance);
+  return group && SearchSubMethods(*this, std::array{group}, nullptr, asked, xyz, device, distance);
 }

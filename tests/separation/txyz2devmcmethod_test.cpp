@@ -131,7 +131,8 @@ TEST_F(ManyInks, KeepTheHueOfFarColours) {
   constexpr double kTurn = 2 * std::numbers::pi;
   const TXYZ2DevMcMethod measured = MakeMeasured();
   for (const TXYZ2DevMcMethod* method : {&method_, &measured}) {
-    for (double hue = 0; hue < kTurn; hue += kTurn / 12) {
+    for (int i = 0; i < 12; ++i) {
+      const double hue = i * kTurn / 12;
       const Inks found = Find(*method, {60, 180 * std::cos(hue), 180 * std::sin(hue)});
       const Colour printed = Print(*method, found);
       EXPECT_LT(std::abs(std::remainder(std::atan2(printed[2], printed[1]) - hue, kTurn)), 0.1) << hue;
