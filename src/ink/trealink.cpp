@@ -34,6 +34,7 @@ Spectrum RatioOf(const Spectrum& onWhite, const Spectrum& onGrey, Spectrum& whit
 TRealInk::Layer NoInk() {
   TRealInk::Layer layer{};
   layer.exponent.fill(1);
+  layer.most.fill(1);
   return layer;
 }
 
@@ -74,6 +75,7 @@ TRealInk::Layer TRealInk::MakeLayer(Spectrum onWhite, Spectrum onGrey, const Spe
   const Spectrum& black = tints_.back().onBlack;
   Layer layer;
   for (std::size_t i = 0; i < black.size(); ++i) {
+    layer.most[i] = std::max(1.0, onWhite[i]);
     layer.scattering[i] = std::max(0.0, onBlack[i] - black[i]);
     onWhite[i] -= layer.scattering[i];
     onGrey[i] -= layer.scattering[i];
@@ -122,7 +124,8 @@ void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
   Spectrum through;
   Powers(ground, exponent, through);
   for (std::size_t i = 0; i < through.size(); ++i)
-    printed[i] = std::clamp((1 - absorption[i]) * through[i] + scattering[i], 0.0, 1.0);
+    printed[i] =
+        std::clamp((1 - absorption[i]) * through[i] + scattering[i], 0.0, std::max(most[i], ground[i]));
 }
 
 std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIlluminant& illuminant,
@@ -139,16 +142,15 @@ std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIllumin
   paperAndSolid.insert(paperAndSolid.end(), wedge.begin(), wedge.begin() + 3);
   const neugeb_model_t model(paperAndSolid, fractions, wedge);
 
-  constexpr int kFull = 200;
   constexpr double kLinear = 0.01;
-  std::array<std::uint8_t, kFull + 1> table;
+  std::array<double, 201> percent;
   bool isLinear = true;
-  for (int amount = 0; amount <= kFull; ++amount) {
-    const double asked = 1 - amount / double{kFull};
+  for (std::size_t i = 0; i < percent.size(); ++i) {
+    const double asked = 1 - i / (percent.size() - 1.0);
     double printed;
     model.dot_areas({&asked, 1}, {&printed, 1});
-    table[amount] = static_cast<std::uint8_t>(std::lround((1 - printed) * kFull));
+    percent[i] = 100 * (1 - printed);
     isLinear &= std::abs(asked - printed) <= kLinear;
   }
-  return isLinear ? nullptr : std::make_shared<const TPit>(dgcif_new(table, 0, kFull));
+  return isLinear ? nullptr : std::make_shared<const TPit>(dgcif_new(percent));
 }

@@ -32,8 +32,9 @@ class TRealInk {
   // What the ink, at one amount, does to the light from whatever lies under it.
   struct Layer {
     Spectrum absorption, exponent, scattering;
+    Spectrum most;  // 1, or more where a glowing ink on its own paper sends back more
 
-    // `printed` may be `ground`.
+    // Never more than both the ground and the ink can send back. `printed` may be `ground`.
     void Print(std::span<const double, TSpectrum::kCount> ground,
                std::span<double, TSpectrum::kCount> printed) const;
   };

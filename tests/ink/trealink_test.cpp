@@ -81,6 +81,20 @@ TEST(TRealInk, TakesTheShareOfEachTintFromTheDotGain) {
   EXPECT_NEAR(layered[20], printed[20], 1e-9);
 }
 
+// Brightened paper and fluorescent inks send back more light than falls on them at a wavelength.
+TEST(TRealInk, GlowsAsMeasured) {
+  TRealInk::Tint paper{1, Printed('y', 1, 1), Printed('y', 1, kGrey), Printed('y', 1, kBlack)},
+      solid{0, Printed('y', 0, 1), Printed('y', 0, kGrey), Printed('y', 0, kBlack)};
+  paper.onWhite[6] = 1.1;
+  solid.onWhite[20] = 1.4;
+  const auto ink = TRealInk::Make({paper, solid});
+  Spectrum printed, trace;
+  ink->GetLayer(0, nullptr).Print(paper.onWhite, printed);
+  EXPECT_NEAR(printed[20], 1.4, 1e-9);
+  Measure('c')->GetLayer(0.999, nullptr).Print(paper.onWhite, trace);
+  EXPECT_NEAR(trace[6], 1.1, 0.001);
+}
+
 TEST(TRealInk, HidesTheGroundAsFarAsItIsOpaque) {
   const auto flat = [](double value) {
     Spectrum spectrum;

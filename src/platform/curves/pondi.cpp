@@ -8,11 +8,6 @@
 
 namespace {
 
-// Curves that were measured or stored whole: their ends are as they say.
-ToneCurve Through(std::vector<std::array<double, 2>> pairs) {
-  return MakeToneCurve({.pairs = std::move(pairs), .keep0 = 0, .keep100 = 0});
-}
-
 // A stored block has two digits of base 64 for each half percent, the high one first.
 constexpr std::string_view kDigits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 constexpr std::size_t kBlockValues = 201;
@@ -28,11 +23,12 @@ ToneCurve dgcif_load(const fs::path& file) {
   return data ? MakeToneCurve(*data) : ToneCurve();
 }
 
-ToneCurve dgcif_new(std::span<const std::uint8_t, 201> table, int zero, int full) {
-  const auto percent = [&](int code) { return (code - zero) * 100.0 / (full - zero); };
+ToneCurve dgcif_new(std::span<const double, kBlockValues> printed) {
   std::vector<std::array<double, 2>> pairs;
-  for (int code = 0; code <= 200; ++code) pairs.push_back({percent(code), percent(table[code])});
-  return Through(std::move(pairs));
+  for (std::size_t i = 0; i < kBlockValues; ++i)
+    pairs.push_back({InputOf(i, kBlockValues), std::round(kCodesPerPercent * printed[i]) / kCodesPerPercent});
+  // The ends are as measured.
+  return MakeToneCurve({.pairs = std::move(pairs), .keep0 = 0, .keep100 = 0});
 }
 
 std::string dgcif_streamout_bin(const ToneCurve& curve) {
@@ -48,13 +44,13 @@ std::string dgcif_streamout_bin(const ToneCurve& curve) {
 ToneCurve dgcif_new2(std::string_view block) {
   const std::string digits = normstr(block);
   if (digits.size() != 2 * kBlockValues) return {};
-  std::vector<std::array<double, 2>> pairs;
+  std::array<double, kBlockValues> printed;
   for (std::size_t i = 0; i < kBlockValues; ++i) {
     const auto high = kDigits.find(digits[2 * i]), low = kDigits.find(digits[2 * i + 1]);
     if (high == kDigits.npos || low == kDigits.npos) return {};
-    pairs.push_back({InputOf(i, kBlockValues), static_cast<double>(64 * high + low) / kCodesPerPercent});
+    printed[i] = static_cast<double>(64 * high + low) / kCodesPerPercent;
   }
-  return Through(std::move(pairs));
+  return dgcif_new(printed);
 }
 
 int dgcif_get_perc_double(const ToneCurve& curve, std::span<double> nominal, std::span<double> printed) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,9 +13,9 @@
 // A ".dgc" file; its desired curve plays no part. Empty for a missing or damaged file, silently.
 ToneCurve dgcif_load(const fs::path& file);
 
-// From a byte table. `zero` and `full` are the codes of 0 % and 100 %, for index and value alike: (0, 200)
-// for measured tables, (200, 0) for the identity table, which is the identity both ways.
-ToneCurve dgcif_new(std::span<const std::uint8_t, 201> table, int zero, int full);
+// Through what prints at every half percent. It takes the values to 1/40 percent, as streams hold them, so
+// that a curve is the same when it was stored.
+ToneCurve dgcif_new(std::span<const double, 201> printed);
 
 // The block in which a stream holds a curve, and back: the printed value at every half percent, to 1/40
 // percent, without blanks. An empty curve has an empty block. Reading skips blanks at both ends; a block that

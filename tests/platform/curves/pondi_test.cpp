@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <numeric>
 
 #include "platform/curves/curve_folder.h"
 
@@ -29,18 +28,13 @@ TEST(DotGainBlock, HoldsACurveInText) {
     EXPECT_FALSE(dgcif_new2(damaged)) << damaged;
 }
 
-TEST(DotGainTable, CountsFromEitherEnd) {
-  std::array<std::uint8_t, 201> table;
-  std::iota(table.begin(), table.end(), 0);
-  for (const ToneCurve& curve : {dgcif_new(table, 0, 200), dgcif_new(table, 200, 0)})
-    for (double x = 0; x <= 100; x += 0.5) EXPECT_EQ(curve(x), x);
-
-  table.fill(200);
-  table[0] = 10;
-  table[100] = 130;
-  const ToneCurve measured = dgcif_new(table, 0, 200);
+TEST(DotGainTable, IsTheSameCurveWhenItWasStored) {
+  std::array<double, 201> printed;
+  for (std::size_t i = 0; i < printed.size(); ++i) printed[i] = 5 + 95 * std::sqrt(i / 200.0);
+  const ToneCurve measured = dgcif_new(printed), stored = dgcif_new2(dgcif_streamout_bin(measured));
   EXPECT_EQ(measured(0), 5) << "as measured";
-  EXPECT_EQ(measured(100), 100);
+  for (double x = 0; x <= 100; x += 0.25) EXPECT_EQ(stored(x), measured(x)) << x;
+  for (std::size_t i = 0; i < printed.size(); ++i) EXPECT_NEAR(measured(i / 2.0), printed[i], 0.0126);
 }
 
 TEST(DotGainFile, LoadsForwardOrNotAtAll) {
