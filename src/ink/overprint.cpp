@@ -8,6 +8,7 @@
 #include "colourdb/sfm_mon.h"
 #include "ink/tprintingtechnique.h"
 #include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -23,6 +24,7 @@ std::nullptr_t Fail(std::string_view problem) {
 }
 
 constexpr int kFullLevel = 255;
+constexpr double kWhite = 255;  // of the monitor
 
 constexpr std::string_view kNoRGB = "Error retrieving wide-gamut RGB from background and overprint colors.";
 
@@ -30,10 +32,6 @@ Spectrum SpectrumOf(const ColourHandle& colour) {
   Spectrum spectrum;
   std::ranges::copy(colour->GetStoredValues(), spectrum.begin());
   return spectrum;
-}
-
-ColourHandle NewSpectral(const std::shared_ptr<TLibrary>& library, const Spectrum& spectrum) {
-  return cdbi_color_new(library, spectrum, "spec");
 }
 
 const XYZ& WhiteOfMonitor() {
@@ -45,15 +43,21 @@ const XYZ& WhiteOfMonitor() {
   return white;
 }
 
-// Paper becomes white.
+// The white becomes that of the monitor.
+RGB ToRGB(XYZ xyz, const XYZ& white) {
+  RGB rgb;
+  TLabSpace::XYZToLabToXYZ(white, WhiteOfMonitor(), xyz);
+  sfm_mon_dev_from_XYZ(GetWideGamutMonitor(), xyz, rgb);
+  return rgb;
+}
+
+// Beside its own paper, as Lab tells it.
 std::optional<RGB> GetRGB(const ColourHandle& colour) {
   const auto lab = cdb_color_get_values(colour, "lab");
   if (!lab) return std::nullopt;
   XYZ xyz;
-  RGB rgb;
   TLabSpace(WhiteOfMonitor()).LabToXYZ(*lab, xyz);
-  sfm_mon_dev_from_XYZ(GetWideGamutMonitor(), xyz, rgb);
-  return rgb;
+  return ToRGB(xyz, WhiteOfMonitor());
 }
 
 // What the ink does to a white ground.
@@ -65,6 +69,12 @@ Spectrum WithoutPaper(const Spectrum& ink, const Spectrum& paper) {
   return filter;
 }
 
+// A colour in the making where not all is spectral. The ground counts as white paper, as far as it shows.
+struct Mix {
+  RGB colour;
+  double ground = 1;  // how much of it the inks leave to be seen
+};
+
 }  // namespace
 
 // ---- what is known before any device value ----
@@ -73,8 +83,9 @@ struct Overprint::Prepared {
   struct Ink {
     std::shared_ptr<const TRealInk> measured;  // null for an ink known by one colour
     std::shared_ptr<const TPit> dotGain;
-    std::vector<TRealInk::Layer> layers;  // of a measured one, at the 256 amounts that images have
-    bool isOfTechnique = false, isSpectral = false;
+    std::vector<TRealInk::Layer> layers;     // of a measured one, at the 256 amounts that images have
+    std::optional<std::size_t> ofTechnique;  // its number there
+    bool isSpectral = false;
     double opacity = 0;
     // On its paper, and what it does to a white ground: of a spectral one, and unless everything is spectral.
     Spectrum onWhite{}, filter{};
@@ -84,15 +95,17 @@ struct Overprint::Prepared {
     const TRealInk::Layer* GetLayer(double free, TRealInk::Layer& own) const;
     // As an ink known by one colour.
     void Print(double free, Spectrum& printed) const;
-    void Print(double free, const RGB& ground, RGB& printed) const;
+    void Print(double free, const RGB& ground, Mix& mix) const;
   };
 
-  bool PrepareRGB(std::span<const InkHandle> handles);  // false when a colour has none
+  explicit Prepared(const std::shared_ptr<TLibrary>& of)
+      : library(of), light(*of->GetDefaultIlluminant(), *of->GetDefaultObserver()) {}
 
-  // Those of the technique print before the others, so what they hide of one beneath them is left out.
-  double GetDevice(std::span<const double> device, std::size_t ink) const;
+  bool PrepareRGB(std::span<const InkHandle> handles);  // false when a colour has none
+  RGB GetRGB(const Spectrum& spectrum) const;
 
   std::shared_ptr<TLibrary> library;
+  TIlluminantAndObserver light;  // in which all is mixed that is no spectrum
   ColourHandle substrate;
   std::shared_ptr<const TPrintingTechnique> technique;  // null when no ink needs it
   std::vector<Ink> inks;
@@ -102,16 +115,6 @@ struct Overprint::Prepared {
   RGB groundRGB{};
   XYZ white{};
 };
-
-double Overprint::Prepared::GetDevice(std::span<const double> device, std::size_t ink) const {
-  constexpr double kTransparent = 0.02;
-  if (!technique) return device[ink];
-  double amount = 1 - device[ink];
-  for (std::size_t above = ink + 1; above < inks.size(); ++above)
-    if (inks[above].isOfTechnique && inks[above].opacity > kTransparent)
-      amount *= 1 - inks[above].opacity * (1 - device[above]);
-  return 1 - amount;
-}
 
 const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
   const std::size_t level = free > 0 ? std::min(free, 1.0) * kFullLevel + 0.5 : 0;
@@ -123,25 +126,26 @@ const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk:
 void Overprint::Prepared::Ink::Print(double free, Spectrum& printed) const {
   for (std::size_t i = 0; i < printed.size(); ++i) {
     const double solid = (1 - opacity) * printed[i] * filter[i] + opacity * onWhite[i];
-    printed[i] = std::min(solid * (1 - free) + printed[i] * free, 1.0);
+    // Glowing paper and inks send back more than all light.
+    const double most = std::max({1.0, printed[i], onWhite[i]});
+    printed[i] = std::min(solid * (1 - free) + printed[i] * free, most);
   }
 }
 
-// Paper counts as white while colours mix.
-void Overprint::Prepared::Ink::Print(double free, const RGB& ground, RGB& printed) const {
-  constexpr double kWhite = 255;
-  for (std::size_t i = 0; i < printed.size(); ++i) {
-    const double paper = kWhite - ground[i], beneath = printed[i] + paper;
-    const double solid = (1 - opacity) * beneath * filterRGB[i] / kWhite + opacity * (onWhiteRGB[i] + paper);
-    printed[i] = std::max(solid * (1 - free) + beneath * free - paper, 0.0);
+void Overprint::Prepared::Ink::Print(double free, const RGB& ground, Mix& mix) const {
+  mix.ground *= 1 - opacity * (1 - free);
+  for (std::size_t i = 0; i < ground.size(); ++i) {
+    double& colour = mix.colour[i];
+    const double solid = (1 - opacity) * colour * filterRGB[i] / kWhite + opacity * onWhiteRGB[i];
+    colour = std::max(solid * (1 - free) + colour * free, mix.ground * (kWhite - ground[i]));
   }
 }
 
 std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
                                                  std::shared_ptr<const TPrintingTechnique> technique) {
   if (!substrate) return Fail("Error getting ink on white from background ink (2).");
-  auto made = std::make_unique<Prepared>();
-  made->library = substrate->GetLibrary();
+  auto made = std::make_unique<Prepared>(substrate->GetLibrary());
+  std::size_t ofTechnique = 0;
   for (const InkHandle& handle : inks) {
     Prepared::Ink& ink = made->inks.emplace_back();
     const ColourHandle onWhite = handle->GetInkOnWhite();
@@ -150,12 +154,14 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
     ink.measured = handle->GetRealInk();
     ink.dotGain = handle->GetRealPit();
     ink.opacity = handle->GetOpacity();
-    ink.isOfTechnique = technique && ink.measured;
     ink.isSpectral = cdb_color_is_spec(onWhite);
-    if (ink.isOfTechnique) made->technique = technique;
-    if (ink.measured && !ink.isOfTechnique)
+    if (technique && ink.measured) {
+      ink.ofTechnique = ofTechnique++;
+      made->technique = technique;
+    } else if (ink.measured) {
       for (int level = 0; level <= kFullLevel; ++level)
         ink.layers.push_back(ink.measured->GetLayer(level / double{kFullLevel}, ink.dotGain.get()));
+    }
     if (!ink.isSpectral) continue;
     const ColourHandle paper = handle->GetWhite();
     if (!paper) return Fail("Error getting white of current overprint color (1).");
@@ -172,16 +178,22 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
   return std::shared_ptr<const Overprint>(new Overprint(std::move(made)));
 }
 
+RGB Overprint::Prepared::GetRGB(const Spectrum& spectrum) const {
+  XYZ xyz, lightWhite;
+  light.GetXYZ(spectrum, xyz);
+  light.GetXYZWhite(lightWhite);
+  return ToRGB(xyz, lightWhite);
+}
+
 bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles) {
   for (std::size_t i = 0; i < inks.size(); ++i) {
     Ink& ink = inks[i];
-    const auto onWhite = GetRGB(handles[i]->GetInkOnWhite());
-    const auto filter = ink.isSpectral ? GetRGB(NewSpectral(library, ink.filter)) : onWhite;
-    if (!onWhite || !filter) return false;
+    const auto onWhite = ::GetRGB(handles[i]->GetInkOnWhite());
+    if (!onWhite) return false;
     ink.onWhiteRGB = *onWhite;
-    ink.filterRGB = *filter;
+    ink.filterRGB = ink.isSpectral ? GetRGB(ink.filter) : *onWhite;
   }
-  const auto ofGround = GetRGB(substrate);
+  const auto ofGround = ::GetRGB(substrate);
   const auto processes = library->GetProcFac();
   if (!ofGround || !processes) return false;
   groundRGB = *ofGround;
@@ -198,53 +210,50 @@ bool Overprint::IsSpectral() const { return prepared_->isSpectral; }
 // ---- spectra ----
 
 struct Overprint::Printer::State {
-  explicit State(const Prepared& overprint) : made(overprint), steps(made.inks.size()) {}
+  using Sheet = TPrintingTechnique::Sheet;
 
-  // As far as colours are spectral: the answer is the number of the first ink that is not printed.
-  std::size_t Print(std::span<const double> device, Spectrum& printed);
+  explicit State(const Prepared& overprint)
+      : made(overprint), bare{overprint.ground}, steps(made.inks.size()) {}
+
+  // The spectral inks. Others are left out.
+  const Sheet& Print(std::span<const double> device);
 
   const Prepared& made;
-  std::vector<double> ofTechnique;
+  const Sheet bare;
   // Of each ink at the last colour: neighbours in a grid differ in one of them.
   struct Step {
     double free = -1;
     const TRealInk::Layer* layer;  // of a measured one
     TRealInk::Layer own;
-    Spectrum printed;  // what lay there after it
+    Sheet sheet;  // after it
   };
   std::vector<Step> steps;
 };
 
-std::size_t Overprint::Printer::State::Print(std::span<const double> device, Spectrum& printed) {
-  printed = made.ground;
-  bool isAsBefore = !made.technique;
-  if (made.technique) {
-    ofTechnique.clear();
-    for (std::size_t i = 0; i < made.inks.size(); ++i)
-      if (made.inks[i].isOfTechnique) ofTechnique.push_back(device[i]);
-    made.technique->Apply(ofTechnique, printed, printed, 1);
-  }
+const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {
+  const Sheet* sheet = &bare;
+  bool isAsBefore = true;
   for (std::size_t i = 0; i < made.inks.size(); ++i) {
     const Prepared::Ink& ink = made.inks[i];
-    if (ink.isOfTechnique) continue;
-    const double free = made.GetDevice(device, i);
-    if (free != 1 && !ink.isSpectral) return i;
+    const double free = ink.isSpectral ? device[i] : 1;
     Step& step = steps[i];
     const bool isSameAmount = free == step.free;
     isAsBefore = isAsBefore && isSameAmount;
     if (!isAsBefore) {
-      step.printed = printed;
-      if (ink.measured && !isSameAmount) step.layer = ink.GetLayer(free, step.own);
+      step.sheet = *sheet;
+      if (ink.ofTechnique) {
+        made.technique->Print(*ink.ofTechnique, free, step.sheet);
+      } else if (free != 1 && ink.measured) {
+        if (!isSameAmount) step.layer = ink.GetLayer(free, step.own);
+        step.layer->Print(sheet->printed, step.sheet.printed);
+      } else if (free != 1) {
+        ink.Print(free, step.sheet.printed);
+      }
       step.free = free;
-      if (free == 1) continue;
-      if (ink.measured)
-        step.layer->Print(printed, step.printed);
-      else
-        ink.Print(free, step.printed);
     }
-    printed = step.printed;
+    sheet = &step.sheet;
   }
-  return made.inks.size();
+  return *sheet;
 }
 
 Overprint::Printer::Printer(const Overprint& overprint)
@@ -253,33 +262,50 @@ Overprint::Printer::Printer(const Overprint& overprint)
 Overprint::Printer::~Printer() = default;
 
 void Overprint::Printer::Print(std::span<const double> device, Spectrum& printed) {
-  state_->Print(device, printed);
+  printed = state_->Print(device).printed;
 }
 
 // ---- any colours ----
 
 ColourHandle Overprint::Print(std::span<const double> device) const {
   const Prepared& made = *prepared_;
-  ColourHandle colour = made.substrate;
-  std::size_t next = 0;
-  if (cdb_color_is_spec(colour)) {
-    Spectrum printed;
-    next = Printer(*this).state_->Print(device, printed);
-    colour = NewSpectral(made.library, printed);
+  RGB mixed{};
+  // Prints what lies above, over a share of the area.
+  const auto add = [&](std::size_t first, Mix mix, double share) {
+    for (std::size_t i = first; i < made.inks.size(); ++i) made.inks[i].Print(device[i], made.groundRGB, mix);
+    for (std::size_t c = 0; c < mixed.size(); ++c)
+      mixed[c] += share * std::max(mix.colour[c] - mix.ground * (kWhite - made.groundRGB[c]), 0.0);
+  };
+
+  if (!cdb_color_is_spec(made.substrate)) {
+    if (std::ranges::count(device, 1.0) == std::ssize(device)) return made.substrate;
+    add(0, {{kWhite, kWhite, kWhite}}, 1);
+  } else {
+    Printer printer(*this);
+    const Spectrum& printed = printer.state_->Print(device).printed;
+    // An ink without a spectrum covers a share of the area. There all that lies above it mixes without
+    // spectra, too; the rest of the area doesn't know of it.
+    double rest = 1, ground = 1;
+    for (std::size_t i = 0; i < made.inks.size(); ++i) {
+      const Prepared::Ink& ink = made.inks[i];
+      if (ink.isSpectral) {
+        ground *= 1 - ink.opacity * (1 - device[i]);
+      } else if (device[i] != 1) {
+        Mix mix{made.GetRGB(printer.state_->steps[i].sheet.printed), ground};
+        for (std::size_t c = 0; c < mixed.size(); ++c) mix.colour[c] += ground * (kWhite - made.groundRGB[c]);
+        ink.Print(0, made.groundRGB, mix);
+        add(i + 1, mix, rest * (1 - device[i]));
+        rest *= device[i];
+      }
+    }
+    if (rest == 1) return cdbi_color_new(made.library, printed, "spec");
+    const RGB spectral = made.GetRGB(printed);
+    for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += rest * spectral[c];
   }
-  std::optional<RGB> mixed;
-  for (; next < made.inks.size(); ++next) {
-    const double free = made.GetDevice(device, next);
-    if (free == 1 || made.inks[next].isOfTechnique) continue;
-    if (!mixed) mixed = GetRGB(colour);
-    if (!mixed) return Fail(kNoRGB);
-    made.inks[next].Print(free, made.groundRGB, *mixed);
-  }
-  if (!mixed) return colour;
 
   // The same colour beside the white of the substrate.
   XYZ xyz;
-  sfm_mon_XYZ_from_dev(GetWideGamutMonitor(), *mixed, xyz);
+  sfm_mon_XYZ_from_dev(GetWideGamutMonitor(), mixed, xyz);
   TLabSpace::XYZToLabToXYZ(WhiteOfMonitor(), made.white, xyz);
   return cdbi_color_new(made.library, xyz, "xyz");
 }

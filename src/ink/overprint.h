@@ -14,7 +14,7 @@ class TPrintingTechnique;
 // Device values are those of the inks, 1 for no ink and 0 for the solid.
 class Overprint {
  public:
-  // With a technique, made of the measured ones among the inks, these print first, as it tells. Null, with a
+  // The technique is made of the measured ones among the inks, which then print as it tells. Null, with a
   // message, for an ink without a colour.
   static std::shared_ptr<const Overprint> Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
                                                std::shared_ptr<const TPrintingTechnique> technique = {});

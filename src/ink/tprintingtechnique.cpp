@@ -7,6 +7,7 @@
 #include "ink/overprint_exponents.h"
 #include "ink/spectra.h"
 #include "ink/tpit.h"
+#include "platform/numeric/powers.h"
 
 namespace {
 
@@ -57,14 +58,16 @@ double GetTransmission(double tint, double paper, std::size_t i) {
 struct TPrintingTechnique::Ink {
   Ink(const TInk& ink, const TRealInk& measured);
 
-  // For printing it at a level over so much ink, in the same steps.
-  Spectrum GetExponents(int level, int beneath) const;
+  // For printing it at a level.
+  Spectrum GetExponents(int level, const Sheet& sheet) const;
 
   double opacity;
   // Below the lightest tint that was measured, the exponents fade to 1.
   int lightestTint;
   OverprintExponents exponents;
-  Tints tints, transmissions, logarithms;  // the last are of the transmissions
+  Spectrum solid;
+  Tints transmissions, logarithms;  // the last are of the transmissions
+  Tints solidShares;                // how much of a transmission an opaque solid takes away
 };
 
 TPrintingTechnique::Ink::Ink(const TInk& ink, const TRealInk& measured) : opacity(ink.GetOpacity()) {
@@ -72,22 +75,31 @@ TPrintingTechnique::Ink::Ink(const TInk& ink, const TRealInk& measured) : opacit
   exponents = FindOverprintExponents(ink, measured, dotGain.get());
   const auto known = measured.GetTints();
   lightestTint = known.size() > 2 ? GetLevel(1 - known[known.size() - 2].fraction) : 0;
-  FillTints(measured, dotGain.get(), tints);
+  FillTints(measured, dotGain.get(), transmissions);
+  solid = transmissions.back();
+  const Spectrum paper = transmissions.front();
   for (int level = 0; level <= kSolid; ++level)
     for (std::size_t i = 0; i < kCount; ++i) {
-      const double transmission = GetTransmission(tints[level][i], tints[0][i], i);
-      transmissions[level][i] = transmission;
+      double& transmission = transmissions[level][i];
+      transmission = GetTransmission(transmission, paper[i], i);
       logarithms[level][i] = std::log(transmission);
+    }
+  for (int level = 0; level <= kSolid; ++level)
+    for (std::size_t i = 0; i < kCount; ++i) {
+      const double transmission = transmissions[level][i];
+      solidShares[level][i] = transmission > 0 ? transmissions[kSolid][i] / transmission : 1;
     }
 }
 
-Spectrum TPrintingTechnique::Ink::GetExponents(int level, int beneath) const {
+Spectrum TPrintingTechnique::Ink::GetExponents(int level, const Sheet& sheet) const {
   // The grey ground stands for half the ink, and the black one for all. Only the middle between paper, grey
   // and black is reliable, and so are tints up to four fifths.
   constexpr int kGrey = 127, kLeastBeneath = 102, kMostBeneath = 153, kMostOwn = 205;
-  const double amount = std::clamp(beneath, kLeastBeneath, kMostBeneath);
+  const double amount = std::clamp(sheet.ground + sheet.own, kLeastBeneath, kMostBeneath);
   const double own = std::min(level, kMostOwn);
-  const double strength = own < lightestTint ? own / lightestTint : 1;
+  // Less ink has less of the effect, or the first trace of it would show as an edge.
+  const double strength =
+      (own < lightestTint ? own / lightestTint : 1) * std::min(sheet.own / double{kLeastBeneath}, 1.0);
   Spectrum result;
   for (std::size_t i = 0; i < kCount; ++i) {
     const double onGrey = exponents.onGrey[i], onBlack = exponents.onBlack[i];
@@ -102,7 +114,7 @@ std::shared_ptr<const TPrintingTechnique> TPrintingTechnique::Make(std::span<con
   std::vector<Ink> made;
   Spectrum paper;
   paper.fill(1);
-  for (const InkHandle& ink : inks.first(std::min(inks.size(), kMostInks))) {
+  for (const InkHandle& ink : inks) {
     const auto measured = ink->GetRealInk();
     if (!measured) return nullptr;
     made.emplace_back(*ink, *measured);
@@ -122,25 +134,27 @@ void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed
 
 void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed, const Spectrum& ground,
                                double freeGround) const {
-  printed = ground;
-  int beneath = GetLevel(1 - freeGround);
-  bool isFirst = true;
-  for (std::size_t k = 0; k < inks_.size(); ++k) {
-    const int level = GetLevel(1 - device[k]);
-    if (level == 0) continue;
-    const Ink& ink = inks_[k];
-    const Spectrum& tint = ink.tints[level];
-    // The opaque share shows the ink as it is on its paper.
-    const double opaque = ink.opacity * std::clamp(1 - device[k], 0.0, 1.0);
-    Spectrum filter = ink.transmissions[level];
-    if (!isFirst && ink.opacity < 1) {
-      const Spectrum exponents = ink.GetExponents(level, beneath);
-      for (std::size_t i = 0; i < kCount; ++i) filter[i] = std::exp(exponents[i] * ink.logarithms[level][i]);
-    }
-    for (std::size_t i = 0; i < kCount; ++i)
-      printed[i] = filter[i] * (1 - opaque) * printed[i] + opaque * tint[i];
-    beneath += level;
-    isFirst = false;
+  Sheet sheet{ground, GetLevel(1 - freeGround)};
+  for (std::size_t ink = 0; ink < inks_.size(); ++ink) Print(ink, device[ink], sheet);
+  printed = sheet.printed;
+}
+
+void TPrintingTechnique::Print(std::size_t number, double device, Sheet& sheet) const {
+  const int level = GetLevel(1 - device);
+  if (level == 0) return;
+  const Ink& ink = inks_[number];
+  Spectrum filter = ink.transmissions[level];
+  if (sheet.own > 0 && ink.opacity < 1) {
+    filter = ink.GetExponents(level, sheet);
+    for (std::size_t i = 0; i < kCount; ++i) filter[i] *= ink.logarithms[level][i];
+    Exponentials(filter, filter);
   }
-  for (double& value : printed) value = std::max(value, 0.0);
+  // The opaque share of the dots looks like the solid, whatever lies beneath; the rest filters it.
+  const double opaque = ink.opacity * std::clamp(1 - device, 0.0, 1.0);
+  const Spectrum& solidShare = ink.solidShares[level];
+  for (std::size_t i = 0; i < kCount; ++i) {
+    const double filtered = filter[i] * (1 - opaque * solidShare[i]) * sheet.printed[i];
+    sheet.printed[i] = std::max(filtered + opaque * ink.solid[i], 0.0);
+  }
+  sheet.own += level;
 }

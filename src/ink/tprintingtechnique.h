@@ -10,13 +10,20 @@
 // to the light depends on how much ink lies under it already. Made once, then read on any number of threads.
 class TPrintingTechnique {
  public:
-  static constexpr std::size_t kMostInks = 20;  // further ones are left out
-
   // Null when an ink has no tints.
   static std::shared_ptr<const TPrintingTechnique> Make(std::span<const InkHandle> inks);
   ~TPrintingTechnique();
 
-  // On the paper.
+  // A print in the making, with the amounts of ink on it in steps of 1/255.
+  struct Sheet {
+    Spectrum printed;
+    int ground = 0;  // before the first ink of this technique
+    int own = 0;     // of the technique
+  };
+  // One of the inks, by its number.
+  void Print(std::size_t ink, double device, Sheet& sheet) const;
+
+  // All of them, on the paper.
   void Apply(std::span<const double> device, Spectrum& printed) const;
   // On a print that has that much ink already: 1 minus its amounts, which may be below 0. `printed` may be
   // `ground`.

@@ -161,6 +161,56 @@ TEST_F(Overprints, MixWithoutSpectraToo) {
   }
 }
 
+TEST_F(Overprints, RunWithoutEdges) {
+  const InkHandle red = NewInk(Lab({48, 68, 46}));
+  const auto measured = MeasureCMYK();
+  const std::vector<InkHandle> stacks[] = {
+      {measured[3]},      {measured[0], measured[1]}, {measured[3], measured[1]}, {measured[1], measured[2]},
+      {red, measured[1]}, {red, measured[1], red}};
+  for (const auto& stack : stacks) {
+    std::vector<InkHandle> real;
+    std::ranges::copy_if(stack, std::back_inserter(real), &TInk::IsRealInk, &InkHandle::operator*);
+    for (const auto& technique :
+         {std::shared_ptr<const TPrintingTechnique>(), TPrintingTechnique::Make(real)})
+      for (const Spectrum& ground : {paper_, Flat(0.3), Flat(0.02)}) {
+        const auto overprint = Overprint::Make(Spectral(ground), stack, technique);
+        // The first ink fades in under the solids of the others.
+        Device device(stack.size(), 0);
+        const auto print = [&](double amount) {
+          device[0] = 1 - amount;
+          return *cdb_color_get_xyz(overprint->Print(device), nullptr, nullptr,
+                                    TQor::RenderingIntent::Absolute);
+        };
+        auto last = print(0);
+        double most = 0;
+        int equal = 0;
+        for (int level = 0; level <= 255; ++level) {
+          const auto next = print(level == 0 ? 1e-6 : level / 255.0);
+          most = std::max(most, TLabSpace(WhiteOfD50()).CalcDeltaE(last, next, {}));
+          equal += level > 0 && stack.size() == 1 && last == next;
+          last = next;
+        }
+        EXPECT_LT(most, 1.2) << stack.size() << " inks on " << ground[20];
+        EXPECT_EQ(equal, 0) << "on " << ground[20];
+      }
+  }
+}
+
+TEST_F(Overprints, OfAnOpaqueWhiteLookTheSameOnAnyGround) {
+  const auto cyan = MeasureInk(library_, 'c', {0, 0.5, 1});
+  for (const InkHandle& white : {NewInk(Lab({92, 0, 0}), 1), NewInk(Spectral(Flat(0.8)), 1)})
+    for (const auto& technique :
+         {std::shared_ptr<const TPrintingTechnique>(), TPrintingTechnique::Make({&cyan, 1})})
+      for (const double free : {1.0, 0.5, 0.0}) {
+        const auto printOn = [&](const Spectrum& ground) {
+          return LabOf(Overprint::Make(Spectral(ground), {white, cyan}, technique)->Print(Device{0, free}));
+        };
+        const auto onBlack = printOn(Flat(0.02));
+        EXPECT_THAT(onBlack, Pointwise(DoubleNear(0.01), printOn(Flat(1)))) << free;
+        EXPECT_TRUE(free > 0 || onBlack[1] < -20) << "the cyan is on top";
+      }
+}
+
 TEST_F(Overprints, NeedTheColourOfEveryInk) {
   TakeMessages();
   EXPECT_EQ(Overprint::Make(Spectral(paper_), {NewInk(nullptr)}), nullptr);

@@ -59,10 +59,10 @@ TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
       {1, 0, 1, 1},                      // nothing lies beneath
       {0, 0, 1, 0.7 - 0.1 * 26 / 128},   // 153 of 255 is the most that counts
       {0.5, 0, 1, 0.7 - 0.1 * 1 / 128},  // 128: just above grey
-      {0.6, 0, 1, 1 - 0.3 * 102 / 127},  // 102 is the least that counts
-      {0.9, 0, 1, 1 - 0.3 * 102 / 127},
-      {0.9, 0, 0.5, 0.7 - 0.1 * 26 / 128},  // the ground has ink of its own
-      {0.9, 0, -1, 0.7 - 0.1 * 26 / 128},
+      {0.6, 0, 1, 1 - 0.3 * 102 / 127},
+      {0.9, 0, 1, 1 - 0.3 * 25 / 127},      // a trace has next to no effect
+      {0.6, 0, 0.5, 0.7 - 0.1 * 26 / 128},  // the ground has ink of its own
+      {0.6, 0, -1, 0.7 - 0.1 * 26 / 128},
       {1, 0, 0.5, 1},
       {0, kFractionOfTint, 1, 0.7 - 0.1 * 26 / 128},
       {0, 0.8, 1, 1 - (0.3 + 0.1 * 26 / 128) / 2},  // half the lightest tint: half the effect
@@ -78,6 +78,21 @@ TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
     EXPECT_NEAR(printed[20], 0.5 * through(first) * std::pow(through(second), exponent), 1e-12)
         << first << " " << second << " " << freeGround;
   }
+}
+
+TEST(TPrintingTechnique, PrintsOpaqueInksInTheirOwnColour) {
+  const LibraryTree tree;
+  const auto opened = tree.Open();
+  const auto dark = std::make_shared<TInk>(
+      opened->Get(), TInk::Description{.opacity = 1},
+      TRealInk::Make({{0, Flat(0.1), Flat(0.1), Flat(0.1)}, {1, Flat(0.9), Flat(0.2), Flat(0.02)}}));
+  const auto technique = TPrintingTechnique::Make({&dark, 1});
+  for (const double ground : {0.9, 0.02})
+    for (const double free : {1.0, 0.8, 0.2, 0.0}) {
+      Spectrum printed = Flat(ground);
+      technique->Apply(std::array{free}, printed, printed, 1);
+      EXPECT_NEAR(printed[20], free * ground + (1 - free) * 0.1, 1e-9) << free << " on " << ground;
+    }
 }
 
 TEST(TPrintingTechnique, PrintsTintsByTheDotGainWhereNoneWereMeasured) {
