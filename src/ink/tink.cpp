@@ -40,6 +40,15 @@ bool IsSameColour(const ColourHandle& a, const ColourHandle& b) {
          std::ranges::equal(a->GetStoredValues(), b->GetStoredValues(), {}, stored, stored);
 }
 
+bool HasSameTints(const TRealInk* a, const TRealInk* b) {
+  if (!a || !b || a == b) return a == b;
+  constexpr double kSame = 1e-4;
+  const auto isNear = [](double x, double y) { return std::abs(x - y) < kSame; };
+  return std::ranges::equal(a->GetTints(), b->GetTints(), [&](const auto& tint, const auto& other) {
+    return isNear(tint.fraction, other.fraction) && std::ranges::equal(tint.onWhite, other.onWhite, isNear);
+  });
+}
+
 }  // namespace
 
 TInk::TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite,
@@ -97,7 +106,8 @@ bool TInk::IsSameInk(const TInk& other) const {
       a.standard != b.standard || !IsSameColour(onWhite_, other.onWhite_))
     return false;
   if (IsRealInk() && (a.name != b.name || a.book != b.book)) return false;
-  return std::abs(GetOpacity() - other.GetOpacity()) <= kSameOpacity;
+  return std::abs(GetOpacity() - other.GetOpacity()) <= kSameOpacity &&
+         (measured_ == other.measured_ || HasSameTints(GetRealInk().get(), other.GetRealInk().get()));
 }
 
 // ---- what it was measured to be ----

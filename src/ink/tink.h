@@ -87,7 +87,7 @@ class TInk : public TQorObj {
   bool IsIlluminantIndependent() const;
 
   // Whether both are the same ink: equal colours, opacity, condition and standard, and for measured ones the
-  // same name in the same book.
+  // same tints and the same name in the same book.
   bool IsSameInk(const TInk& other) const;
   // The digest of its colours; names don't count. `failed` when there is none.
   std::string GetContentHash(bool& failed) const;

@@ -41,7 +41,14 @@ ProcHeader MakeHeader(const TLibrary& library, const TProcInk::Inks& inks) {
   return header;
 }
 
-// The XYZ of many colours, on one thread.
+// Only measured inks tell on which paper they were printed.
+ColourHandle PaperOf(const std::vector<InkHandle>& inks) {
+  const auto measured = std::ranges::find_if(inks, &TInk::IsRealInk, &InkHandle::operator*);
+  return (measured == inks.end() ? inks.front() : *measured)->GetWhite();
+}
+
+// The XYZ of many colours, on one thread. Where some are no spectra, all hold in the library's light: an ink
+// known by a Lab looks like that in no other one.
 int Print(const Overprint* overprint, std::span<const double> device, std::size_t inks, std::span<double> xyz,
           const TLibrary& library, const TProc::ToXYZPar& par) {
   if (!overprint) return -1;
@@ -57,8 +64,8 @@ int Print(const Overprint* overprint, std::span<const double> device, std::size_
     return 0;
   }
   for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
-    const auto colour = cdb_color_get_xyz(overprint->Print(device.subspan(i * inks, inks)), par.illuminant,
-                                          par.observer, TQor::RenderingIntent::Absolute);
+    const auto colour = cdb_color_get_xyz(overprint->Print(device.subspan(i * inks, inks)), nullptr, nullptr,
+                                          TQor::RenderingIntent::Absolute);
     if (!colour) return -1;
     std::ranges::copy(*colour, &xyz[3 * i]);
   }
@@ -92,9 +99,7 @@ TProcInk::TProcInk(const TProcInk& source)
       overprintModel_(source.overprintModel_),
       technique_(source.technique_),
       onPaper_(source.onPaper_) {
-  if (!source.IsLoaded()) return;
-  PutInkInfo(NamesOf(inks_));
-  SetLoaded();
+  if (source.IsLoaded()) SetLoaded();
 }
 
 std::shared_ptr<TProc> TProcInk::Clone() {
@@ -182,10 +187,18 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
   inks_ = std::move(inks);
   extraInks_ = std::move(extraInks);
   overprintModel_ = OverprintModel{model};
-  PutInkInfo(NamesOf(inks_));
+  ForgetInkNames();
 }
 
 // ---- inks ----
+
+std::vector<TQor::InkInfo> TProcInk::GetInkInfo() const {
+  if (IsLoaded()) return NamesOf(inks_);
+  auto names = TProc::GetInkInfo();
+  for (TQor::InkInfo& name : names)
+    if (EqualsCi(name.GetBookName(), TLooseInks::kBook)) name = {};
+  return names;
+}
 
 std::vector<InkHandle> TProcInk::GetInks() { return Load() == 0 ? inks_ : std::vector<InkHandle>(); }
 
@@ -262,7 +275,7 @@ int TProcInk::InitializePrintingTechnique() {
 
 int TProcInk::InitToXYZ(const ToXYZPar& par) {
   if (Load() != 0 || inks_.empty() || InitializePrintingTechnique() != 0) return -1;
-  if (!onPaper_) onPaper_ = Overprint::Make(inks_.front()->GetWhite(), inks_, technique_);
+  if (!onPaper_) onPaper_ = Overprint::Make(PaperOf(inks_), inks_, technique_);
   if (background_) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);
 
   // Colours that are no spectra belong to processes. These load now, since no parallel loop may do it.
@@ -310,5 +323,5 @@ std::unique_ptr<TOneMeasurement> TProcInk::ToMeasurement(std::span<const double>
 
 std::shared_ptr<TCOLOR> TProcInk::GetBackgroundColour() {
   if (Load() != 0) return nullptr;
-  return background_ ? TProc::GetBackgroundColour() : inks_.front()->GetWhite();
+  return background_ ? TProc::GetBackgroundColour() : PaperOf(inks_);
 }

@@ -37,6 +37,8 @@ class TProcInk : public TProc {
   TQor::OverprintModel GetOverprintModel() override;
   std::shared_ptr<TCOLOR> GetBackgroundColour() override;
 
+  // A file knows inks without a book by numbers that mean others now: they have no names until it is loaded.
+  std::vector<TQor::InkInfo> GetInkInfo() const override;
   // All in one; empty when they cannot be loaded.
   std::vector<InkHandle> GetInks() override;
   std::vector<InkHandle> DoToInks() override { return GetInks(); }

@@ -135,11 +135,6 @@ std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
   return inks;
 }
 
-void TProc::PutInkInfo(std::vector<TQor::InkInfo> inks) {
-  const std::scoped_lock lock(cacheMutex_);
-  inkInfo_ = std::move(inks);
-}
-
 TQor::InkSet TProc::GetInkSet(bool exact) const {
   const auto database = GetLibrary()->GetInkDatabase();
   return database ? GetInkSetNumberOfInks(*database, GetInkInfo(), exact) : TQor::InkSet::Unknown;

@@ -68,7 +68,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   int GetNrInks() const { return static_cast<int>(header_.inks.size()); }
   int GetKInk() const { return header_.kInk; }  // the number of the black ink, -1 for none
   // The inks under the names that the ink database has for them.
-  std::vector<TQor::InkInfo> GetInkInfo() const;
+  virtual std::vector<TQor::InkInfo> GetInkInfo() const;
   // `exact` tells orange from red and violet from blue.
   TQor::InkSet GetInkSet(bool exact) const;
 
@@ -423,9 +423,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Makes of a colour on the own paper that on the background. Kinds that print on the background by
   // themselves do without.
   void CorrectForBackground(std::span<const double> device, ColorOut xyz) const;
-
-  // What GetInkInfo answers until the names change, where the header cannot tell it.
-  void PutInkInfo(std::vector<TQor::InkInfo> inks);
 
   // The stream of a kind with data of its own: the process stream, then the data under their key.
   struct Section {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <istream>
 
+#include "colourdb/tcolorrep.h"
 #include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 #include "platform/text/fold.h"
@@ -51,11 +52,20 @@ void TProcPart::Clear() {
 
 // ---- inks ----
 
-std::vector<std::shared_ptr<TInk>> TProcPart::Select(std::vector<std::shared_ptr<TInk>> mastersInks) const {
-  std::vector<std::shared_ptr<TInk>> inks;
-  if (!mastersInks.empty())
-    for (const int id : header_.inkIds) inks.push_back(mastersInks.at(id));
-  return inks;
+template <class T>
+std::vector<T> TProcPart::Select(const std::vector<T>& ofMaster) const {
+  std::vector<T> selected;
+  if (!ofMaster.empty())
+    for (const int id : header_.inkIds) selected.push_back(ofMaster.at(id));
+  return selected;
+}
+
+std::vector<TQor::InkInfo> TProcPart::GetInkInfo() const {
+  return master_ && master_->IsInkProc() ? Select(master_->GetInkInfo()) : TProc::GetInkInfo();
+}
+
+std::vector<std::vector<double>> TProcPart::DoGetGridCombinations() {
+  return master_ ? Select(master_->DoGetGridCombinations()) : TProc::DoGetGridCombinations();
 }
 
 std::vector<std::shared_ptr<TInk>> TProcPart::GetInks() {
@@ -180,6 +190,12 @@ int TProcPart::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
   if (result != 0) return result;
   for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = values[header_.inkIds[ink]];
   return 0;
+}
+
+std::unique_ptr<TOneMeasurement> TProcPart::ToMeasurement(std::span<const double> device, bool spectral) {
+  const auto whole = master_ ? master_->ToMeasurement(MakeMasterValues(device, 1), spectral) : nullptr;
+  return whole ? cdb_color_to_measurement(cdb_color_new_from_measurement(GetLibrary(), *whole), device)
+               : nullptr;
 }
 
 int TProcPart::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {

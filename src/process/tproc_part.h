@@ -28,8 +28,18 @@ class TProcPart : public TProc {
   bool IsPrintProc() const override { return master_ && master_->IsPrintProc(); }
   bool IsICCProc() const override { return master_ && master_->IsICCProc(); }
   std::shared_ptr<TProc> GetBaseProc() override { return master_ ? master_ : TProc::GetBaseProc(); }
+  bool IsIlluminantIndependent() override { return master_ && master_->IsIlluminantIndependent(); }
+  TQor::OverprintModel GetOverprintModel() override {
+    return master_ ? master_->GetOverprintModel() : TProc::GetOverprintModel();
+  }
+  std::shared_ptr<TCOLOR> GetBackgroundColour() override {
+    return master_ ? master_->GetBackgroundColour() : nullptr;
+  }
+  std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
+  std::vector<TQor::InkInfo> GetInkInfo() const override;
   std::vector<std::shared_ptr<TInk>> GetInks() override;
   std::vector<std::shared_ptr<TInk>> DoToInks() override;
+  std::vector<std::vector<double>> DoGetGridCombinations() override;
   TQor::GamutMapping GetGamutMappingTechnique() override {
     return master_ ? master_->GetGamutMappingTechnique() : TProc::GetGamutMappingTechnique();
   }
@@ -53,7 +63,9 @@ class TProcPart : public TProc {
  private:
   static constexpr Section kSection{"partproc", "procmaster", "@ENDPROCPARTFIELD"};
 
-  std::vector<std::shared_ptr<TInk>> Select(std::vector<std::shared_ptr<TInk>> mastersInks) const;
+  // Of what the master has for each of its inks.
+  template <class T>
+  std::vector<T> Select(const std::vector<T>& ofMaster) const;
   std::vector<double> MakeMasterValues(std::span<const double> device, std::size_t count) const;
   // Callers speak of the inks of this process, the master of its own.
   struct MasterPar {

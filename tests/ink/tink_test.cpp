@@ -107,6 +107,9 @@ TEST_F(Ink, IsTheSameWithEqualColourOpacityAndStandard) {
   EXPECT_TRUE(measured.IsSameInk(*measured.WithDescription({.name = "Red", .book = "My book"})));
   EXPECT_FALSE(measured.IsSameInk(*measured.WithDescription({.name = "Red"})));
   EXPECT_FALSE(measured.IsSameInk(*NewInk({.name = "Red", .book = "My book"}, measured.GetInkOnWhite())));
+  const auto measuredAgain =
+      TRealInk::Make({{0, Spectrum{0.1}, {}, {}}, {0.5, Spectrum{0.4}, {}, {}}, {1, Spectrum{0.9}, {}, {}}});
+  EXPECT_FALSE(measured.IsSameInk(TInk(library_, {.name = "Red", .book = "My book"}, measuredAgain)));
 }
 
 }  // namespace

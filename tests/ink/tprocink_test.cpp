@@ -121,6 +121,11 @@ TEST_F(InkProcess, PrintsTheSameFromAFile) {
     proc->Unload();
     EXPECT_EQ(ToXYZ(*proc, device), again);
     EXPECT_EQ(proc->GetKInk(), 3);
+    proc->ForgetInkNames();  // as after a change of the ink books
+    const auto inks = proc->GetInks();
+    const auto part = library_->GetProcFac()->MakeProc(proc->GetName(), std::vector{2});
+    EXPECT_EQ(proc->GetInkInfo()[2], inks[2]->GetInkInfo());
+    EXPECT_THAT(part->GetInkInfo(), ElementsAre(inks[2]->GetInkInfo()));
     EXPECT_EQ(proc->FindInkIndex(*other), -1);
     EXPECT_NE(proc->GetInkInfo()[0], other->GetInkInfo());
   }
@@ -177,6 +182,34 @@ TEST_F(InkProcess, HasALightOfItsOwnUnlessAllIsSpectral) {
   EXPECT_EQ(NewProcess({.inks = {spectral}, .illuminant = light})->GetHeader().illum, "");
   EXPECT_EQ(NewProcess({.inks = {spectral, lab}, .illuminant = light})->GetHeader().illum, light->GetName());
   EXPECT_EQ(NewProcess({.inks = {spectral}, .background = on(lab)})->GetHeader().illum, "CIE Illuminant D50");
+}
+
+TEST_F(InkProcess, KeepsItsPaperAndLightWithInksThatAreNoSpectra) {
+  const auto measured = NewMeasuredInk(0), lab = NewInk({50, 60, 40}, "lab");
+  const std::vector<double> colours{1, 1, 1, 1 - 1e-9, 0.5, 1, 0.5, 1 - 1e-9};  // without and with a trace
+  const auto paper = measured->GetWhiteXYZ(nullptr, nullptr, TQor::RenderingIntent::Absolute);
+  std::vector<double> xyz(12);
+  const auto proc = NewProcess({.inks = {measured, lab}});
+  ASSERT_EQ(proc->ToXYZ(colours, xyz, {.illuminant = library_->GetIlluminant("CIE Illuminant A")}), 0);
+  EXPECT_THAT(std::span(xyz).first(3), Pointwise(testing::DoubleNear(1e-9), *paper));
+  for (const std::size_t i : {0, 1, 2, 6, 7, 8}) EXPECT_NEAR(xyz[i], xyz[i + 3], 1e-5) << i;
+  EXPECT_THAT(ToXYZ(*NewProcess({.inks = {lab, measured}}), {1, 1}),
+              Pointwise(testing::DoubleNear(1e-9), *paper));
+}
+
+TEST_F(InkProcess, GivesItsSpectraToItsParts) {
+  const auto whole = library_->GetProcFac()->MakeProc(
+      {.inks = NewMeasuredInks(), .name = "whole", .overprintModel = OverprintModel::Generic});
+  const auto part = library_->GetProcFac()->MakeProc("whole", std::vector{2, 0});
+  ASSERT_TRUE(part);
+  EXPECT_TRUE(part->IsIlluminantIndependent());
+  EXPECT_EQ(part->GetOverprintModel(), OverprintModel::Generic);
+  const std::vector<double> device{0.5, 0.2};
+  const auto measured = part->ToMeasurement(device, true);
+  ASSERT_TRUE(measured);
+  EXPECT_THAT(measured->GetUniformSpectrum(),
+              testing::ElementsAreArray(
+                  whole->ToMeasurement(std::vector{0.2, 1.0, 0.5, 1.0}, true)->GetUniformSpectrum()));
 }
 
 TEST_F(InkProcess, PrintsOnABackground) {
