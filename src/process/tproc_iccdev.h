@@ -117,7 +117,7 @@ class TProcICCDev : public TProc {
   bool IsReversible() const;
   bool UsesProfileB2A(const FromXYZPar& par) const;
   // The reverse of the colours, which are the same in any light. Null when there are none.
-  const TXYZ2DevMethod* GetFourChannelMethod();
+  const TXYZ2DevMethod* CreateFourChannelMethod();
   InkFinders::Condition GetGrid() const { return {*this, nullptr, nullptr, gridLevels_}; }
 
   std::shared_ptr<const TICCDeviceProf> profile_;

@@ -129,7 +129,7 @@ bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
   return forcesB2A_ || !IsReversible() || (par.prefersProfileTable && !profile_->IsVanu());
 }
 
-const TXYZ2DevMethod* TProcICCDev::GetFourChannelMethod() {
+const TXYZ2DevMethod* TProcICCDev::CreateFourChannelMethod() {
   if (Load() != 0) return nullptr;
   if (const auto* const known = inkFinders_.Find(GetGrid())) return known;
   const auto lock = GetLibrary()->LockLoading();
@@ -144,7 +144,7 @@ bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const {
 
 int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
   if (Load() != 0) return -1;
-  if (!UsesProfileB2A(par)) return GetFourChannelMethod() ? 0 : -1;
+  if (!UsesProfileB2A(par)) return CreateFourChannelMethod() ? 0 : -1;
   const int intent = IntentNumber(IntentOf(par));
   if (!IsFromXYZInitialised(par)) fromXYZ_[intent].Set(CreateFromXYZMethod(intent));
   return IsFromXYZInitialised(par) ? 0 : -1;

@@ -123,7 +123,7 @@ std::optional<int> TProcICCDev::GetGamutData(std::vector<double>* vertices, cons
 bool TProcICCDev::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) {
   if (Load() != 0) return false;
   if (IsReversible()) {
-    const TXYZ2DevMethod* const method = GetFourChannelMethod();
+    const TXYZ2DevMethod* const method = CreateFourChannelMethod();
     return method &&
            method->IsInGamut(MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                                {}, TQor::BlackGeneration::None),

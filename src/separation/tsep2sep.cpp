@@ -155,13 +155,14 @@ std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackPro
   }
   const Colour target = isReached ? Colour{lab[0], lab[1], lab[2]} : grid_->At(inks).lab;
   const Inks start = inks;
-  const auto printed = Refine(target, request, inks);
+  auto printed = Refine(target, request, inks);
   if (!printed) return std::nullopt;
-  if (isReached && Distance(*printed, lab) > kLost) {
+  if (Distance(*printed, target) > kLost) {
     inks = start;
-    const double remains = RefineCarefully(lab, value, inks);
-    std::ranges::transform(inks, device.begin(), WithoutTrace);
-    return remains > kLost ? remains : 0;  // some processes print in steps
+    printed = RefineCarefully(target, value, inks);
+    if (!printed) return std::nullopt;
+    // Some processes print in steps.
+    if (isReached && Distance(*printed, lab) < kLost) printed = target;
   }
   std::ranges::transform(inks, device.begin(), WithoutTrace);
   return Distance(*printed, lab);
@@ -247,7 +248,8 @@ std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Bla
 
 // Where inks are at their ends and the process is far from even, the search above can lose a colour that the
 // inks reach. This one takes small steps, and longer.
-double TSep2Sep::RefineCarefully(ColorIn lab, double black, Inks& inks) const {
+std::optional<TSep2Sep::Colour> TSep2Sep::RefineCarefully(const Colour& target, double black,
+                                                          Inks& inks) const {
   const auto print = [this](std::span<const double> values, std::span<double> labs) {
     std::vector<double> devices(values.begin(), values.end());
     for (std::size_t i = 0; i < devices.size(); i += InkGrid::kInks)
@@ -255,9 +257,10 @@ double TSep2Sep::RefineCarefully(ColorIn lab, double black, Inks& inks) const {
     return process_.ToLab(devices, labs);
   };
   std::swap(inks[black_], inks.back());
-  const double remains = RefineInks(print, lab, inks, black);
+  RefineInks(print, target, inks, black);
   std::swap(inks[black_], inks.back());
-  return remains;
+  Colour printed;
+  return process_.ToLab(inks, printed) ? std::optional(printed) : std::nullopt;
 }
 
 // Changes the inks until the grid has them print the target. Four inks make three numbers, so there is a line

@@ -173,6 +173,33 @@ TEST_F(InkProcess, FindsTheInksOfPrintedColours) {
   }
 }
 
+// No print of any inks is much nearer to a dark colour than what is found for it.
+TEST_F(InkProcess, FindsTheNearestOfDarkColours) {
+  constexpr int kPrints = 50'000, kColours = 300;
+  const auto proc = NewProcess(
+      {.inks = {Standard("Cyan"), Standard("Magenta"), Standard("Yellow"), Standard("Black")}, .kInk = 3});
+  std::vector<double> prints(3 * kPrints), wanted, found(3 * kColours), device(4 * kColours);
+  ASSERT_EQ(proc->ToLab(ManyColours(kPrints, 4), prints, {}), 0);
+  const auto places = ManyColours(kColours, 3);
+  for (std::size_t i = 0; i < places.size(); ++i)
+    wanted.push_back(i % 3 ? 90 * places[i] - 45 : 45 * places[i]);
+  for (const auto black : {TQor::BlackGeneration::None, TQor::BlackGeneration::Maximum}) {
+    ASSERT_EQ(proc->FromLab(wanted, device, {}, {.blackGeneration = black}), 0);
+    ASSERT_EQ(proc->ToLab(device, found, {}), 0);
+    double worst = 0;
+    for (int i = 0; i < 3 * kColours; i += 3) {
+      const auto missedBy = [&](const double* lab) {
+        return std::hypot(lab[0] - wanted[i], lab[1] - wanted[i + 1], lab[2] - wanted[i + 2]);
+      };
+      double nearest = 1000;
+      for (int print = 0; print < 3 * kPrints; print += 3)
+        nearest = std::min(nearest, missedBy(&prints[print]));
+      worst = std::max(worst, missedBy(&found[i]) - nearest);
+    }
+    EXPECT_LT(worst, 1) << static_cast<int>(black);
+  }
+}
+
 TEST_F(InkProcess, HasALightOfItsOwnUnlessAllIsSpectral) {
   const auto spectral = NewMeasuredInk(0), lab = NewInk({50, 60, 40}, "lab");
   const auto on = [](const InkHandle& ink) {
