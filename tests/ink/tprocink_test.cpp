@@ -173,6 +173,39 @@ TEST_F(InkProcess, FindsTheInksOfPrintedColours) {
   }
 }
 
+TEST_F(InkProcess, FindsOnlyInksThatTheRequestAllows) {
+  using TQor::CmykPolicy;
+  const std::vector all{Standard("Cyan"),   Standard("Magenta"), Standard("Yellow"), Standard("Black"),
+                        Standard("Orange"), Standard("Green"),   Standard("Violet")};
+  const auto proc = NewProcess({.inks = all, .kInk = 3});
+  std::vector<double> printed(7, 1.0), device(7), lab(3);
+  printed[4] = 0.1;
+  ASSERT_EQ(proc->ToLab(printed, lab, {}), 0);
+  const struct {
+    TProc::FromLabOptions request;
+    bool usesOrange;
+  } cases[] = {{{}, true},
+               {{.inkMask = {true, true, true, true, false, true, true}}, false},
+               {{.cmykPolicy = CmykPolicy::Always}, false},
+               {{.cmykPolicy = CmykPolicy::WithinTolerance, .tolerance = 100}, false},
+               {{.cmykPolicy = CmykPolicy::WithinTolerance, .tolerance = 1}, true}};
+  for (const auto& [request, usesOrange] : cases) {
+    ASSERT_EQ(proc->FromLab(lab, device, {}, request), 0);
+    EXPECT_EQ(device[4] < 1, usesOrange) << testing::PrintToString(device);
+  }
+
+  const auto fourInks = NewProcess({.inks = {all.begin(), all.begin() + 4}, .kInk = 3});
+  const std::vector dark{20.0, 0.0, 0.0};
+  device.resize(4);
+  for (const bool withBlack : {true, false}) {
+    ASSERT_EQ(fourInks->FromLab(dark, device, {},
+                                {.inkMask = {true, true, true, withBlack},
+                                 .blackGeneration = TQor::BlackGeneration::Maximum}),
+              0);
+    EXPECT_EQ(device[3] < 1, withBlack);
+  }
+}
+
 // No print of any inks is much nearer to a dark colour than what is found for it.
 TEST_F(InkProcess, FindsTheNearestOfDarkColours) {
   constexpr int kPrints = 50'000, kColours = 300;
