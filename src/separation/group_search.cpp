@@ -113,9 +113,9 @@ class Search {
 
 }  // namespace
 
-bool SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
-                      const SpotInks* spots, const TMap& options, ColorIn xyz, std::span<double> device,
-                      double& distance) {
+std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
+                                            std::span<const InkGroup* const> groups, const SpotInks* spots,
+                                            const TMap& options, ColorIn xyz, std::span<double> device) {
   constexpr double kInside = 0.001, kAnywhere = std::numeric_limits<double>::infinity();
   constexpr double kMet = 0.05;     // what remains of a colour that a group prints
   constexpr double kOfSamples = 1;  // how far the samples may be wrong
@@ -129,8 +129,9 @@ bool SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup* c
     for (const InkGroup* group : groups)
       if (best.distance < 0 && search.Ask(*group, std::min(limit, -best.distance), next))
         std::swap(best, next);
-  if (!best.group) return false;
+  if (!best.group) return std::nullopt;
   const InkGroup* const nearest = best.group;
+  const bool isInside = best.distance >= 0;
   search.Refine(best);
 
   // Where groups meet, the samples may have shown the wrong one.
@@ -140,11 +141,10 @@ bool SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup* c
     search.Refine(next);
     if (next.distance > best.distance + kSame) std::swap(best, next);
   }
-  if (best.distance == kNothing) return false;
+  if (best.distance == kNothing) return std::nullopt;
 
   best.group->spread(best.values, device);
   if (const auto spot = spots ? spots->FindShare(search.GetLab()) : SpotInks::Share(); spot.ink >= 0)
     search.AddSpot(spot, best, device);
-  distance = best.distance;
-  return true;
+  return NearestInks{best.distance, isInside && -best.distance < kOfSamples};
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "separation/txyz2devmethod.h"
@@ -7,8 +8,13 @@
 struct InkGroup;
 class SpotInks;
 
+struct NearestInks {
+  double distance;  // minus the Lab difference that remains
+  bool isInside;    // of what the group prints: the rest is due to the steps in which some processes do it
+};
+
 // Finds the group that comes nearest to the colour, and its inks. As TXYZ2DevMethod::Convert, for the
 // back-projections 0, which keeps the hue, and 1. Spot inks may be null.
-bool SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup* const> groups,
-                      const SpotInks* spots, const TMap& options, ColorIn xyz, std::span<double> device,
-                      double& distance);
+std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
+                                            std::span<const InkGroup* const> groups, const SpotInks* spots,
+                                            const TMap& options, ColorIn xyz, std::span<double> device);

@@ -40,7 +40,8 @@ Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& value
 
 double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
                   std::optional<double> wantedOfLast) {
-  constexpr double kBeside = 0.01, kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
+  constexpr double kBeside = 0.05;  // more than the steps in which some processes print
+  constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
   constexpr double kWeightOfWanted = 5;  // Lab differences for a whole ink
   constexpr int kMostSteps = 6;
   const std::size_t count = values.size();

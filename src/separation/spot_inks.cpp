@@ -63,6 +63,8 @@ SpotInks::SpotInks(const TXYZ2DevMethod& process, std::span<const int> spots, st
       nearest = std::min(nearest, distance);
       if (distance < 2 * reach) spot.rivals.push_back(tints);
     }
+    for (const Spot& other : spots_)
+      nearest = std::min(nearest, DistanceOf(other.tints.back(), spot.tints.back()));
     if (nearest > kSameInk) spots_.push_back(std::move(spot));
   }
 }

@@ -106,7 +106,9 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   const auto [groups, spots] = parts_->Choose(inks);
   const auto searchGroups = [&](const TMap& asked, ColorIn colour, std::span<double> found,
                                 double& remaining) {
-    return SearchSubMethods(*this, groups, spots, asked, colour, found, remaining);
+    const auto nearest = SearchSubMethods(*this, groups, spots, asked, colour, found);
+    if (nearest) remaining = nearest->isInside ? 0 : nearest->distance;
+    return nearest.has_value();
   };
   const bool savesBlack = parts_->SavesBlack(options, inks);
   const auto saveBlack = [&](const TMap& asked, std::span<double> found, double& remaining) {
@@ -152,5 +154,8 @@ bool TXYZ2DevMcMethod::ConvertWithSubMethod(int index, const TMap& options, Colo
   const InkGroup* const group = parts_->measured ? parts_->measured->Get(index) : nullptr;
   TMap asked = options;
   asked.backProjection = kToNearest;
-  return group && SearchSubMethods(*this, std::array{group}, nullptr, asked, xyz, device, distance);
+  if (!group) return false;
+  const auto nearest = SearchSubMethods(*this, std::array{group}, nullptr, asked, xyz, device);
+  if (nearest) distance = nearest->distance;
+  return nearest.has_value();
 }

@@ -93,6 +93,27 @@ TEST_F(ManyInks, PrintTheColoursThatTheyAreFoundFor) {
   }
 }
 
+TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {
+  const auto print = [whole = SetupOf(press_, kBlack).toXYZ](std::span<const double> device,
+                                                             std::span<double> xyz) {
+    constexpr double kSteps = 100;
+    Inks rounded(device.begin(), device.end());
+    for (double& value : rounded) value = std::round(value * kSteps) / kSteps;
+    return whole(rounded, xyz);
+  };
+  const TXYZ2DevMcMethod method(*library_, {.channels = 7, .blackChannel = kBlack, .toXYZ = print}, 5);
+  for (int i = 0; i < 140; ++i) {
+    const double lightness = 20 + i / 2.0;
+    Colour xyz;
+    method.GetLabSpace().LabToXYZ(Colour{lightness, 5, 5}, xyz);
+    Inks inks(7);
+    double distance;
+    ASSERT_TRUE(method.Convert(TMap(), xyz, inks, distance));
+    EXPECT_EQ(distance, 0) << lightness;
+    EXPECT_LT(Difference(Print(method, inks), {lightness, 5, 5}), 1) << lightness;
+  }
+}
+
 TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
   for (int ink = 0; ink < method_.GetNrChannels(); ++ink) {
     Inks solid(method_.GetNrChannels(), 1.0);
