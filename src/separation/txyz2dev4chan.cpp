@@ -1,6 +1,7 @@
 #include "separation/txyz2dev4chan.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"

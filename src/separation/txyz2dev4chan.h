@@ -1,14 +1,10 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 
 #include "separation/txyz2devmethod.h"
 
-class TGamutMap;
 class TLibrary;
-class TXYZ2DevClgMethod;
-class TXYZ2DevS2SMethod;
 
 // Reverses any process of up to four inks: with black as the request tells, or by the first three alone.
 // Colours beyond the inks go the way of the gamut mapping, and far ones keep their hue.

@@ -173,6 +173,20 @@ TEST_F(InkProcess, FindsTheInksOfPrintedColours) {
   }
 }
 
+// Such inks are colours of other processes, which have to be ready before all threads ask them.
+TEST_F(InkProcess, FindsInksWithoutSpectra) {
+  const std::vector inks{NewInk({55, -37, -50}, "lab"), NewInk({48, 74, -3}, "lab"),
+                         NewInk({1, 0.1, 0, 1}, "ISOCoated_v2_eci.icc")};
+  const auto proc = NewProcess({.inks = inks});
+  std::vector<double> any = ManyColours(200, 3), device(600), printed(600), again(600);
+  for (double& value : any) value *= 90;
+  ASSERT_EQ(proc->FromXYZ(any, device, {}, {}), 0);
+  ASSERT_EQ(proc->ToXYZ(device, printed, {}), 0);
+  ASSERT_EQ(proc->FromXYZ(printed, device, {}, {}), 0);
+  ASSERT_EQ(proc->ToXYZ(device, again, {}), 0);
+  EXPECT_THAT(again, Pointwise(testing::DoubleNear(1), printed));
+}
+
 TEST_F(InkProcess, FindsOnlyInksThatTheRequestAllows) {
   using TQor::CmykPolicy;
   const std::vector all{Standard("Cyan"),   Standard("Magenta"), Standard("Yellow"), Standard("Black"),
