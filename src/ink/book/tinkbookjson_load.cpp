@@ -160,11 +160,16 @@ bool TInkBookJson::PrepareForEdit() {
 
 bool TInkBookJson::Lock() {
   if (lock_) return true;
-  if (factory_.expired()) return false;
+  const auto factory = factory_.lock();
+  if (!factory) return false;
   if (!isStored_) return true;  // nobody else knows the book
   const auto lock = GetFiles().Lock();
-  // What others wrote before is read only now that they can't write any more.
-  if (!lock || !RefreshFromDisk()) return false;
+  if (!lock) return false;
+  // What others wrote before is read only now that they can't write any more. The description is read in any
+  // case: it may have been read before while somebody had stored the inks, but not yet the page for them.
+  auto document = factory->ReadBookDocument(GetBookName(), area_);
+  if (document) SetBookDocument(std::move(*document));
+  if (GetFileStates() != lastSeen_) return false;
   lock_ = lock;
   return true;
 }
