@@ -3,25 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "separation/ink_combinations.h"
 #include "separation/tsep2sep.h"
 
 namespace {
-
-int DarkestSolid(const TXYZ2DevMethod& process) {
-  int darkest = 0;
-  double leastLightness = 1e9;
-  std::vector<double> device(process.GetNrChannels(), 1.0);
-  for (int channel = 0; channel < process.GetNrChannels(); ++channel) {
-    std::array<double, 3> lab{};
-    device[channel] = 0;
-    if (process.ToLab(device, lab) && lab[0] < leastLightness) {
-      leastLightness = lab[0];
-      darkest = channel;
-    }
-    device[channel] = 1;
-  }
-  return darkest;
-}
 
 // How much black the request asks for, and allows.
 TSep2Sep::Black BlackOf(const TMap& options) {
@@ -50,7 +35,7 @@ TSep2Sep::BackProjection BackProjectionOf(const TMap& options) {
 
 TXYZ2DevS2SMethod::TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels) : TXYZ2DevMethod(std::move(setup)) {
   if (!IsUsable() || GetNrChannels() != InkGrid::kInks) return;
-  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : DarkestSolid(*this);
+  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
   converter_ = TSep2Sep::Make(*this, black, gridLevels);
 }
 
