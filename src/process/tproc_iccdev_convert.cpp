@@ -126,7 +126,9 @@ int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 bool TProcICCDev::IsReversible() const { return GetNrInks() <= 4 && !profile_->IsLabProfile(); }
 
 bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
-  return forcesB2A_ || !IsReversible() || (par.prefersProfileTable && !profile_->IsVanu());
+  // The table knows the own paper alone.
+  const bool isPreferred = par.prefersProfileTable && !profile_->IsVanu() && !background_;
+  return forcesB2A_ || !IsReversible() || isPreferred;
 }
 
 const TXYZ2DevMethod* TProcICCDev::CreateFourChannelMethod() {

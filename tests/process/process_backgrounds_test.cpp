@@ -51,6 +51,16 @@ TEST_F(ProcessBackgrounds, TakeThePlaceOfThePaper) {
   EXPECT_EQ(TQor_ProcCopyWithBackground(onFoil, nullptr), onPaper_);
 }
 
+TEST_F(ProcessBackgrounds, CountWhenTheInksOfAColourAreSought) {
+  const auto onFoil = TQor_ProcCopyWithBackground(onPaper_, Foil(0.6));
+  const auto colour = Print(*onFoil, halftone_);
+  for (const bool prefersTable : {false, true}) {
+    std::vector<double> inks(4), quality(1);
+    ASSERT_EQ(onFoil->FromXYZ(colour, inks, quality, {.prefersProfileTable = prefersTable}), 0);
+    EXPECT_THAT(Print(*onFoil, inks), Pointwise(DoubleNear(0.05), colour)) << prefersTable;
+  }
+}
+
 TEST_F(ProcessBackgrounds, MakeOneProcessWhenTheyAreEqual) {
   const auto onFoil = TQor_ProcCopyWithBackground(onPaper_, Foil(0.3));
   EXPECT_EQ(TQor_ProcCopyWithBackground(onPaper_, Foil(0.3)), onFoil);
