@@ -5,20 +5,13 @@
 #include "library/tlibrary.h"
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
-#include "support/press.h"
+#include "support/press_tints.h"
 
 // An ink of the press, measured on white, grey and black paper, with the dot gain that its tints show.
 inline InkHandle MeasureInk(const std::shared_ptr<TLibrary>& library, char letter,
                             const std::vector<double>& fractions, double gain = 0,
                             TInk::Description description = {}) {
-  std::vector<TRealInk::Tint> tints;
-  for (const double fraction : fractions) {
-    const auto on = [&](double paper) {
-      return Press({&letter, 1}, {.gain = gain, .paper = paper}).Print({{fraction}});
-    };
-    tints.push_back({fraction, on(1), on(0.2), on(0.02)});
-  }
-  auto measured = TRealInk::Make(std::move(tints));
+  auto measured = TRealInk::Make(PrintTints({&letter, 1}, fractions, gain));
   auto dotGain =
       MakePitFromTints(*measured, *library->GetDefaultIlluminant(), *library->GetDefaultObserver());
   return std::make_shared<TInk>(library, std::move(description), std::move(measured), std::move(dotGain));

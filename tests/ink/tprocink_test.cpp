@@ -9,7 +9,7 @@
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/found_inks.h"
-#include "support/press.h"
+#include "support/press_tints.h"
 #include "support/sample_library.h"
 #include "tqor/process.h"
 
@@ -33,15 +33,8 @@ class InkProcess : public testing::Test {
 
   // Measured on white, grey and black in steps of 20 percent.
   InkHandle NewMeasuredInk(int channel) const {
-    std::vector<TRealInk::Tint> tints;
-    for (int i = 0; i <= 5; ++i) {
-      std::vector<double> device(4, 1.0);
-      device[channel] = i / 5.0;
-      const auto on = [&](double paper) {
-        return Press("cmyk", {.gain = 0.15, .paper = paper}).Print(device);
-      };
-      tints.push_back({device[channel], on(1), on(0.2), on(0.02)});
-    }
+    constexpr double kFractions[] = {0, 0.2, 0.4, 0.6, 0.8, 1};
+    const auto tints = PrintTints(std::string_view("cmyk").substr(channel, 1), kFractions, 0.15);
     return library_->GetInkDatabase()->AddToNonsaveableBook(
         TInk(library_, {.name = "test"}, TRealInk::Make(tints)));
   }

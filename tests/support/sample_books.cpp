@@ -5,7 +5,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/exported.h"
-#include "support/press.h"
+#include "support/press_tints.h"
 #include "support/sample_library.h"
 
 void WriteBooks(const fs::path& root);
@@ -20,14 +20,9 @@ void Require(bool done, const std::string& what) {
 
 // An ink of the press, measured on its white paper, on grey and on a black backing.
 TInk Measure(const std::shared_ptr<TLibrary>& library, std::string_view letter) {
-  const Press onWhite(letter), onGrey(letter, {.paper = 0.2}), onBlack(letter, {.paper = 0.02});
-  std::vector<TRealInk::Tint> tints;
-  for (const double free : {0.0, 0.2, 0.4, 0.6, 0.8, 1.0}) {
-    const std::span device(&free, 1);
-    tints.push_back({free, onWhite.Print(device), onGrey.Print(device), onBlack.Print(device)});
-  }
+  constexpr double kFractions[] = {0, 0.2, 0.4, 0.6, 0.8, 1};
   return TInk(library, {.type = TInk::Type::Raster, .measurementCondition = std::string(kCondition)},
-              TRealInk::Make(std::move(tints)));
+              TRealInk::Make(PrintTints(letter, kFractions)));
 }
 
 std::shared_ptr<TInkBookJson> NewBook(const std::shared_ptr<TLibrary>& library, const std::string& name,
