@@ -140,11 +140,10 @@ TProcPart::MasterPar::MasterPar(const TProcPart& part, const FromXYZPar& callers
     map.inkCount = part.master_->GetNrInks();
     par.map = &map;
   }
-  if (!callers.inkMask.empty()) {
-    par.inkMask.assign(part.master_->GetNrInks(), false);
-    for (std::size_t i = 0; i < std::min(ids.size(), callers.inkMask.size()); ++i)
-      par.inkMask[ids[i]] = callers.inkMask[i];
-  }
+  // Whatever the master printed with other inks would be missing.
+  par.inkMask.assign(part.master_->GetNrInks(), false);
+  for (std::size_t i = 0; i < ids.size(); ++i)
+    par.inkMask[ids[i]] = callers.inkMask.empty() || (i < callers.inkMask.size() && callers.inkMask[i]);
 }
 
 std::vector<double> TProcPart::MakeMasterValues(std::span<const double> device, std::size_t count) const {

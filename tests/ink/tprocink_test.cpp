@@ -7,6 +7,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "process/tproc_part.h"
 #include "process/tprocfac.h"
 #include "support/found_inks.h"
 #include "support/press_tints.h"
@@ -262,6 +263,19 @@ TEST_F(InkProcess, KeepsItsPaperAndLightWithInksThatAreNoSpectra) {
   for (const std::size_t i : {0, 1, 2, 6, 7, 8}) EXPECT_NEAR(xyz[i], xyz[i + 3], 1e-5) << i;
   EXPECT_THAT(ToXYZ(*NewProcess({.inks = {lab, measured}}), {1, 1}),
               Pointwise(testing::DoubleNear(1e-9), *paper));
+}
+
+TEST_F(InkProcess, FindsTheInksOfAPartWithoutTheOthers) {
+  std::vector<InkHandle> inks;
+  for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black", "Orange"})
+    inks.push_back(Standard(name));
+  TProcPart part(NewProcess({.inks = inks, .kInk = 3}), std::vector{0, 1, 2, 3}, "part");
+  // A red that the whole process prints with orange.
+  const auto red = ToXYZ(part, {1, 0.3, 0.1, 1});
+  std::vector<double> found(4), quality(1);
+  ASSERT_EQ(part.FromXYZ(red, found, quality, {}), 0);
+  EXPECT_THAT(ToXYZ(part, found), Pointwise(testing::DoubleNear(0.1), red));
+  EXPECT_GE(quality[0], 0);
 }
 
 TEST_F(InkProcess, GivesItsSpectraToItsParts) {
