@@ -18,8 +18,16 @@ enum class RenderingIntent : std::int32_t {
 // What is printed for a colour beyond the inks.
 enum class GamutMapping : std::int32_t { OfProcess = -1, Default = 0 };
 
-// How black takes the place of the other inks.
-enum class BlackGeneration : std::int32_t { None = -1, Maximum = 4, OfProcess = 5 };
+// Where the black of a converted colour comes from.
+enum class BlackGeneration : std::int32_t {
+  None = -1,
+  Separation = 0,  // from the separation, by a set of black-generation values
+  Black = 1,       // from the black of the source alone, whose other inks make no black
+  SameAmount = 2,  // there is as much black as in the source
+  SamePure = 3,    // the same, and what is printed with black alone stays so
+  Maximum = 4,
+  OfProcess = 5
+};
 
 // The kinds of ink saving, from 0 to 2.
 enum class BlackGenMode : std::int32_t { None = -1 };

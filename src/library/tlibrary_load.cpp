@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/json_getters.h"
+#include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/trealpitcache.h"
 #include "library/tconfig.h"
@@ -38,6 +39,7 @@ void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store>
 std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
 std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
+std::shared_ptr<TProcLinkFac> TLibrary::GetProcLinkFac() const { return Get(&Stores::links); }
 std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&Stores::dotGains); }
 
 std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
@@ -62,6 +64,10 @@ void TLibrary::Load() {
     status_ = TQor::InitError::NotLoaded;
     return;
   }
+  dbg("Loading Device Links...");
+  const auto links = std::make_shared<TProcLinkFac>();
+  links->SetLibrary(shared_from_this());
+  Put(&Stores::links, links);
   MakeCloudFolder();
   dbg("Qor Database Loaded.");
 }
@@ -77,6 +83,7 @@ void TLibrary::Unload() {
     if (store) dbg(message);
     store.reset();
   };
+  unload(unloaded.links, "Unloading Device Links...");
   unloaded.standardProcesses.clear();
   unload(unloaded.processes, "Unloading Profiles...");
   unload(unloaded.inks, "Unloading Inks and Ink Books...");

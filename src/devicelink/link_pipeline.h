@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+
+#include "devicelink/tproc_link_par.h"
+#include "library/tmap.h"
+
+// One colour: device values of the source in, those of the destination out; 0 or -1. Unless null, the last
+// one gets minus the difference between the colour asked for and the one that is printed.
+using LinkSample =
+    std::function<int(std::span<const double> source, std::span<double> destination, double* quality)>;
+
+// How a link converts single colours, in full precision. Tables are sampled from it.
+//
+// It is complete when it is made, and then only read.
+class LinkPipeline {
+ public:
+  // Of a destination with many inks, whether colours are printed with the first four alone.
+  enum class Inks { all, firstFour };
+
+  // Null when a process cannot convert. Not for the body of a parallel loop.
+  static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par, Inks inks);
+  ~LinkPipeline();
+
+  // Whether more than one thread may convert at once.
+  bool IsParallel() const;
+  // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
+  LinkSample MakeSample() const;
+
+ private:
+  struct Parts;
+  explicit LinkPipeline(std::unique_ptr<const Parts> parts);
+
+  std::unique_ptr<const Parts> parts_;
+};

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+// Planes of bytes, one for each ink. Steps are the bytes between neighbouring pixels of a plane.
+struct LinkPixels {
+  std::span<const std::uint8_t* const> in;
+  std::ptrdiff_t inStep;
+  std::span<std::uint8_t* const> out;
+  std::ptrdiff_t outStep;
+  std::size_t count;
+};
+
+// A device link made ready for images. It only reads: any number of threads convert with it at once, and the
+// same bytes come out however an image is cut. Planes may be converted in place.
+class LinkConverter {
+ public:
+  virtual ~LinkConverter() = default;
+  // 0 or -1.
+  virtual int Convert(const LinkPixels& pixels) const = 0;
+};
+
+// Some of the pixels, with the planes that they need.
+class PartOfPixels {
+ public:
+  PartOfPixels(const LinkPixels& all, std::size_t first, std::size_t end);
+  PartOfPixels(const PartOfPixels&) = delete;
+
+  const LinkPixels& Get() const { return pixels_; }
+
+ private:
+  static constexpr std::size_t kMostInks = 64;
+  std::array<const std::uint8_t*, kMostInks> in_;
+  std::array<std::uint8_t*, kMostInks> out_;
+  LinkPixels pixels_;
+};
+
+// Converts on all cores.
+int ConvertPixels(const LinkConverter& converter, const LinkPixels& pixels);

@@ -1,0 +1,254 @@
+#include "devicelink/tproc_link.h"
+
+#include <algorithm>
+#include <array>
+#include <new>
+#include <sstream>
+
+#include "library/tfngb.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/text/digests.h"
+#include "platform/text/messages.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+// More pixels than these are worth a table.
+constexpr std::size_t kFewPixels = 100;
+
+// Ends the file of every link, so that one that was cut or altered is known.
+constexpr std::string_view kDigestMark = "\nMD5 ";
+
+std::string EndOfFile(std::string_view tables) { return std::string(kDigestMark) + MD5String(tables); }
+
+// Colour by colour.
+class SampleConverter : public LinkConverter {
+ public:
+  SampleConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline)
+      : source_(par.source),
+        destination_(par.destination),
+        encoding_(par.encoding),
+        pipeline_(std::move(pipeline)) {}
+
+  int Convert(const LinkPixels& pixels) const override {
+    const LinkSample sample = pipeline_->MakeSample();
+    std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size());
+    std::vector<double> device(in.size()), printed(out.size());
+    for (std::size_t i = 0; i < pixels.count; ++i) {
+      const auto at = static_cast<std::ptrdiff_t>(i);
+      for (std::size_t ink = 0; ink < in.size(); ++ink) in[ink] = pixels.in[ink][at * pixels.inStep];
+      source_->BytesToDevice(in, encoding_.inNoInk, encoding_.inSolid, device);
+      if (sample(device, printed, nullptr) != 0) return -1;
+      destination_->DeviceToBytes(printed, encoding_.outNoInk, encoding_.outSolid, out);
+      for (std::size_t ink = 0; ink < out.size(); ++ink)
+        if (pixels.out[ink]) pixels.out[ink][at * pixels.outStep] = out[ink];
+    }
+    return 0;
+  }
+
+ private:
+  const std::shared_ptr<TProc> source_, destination_;
+  const LinkEncoding encoding_;
+  const std::shared_ptr<const LinkPipeline> pipeline_;
+};
+
+template <class Byte>
+std::vector<Byte*> PlanesOf(Byte* pixels, int inks) {
+  std::vector<Byte*> planes(inks);
+  for (int ink = 0; ink < inks; ++ink) planes[ink] = pixels + ink;
+  return planes;
+}
+
+}  // namespace
+
+TProcLink::TProcLink(TProcLinkPar par)
+    : TQorObj(par.GetLibrary()), par_(std::move(par)), fileName_(par_.name) {}
+
+TProcLink::~TProcLink() = default;
+
+// ---- images ----
+
+int TProcLink::Convert(const LinkPixels& pixels) {
+  const auto converter = GetConverter(pixels.count);
+  return converter ? ConvertPixels(*converter, pixels) : -1;
+}
+
+int TProcLink::ConvertAligned(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
+                              std::ptrdiff_t outStep, std::size_t count) {
+  return Convert({.in = PlanesOf(in, par_.source->GetNrInks()),
+                  .inStep = inStep,
+                  .out = PlanesOf(out, par_.destination->GetNrInks()),
+                  .outStep = outStep,
+                  .count = count});
+}
+
+int TProcLink::ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::uint32_t* out,
+                           std::ptrdiff_t outStep, std::size_t count) {
+  constexpr int kBytes = sizeof(std::uint32_t);
+  const int inks = par_.destination->GetNrInks();
+  if (par_.source->GetNrInks() > kBytes || inks > kBytes) return -1;
+  auto* const pixels = reinterpret_cast<std::uint8_t*>(out);
+  const int result = ConvertAligned(reinterpret_cast<const std::uint8_t*>(in), kBytes * inStep, pixels,
+                                    kBytes * outStep, count);
+  if (result != 0) return result;
+  for (int unused = inks; unused < kBytes; ++unused)
+    for (std::size_t i = 0; i < count; ++i)
+      pixels[static_cast<std::ptrdiff_t>(i) * kBytes * outStep + unused] =
+          static_cast<std::uint8_t>(par_.encoding.outNoInk);
+  return 0;
+}
+
+int TProcLink::MCConvertAsCMYK(const std::uint8_t*, std::ptrdiff_t, std::uint8_t*, std::ptrdiff_t,
+                               std::size_t) {
+  return -1;
+}
+
+// ---- single colours ----
+
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(LinkPipeline::Inks inks) {
+  auto& place = pipelines_[static_cast<int>(inks)];
+  const auto get = [&] {
+    const std::scoped_lock lock(madeMutex_);
+    return place;
+  };
+  if (auto made = get()) return made;
+  const auto loading = GetLibrary()->LockLoading();
+  if (auto made = get()) return made;
+  auto pipeline = LinkPipeline::Make(par_, inks);
+  const std::scoped_lock lock(madeMutex_);
+  return place = std::move(pipeline);
+}
+
+int TProcLink::CalculateSamples(std::span<const double> source, std::span<double> destination,
+                                double* quality) {
+  const bool firstFour = par_.cmykPolicy == TQor::CmykPolicy::Always;
+  const auto pipeline = GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  return pipeline ? pipeline->MakeSample()(source, destination, quality) : -1;
+}
+
+// ---- tables ----
+
+std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
+  const std::scoped_lock lock(madeMutex_);
+  return tables_;
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::GetConverter(std::size_t pixels) {
+  if (auto tables = GetTables()) return tables;
+  if (pixels <= kFewPixels && par_.ucpl == 0 && !par_.isUserDefined) return MakeSampleConverter();
+  return MakeTables(Tables::storedOrNew);
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
+  const auto loading = GetLibrary()->LockLoading();
+  auto tables = wanted == Tables::storedOrNew ? GetTables() : nullptr;
+  if (tables) return tables;
+  if (wanted == Tables::storedOrNew && IsPermanent()) tables = ReadFile();
+  if (!tables && !par_.isUserDefined) tables = ComputeTables();
+  if (!tables) return nullptr;
+  const std::scoped_lock lock(madeMutex_);
+  return tables_ = std::move(tables);
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSampleConverter(); }
+
+std::shared_ptr<const LinkConverter> TProcLink::MakeSampleConverter() {
+  const bool firstFour = par_.cmykPolicy == TQor::CmykPolicy::Always;
+  auto pipeline = GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  return pipeline ? std::make_shared<SampleConverter>(par_, std::move(pipeline)) : nullptr;
+}
+
+int TProcLink::MakeAcceleration(Tables tables) {
+  try {
+    return MakeTables(tables) ? 0 : -1;
+  } catch (const std::bad_alloc&) {
+    return -2;
+  }
+}
+
+void TProcLink::UnloadAcceleration() {
+  if (par_.isUserDefined && !IsPermanent()) return;
+  const std::scoped_lock lock(madeMutex_);
+  tables_.reset();
+}
+
+int TProcLink::Recalculate() {
+  if (par_.isUserDefined) return -1;
+  const auto processes = GetLibrary()->GetProcFac();
+  for (auto* const proc : {&par_.source, &par_.destination})
+    if (auto now = processes && (*proc)->IsDatabaseProc() ? processes->FindProc((*proc)->GetName()) : nullptr)
+      *proc = std::move(now);
+  Change();
+  if (MakeAcceleration(Tables::anew) != 0) return -1;
+  return IsPermanent() ? WriteFile(GetFilePath()) : 0;
+}
+
+void TProcLink::Change() {
+  const std::scoped_lock lock(madeMutex_);
+  for (auto& pipeline : pipelines_) pipeline.reset();
+  if (!par_.isUserDefined) tables_.reset();
+  contentHash_.clear();
+}
+
+// ---- its file ----
+
+std::string_view TProcLink::GetFileExtension(ProcLink::FileType type) {
+  constexpr std::array<std::string_view, 4> kExtensions{"", "pl", "mcdl", "udl"};
+  const auto number = static_cast<std::size_t>(type);
+  return number < kExtensions.size() ? kExtensions[number] : "";
+}
+
+void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration) {
+  registration_ = std::move(registration);
+}
+
+fs::path TProcLink::GetFilePath() const {
+  if (!IsPermanent()) return {};
+  const FoundFile found = GetLibrary()->SearchFile(par_.product, fileName_, GetFileExtension(GetFileType()),
+                                                   FileName::encoded, ReportMissing::no);
+  return found.status == 0 ? found.path : fs::path();
+}
+
+std::int64_t TProcLink::GetFileTime() const {
+  const auto state = GetFileState(GetFilePath());
+  return state ? state->seconds : -1;
+}
+
+int TProcLink::WriteFile(const fs::path& file) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto tables = MakeTables(Tables::storedOrNew);
+  std::ostringstream out;
+  if (!tables || !WriteTables(out, *tables, StreamFor::Storage) || !out) return -1;
+  const std::string bytes = std::move(out).str();
+  if (!SaveFile(file, bytes + EndOfFile(bytes))) return -1;
+  fileName_ = par_.name;
+  return 0;
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
+  const fs::path file = GetFilePath();
+  auto bytes = file.empty() ? std::nullopt : ::ReadFile(file);
+  if (!bytes) return nullptr;
+  const std::size_t end = bytes->rfind(kDigestMark);
+  if (end != bytes->npos && std::string_view(*bytes).substr(end) == EndOfFile({bytes->data(), end})) {
+    bytes->resize(end);
+    std::istringstream in(std::move(*bytes));
+    if (auto tables = ReadTables(in)) return tables;
+  }
+  error_mess_fl("The device link file " + Ostrel::ToUTF8String(file) + " is damaged");
+  return nullptr;
+}
+
+// ---- changing it ----
+
+void TProcLink::SetName(std::string_view name) { par_.name = name; }
+
+void TProcLink::SetUCPL(int ucpl) { par_.ucpl = ucpl; }
+
+void TProcLink::SetRenderingIntent(TQor::RenderingIntent intent) {
+  if (par_.intent == intent) return;
+  par_.intent = intent;
+  registration_.reset();  // the file has the other intent
+  Change();
+}

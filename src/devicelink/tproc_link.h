@@ -1,0 +1,137 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "devicelink/link_pipeline.h"
+#include "devicelink/link_pixels.h"
+#include "devicelink/tproc_link_par.h"
+#include "library/tqorobj.h"
+#include "platform/files/paths.h"
+#include "tqor/kinds.h"
+
+class TFNgb;
+class TProcLinkRegAndBuild;
+
+// Converts images and colours from one process to another.
+//
+// Images go through tables, which are made when the first one comes. Any number of threads convert at once;
+// whoever changes, recalculates or saves a link has it for himself.
+//
+// This class alone converts colour by colour. Each kind of table is a class of its own, over what stands
+// under "what a kind brings". Objects are made by std::make_shared. Functions that answer an int answer 0
+// when done and -1 when not.
+class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink> {
+ public:
+  explicit TProcLink(TProcLinkPar par);
+  ~TProcLink() override;
+
+  const TProcLinkPar& GetProcLinkPar() const { return par_; }
+  const std::string& GetName() const { return par_.name; }
+  const std::string& GetProduct() const { return par_.product; }
+  bool IsUnified() const { return GetFileType() == ProcLink::FileType::Unified; }
+  // The links that a composite one consists of; else the link itself.
+  virtual std::vector<std::shared_ptr<TProcLink>> GetSubLinks() { return {shared_from_this()}; }
+  // For each of them how much of the ground its inks hide. Empty for a link that is one.
+  virtual std::vector<std::shared_ptr<const TFNgb>> GetUserProcs() { return {}; }
+
+  // ---- images ----
+  int Convert(const LinkPixels& pixels);
+  // All inks of a pixel side by side; steps are the bytes between pixels.
+  int ConvertAligned(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
+                     std::size_t count);
+  // Pixels of four bytes, with steps in such pixels. Bytes without an ink become no ink. -1 for more than
+  // four.
+  int ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::uint32_t* out, std::ptrdiff_t outStep,
+                  std::size_t count);
+  // Four inks side by side to those of the destination, when the source has more. -1 for other links.
+  virtual int MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
+                              std::ptrdiff_t outStep, std::size_t count);
+  // What the functions above convert so many pixels with. Null when it cannot be made.
+  std::shared_ptr<const LinkConverter> GetConverter(std::size_t pixels);
+
+  // ---- single colours, the exact way ----
+  int CalculateSamples(std::span<const double> source, std::span<double> destination,
+                       double* quality = nullptr);
+  // Null when a process cannot convert.
+  std::shared_ptr<const LinkPipeline> GetPipeline(LinkPipeline::Inks inks);
+
+  // ---- tables ----
+  enum class Tables { storedOrNew, anew };
+  // -2 when there is not enough memory.
+  int MakeAcceleration(Tables tables = Tables::storedOrNew);
+  void UnloadAcceleration();
+  // The points on each ink of the source; -1 for links without a table.
+  virtual int GetTableResolution() const { return -1; }
+  // Makes the tables anew from the processes that have the names by now, and stores them where the link is
+  // stored.
+  int Recalculate();
+
+  // Asked while tables are made, on the thread that wants them; anything but 0 stops the work.
+  using Progress = std::function<int(TProcLink* link, int total, int done)>;
+  void SetProgressCallback(Progress progress) { progress_ = std::move(progress); }
+
+  // ---- its file ----
+  virtual ProcLink::FileType GetFileType() const { return ProcLink::FileType::None; }
+  bool CanBeSaved() const { return GetFileType() != ProcLink::FileType::None; }
+  // "pl", "mcdl" or "udl"; empty for None.
+  static std::string_view GetFileExtension(ProcLink::FileType type);
+  // Where the library lists it; null for a link that is not stored.
+  const std::shared_ptr<TProcLinkRegAndBuild>& GetRegistration() const { return registration_; }
+  void SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration);
+  bool IsPermanent() const { return registration_ != nullptr; }
+  fs::path GetFilePath() const;      // empty without a file
+  std::int64_t GetFileTime() const;  // seconds since 1970; -1 without one
+  // The tables, which are made where they are missing.
+  int WriteFile(const fs::path& file);
+  // The link with its tables. For a hash names and dates are left out.
+  enum class StreamFor { Storage, Hash };
+  bool ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
+  // The digest of the content; `failed` when there is none, and the text tells why.
+  std::string GetContentHash(bool& failed);
+
+  // ---- changing it ----
+  void SetName(std::string_view name);
+  void SetUCPL(int ucpl);
+  void SetRenderingIntent(TQor::RenderingIntent intent);
+
+ protected:
+  // ---- what a kind brings ----
+  // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
+  virtual std::shared_ptr<const LinkConverter> ComputeTables();
+  // The field of the stream that holds the tables, and the marker that ends the link's own fields.
+  struct Section {
+    std::string_view key, endMarker;
+  };
+  virtual Section GetSection() const { return {}; }
+  // Both in the form of the file. The tables are those that this kind has made.
+  virtual bool WriteTables(std::ostream&, const LinkConverter&, StreamFor) { return false; }
+  virtual std::shared_ptr<const LinkConverter> ReadTables(std::istream&) { return nullptr; }
+
+  const Progress& GetProgress() const { return progress_; }
+
+ private:
+  std::shared_ptr<const LinkConverter> GetTables() const;
+  std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
+  std::shared_ptr<const LinkConverter> ReadFile();
+  std::shared_ptr<const LinkConverter> MakeSampleConverter();
+  void Change();
+
+  TProcLinkPar par_;
+  std::string fileName_;  // under which it is stored, while a new name waits to be saved
+  std::shared_ptr<TProcLinkRegAndBuild> registration_;
+  Progress progress_;
+
+  // Made on first use, under the library's loading lock. The mutex guards the pointers alone.
+  mutable std::mutex madeMutex_;
+  std::shared_ptr<const LinkConverter> tables_;
+  std::shared_ptr<const LinkPipeline> pipelines_[2];
+  std::string contentHash_;
+};

@@ -1,0 +1,125 @@
+#include "devicelink/tproc_link_par.h"
+
+#include <algorithm>
+#include <array>
+
+#include "devicelink/tproc_link_gcr_par.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+
+using TQor::BlackGeneration;
+using TQor::CmykPolicy;
+using TQor::RenderingIntent;
+
+namespace {
+
+constexpr std::string_view kD50 = "CIE Illuminant D50";
+
+// Processes tell the most usual light by either name.
+std::string_view LightOf(const TProc& proc) {
+  const std::string& name = proc.GetHeader().illum;
+  return name == "D50" ? kD50 : std::string_view(name);
+}
+
+// The light under which the colours of both are known. Null, with a message, when there is none.
+const TIlluminant* FindIlluminant(const TProc& source, const TProc& destination, const TIlluminant* wanted) {
+  const TLibrary& library = *source.GetLibrary();
+  const std::string_view ofSource = LightOf(source), ofDestination = LightOf(destination);
+  if (!ofSource.empty() && !ofDestination.empty() && ofSource != ofDestination) {
+    error_mess_fl("TProcLinkPar::CheckIlluminant : Processes are characterized by a different illuminant");
+    return nullptr;
+  }
+  const std::string_view own = ofSource.empty() ? ofDestination : ofSource;
+  if (own.empty()) return wanted ? wanted : library.GetDefaultIlluminant();
+  const TIlluminant* const light = library.GetIlluminant(own);
+  if (light && (!wanted || wanted == light || wanted->GetName() == own)) return light;
+  error_mess_fl("TProcLinkPar::CheckIlluminant : Wrong proposed illuminant");
+  return nullptr;
+}
+
+// An empty mask means every ink.
+bool AreEqualMasks(const std::vector<bool>& a, const std::vector<bool>& b) {
+  const auto isFull = [](const std::vector<bool>& mask) { return std::ranges::count(mask, false) == 0; };
+  return a == b || ((a.empty() || b.empty()) && isFull(a) && isFull(b));
+}
+
+}  // namespace
+
+bool IsAppearanceMatch(RenderingIntent intent) {
+  constexpr std::array kMatches{RenderingIntent::Perceptual, RenderingIntent::Relative,
+                                RenderingIntent::Saturation, kWithinDestination};
+  if (std::ranges::count(kMatches, intent)) return true;
+  if (intent != RenderingIntent::Absolute)
+    error_mess_fl("TProcLinkPar::IsAppearanceMatch : Wrong rendering_intent parameter");
+  return false;
+}
+
+std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::shared_ptr<TProc> source,
+                                               std::shared_ptr<TProc> destination,
+                                               const TQor::ProcLinkPar& request) {
+  if (!source || !destination) return std::nullopt;
+  const TLibrary& library = *source->GetLibrary();
+  const TIlluminant* const illuminant = FindIlluminant(*source, *destination, request.illuminant);
+  if (!illuminant) return std::nullopt;
+
+  TProcLinkPar par{.product = std::string(product),
+                   .name = {},
+                   .date = {},
+                   .source = std::move(source),
+                   .destination = std::move(destination),
+                   .encoding = {request.inNoInk, request.inSolid, request.outNoInk, request.outSolid},
+                   .illuminant = illuminant,
+                   .observer = request.observer ? *request.observer : *library.GetDefaultObserver(),
+                   .geometry = request.geometry ? *request.geometry : *library.GetDefaultGeometry(),
+                   .intent = request.intent,
+                   .blackMap = request.blackMap,
+                   .gcr = request.gcr ? request.gcr : TProcLinkGCRPar::NewDefault(),
+                   .blackSettings = GetB2ABlackSettings(library, request.blackSettingsMode == 1),
+                   .useB2A = request.useB2A,
+                   .gamutMapping = request.gamutMapping,
+                   .resolution = request.resolution,
+                   .cmykPolicy = request.cmykPolicy,
+                   .tolerance = request.tolerance,
+                   .inkMask = request.inkMask,
+                   .maxCoverage = request.maxCoverage,
+                   .blackPointCompensation = request.blackPointCompensation,
+                   .refinement = request.refinement,
+                   .cleanColors = request.cleanColors ? *request.cleanColors : TCleanColorsSettings(),
+                   .unified = request.unified,
+                   .unifiedMode = request.unifiedMode,
+                   .solids = request.solids};
+  if (!par.destination->IsMCProc()) {
+    par.cmykPolicy = CmykPolicy::Always;
+    par.tolerance = 0;
+  }
+  if (par.destination->IsCMYMask(par.inkMask)) {
+    par.blackMap = BlackGeneration::Separation;
+    if (EqualsCi(par.source->GetName(), par.destination->GetName()))
+      par.cleanColors = TCleanColorsSettings(par.destination->GetNrInks());
+  }
+  return par;
+}
+
+bool TProcLinkPar::UsesBlackPointCompensation() const {
+  return blackPointCompensation || destination->IsCMYMask(inkMask);
+}
+
+bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
+  const auto settings = [](const TProcLinkPar& par) {
+    return std::tie(par.source, par.destination, par.encoding, par.illuminant, par.observer, par.geometry,
+                    par.blackSettings, par.useB2A, par.gamutMapping, par.resolution, par.cmykPolicy,
+                    par.tolerance, par.maxCoverage, par.blackPointCompensation, par.cleanColors, par.unified,
+                    par.solids);
+  };
+  if (settings(*this) != settings(other)) return false;
+  const bool hasBlack = source->GetKInk() >= 0 && destination->GetKInk() >= 0;
+  if (hasBlack && blackMap != other.blackMap) return false;
+  if (unified && unifiedMode != other.unifiedMode) return false;
+  // Profiles have a table for each intent; everywhere else all appearance intents are one.
+  const bool isSameIntent =
+      intent == other.intent ||
+      (!destination->IsICCProc() && IsAppearanceMatch(intent) == IsAppearanceMatch(other.intent));
+  return isSameIntent && gcr->IsEqual(*other.gcr) && EqualsCi(refinement, other.refinement) &&
+         AreEqualMasks(inkMask, other.inkMask);
+}

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "devicelink/b2a_black_settings.h"
+#include "devicelink/clean_colors_settings.h"
+#include "process/tproc.h"
+#include "tqor/devicelink.h"
+
+class TProcLinkGCRPar;
+
+// A composite link makes this one of a destination to itself, to bring its parts together. Hosts don't pass
+// it.
+inline constexpr TQor::RenderingIntent kWithinDestination{6};
+
+// Whether the intent keeps the appearance on another paper. All but the absolute one do.
+bool IsAppearanceMatch(TQor::RenderingIntent intent);
+
+// The bytes that stand for no ink and for solid, on both sides.
+struct LinkEncoding {
+  int inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
+
+  bool operator==(const LinkEncoding&) const = default;
+};
+
+// Everything that a link does, and what it is called. Both processes are there, and belong to one library.
+struct TProcLinkPar {
+  // Nothing, with a message, when the processes are known under different lights, or the request asks for
+  // another one. The destination limits what has a meaning: settings for many inks fall away where it has
+  // few.
+  static std::optional<TProcLinkPar> Make(std::string_view product, std::shared_ptr<TProc> source,
+                                          std::shared_ptr<TProc> destination,
+                                          const TQor::ProcLinkPar& request);
+
+  std::string product, name;  // the folder of its file, and the file
+  std::string date;
+  std::shared_ptr<TProc> source, destination;  // one object lives for each process, so pointers tell them
+  LinkEncoding encoding;
+
+  const TIlluminant* illuminant = nullptr;  // never null
+  TObserver observer;
+  TMeasGeom geometry;
+
+  TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
+  TQor::BlackGeneration blackMap = TQor::BlackGeneration::Separation;
+  std::shared_ptr<const TProcLinkGCRPar> gcr;  // never null
+  B2ABlackSettings blackSettings;
+  bool useB2A = true;
+  TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
+  TQor::Resolution resolution{};
+  TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
+  double tolerance = 0;
+  std::vector<bool> inkMask{};
+  int maxCoverage = 0;
+  bool blackPointCompensation = false;
+  std::string refinement{};
+  TCleanColorsSettings cleanColors{};
+
+  bool unified = false;
+  TQor::UnifiedMode unifiedMode = TQor::UnifiedMode::Lab;
+  std::vector<std::vector<double>> solids{};
+
+  // Not 0: single colours go through the tables, too. Else they take the exact way while there are none.
+  int ucpl = 0;
+  // The tables come from a function of the host and cannot be computed again.
+  bool isUserDefined = false;
+
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return source->GetLibrary(); }
+  TProc::ToXYZPar ToXYZ(TQor::RenderingIntent intent) const {
+    return {.intent = intent, .illuminant = illuminant, .observer = &observer, .geometry = &geometry};
+  }
+  // Also for a destination that may print with cyan, magenta and yellow alone.
+  bool UsesBlackPointCompensation() const;
+  // Whether a link with these settings does what the other ones ask for, whatever both are called.
+  bool DoesTheSameAs(const TProcLinkPar& other) const;
+};

@@ -1,0 +1,43 @@
+#include "devicelink/tproc_link.h"
+
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "devicelink/tproc_link_fac.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+
+struct Links : testing::Test {
+  std::shared_ptr<TProcLink> MakeLink(std::string_view source, std::string_view destination,
+                                      const TQor::ProcLinkPar& request = {}) const {
+    const auto processes = library->GetProcFac();
+    return library->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc(source),
+                                                   processes->MakeProc(destination), request);
+  }
+
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+};
+
+TEST_F(Links, ConvertSingleColoursAndPixelsAlike) {
+  const auto link = MakeLink("ISOCoated_v2_eci.icc", "Uncoated press.icc", {.useB2A = false});
+  ASSERT_TRUE(link);
+  const std::array<std::uint8_t, 8> pixels{0, 0, 0, 0, 40, 160, 200, 20};
+  std::array<std::uint8_t, 8> printed;
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, printed.data(), 4, 2), 0);
+  EXPECT_THAT(std::vector(printed.begin(), printed.begin() + 4), Each(0));
+
+  std::array<double, 4> source, destination;
+  for (int i = 0; i < 4; ++i) source[i] = 1 - pixels[4 + i] / 255.0;
+  ASSERT_EQ(link->CalculateSamples(source, destination), 0);
+  for (int i = 0; i < 4; ++i) EXPECT_NEAR(printed[4 + i], 255 * (1 - destination[i]), 0.501);
+}
+
+}  // namespace
