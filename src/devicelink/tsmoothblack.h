@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "tqor/colour.h"
+
+struct TProcLinkPar;
+
+// Lets the black of a link rise gently, where its set asks for smooth black. It only reads: all threads share
+// it.
+class TSmoothBlack {
+ public:
+  // Lifts colours that are darker than the destination prints, and calms those that come near. Lab on the
+  // paper.
+  void LimitDarkColour(ColorOut lab) const;
+
+  // The device value to ask the separation for. `ofSet` is the black by the set's own values; a set without
+  // values gets that of the source, less what light colours can do without.
+  double GetBlack(ColorIn lab, std::span<const double> source, std::optional<double> ofSet = {}) const;
+
+ private:
+  friend std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);
+  TSmoothBlack() = default;
+
+  int sourceBlack_ = -1;
+  bool isSourceDarker_ = false;
+  double darkest_ = 0;         // lightness that the link prints
+  double blackOfDarkest_ = 0;  // the amount without which that cannot be had
+};
+
+// Null when the set does not ask for it, and for processes without a black among four inks or more. Not for
+// the body of a parallel loop.
+std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);
