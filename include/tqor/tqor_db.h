@@ -8,6 +8,15 @@
 #include "tqor/library.h"
 #include "tqor/procinfo.h"
 
+namespace TQor {
+
+// Who uses a resource. Links and their products stand side by side.
+struct ProcReferences {
+  std::vector<std::string> strategies{}, procLinks{}, products{};
+};
+
+}  // namespace TQor
+
 // What a library knows of its processes by name, and the index that lists them. For an empty library or an
 // unknown name the answer is in brackets; functions that answer an int answer 0 when done and -1 when not.
 

@@ -1,15 +1,38 @@
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "devicelink/tproc_link.h"
 #include "library/tqorobj.h"
+#include "tqor/tqor_db.h"
 
 // Holds the device links of a library, and makes new ones. A link is told by its product, the folder that it
 // is stored in, and its name; both are compared in any letter case.
+//
+// Stored links stay as long as the library is loaded; others as long as somebody holds them. There is one
+// living object for each product and name. Functions that answer an int answer 0 when done and -1 when not.
 class TProcLinkFac : public TQorObjFac {
  public:
+  // ---- finding: tproc_link_fac.cpp ----
+  // Null for an unknown one.
+  std::shared_ptr<TProcLink> FindProcLink(std::string_view product, std::string_view name) const;
+  // Names match exactly; empty fields match everything.
+  struct Filter {
+    std::string product{}, source{}, destination{};
+    TQor::BlackGeneration blackMap = TQor::BlackGeneration::None;
+    TQor::RenderingIntent intent = TQor::RenderingIntent::None;
+    const TIlluminant* illuminant = nullptr;
+    bool onlyStored = false;
+  };
+  std::vector<std::shared_ptr<TProcLink>> ListProcLinks(const Filter& filter) const;
+
   // ---- making: tproc_link_fac.cpp ----
   // A link that does what is asked for: one that exists, unless the request wants a new one, else of the kind
   // that suits the processes. Empty, with a message, when there can be none.
@@ -19,6 +42,101 @@ class TProcLinkFac : public TQorObjFac {
   // The same for the settings of another link, changed as they may be. The name does not count.
   enum class Existing { reuse, ignore };
   std::shared_ptr<TProcLink> MakeProcLink(TProcLinkPar wanted, Existing existing);
+  // The link of that name, or one like it for those bytes. Empty, with a message, without a link of the name.
+  std::shared_ptr<TProcLink> MakeProcLink(std::string_view product, std::string_view name,
+                                          const LinkEncoding& encoding);
+  // For a link that nobody has named: no other has it.
+  static std::string MakeUniqueName();
+  // Whether stored links are left out when one is looked for that does what is asked for. Answers what it was
+  // before.
+  bool SetDisableDBSearch(bool disable) { return isSearchDisabled_.exchange(disable); }
+  bool IsDBSearchDisabled() const { return isSearchDisabled_; }
 
-  int Clear() override { return 0; }
+  // ---- storing: tproc_link_fac_store.cpp ----
+  // Makes the tables where they are missing, writes the file of the link and then lists it. The folder of the
+  // product is made, too.
+  int SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link);
+  // An empty product is that of the link. A file that is there already stays, and the answer is -1.
+  int CopyProcessLink(std::string_view product, std::string_view name, std::string_view newName,
+                      std::string_view newProduct = {});
+  // With its file. Whoever holds the link goes on with it.
+  int DeleteProcLink(std::string_view product, std::string_view name);
+  // Whether there is a file of that name.
+  bool IsProcLinkPresent(std::string_view product, std::string_view name) const;
+
+  // ---- products: tproc_link_fac_store.cpp ----
+  // Lists the stored links of all products. Called again it takes over what has changed. -1 without any
+  // product.
+  int LoadProcLinks();
+  bool HasChangedCacheFiles() const;
+  // The folders with a registry of links.
+  std::vector<std::string> ListProducts() const;
+  // Makes the folder and its registries where they are missing.
+  int NewProduct(std::string_view product);
+  int Clear() override;
+
+  // ---- asking by name ----
+  // Nothing for an unknown link.
+  struct ProcNames {
+    std::string source, destination;
+  };
+  std::optional<ProcNames> GetProcNames(std::string_view product, std::string_view name) const;
+  // The name of the first stored link between these processes; nothing without one.
+  std::optional<std::string> SrcDst2Procl(std::string_view product, std::string_view source,
+                                          std::string_view destination) const;
+
+  // A setting of a link, or what stands for that of an unknown one.
+  template <class T>
+  T Get(std::string_view product, std::string_view name, T TProcLinkPar::*setting, T otherwise) const {
+    const auto link = FindProcLink(product, name);
+    return link ? link->GetProcLinkPar().*setting : otherwise;
+  }
+  TQor::RenderingIntent GetCMatch(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::intent, TQor::RenderingIntent::Relative);
+  }
+  TQor::BlackGeneration GetBlackMap(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::blackMap, TQor::BlackGeneration::Separation);
+  }
+  TQor::CmykPolicy GetCMYKPolicy(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::cmykPolicy, TQor::CmykPolicy::Off);
+  }
+  TQor::GamutMapping GetGamutMappingTechnique(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::gamutMapping, TQor::GamutMapping::Default);
+  }
+  bool GetBlackPointCompensation(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::blackPointCompensation, false);
+  }
+  bool GetUseB2A(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::useB2A, false);
+  }
+  std::shared_ptr<const TProcLinkGCRPar> GetGCRParam(std::string_view product, std::string_view name) const {
+    return Get(product, name, &TProcLinkPar::gcr, {});
+  }
+
+  // Links of a process; temporary ones, whose names begin with "_tmp_", don't count.
+  bool IsProcessReferenced(std::string_view process, TQor::ProcReferences* names = nullptr) const;
+  bool IsGCRParReferenced(std::string_view set) const;
+
+  // A link that others may look at meanwhile is changed in here. The body only assigns.
+  void Change(const std::function<void()>& assign) const;
+
+ private:
+  using Links = std::vector<std::shared_ptr<TProcLink>>;
+
+  enum class Among { all, stored, others };
+  Links Select(Among among, const std::function<bool(const TProcLinkPar&)>& fits) const;
+  std::shared_ptr<TProcLink> FindMatchingProcLink(const TProcLinkPar& wanted) const;
+  std::shared_ptr<TProcLink> BuildProcLink(TProcLinkPar par, Existing existing);
+  void List(const std::shared_ptr<TProcLink>& link);
+
+  // Guards the lists, and what links are set to: nothing is made, loaded, saved or destroyed under it.
+  // Whoever does that holds the lock of the library's loading, which comes first.
+  mutable std::mutex mutex_;
+  Links stored_;
+  std::vector<std::weak_ptr<TProcLink>> others_;
+
+  std::atomic<bool> isSearchDisabled_ = false;
 };
+
+// A link with these settings, of the kind that suits its processes. No factory knows it.
+std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par);

@@ -112,7 +112,7 @@ bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
                     par.tolerance, par.maxCoverage, par.blackPointCompensation, par.cleanColors, par.unified,
                     par.solids);
   };
-  if (settings(*this) != settings(other)) return false;
+  if (isUserDefined || other.isUserDefined || settings(*this) != settings(other)) return false;
   const bool hasBlack = source->GetKInk() >= 0 && destination->GetKInk() >= 0;
   if (hasBlack && blackMap != other.blackMap) return false;
   if (unified && unifiedMode != other.unifiedMode) return false;
