@@ -19,6 +19,7 @@ class TInkDatabase;
 class TProc;
 class TProcFac;
 class TProcLinkFac;
+class TProcLinkRefinementFactory;
 class TRealPitCache;
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
@@ -96,6 +97,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
   std::shared_ptr<TProcLinkFac> GetProcLinkFac() const;
+  std::shared_ptr<TProcLinkRefinementFactory> GetProcLinkRefinementFactory() const;
   std::shared_ptr<TRealPitCache> GetRealPitCache() const;
 
   // Whoever loads a process or an ink on first use holds this. It comes before every lock of the stores, and
@@ -152,6 +154,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
     std::shared_ptr<TProcLinkFac> links;
+    std::shared_ptr<TProcLinkRefinementFactory> linkRefinements;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
   } stores_;
   template <class Store>

@@ -4,6 +4,7 @@
 
 #include "cloud/json_getters.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/trealpitcache.h"
 #include "library/tconfig.h"
@@ -40,6 +41,9 @@ std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::confi
 std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
 std::shared_ptr<TProcLinkFac> TLibrary::GetProcLinkFac() const { return Get(&Stores::links); }
+std::shared_ptr<TProcLinkRefinementFactory> TLibrary::GetProcLinkRefinementFactory() const {
+  return Get(&Stores::linkRefinements);
+}
 std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&Stores::dotGains); }
 
 std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
@@ -68,6 +72,8 @@ void TLibrary::Load() {
   const auto links = std::make_shared<TProcLinkFac>();
   links->SetLibrary(shared_from_this());
   Put(&Stores::links, links);
+  dbg("Loading Device Link refinements...");
+  Put(&Stores::linkRefinements, std::make_shared<TProcLinkRefinementFactory>(shared_from_this()));
   MakeCloudFolder();
   dbg("Qor Database Loaded.");
 }
@@ -83,6 +89,7 @@ void TLibrary::Unload() {
     if (store) dbg(message);
     store.reset();
   };
+  unload(unloaded.linkRefinements, "Unloading Device Link refinements...");
   unload(unloaded.links, "Unloading Device Links...");
   unloaded.standardProcesses.clear();
   unload(unloaded.processes, "Unloading Profiles...");

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "library/tqorobj.h"
+#include "platform/files/paths.h"
+#include "tqor/inkset.h"
+
+// A small correction of what a device link prints. Each colour belongs in part to light, to dark and to the
+// hues between, and each ink has a correction for each of these regions. Refinements don't change.
+class TProcLinkRefinement {
+ public:
+  static constexpr int kRegions = 14;
+
+  // Nothing for a set without four inks at least. Corrections are percent of the solid, ink by ink; there are
+  // none, or one for each region and ink.
+  static std::optional<TProcLinkRefinement> Make(TQor::InkSet set, std::vector<int> corrections = {});
+  // Nothing, with a message, for a damaged file. Imported ones are of another program, and for four inks.
+  enum class Form { stored, imported };
+  static std::optional<TProcLinkRefinement> Read(const fs::path& file, Form form);
+  std::string ToText() const;  // the content of a stored file
+
+  int GetNrChannels() const { return inks_; }
+  TQor::InkSet GetInkSet() const { return inkSet_; }
+  const std::vector<int>& GetUpdateMatrix() const { return corrections_; }  // empty for none
+
+  // Corrects one colour, given as device values of GetNrChannels inks.
+  void Apply(std::span<double> device) const;
+  // How much the colour belongs to each region, from 0 to 1.
+  std::array<double, kRegions> GetRegionsOfColor(std::span<const double> device) const;
+
+  // Empty and white for an unknown region.
+  static std::string_view GetNameOfRegion(int region);
+  static std::array<int, 3> GetRGBOfRegion(int region);
+
+  // The file of a version, and the first build of the engine that reads it.
+  double GetVersion() const { return version_; }
+  std::string_view GetFileExtension() const;
+  int GetMinimumVersion() const;
+
+ private:
+  TProcLinkRefinement(double version, int inks, TQor::InkSet set, std::vector<int> corrections);
+
+  double version_;
+  int inks_;
+  TQor::InkSet inkSet_;
+  std::vector<int> corrections_;
+  std::array<int, 7> places_;  // of the inks that make hues, and of black; -1 for none
+};
+
+// The refinements that a library stores, by name.
+class TProcLinkRefinementFactory : public TQorObj {
+ public:
+  using TQorObj::TQorObj;
+
+  // Null for an unknown name and, with a message, for a damaged file.
+  std::shared_ptr<const TProcLinkRefinement> Load(std::string_view name) const;
+  // Those of one ink set, or of all for Unknown. Refinements for four inks count as CMYK.
+  std::vector<std::string> ListForInkSet(TQor::InkSet set) const;
+  // What the name stood for goes. 0 or -1, like the next one.
+  int Save(const TProcLinkRefinement& refinement, std::string_view name) const;
+  int Remove(std::string_view name) const;
+
+ private:
+  fs::path Find(std::string_view name) const;
+};
