@@ -1,0 +1,135 @@
+#include "devicelink/table_sampling.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "platform/parallel/parallel_for.h"
+
+namespace {
+
+// Vertices between two calls of the callback: enough of them to keep all cores busy.
+constexpr int kParallelBlock = 2048, kBlock = 50;
+// Fewer vertices than these are not worth waking other threads.
+constexpr int kThreshold = 64;
+
+using Curve = std::array<std::uint8_t, 256>;
+
+std::uint8_t ToByte(double value) {
+  return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
+}
+
+int CountInputs(const TableLayout& layout, int inks) {
+  if (layout.inputs.empty()) return inks;
+  return static_cast<int>(std::ranges::count_if(layout.inputs, [](int input) { return input >= 0; }));
+}
+
+// Fills any part of a table. The parts may be filled at the same time.
+class Filler {
+ public:
+  Filler(md_tetrab& table, const TProc& source, const TProc& destination, const TableLayout& layout,
+         const TableColours& colours)
+      : table_(table),
+        source_(source),
+        destination_(destination),
+        layout_(layout),
+        colours_(colours),
+        printed_(table.outputs - layout.hasQuality) {}
+
+  int Fill(int first, int end) const {
+    const LinkSample sample = colours_.MakeSample();
+    std::vector<std::uint8_t> coordinates(table_.inputs), in(source_.GetNrInks()),
+        out(destination_.GetNrInks());
+    std::vector<double> device(in.size()), printed(out.size());
+    std::vector<std::int32_t> index = IndexOf(first);
+    for (int vertex = first; vertex < end; ++vertex) {
+      std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
+      Spread(coordinates, in);
+      source_.BytesToDevice(in, 0, 255, device);
+      std::ranges::fill(printed, 1.0);
+      double quality = 0;
+      if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
+      destination_.DeviceToBytes(printed, 0, 255, out);
+      std::copy_n(out.begin(), printed_, bytes);
+      if (layout_.hasQuality) bytes[printed_] = ToByte(std::floor(std::abs(quality)));
+      md_tetrab_scan_vertex(table_, index.data());
+    }
+    return 0;
+  }
+
+ private:
+  std::vector<std::int32_t> IndexOf(int vertex) const {
+    std::vector<std::int32_t> index(table_.inputs);
+    for (int input = table_.inputs; input-- > 0; vertex /= table_.points)
+      index[input] = vertex % table_.points;
+    return index;
+  }
+
+  // The inks of the source at a vertex.
+  void Spread(const std::vector<std::uint8_t>& coordinates, std::vector<std::uint8_t>& in) const {
+    if (layout_.inputs.empty()) {
+      in = coordinates;
+      return;
+    }
+    for (std::size_t ink = 0; ink < in.size(); ++ink) {
+      const int input = layout_.inputs[ink];
+      in[ink] = input >= 0 ? coordinates[input] : input == kHeldAtSolid ? 255 : 0;
+    }
+  }
+
+  md_tetrab& table_;
+  const TProc &source_, &destination_;
+  const TableLayout& layout_;
+  const TableColours& colours_;
+  const int printed_;  // inks that the table gives
+};
+
+}  // namespace
+
+TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
+    : makeSample_([pipeline] { return pipeline->MakeSample(); }), isParallel_(pipeline->IsParallel()) {}
+
+TableColours::TableColours(LinkSample sample)
+    : makeSample_([sample = std::move(sample)] { return sample; }), isParallel_(false) {}
+
+bool TableProgress::Advance(std::size_t vertices) {
+  done_ += vertices;
+  return !ask_ || ask_(&link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
+}
+
+std::size_t CountVertices(const TableLayout& layout, int inks) {
+  std::size_t vertices = 1;
+  for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
+  return vertices;
+}
+
+std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
+                                       const TableLayout& layout, const TableColours& colours,
+                                       TableProgress& progress) {
+  const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
+  auto table =
+      md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
+  if (!table) return nullptr;
+  const Filler filler(*table, source, destination, layout, colours);
+  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(*table));
+  const int block = !progress.IsWanted() ? vertices : colours.IsParallel() ? kParallelBlock : kBlock;
+  for (int first = 0; first < vertices; first += block) {
+    const int count = std::min(block, vertices - first);
+    const auto fill = [&](int from, int to) { return filler.Fill(first + from, first + to); };
+    if ((colours.IsParallel() ? TQor::ParallelFor(fill, count, kThreshold) : fill(0, count)) != 0 ||
+        !progress.Advance(count))
+      return nullptr;
+  }
+  return table;
+}
+
+void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks) {
+  const auto& [inNoInk, inSolid, outNoInk, outSolid] = encoding;
+  Curve in{}, out;
+  for (int byte = 0; byte < 256; ++byte) {
+    if (inSolid != inNoInk) in[byte] = ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
+    out[byte] = ToByte(byte / 255.0 * (outSolid - outNoInk) + outNoInk);
+  }
+  md_tetrab_LUT(table, std::vector<const std::uint8_t*>(table.inputs, in.data()),
+                std::vector<const std::uint8_t*>(inks, out.data()));
+}

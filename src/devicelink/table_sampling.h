@@ -1,0 +1,70 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "devicelink/link_pipeline.h"
+#include "devicelink/tproc_link.h"
+#include "platform/numeric/tetrab.h"
+
+// How the byte tables of device links come by their colours. In a table byte 0 is no ink and 255 solid.
+
+// What colours a table gets.
+class TableColours {
+ public:
+  // On all cores where the pipeline allows it.
+  explicit TableColours(std::shared_ptr<const LinkPipeline> pipeline);
+  // By a function of the host, which is asked on the calling thread alone, vertex by vertex. Only -1 is a
+  // failure.
+  explicit TableColours(LinkSample sample);
+
+  bool IsParallel() const { return isParallel_; }
+  LinkSample MakeSample() const { return makeSample_(); }
+
+ private:
+  std::function<LinkSample()> makeSample_;
+  bool isParallel_;
+};
+
+// Asks the callback of a link while its tables are made.
+class TableProgress {
+ public:
+  // `vertices` are those of all tables that the link is to get.
+  TableProgress(TProcLink& link, const TProcLink::Progress& ask, std::size_t vertices)
+      : link_(link), ask_(ask), vertices_(vertices) {}
+
+  bool IsWanted() const { return ask_ != nullptr; }
+  // False when the work is to stop.
+  bool Advance(std::size_t vertices);
+
+ private:
+  TProcLink& link_;
+  const TProcLink::Progress& ask_;
+  const std::size_t vertices_;
+  std::size_t done_ = 0;
+};
+
+// Inks of the source that are no input of the table, but stay as they are in all of it.
+inline constexpr int kHeldAtNoInk = -1, kHeldAtSolid = -2;
+
+struct TableLayout {
+  int points;  // on each input
+  // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
+  std::vector<int> inputs{};
+  int outputs = 0;  // so many inks of the destination; 0: all
+  // One more output: by how much the printed colour misses the one asked for, rounded down.
+  bool hasQuality = false;
+};
+
+// How many vertices such a table has for so many inks of the source.
+std::size_t CountVertices(const TableLayout& layout, int inks);
+
+// Null when a colour cannot be converted, the callback stops the work or the table would be too large.
+std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
+                                       const TableLayout& layout, const TableColours& colours,
+                                       TableProgress& progress);
+
+// Makes a table take and give the bytes that the caller uses. Outputs beyond the inks keep theirs.
+void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks);
