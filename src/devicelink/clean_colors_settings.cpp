@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <optional>
 
+#include "platform/resourcedb/resource_file.h"
 #include "platform/text/numbers.h"
 
 namespace {
 
 constexpr int kBlack = 3;
+
+// As they stand in strategies.
+constexpr std::string_view kPrimaries = "primary clean colors", kSecondaries = "Secondary clean colors";
 
 // `read` takes an entry from the start of the text, or nothing. The next one begins behind the next blank.
 template <class Read>
@@ -58,6 +62,19 @@ void TCleanColorsSettings::SecondariesFromString(std::string_view text) {
     if (second) AddSecondary(*first, *second);
     return second.has_value();
   });
+}
+
+int TCleanColorsSettings::ReadRdb(const TopicText& strategy, std::string_view topic) {
+  std::string text;
+  if (str_search_rdb(strategy, topic, kPrimaries, text)) PrimariesFromString(text);
+  if (str_search_rdb(strategy, topic, kSecondaries, text)) SecondariesFromString(text);
+  return 0;
+}
+
+int TCleanColorsSettings::WriteRdb(Rdb& strategy, std::string_view topic) const {
+  rdb_add_item(strategy, topic, kPrimaries, PrimariesToString());
+  rdb_add_item(strategy, topic, kSecondaries, SecondariesToString());
+  return 0;
 }
 
 int TCleanColorsSettings::GetMinimumBuild() const { return IsEmpty() ? 76 : 1002; }

@@ -5,6 +5,9 @@
 #include <string_view>
 #include <utility>
 
+struct Rdb;
+class TopicText;
+
 // Which colours a device link keeps clean, so that no other ink gets into them: inks printed alone, and pairs
 // of inks. Inks are told by their number.
 class TCleanColorsSettings {
@@ -28,6 +31,10 @@ class TCleanColorsSettings {
   std::string SecondariesToString() const;
   void PrimariesFromString(std::string_view text);
   void SecondariesFromString(std::string_view text);
+
+  // The items of a strategy's topic, which exists. Reading adds them, too. Both answer 0.
+  int ReadRdb(const TopicText& strategy, std::string_view topic);
+  int WriteRdb(Rdb& strategy, std::string_view topic) const;
 
   int GetMinimumBuild() const;  // the first build of the engine that reads them
 

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "devicelink/link_pipeline.h"
@@ -32,8 +33,8 @@ class TableColours {
 class TableProgress {
  public:
   // `vertices` are those of all tables that the link is to get.
-  TableProgress(TProcLink& link, const TProcLink::Progress& ask, std::size_t vertices)
-      : link_(link), ask_(ask), vertices_(vertices) {}
+  TableProgress(TProcLink& link, TProcLink::Progress ask, std::size_t vertices)
+      : link_(link), ask_(std::move(ask)), vertices_(vertices) {}
 
   bool IsWanted() const { return ask_ != nullptr; }
   // False when the work is to stop.
@@ -41,7 +42,7 @@ class TableProgress {
 
  private:
   TProcLink& link_;
-  const TProcLink::Progress& ask_;
+  const TProcLink::Progress ask_;
   const std::size_t vertices_;
   std::size_t done_ = 0;
 };

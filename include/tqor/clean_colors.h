@@ -1,0 +1,23 @@
+#pragma once
+
+#include <memory>
+
+#include "tqor/export.h"
+
+class TCleanColorsSettings;
+
+// Which colours a device link prints with their own inks alone: inks by themselves, the primaries, and pairs
+// of them, the secondaries. Inks are told by their number; without settings nothing happens and all answers
+// are 0.
+TQOR_EXPORT std::shared_ptr<TCleanColorsSettings> TQor_CleanColorsSettingsNew();
+TQOR_EXPORT void TQor_CleanColorsSettingsAddPrimary(std::shared_ptr<TCleanColorsSettings> settings, int ink);
+TQOR_EXPORT void TQor_CleanColorsSettingsAddSecondary(std::shared_ptr<TCleanColorsSettings> settings,
+                                                      int first, int second);
+
+TQOR_EXPORT int TQor_CleanColorsGetNrPrimaries(std::shared_ptr<const TCleanColorsSettings> settings);
+TQOR_EXPORT int TQor_CleanColorsGetNrSecondaries(std::shared_ptr<const TCleanColorsSettings> settings);
+// In rising order; 0 for an index beyond the last.
+TQOR_EXPORT void TQor_CleanColorsGetPrimary(std::shared_ptr<const TCleanColorsSettings> settings, int index,
+                                            int* ink);
+TQOR_EXPORT void TQor_CleanColorsGetSecondary(std::shared_ptr<const TCleanColorsSettings> settings, int index,
+                                              int* first, int* second);
