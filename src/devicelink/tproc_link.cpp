@@ -5,10 +5,13 @@
 #include <new>
 #include <sstream>
 
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_registration.h"
 #include "library/tfngb.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/digests.h"
+#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 
@@ -20,7 +23,8 @@ constexpr std::size_t kFewPixels = 100;
 // Ends the file of every link, so that one that was cut or altered is known.
 constexpr std::string_view kDigestMark = "\nMD5 ";
 
-std::string EndOfFile(std::string_view tables) { return std::string(kDigestMark) + MD5String(tables); }
+// Of a link whose settings have changed since its file was written.
+constexpr std::string_view kNoFile = "changed";
 
 // Colour by colour.
 class SampleConverter : public LinkConverter {
@@ -66,6 +70,16 @@ TProcLink::TProcLink(TProcLinkPar par)
     : TQorObj(par.GetLibrary()), par_(std::move(par)), fileName_(par_.name) {}
 
 TProcLink::~TProcLink() = default;
+
+void TProcLink::Assign(const std::function<void()>& assign) const {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  links ? links->Change(assign) : assign();
+}
+
+template <class T>
+void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
+  Assign([&] { std::swap(par_.*setting, value); });
+}
 
 // ---- images ----
 
@@ -176,15 +190,17 @@ void TProcLink::UnloadAcceleration() {
 int TProcLink::Recalculate() {
   if (par_.isUserDefined) return -1;
   const auto processes = GetLibrary()->GetProcFac();
-  for (auto* const proc : {&par_.source, &par_.destination})
-    if (auto now = processes && (*proc)->IsDatabaseProc() ? processes->FindProc((*proc)->GetName()) : nullptr)
-      *proc = std::move(now);
-  Change();
+  for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
+    if (processes && (par_.*proc)->IsDatabaseProc())
+      if (auto now = processes->FindProc((par_.*proc)->GetName())) Put(proc, std::move(now));
+  ForgetMade();
   if (MakeAcceleration(Tables::anew) != 0) return -1;
-  return IsPermanent() ? WriteFile(GetFilePath()) : 0;
+  // A file under another name belongs to another link.
+  if (!IsPermanent() || !EqualsCi(fileName_, par_.name)) return 0;
+  return WriteFile(GetFilePath()) == 0 ? registration_->Put(*this) : -1;
 }
 
-void TProcLink::Change() {
+void TProcLink::ForgetMade() {
   const std::scoped_lock lock(madeMutex_);
   for (auto& pipeline : pipelines_) pipeline.reset();
   if (!par_.isUserDefined) tables_.reset();
@@ -200,7 +216,10 @@ std::string_view TProcLink::GetFileExtension(ProcLink::FileType type) {
 }
 
 void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration) {
-  registration_ = std::move(registration);
+  Assign([&] {
+    registration_.swap(registration);
+    fileName_ = par_.name;
+  });
 }
 
 fs::path TProcLink::GetFilePath() const {
@@ -221,8 +240,9 @@ int TProcLink::WriteFile(const fs::path& file) {
   std::ostringstream out;
   if (!tables || !WriteTables(out, *tables, StreamFor::Storage) || !out) return -1;
   const std::string bytes = std::move(out).str();
-  if (!SaveFile(file, bytes + EndOfFile(bytes))) return -1;
-  fileName_ = par_.name;
+  std::string digest = MD5String(bytes);
+  if (!SaveFile(file, bytes + std::string(kDigestMark) + digest)) return -1;
+  fileDigest_ = std::move(digest);
   return 0;
 }
 
@@ -230,11 +250,14 @@ std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
   const fs::path file = GetFilePath();
   auto bytes = file.empty() ? std::nullopt : ::ReadFile(file);
   if (!bytes) return nullptr;
-  const std::size_t end = bytes->rfind(kDigestMark);
-  if (end != bytes->npos && std::string_view(*bytes).substr(end) == EndOfFile({bytes->data(), end})) {
+  if (const std::size_t end = bytes->rfind(kDigestMark); end != bytes->npos) {
+    const std::string digest = bytes->substr(end + kDigestMark.size());
     bytes->resize(end);
-    std::istringstream in(std::move(*bytes));
-    if (auto tables = ReadTables(in)) return tables;
+    if (digest == MD5String(*bytes)) {
+      if (!fileDigest_.empty() && digest != fileDigest_) return nullptr;
+      std::istringstream in(std::move(*bytes));
+      if (auto tables = ReadTables(in)) return tables;
+    }
   }
   error_mess_fl("The device link file " + Ostrel::ToUTF8String(file) + " is damaged");
   return nullptr;
@@ -242,13 +265,26 @@ std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
 
 // ---- changing it ----
 
-void TProcLink::SetName(std::string_view name) { par_.name = name; }
+void TProcLink::SetName(std::string_view name) { Put(&TProcLinkPar::name, std::string(name)); }
 
-void TProcLink::SetUCPL(int ucpl) { par_.ucpl = ucpl; }
+void TProcLink::SetUCPL(int ucpl) { Put(&TProcLinkPar::ucpl, ucpl); }
 
 void TProcLink::SetRenderingIntent(TQor::RenderingIntent intent) {
   if (par_.intent == intent) return;
-  par_.intent = intent;
-  registration_.reset();  // the file has the other intent
-  Change();
+  Put(&TProcLinkPar::intent, intent);
+  if (!par_.isUserDefined) fileDigest_ = kNoFile;
+  ForgetMade();
+}
+
+bool TProcLink::ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination) {
+  const auto areEqual = [](TProc& a, TProc& b) {
+    bool failed = false, otherFailed = false;
+    return EqualsCi(a.GetContentHash(failed), b.GetContentHash(otherFailed)) && !failed && !otherFailed;
+  };
+  if (!source || !destination || !areEqual(*source, *par_.source) ||
+      !areEqual(*destination, *par_.destination))
+    return false;
+  Put(&TProcLinkPar::source, std::move(source));
+  Put(&TProcLinkPar::destination, std::move(destination));
+  return true;
 }

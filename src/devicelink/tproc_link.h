@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "devicelink/link_pipeline.h"
@@ -83,10 +84,16 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   bool CanBeSaved() const { return GetFileType() != ProcLink::FileType::None; }
   // "pl", "mcdl" or "udl"; empty for None.
   static std::string_view GetFileExtension(ProcLink::FileType type);
-  // Where the library lists it; null for a link that is not stored.
+  // Where the library lists it, under the name that it has then; null for a link that is not stored.
   const std::shared_ptr<TProcLinkRegAndBuild>& GetRegistration() const { return registration_; }
   void SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration);
   bool IsPermanent() const { return registration_ != nullptr; }
+  // The name there, while a new one waits to be saved.
+  const std::string& GetFileName() const { return fileName_; }
+  // Of the file with its tables. Another program may have saved another link there meanwhile, which is not
+  // read. Empty: whatever is there.
+  const std::string& GetFileDigest() const { return fileDigest_; }
+  void SetFileDigest(std::string digest) { fileDigest_ = std::move(digest); }
   fs::path GetFilePath() const;      // empty without a file
   std::int64_t GetFileTime() const;  // seconds since 1970; -1 without one
   // The tables, which are made where they are missing.
@@ -101,6 +108,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   void SetName(std::string_view name);
   void SetUCPL(int ucpl);
   void SetRenderingIntent(TQor::RenderingIntent intent);
+  // By others with the same content. False when they are not.
+  bool ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination);
 
  protected:
   // ---- what a kind brings ----
@@ -122,10 +131,14 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
   std::shared_ptr<const LinkConverter> MakeSampleConverter();
-  void Change();
+  // The factory may be comparing it with what somebody wants.
+  void Assign(const std::function<void()>& assign) const;
+  template <class T>
+  void Put(T TProcLinkPar::*setting, std::type_identity_t<T> value);
+  void ForgetMade();
 
   TProcLinkPar par_;
-  std::string fileName_;  // under which it is stored, while a new name waits to be saved
+  std::string fileName_, fileDigest_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
   Progress progress_;
 

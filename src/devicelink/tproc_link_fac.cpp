@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_part.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -11,7 +13,7 @@
 // ---- finding ----
 
 TProcLinkFac::Links TProcLinkFac::Select(Among among,
-                                         const std::function<bool(const TProcLinkPar&)>& fits) const {
+                                         const std::function<bool(const TProcLink&)>& fits) const {
   // Whoever lets go last destroys a link, which must not happen under the lock.
   Links candidates, fitting;
   const std::scoped_lock lock(mutex_);
@@ -20,22 +22,35 @@ TProcLinkFac::Links TProcLinkFac::Select(Among among,
     for (const auto& other : others_)
       if (auto link = other.lock()) candidates.push_back(std::move(link));
   std::ranges::copy_if(candidates, std::back_inserter(fitting),
-                       [&](const auto& link) { return fits(link->GetProcLinkPar()); });
+                       [&](const auto& link) { return fits(*link); });
   return fitting;
 }
 
-std::shared_ptr<TProcLink> TProcLinkFac::FindProcLink(std::string_view product, std::string_view name) const {
-  const auto found = Select(Among::all, [&](const TProcLinkPar& par) {
-    return EqualsCi(par.name, name) && EqualsCi(par.product, product);
-  });
+std::shared_ptr<TProcLink> TProcLinkFac::FindFirst(Among among,
+                                                   const std::function<bool(const TProcLink&)>& fits) const {
+  const Links found = Select(among, fits);
   return found.empty() ? nullptr : found.front();
+}
+
+std::shared_ptr<TProcLink> TProcLinkFac::FindStored(std::string_view product, std::string_view name) const {
+  return FindFirst(Among::stored, [&](const TProcLink& link) {
+    return EqualsCi(link.GetFileName(), name) && EqualsCi(link.GetProduct(), product);
+  });
+}
+
+std::shared_ptr<TProcLink> TProcLinkFac::FindProcLink(std::string_view product, std::string_view name) const {
+  if (auto link = FindStored(product, name)) return link;
+  return FindFirst(Among::others, [&](const TProcLink& link) {
+    return EqualsCi(link.GetName(), name) && EqualsCi(link.GetProduct(), product);
+  });
 }
 
 TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) const {
   const auto fits = [](std::string_view wanted, std::string_view value) {
     return wanted.empty() || wanted == value;
   };
-  return Select(filter.onlyStored ? Among::stored : Among::all, [&](const TProcLinkPar& par) {
+  return Select(filter.onlyStored ? Among::stored : Among::all, [&](const TProcLink& link) {
+    const TProcLinkPar& par = link.GetProcLinkPar();
     return fits(filter.product, par.product) && fits(filter.source, par.source->GetName()) &&
            fits(filter.destination, par.destination->GetName()) &&
            (filter.blackMap == TQor::BlackGeneration::None || filter.blackMap == par.blackMap) &&
@@ -46,10 +61,9 @@ TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) const {
 }
 
 std::shared_ptr<TProcLink> TProcLinkFac::FindMatchingProcLink(const TProcLinkPar& wanted) const {
-  const auto found = Select(isSearchDisabled_ ? Among::others : Among::all, [&](const TProcLinkPar& par) {
-    return EqualsCi(par.product, wanted.product) && par.DoesTheSameAs(wanted);
+  return FindFirst(isSearchDisabled_ ? Among::others : Among::all, [&](const TProcLink& link) {
+    return EqualsCi(link.GetProduct(), wanted.product) && link.GetProcLinkPar().DoesTheSameAs(wanted);
   });
-  return found.empty() ? nullptr : found.front();
 }
 
 // ---- making ----
@@ -65,6 +79,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
 }
 
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(TProcLinkPar wanted, Existing existing) {
+  wanted.isUserDefined = false;
   const auto find = [&] { return existing == Existing::reuse ? FindMatchingProcLink(wanted) : nullptr; };
   if (auto link = find()) return link;
   // Somebody else may have made it meanwhile.
@@ -74,14 +89,46 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(TProcLinkPar wanted, Exist
   wanted.name = MakeUniqueName();
   wanted.date.clear();
   wanted.ucpl = 0;
-  wanted.isUserDefined = false;
   auto link = BuildProcLink(std::move(wanted), existing);
   if (link) List(link);
   return link;
 }
 
-std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existing) {
-  return MakeLinkOfKind(std::move(par));
+std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, std::string_view name,
+                                                      const LinkEncoding& encoding) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto link = FindProcLink(product, name);
+  if (link && link->GetProcLinkPar().encoding == encoding) return link;
+  if (!link || (link->GetProcLinkPar().isUserDefined && !link->IsPermanent())) {
+    error_mess_fl("TProcLinkFac::MakeProcLink : No such process link in database");
+    return nullptr;
+  }
+  TProcLinkPar wanted = link->GetProcLinkPar();
+  wanted.encoding = encoding;
+  if (!link->IsPermanent()) return MakeProcLink(std::move(wanted), Existing::reuse);
+
+  // Another one that reads the same file.
+  const auto same = FindFirst(Among::others, [&](const TProcLink& other) {
+    return other.GetRegistration() == link->GetRegistration() && other.GetFileName() == link->GetFileName() &&
+           other.GetFileDigest() == link->GetFileDigest() && other.GetProcLinkPar().encoding == encoding;
+  });
+  if (same) return same;
+  auto variant = MakeLinkOfKind(std::move(wanted));
+  variant->SetRegistration(link->GetRegistration());
+  variant->SetFileDigest(link->GetFileDigest());
+  variant->SetName(MakeUniqueName());
+  List(variant);
+  return variant;
+}
+
+std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existing existing) {
+  const auto process = par.source->GetBaseProc();
+  // The table of a unified link is small for few inks.
+  if (process == par.source || par.unified) return MakeLinkOfKind(std::move(par));
+  TProcLinkPar ofProcess = par;
+  ofProcess.source = process;
+  auto whole = MakeProcLink(std::move(ofProcess), existing);
+  return whole ? std::make_shared<TProcLinkPart>(std::move(par), std::move(whole)) : nullptr;
 }
 
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
@@ -96,16 +143,37 @@ void TProcLinkFac::List(const std::shared_ptr<TProcLink>& link) {
 
 std::string TProcLinkFac::MakeUniqueName() { return MakeRandomName("procl_"); }
 
-int TProcLinkFac::Clear() {
-  const auto loading = GetLibrary()->LockLoading();
-  Links stored;
-  const std::scoped_lock lock(mutex_);
-  stored_.swap(stored);
-  others_.clear();
-  return 0;
-}
-
 void TProcLinkFac::Change(const std::function<void()>& assign) const {
   const std::scoped_lock lock(mutex_);
   assign();
+}
+
+// ---- asking by name ----
+
+std::optional<TProcLinkFac::ProcNames> TProcLinkFac::GetProcNames(std::string_view product,
+                                                                  std::string_view name) const {
+  const auto link = FindProcLink(product, name);
+  if (!link) return std::nullopt;
+  const TProcLinkPar& par = link->GetProcLinkPar();
+  return ProcNames{par.source->GetName(), par.destination->GetName()};
+}
+
+bool TProcLinkFac::IsProcessReferenced(std::string_view process, TQor::ProcReferences* names) const {
+  const auto links = Select(Among::all, [&](const TProcLink& link) {
+    const TProcLinkPar& par = link.GetProcLinkPar();
+    return !par.name.starts_with("_tmp_") &&
+           (par.source->GetName() == process || par.destination->GetName() == process);
+  });
+  for (const auto& link : links) {
+    if (!names) break;
+    names->procLinks.push_back(link->GetName());
+    names->products.push_back(link->GetProduct());
+  }
+  return !links.empty();
+}
+
+bool TProcLinkFac::IsGCRParReferenced(std::string_view set) const {
+  return FindFirst(Among::all, [&](const TProcLink& link) {
+           return link.GetProcLinkPar().gcr->GetName() == set;
+         }) != nullptr;
 }

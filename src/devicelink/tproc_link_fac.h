@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "devicelink/tproc_link.h"
+#include "library/tlibrary.h"
 #include "library/tqorobj.h"
 #include "tqor/tqor_db.h"
 
@@ -64,15 +65,13 @@ class TProcLinkFac : public TQorObjFac {
   // Whether there is a file of that name.
   bool IsProcLinkPresent(std::string_view product, std::string_view name) const;
 
-  // ---- products: tproc_link_fac_store.cpp ----
+  // ---- products, the folders with registries of links: tproc_link_fac_store.cpp ----
   // Lists the stored links of all products. Called again it takes over what has changed. -1 without any
   // product.
   int LoadProcLinks();
   bool HasChangedCacheFiles() const;
-  // The folders with a registry of links.
-  std::vector<std::string> ListProducts() const;
   // Makes the folder and its registries where they are missing.
-  int NewProduct(std::string_view product);
+  int NewProduct(std::string_view product, TLibrary::Areas areas);
   int Clear() override;
 
   // ---- asking by name ----
@@ -81,10 +80,6 @@ class TProcLinkFac : public TQorObjFac {
     std::string source, destination;
   };
   std::optional<ProcNames> GetProcNames(std::string_view product, std::string_view name) const;
-  // The name of the first stored link between these processes; nothing without one.
-  std::optional<std::string> SrcDst2Procl(std::string_view product, std::string_view source,
-                                          std::string_view destination) const;
-
   // A setting of a link, or what stands for that of an unknown one.
   template <class T>
   T Get(std::string_view product, std::string_view name, T TProcLinkPar::*setting, T otherwise) const {
@@ -122,16 +117,29 @@ class TProcLinkFac : public TQorObjFac {
 
  private:
   using Links = std::vector<std::shared_ptr<TProcLink>>;
+  using Registration = std::shared_ptr<TProcLinkRegAndBuild>;
 
   enum class Among { all, stored, others };
-  Links Select(Among among, const std::function<bool(const TProcLinkPar&)>& fits) const;
+  Links Select(Among among, const std::function<bool(const TProcLink&)>& fits) const;
+  std::shared_ptr<TProcLink> FindFirst(Among among, const std::function<bool(const TProcLink&)>& fits) const;
+  std::shared_ptr<TProcLink> FindStored(std::string_view product, std::string_view name) const;
   std::shared_ptr<TProcLink> FindMatchingProcLink(const TProcLinkPar& wanted) const;
   std::shared_ptr<TProcLink> BuildProcLink(TProcLinkPar par, Existing existing);
   void List(const std::shared_ptr<TProcLink>& link);
+  bool IsStored(const std::shared_ptr<TProcLink>& link) const;
+  // One in place of the other; either may be null.
+  void PutStored(const std::shared_ptr<TProcLink>& older, const std::shared_ptr<TProcLink>& link);
+
+  std::vector<Registration> Registrations() const;
+  // Those of all files that are there now, whether they are listed or not.
+  std::vector<Registration> FindRegistries() const;
+  // In the write area.
+  Registration FindRegAndBuild(std::string_view product, ProcLink::FileType type) const;
 
   // Guards the lists, and what links are set to: nothing is made, loaded, saved or destroyed under it.
   // Whoever does that holds the lock of the library's loading, which comes first.
   mutable std::mutex mutex_;
+  std::vector<Registration> registrations_;
   Links stored_;
   std::vector<std::weak_ptr<TProcLink>> others_;
 

@@ -70,6 +70,7 @@ class TProcLinkGCRParClassic : public TProcLinkGCRPar {
   // Takes values beyond their range as the nearest within.
   TProcLinkGCRParClassic(std::string name, const Values& values, GCRFlags flags = {});
 
+  const Values& GetValues() const { return values_; }
   double GetStrength() const { return values_.strength; }
   double GetStart() const { return values_.start; }
   double GetMaxK() const override { return values_.maxK; }
@@ -98,6 +99,7 @@ class TProcLinkGCRParInkSave : public TProcLinkGCRPar {
   // Takes values below 0 as 0 and above 1 as 1.
   TProcLinkGCRParInkSave(std::string name, const Values& values, bool singleColorBlack = false);
 
+  const Values& GetValues() const { return values_; }
   TQor::BlackGenMode GetMode() const { return values_.mode; }
   double GetStart() const { return values_.start; }
   double GetMaxK() const override { return values_.maxK; }

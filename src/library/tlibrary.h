@@ -136,6 +136,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   bool IsSynchronizationBlocked() const;
   bool HaveInksChanged() const;
   bool HaveProcessesChanged() const;
+  bool HaveLinksChanged() const;
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;

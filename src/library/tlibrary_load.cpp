@@ -72,6 +72,10 @@ void TLibrary::Load() {
   const auto links = std::make_shared<TProcLinkFac>();
   links->SetLibrary(shared_from_this());
   Put(&Stores::links, links);
+  if (links->LoadProcLinks() != 0) {
+    status_ = TQor::InitError::NotLoaded;
+    return;
+  }
   dbg("Loading Device Link refinements...");
   Put(&Stores::linkRefinements, std::make_shared<TProcLinkRefinementFactory>(shared_from_this()));
   MakeCloudFolder();

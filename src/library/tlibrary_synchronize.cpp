@@ -1,3 +1,4 @@
+#include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
@@ -50,12 +51,19 @@ bool TLibrary::HaveProcessesChanged() const {
   return processes && processes->HasOutsideChanges();
 }
 
-bool TLibrary::NeedsSynchronize() const { return HaveInksChanged() || HaveProcessesChanged(); }
+bool TLibrary::HaveLinksChanged() const {
+  const auto links = GetProcLinkFac();
+  return links && links->HasChangedCacheFiles();
+}
+
+bool TLibrary::NeedsSynchronize() const {
+  return HaveInksChanged() || HaveProcessesChanged() || HaveLinksChanged();
+}
 
 SynchronizationResult TLibrary::Synchronize() {
   const auto lock = LockLoading();
   const bool haveInksChanged = HaveInksChanged();
-  if (!haveInksChanged && !HaveProcessesChanged()) return SynchronizationResult::NothingChanged;
+  if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ZelQor due to an external lock!");
     return SynchronizationResult::Blocked;
@@ -70,6 +78,12 @@ SynchronizationResult TLibrary::Synchronize() {
     dbg("Synchronizing Ink Database...");
     GetInkDatabase()->Synchronize();
     ForgetInksOfProcesses();
+  }
+  // Links may have waited for their processes.
+  dbg("Reloading Device Links...");
+  if (GetProcLinkFac()->LoadProcLinks() != 0) {
+    error_mess_fl("TLibrary::Synchronize : Reload Device Links failed!");
+    return SynchronizationResult::Failed;
   }
   dbg("ZelQor synchronization finished.");
   return SynchronizationResult::Synchronized;

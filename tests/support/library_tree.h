@@ -9,11 +9,22 @@
 #include "platform/files/files.h"
 #include "tqor/library.h"
 
+// Makes the folders of device links, with registries that list none.
+inline void AddProducts(const fs::path& root) {
+  for (const char* const product : {"dorvu", "coltrfrmpl", "orlend", "hidden1554"}) {
+    fs::create_directories(root / "w" / product);
+    for (const char* const registry :
+         {"zelqor_proc_link.res", "qor_device_link.res", "qor_device_link_unified.res"})
+      CreateFileIfMissing(root / "w" / product / registry);
+  }
+}
+
 // A folder tree that opens as a library and holds nothing of its own. It goes with the object.
 struct LibraryTree {
   LibraryTree() {
     for (const char* const cmn : {"r/cmn", "w/cmn"}) fs::create_directories(root / cmn);
     SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
+    AddProducts(root);
     fs::copy(Illuminants(), root / "r/cmn", fs::copy_options::recursive);
   }
 

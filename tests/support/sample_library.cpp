@@ -8,6 +8,7 @@
 #include "colourdb/measurement_file.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/curves/curvecontent.h"
+#include "support/library_tree.h"
 #include "support/press_profile.h"
 
 void WriteBooks(const fs::path& root);  // sample_books.cpp
@@ -117,6 +118,7 @@ void WriteSampleLibrary(const fs::path& root) {
   for (const char* const folder :
        {"r/cmn", "w/cmn", "w/icc", "r/gcr", "w/gcr", "w/devlinkref", "w/procref", "w/coltrfrm", "w/inklimit"})
     fs::create_directories(root / folder);
+  AddProducts(root);
   Save(root / "qor_version_info.json", kVersionInfo);
   Save(root / "r/cmn/zelqor_proc.res", kIndexOfProcesses);
   Save(root / "w/cloudproc/zelqor_proc.res", "[proc_global]\n");

@@ -1,0 +1,309 @@
+#include "devicelink/tproc_link_entry.h"
+
+#include <algorithm>
+#include <array>
+#include <type_traits>
+
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_gcr_par.h"
+#include "library/rendering_intents.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "platform/text/names.h"
+#include "platform/text/numbers.h"
+#include "process/tprocfac.h"
+
+using TQor::BlackGeneration;
+using TQor::CmykPolicy;
+using TQor::RenderingIntent;
+
+namespace {
+
+using Items = std::vector<std::pair<std::string, std::string>>;
+using Classic = TProcLinkGCRParClassic;
+using InkSave = TProcLinkGCRParInkSave;
+
+// ---- values as text ----
+
+template <class T>
+concept Whole = std::is_integral_v<T> || std::is_enum_v<T>;
+// What has a name that makes an equal one.
+template <class T>
+concept Named = requires(const T& value) {
+  T(value.GetName()).GetError();
+};
+
+std::string AsText(const std::string& value) { return value; }
+std::string AsText(Whole auto value) { return std::to_string(static_cast<int>(value)); }
+std::string AsText(const Named auto& value) { return value.GetName(); }
+
+// Three decimals, as readers know them, unless that would lose digits.
+std::string AsText(double value) {
+  const std::string text = FormatFixed(value, 3, 5);
+  std::string_view digits = text;
+  return ScanNumber<double>(digits) == value ? text : FormatNumber(value);
+}
+
+template <std::size_t N>
+std::string AsText(const std::array<double, N>& values) {
+  std::string text;
+  for (const double value : values) text += (text.empty() ? "" : " ") + AsText(value);
+  return text;
+}
+
+std::string AsText(const std::vector<bool>& mask) {
+  std::string text;
+  for (const bool isSelected : mask) text += isSelected ? '+' : '-';
+  return text;
+}
+
+// "0.2 0.5;;1 0 0": a list for each ink.
+std::string AsText(const std::vector<std::vector<double>>& lists) {
+  std::string text;
+  for (const auto& list : lists) text += str_itemstr_from_double(list) + ";";
+  return text;
+}
+
+void TakeText(std::string_view text, std::string& value) { value = text; }
+
+template <Whole T>
+void TakeText(std::string_view text, T& value) {
+  if (const auto number = ScanNumber<int>(text)) value = static_cast<T>(*number);
+}
+
+template <Named T>
+void TakeText(std::string_view text, T& value) {
+  if (T named(text); !named.GetError()) value = named;
+}
+
+void TakeText(std::string_view text, double& value) { value = ScanNumber<double>(text).value_or(value); }
+
+template <std::size_t N>
+void TakeText(std::string_view text, std::array<double, N>& values) {
+  for (double& value : values) value = ScanNumber<double>(text).value_or(0);
+}
+
+void TakeText(std::string_view text, std::vector<bool>& mask) {
+  mask.clear();
+  for (const char c : text) mask.push_back(c == '+');
+}
+
+void TakeText(std::string_view text, std::vector<std::vector<double>>& lists) {
+  lists.clear();
+  for (std::size_t end; (end = text.find(';')) != text.npos; text.remove_prefix(end + 1)) {
+    std::string_view list = text.substr(0, end);
+    auto& values = lists.emplace_back();
+    while (const auto value = ScanNumber<double>(list)) values.push_back(*value);
+  }
+}
+
+// ---- items that hold a value as it is ----
+
+template <class Par, class Visit>
+void ForEachSetting(Par& par, Visit&& visit) {
+  visit("date", par.date);
+  visit("useb2a", par.useB2A);
+  visit("ucpl", par.ucpl);
+  visit("gamut mapping technique", par.gamutMapping);
+  visit("CMYK Policy", par.cmykPolicy);
+  visit("Output Channels", par.inkMask);
+  visit("black point compensation", par.blackPointCompensation);
+  visit("udl_kend", par.blackSettings.end);
+  visit("uld_kstart", par.blackSettings.start);
+  visit("udl_maxk", par.blackSettings.maximumBlack);
+  visit("udl_multichannel", par.blackSettings.multiComponentTransitionStart);
+
+  // Older programs neither write nor read these.
+  visit("black map", par.blackMap);
+  visit("tolerance", par.tolerance);
+  visit("maximum coverage", par.maxCoverage);
+  visit("resolution", par.resolution);
+  visit("user defined", par.isUserDefined);
+  visit("observer", par.observer);
+  visit("geometry", par.geometry);
+  visit("source no ink", par.encoding.inNoInk);
+  visit("source solid", par.encoding.inSolid);
+  visit("destination no ink", par.encoding.outNoInk);
+  visit("destination solid", par.encoding.outSolid);
+  visit("unified mode", par.unifiedMode);
+  visit("solids", par.solids);
+}
+
+template <class Values, class Visit>
+void ForEachClassicValue(Values& values, Visit&& visit) {
+  visit("gcr_str", values.strength);
+  visit("gcr_start", values.start);
+  visit("gcr_max_k", values.maxK);
+  visit("ucr_sel", values.ucrSelection);
+  visit("gcr_keep", values.keep);
+  visit("gcr_break", values.breaks);
+  visit("gcr_end_cmy", values.endCMY);
+}
+
+template <class Values, class Visit>
+void ForEachInkSavingValue(Values& values, Visit&& visit) {
+  visit("gcr_start", values.start);
+  visit("gcr_max_k", values.maxK);
+  visit("gcr_mode", values.mode);
+  visit("gcr_tac", values.tac);
+  visit("gcr_range", values.range);
+}
+
+// ---- the others ----
+
+// Neither listed in a file nor one that every library has.
+bool IsPassing(const TProc& proc) { return !proc.IsDatabaseProc() && !proc.IsPseudoProc(); }
+
+const std::string& StoredName(const TProc& proc) {
+  return IsPassing(proc) ? proc.GetFileName() : proc.GetName();
+}
+
+std::string ProcessItem(const TProc& proc) {
+  constexpr std::array<std::string_view, 2> kProfiles{".icc", ".icm"};
+  const std::string& name = StoredName(proc);
+  const bool isProfile = std::ranges::any_of(kProfiles, [&](std::string_view end) {
+    return name.size() > end.size() && EqualsCi(std::string_view(name).substr(name.size() - end.size()), end);
+  });
+  return isProfile ? TQor_EncodeIllegalCharactersWithoutSuffix(name, kNameSetButBlank, kProfiles)
+                   : TQor_EncodeIllegalCharacters(name);
+}
+
+// Whether the destination has further inks, which are used where the first four don't suffice.
+bool UsesFurtherInks(const TProcLinkPar& par) {
+  return par.destination->IsMCProc() && par.cmykPolicy != CmykPolicy::Always &&
+         !InkMaskSelectsFirstFourOnly(par.destination->GetNrInks(), par.inkMask);
+}
+
+// Reads the items of one topic. A missing item leaves the value.
+struct Reader {
+  const RdbTopic& topic;
+
+  template <class T>
+  void operator()(std::string_view item, T& value) const {
+    if (const std::string* const text = topic.Find(item)) TakeText(*text, value);
+  }
+  template <class T>
+  T Get(std::string_view item, T otherwise) const {
+    operator()(item, otherwise);
+    return otherwise;
+  }
+  std::string GetDecoded(std::string_view item) const {
+    return TQor_DecodeIllegalCharacters(Get(item, std::string()));
+  }
+};
+
+BlackGeneration ReadBlackMap(const Reader& read, const TProcLinkPar& par) {
+  if (read.Get("bgmc", 0) == 0 && UsesFurtherInks(par)) return BlackGeneration::Maximum;
+  if (const int map = read.Get("kmap", 0); map != 0 || read.Get("nobm", 1) != 1)
+    return static_cast<BlackGeneration>(map);
+  return read.Get("singlecolorblack", 0) == 1 ? BlackGeneration::SamePure : BlackGeneration::SameAmount;
+}
+
+RenderingIntent ReadIntent(const Reader& read) {
+  const auto intent = read.Get("cmatch", RenderingIntent{0});
+  return intent == RenderingIntent::None ? RenderingIntent::Absolute : NormalizeRenderingIntent(intent);
+}
+
+std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read) {
+  const bool hasValues = read.topic.Find("gcr_start");
+  const GCRFlags flags{.smoothBlack = read.Get("usesmoothblack", false),
+                       .singleColorBlack = read.Get("gcr_single_color_black",
+                                                    hasValues && read.Get("singlecolorblack", false))};
+  if (!hasValues) return TProcLinkGCRPar::NewDefault(flags);
+  const std::string name = read.GetDecoded("gcr_name");
+  if (read.Get("gcr_mode", -1) >= 0) {
+    InkSave::Values values;
+    ForEachInkSavingValue(values, read);
+    return std::make_shared<InkSave>(name, values, flags.singleColorBlack);
+  }
+  Classic::Values values;
+  ForEachClassicValue(values, read);
+  return std::make_shared<Classic>(name, values, flags);
+}
+
+}  // namespace
+
+bool CanBeFoundAgain(const TProc& proc) {
+  const auto processes = proc.GetLibrary()->GetProcFac();
+  const auto found = processes ? processes->FindProc(StoredName(proc)) : nullptr;
+  return found && !IsPassing(*found);
+}
+
+Items GetLinkItems(const TProcLink& link) {
+  TProcLinkPar par = link.GetProcLinkPar();
+  // On a background, a process has the name of the one on its own paper. Only this table is of the former.
+  par.isUserDefined |= IsPassing(*par.source) || IsPassing(*par.destination);
+
+  Items items;
+  const auto add = [&](std::string_view item, const auto& value) {
+    if (std::string text = AsText(value); !text.empty()) items.emplace_back(item, std::move(text));
+  };
+  const auto isBlackMap = [&](auto... maps) { return ((par.blackMap == maps) || ...); };
+  add("src_process", ProcessItem(*par.source));
+  add("dst_process", ProcessItem(*par.destination));
+  add("kmap", isBlackMap(BlackGeneration::Black));
+  add("nobm", isBlackMap(BlackGeneration::SameAmount, BlackGeneration::SamePure));
+  add("singlecolorblack", isBlackMap(BlackGeneration::SamePure));
+  add("bgmc", UsesFurtherInks(par) && !isBlackMap(BlackGeneration::Maximum));
+  add("cmatch", par.intent);
+  add("illum", par.illuminant->GetName());
+  add("devicelink refinement file", TQor_EncodeIllegalCharacters(par.refinement));
+  add("clean primaries", par.cleanColors.PrimariesToString());
+  add("clean secondaries", par.cleanColors.SecondariesToString());
+  ForEachSetting(par, add);
+
+  add("usesmoothblack", par.gcr->GetUseSmoothBlack());
+  add("gcr_single_color_black", par.gcr->GetSingleColorBlack());
+  add("gcr_name", TQor_EncodeIllegalCharacters(par.gcr->GetName()));
+  if (const auto* const classic = dynamic_cast<const Classic*>(par.gcr.get()))
+    ForEachClassicValue(classic->GetValues(), add);
+  if (const auto* const inkSave = dynamic_cast<const InkSave*>(par.gcr.get()))
+    ForEachInkSavingValue(inkSave->GetValues(), add);
+  add("digest", link.GetFileDigest());
+  return items;
+}
+
+std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_view product,
+                                           ProcLink::FileType type, const RdbTopic& topic) {
+  const Reader read{topic};
+  const auto processes = library.GetProcFac();
+  const auto find = [&](std::string_view item) {
+    return TProcFac::AddProcReference(processes->FindProc(read.GetDecoded(item)));
+  };
+  TProcLinkPar par{.product = std::string(product),
+                   .name = TQor_DecodeIllegalCharacters(topic.name),
+                   .date = {},
+                   .source = find("src_process"),
+                   .destination = find("dst_process"),
+                   .encoding = {},
+                   .illuminant = library.GetIlluminant(read.Get("illum", std::string("CIE Illuminant D50"))),
+                   .observer = *library.GetDefaultObserver(),
+                   .geometry = *library.GetDefaultGeometry(),
+                   .intent = ReadIntent(read),
+                   .gcr = ReadGCRPar(read),
+                   .blackSettings = {.start = 0.33,
+                                     .end = 0.66,
+                                     .maximumBlack = true,
+                                     .multiComponentTransitionStart = 0.55},
+                   .resolution = TQor::Resolution{2},
+                   .refinement = read.GetDecoded("devicelink refinement file"),
+                   .unified = type == ProcLink::FileType::Unified};
+  if (!par.source || !par.destination || !par.illuminant) {
+    error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
+    return nullptr;
+  }
+  par.cleanColors.PrimariesFromString(read.Get("clean primaries", std::string()));
+  par.cleanColors.SecondariesFromString(read.Get("clean secondaries", std::string()));
+  ForEachSetting(par, read);
+  if (!par.destination->IsMCProc()) {
+    par.cmykPolicy = CmykPolicy::Always;
+    par.tolerance = 0;
+  } else if (read.Get("CMYK Policy", -1) < 0) {
+    par.cmykPolicy = CmykPolicy::Off;
+  }
+  if (!topic.Find("black map")) par.blackMap = ReadBlackMap(read, par);
+  auto link = MakeLinkOfKind(std::move(par));
+  link->SetFileDigest(read.Get("digest", std::string()));
+  return link;
+}

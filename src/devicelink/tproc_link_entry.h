@@ -1,0 +1,25 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "platform/text/topic_text.h"
+#include "tqor/kinds.h"
+
+class TLibrary;
+class TProc;
+class TProcLink;
+
+// Whether a stored link of the process finds it when the library is opened again.
+bool CanBeFoundAgain(const TProc& proc);
+
+// The settings of a stored link as the items of a topic, which registries and archives hold.
+std::vector<std::pair<std::string, std::string>> GetLinkItems(const TProcLink& link);
+
+// A link with the settings of the topic and the name that it tells, which has no tables yet. Null when the
+// library lacks a process or light of it.
+std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_view product,
+                                           ProcLink::FileType type, const RdbTopic& topic);
