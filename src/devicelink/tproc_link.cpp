@@ -134,10 +134,14 @@ std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(LinkPipeline::Inks in
   return place = std::move(pipeline);
 }
 
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
+  const bool firstFour = par_.cmykPolicy == TQor::CmykPolicy::Always;
+  return GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+}
+
 int TProcLink::CalculateSamples(std::span<const double> source, std::span<double> destination,
                                 double* quality) {
-  const bool firstFour = par_.cmykPolicy == TQor::CmykPolicy::Always;
-  const auto pipeline = GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  const auto pipeline = GetPipeline();
   return pipeline ? pipeline->MakeSample()(source, destination, quality) : -1;
 }
 
@@ -165,11 +169,15 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   return tables_ = std::move(tables);
 }
 
+void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
+  const std::scoped_lock lock(madeMutex_);
+  tables_ = std::move(tables);
+}
+
 std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSampleConverter(); }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeSampleConverter() {
-  const bool firstFour = par_.cmykPolicy == TQor::CmykPolicy::Always;
-  auto pipeline = GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  auto pipeline = GetPipeline();
   return pipeline ? std::make_shared<SampleConverter>(par_, std::move(pipeline)) : nullptr;
 }
 

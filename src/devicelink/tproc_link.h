@@ -63,6 +63,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
                        double* quality = nullptr);
   // Null when a process cannot convert.
   std::shared_ptr<const LinkPipeline> GetPipeline(LinkPipeline::Inks inks);
+  // With the inks that the policy of the link gives to all colours.
+  std::shared_ptr<const LinkPipeline> GetPipeline();
 
   // ---- tables ----
   enum class Tables { storedOrNew, anew };
@@ -125,6 +127,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   virtual std::shared_ptr<const LinkConverter> ReadTables(std::istream&) { return nullptr; }
 
   const Progress& GetProgress() const { return progress_; }
+  // For tables that a function of the host has made.
+  void SetTables(std::shared_ptr<const LinkConverter> tables);
 
  private:
   std::shared_ptr<const LinkConverter> GetTables() const;
