@@ -11,15 +11,10 @@ namespace {
 using Vector = Eigen::Vector4d;
 using Matrix = Eigen::Matrix4d;
 
-// The step that best makes up for `missing`, if every value stays between 0 and 1. It depends steadily on all
-// its arguments, so that neighbouring colours get neighbouring inks.
-Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& values) {
-  constexpr double kDamping = 0.05;  // keeps inks in place that hardly change the colour
+// The minimum of step * squares * step / 2 - uphill * step, with each part of the step from low to high.
+Vector StepWithin(const Matrix& squares, const Vector& uphill, const Vector& low, const Vector& high) {
   constexpr int kMostRounds = 40;
   constexpr double kSmallest = 1e-6;
-  const Matrix squares = slopes.transpose() * slopes + kDamping * Matrix::Identity();
-  const Vector uphill = slopes.transpose() * missing;
-  const Vector low = -values, high = Vector::Ones() - values;
   const Vector free = squares.llt().solve(uphill);
   Vector step = free.cwiseMax(low).cwiseMin(high);
   if (step == free) return step;
@@ -36,10 +31,35 @@ Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& value
   return step;
 }
 
+// The step that best makes up for `missing`, if every value stays between 0 and 1, or its limit. It depends
+// steadily on all its arguments, so that neighbouring colours get neighbouring inks.
+Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& values, int last,
+                const InkLimits& limits) {
+  constexpr double kDamping = 0.05;  // keeps inks in place that hardly change the colour
+  const Matrix squares = slopes.transpose() * slopes + kDamping * Matrix::Identity();
+  const Vector uphill = slopes.transpose() * missing;
+  const Vector low = -values;
+  Vector high = Vector::Ones() - values;
+  high[last] = limits.last - values[last];
+  const Vector step = StepWithin(squares, uphill, low, high);
+  const double room = limits.sum - values.sum();
+  if (step.sum() <= room) return step;
+
+  // Each ink has its price, so that those go which the colour needs least.
+  constexpr int kHalvings = 40;
+  double cheap = 0, dear = (uphill - squares * low).maxCoeff();
+  for (int i = 0; i < kHalvings; ++i) {
+    const double price = (cheap + dear) / 2;
+    const Vector paid = uphill - Vector::Constant(price);
+    (StepWithin(squares, paid, low, high).sum() > room ? cheap : dear) = price;
+  }
+  return StepWithin(squares, uphill - Vector::Constant(dear), low, high);
+}
+
 }  // namespace
 
 double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                  std::optional<double> wantedOfLast) {
+                  std::optional<double> wantedOfLast, const InkLimits& limits) {
   constexpr double kBeside = 0.05;  // more than the steps in which some processes print
   constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
   constexpr double kWeightOfWanted = 5;  // Lab differences for a whole ink
@@ -70,7 +90,7 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
 
   double remaining = (target - printed).norm();
   for (int i = 0; i < kMostSteps && remaining > kClose; ++i) {
-    const Vector step = BestStep(slopes, target - printed, now);
+    const Vector step = BestStep(slopes, target - printed, now, static_cast<int>(count) - 1, limits);
     const double length = step.squaredNorm();
     if (!(length > kNoStep)) break;
     const Vector next = (now + step).cwiseMax(0).cwiseMin(1);
@@ -79,7 +99,7 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
     // What the step has shown of the slopes.
     slopes += (found - printed - slopes * step) * step.transpose() / length;
     const double left = (target - found).norm();
-    if (!(left < remaining)) break;
+    if (!(left < remaining)) continue;  // the next step knows better
     const bool isDone = left > kLeastGain * remaining;
     now = next;
     printed = found;

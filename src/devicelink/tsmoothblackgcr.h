@@ -1,0 +1,39 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+
+#include "devicelink/tproc_link_par.h"
+#include "separation/ink_refinement.h"
+
+class TProcLinkGCRParInkSave;
+
+// Saves ink in a process of four: black takes the place of the grey in the other inks, and the colour stays.
+// It only reads: all threads share it.
+class TSmoothBlackGCR {
+ public:
+  // 0, or -1 when the process fails.
+  int Separate(std::span<const double> source, std::span<double> destination) const;
+
+ private:
+  using Inks = std::array<double, 4>;  // amounts, black last
+
+  friend std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par);
+  TSmoothBlackGCR(const TProcLinkPar& par, const TProcLinkGCRParInkSave& set);
+
+  bool Print(std::span<const double> inks, std::span<double> labs) const;
+  double BlackForSolids() const;
+  double Gain(ColorIn lab) const;
+  double BlackFor(const Inks& inks, ColorIn lab) const;
+  bool Match(ColorIn lab, double black, const InkLimits& limits, Inks& inks) const;
+
+  const TProcLinkPar par_;
+  const TProcLinkGCRParInkSave& set_;
+  const double start_, mostBlack_, mostInk_;
+  // Without it cyan, magenta and yellow, all solid, are more ink than there may be.
+  const double blackForSolids_;
+};
+
+// Null unless the link goes from a process of four inks to itself, and its set saves ink.
+std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par);
