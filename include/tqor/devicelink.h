@@ -6,11 +6,18 @@
 #include <vector>
 
 #include "tqor/colour.h"
+#include "tqor/library.h"
 #include "tqor/rendering.h"
 
 // Device links: images and colours from one process to another.
+//
+// A link is told by its product, the folder of the library that it is stored in, and its name; both are
+// compared in any letter case. Texts are UTF-8; those that come back belong to the link and stay good until
+// it changes. Whatever is asked of an empty library or link gives the value in brackets; functions that
+// answer an int answer 0 when done and -1 when not, unless told otherwise.
 
 class TCleanColorsSettings;
+class TProc;
 class TProcLink;
 class TProcLinkGCRPar;
 
@@ -58,3 +65,71 @@ struct ProcLinkPar {
 };
 
 }  // namespace TQor
+
+// ---- making and finding links (an empty one) ----
+
+// A link that does what is asked for, which can be an existing one.
+TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNew(std::shared_ptr<TQorLibrary> library,
+                                                        const char* product, std::shared_ptr<TProc> source,
+                                                        std::shared_ptr<TProc> destination,
+                                                        const TQor::ProcLinkPar& request);
+// From a process to itself, with another black.
+TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkGCRNew(std::shared_ptr<TQorLibrary> library,
+                                                           const char* product, std::shared_ptr<TProc> proc,
+                                                           const TQor::ProcLinkPar& request);
+// The stored link of that name, for these bytes.
+TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkDBNew(std::shared_ptr<TQorLibrary> library,
+                                                          const char* product, const char* name, int inNoInk,
+                                                          int inSolid, int outNoInk, int outSolid);
+// Whether stored links are left out where an existing one would do. Answers what it was before (false).
+TQOR_EXPORT bool TQor_ProcLinkFacDisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
+
+// ---- images ----
+
+// A plane of bytes for each ink; steps are the bytes between neighbouring pixels and may be negative. Planes
+// may be converted in place.
+TQOR_EXPORT int TQor_ProcLinkConvert(std::shared_ptr<TProcLink> link, const std::uint8_t* const* in,
+                                     int inStep, std::uint8_t* const* out, int outStep, int count);
+// All inks of a pixel side by side.
+TQOR_EXPORT int TQor_ProcLinkConvertAligned(std::shared_ptr<TProcLink> link, const std::uint8_t* in,
+                                            int inStep, std::uint8_t* out, int outStep, int count);
+// The same for pixels of four bytes, with steps in pixels. -1 for links with more inks.
+TQOR_EXPORT int TQor_ProcLinkConvertLong(std::shared_ptr<TProcLink> link, const std::uint32_t* in, int inStep,
+                                         std::uint32_t* out, int outStep, int count);
+// Four inks side by side to those of the destination, for links whose source has more. -1 for others.
+TQOR_EXPORT int TQor_ProcLinkMCConvertAsCMYK(std::shared_ptr<TProcLink> link, const std::uint8_t* in,
+                                             int inStep, std::uint8_t* out, int outStep, int count);
+// In full precision, without tables. Values lie between those of the request for no ink and for solid, and
+// steps are in values. It ends with the first colour that cannot be converted.
+TQOR_EXPORT int TQor_ProcLinkConvertAlignedDouble(std::shared_ptr<TProcLink> link, const double* in,
+                                                  int inStep, double* out, int outStep, int count);
+
+// Tables are made when the first image comes, or here; `anew` even where there are some. -2 when there is not
+// enough memory.
+TQOR_EXPORT int TQor_ProcLinkMakeAcceleration(std::shared_ptr<TProcLink> link, bool anew);
+TQOR_EXPORT int TQor_ProcLinkUnloadAcceleration(std::shared_ptr<TProcLink> link);
+
+// ---- what a link is ----
+
+TQOR_EXPORT const char* TQor_ProcLinkGetName(std::shared_ptr<const TProcLink> link);  // (null)
+TQOR_EXPORT const char* TQor_ProcLinkGetProd(std::shared_ptr<const TProcLink> link);  // its product (null)
+// Its processes (null).
+TQOR_EXPORT const char* TQor_ProcLinkGetSrcName(std::shared_ptr<const TProcLink> link);
+TQOR_EXPORT const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink> link);
+// Texts that a host keeps in links of more than four inks, by name in any letter case. Each name can be added
+// once. Asking answers how long the text is.
+TQOR_EXPORT int TQor_ProcLinkAddPrivateTag(std::shared_ptr<TProcLink> link, const char* name,
+                                           const char* value);
+TQOR_EXPORT int TQor_ProcLinkGetPrivateTag(std::shared_ptr<TProcLink> link, const char* name,
+                                           const char** value);
+
+// ---- storing ----
+
+// The next saving stores it under that name. A stored link keeps its former entry, too.
+TQOR_EXPORT int TQor_ProcLinkSetName(std::shared_ptr<TProcLink> link, const char* name);
+// Into the library, with its tables, in place of another link of that name. The number has no meaning.
+TQOR_EXPORT int TQor_ProcLinkSaveInDB(std::shared_ptr<TProcLink> link, int unused);
+// Makes the folder of a product.
+TQOR_EXPORT int TQor_ProcLinkDBNewProduct(std::shared_ptr<TQorLibrary> library, const char* product);
+// Writes a list of all stored links to the standard output. Answers 0.
+TQOR_EXPORT int TQor_DumpProcLinks(std::shared_ptr<TQorLibrary> library);

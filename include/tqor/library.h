@@ -126,6 +126,10 @@ TQOR_EXPORT TQor::SynchronizationResult TQor_SynchronizeICCProfiles(std::shared_
 TQOR_EXPORT std::shared_ptr<TQor::SynchronizationBlocker> TQor_BlockSynchronization(
     std::shared_ptr<TQorLibrary> library);
 
+// Whether processes of inks and device links are always made anew, where the library has one that would do.
+// Answers what it was for device links (false).
+TQOR_EXPORT bool TQor_DisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
+
 // ---- configuration and versions ----
 
 // A number of the file "qor.cfg"; the default when it has none.

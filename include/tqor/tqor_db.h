@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "tqor/devicelink.h"
 #include "tqor/inkinfo.h"
 #include "tqor/library.h"
 #include "tqor/procinfo.h"
@@ -42,3 +43,59 @@ TQOR_EXPORT std::string TQorDB_ProcGetPath(std::shared_ptr<TQorLibrary> library,
 
 // The names of all processes of a type, such as "print"; of every type when it is empty.
 TQOR_EXPORT std::vector<std::string> TQorDB_ProcScan(std::shared_ptr<TQorLibrary> library, const char* type);
+// Whether a device link uses the process. Names of links are added to the references, unless that is null
+// (false).
+TQOR_EXPORT bool TQorDB_ProcIsReferenced(std::shared_ptr<TQorLibrary> library, const char* name,
+                                         TQor::ProcReferences* references);
+
+// The same for its device links, by product and name.
+
+// Links with these settings. Empty texts, None and null stand for any.
+TQOR_EXPORT std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(
+    std::shared_ptr<TQorLibrary> library, const char* product, const char* source, const char* destination,
+    TQor::BlackGeneration blackMap, TQor::RenderingIntent intent, bool onlyStored,
+    const TIlluminant* illuminant);
+// Into the same product when the new one is empty. A file that is there already stays, and the answer is -1.
+TQOR_EXPORT int TQorDB_ProcLinkCopy(std::shared_ptr<TQorLibrary> library, const char* product,
+                                    const char* name, const char* newName, const char* newProduct);
+// With its file. Whoever holds the link goes on with it.
+TQOR_EXPORT int TQorDB_ProcLinkRemove(std::shared_ptr<TQorLibrary> library, const char* product,
+                                      const char* name);
+// Makes its tables anew, from the processes that have the names by now (false).
+TQOR_EXPORT bool TQorDB_ProcLinkRecalculate(std::shared_ptr<TQorLibrary> library, const char* product,
+                                            const char* name);
+// By others with the same content; false when they are not (false).
+TQOR_EXPORT bool TQorDB_ProcLinkReplaceProcesses(std::shared_ptr<TQorLibrary> library, const char* product,
+                                                 const char* name, std::shared_ptr<TProc> source,
+                                                 std::shared_ptr<TProc> destination);
+
+// Either text may be null; both are emptied when the answer is -1.
+TQOR_EXPORT int TQorDB_ProcLinkGetProcNames(std::shared_ptr<TQorLibrary> library, const char* product,
+                                            const char* name, std::string* source, std::string* destination);
+TQOR_EXPORT std::string TQorDB_ProcLinkGetIlluminant(std::shared_ptr<TQorLibrary> library,
+                                                     const char* product, const char* name);  // ("")
+TQOR_EXPORT TQor::RenderingIntent TQorDB_ProcLinkGetCMatch(std::shared_ptr<TQorLibrary> library,
+                                                           const char* product,
+                                                           const char* name);  // (Relative)
+TQOR_EXPORT TQor::BlackGeneration TQorDB_ProcLinkGetBlackMap(std::shared_ptr<TQorLibrary> library,
+                                                             const char* product,
+                                                             const char* name);  // (Separation)
+TQOR_EXPORT TQor::CmykPolicy TQorDB_ProcLinkGetCMYKPolicy(std::shared_ptr<TQorLibrary> library,
+                                                          const char* product, const char* name);  // (Off)
+TQOR_EXPORT TQor::GamutMapping TQorDB_ProcLinkGetGamutMappingTechnique(std::shared_ptr<TQorLibrary> library,
+                                                                       const char* product,
+                                                                       const char* name);  // (Default)
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQorDB_ProcLinkGetGCRParam(
+    std::shared_ptr<TQorLibrary> library, const char* product, const char* name);  // (null)
+TQOR_EXPORT bool TQorDB_ProcLinkGetBlackPointCompensation(std::shared_ptr<TQorLibrary> library,
+                                                          const char* product, const char* name);  // (false)
+TQOR_EXPORT bool TQorDB_ProcLinkGetUseB2A(std::shared_ptr<TQorLibrary> library, const char* product,
+                                          const char* name);  // (false)
+// Whether single colours go through the tables, too: not 0 (0). 1 when there is no such link.
+TQOR_EXPORT int TQorDB_ProcLinkGetUCPL(std::shared_ptr<TQorLibrary> library, const char* product,
+                                       const char* name);
+TQOR_EXPORT int TQorDB_ProcLinkSetUCPL(std::shared_ptr<TQorLibrary> library, const char* product,
+                                       const char* name, int ucpl);
+
+// Whether a device link has the black-generation set of that name: 1 or 0 (0).
+TQOR_EXPORT int TQorDB_ProcLinkGCRParIsReferenced(std::shared_ptr<TQorLibrary> library, const char* set);

@@ -203,9 +203,7 @@ int TProcLink::Recalculate() {
       if (auto now = processes->FindProc((par_.*proc)->GetName())) Put(proc, std::move(now));
   ForgetMade();
   if (MakeAcceleration(Tables::anew) != 0) return -1;
-  // A file under another name belongs to another link.
-  if (!IsPermanent() || !EqualsCi(fileName_, par_.name)) return 0;
-  return WriteFile(GetFilePath()) == 0 ? registration_->Put(*this) : -1;
+  return IsListed() && WriteFile(GetFilePath()) != 0 ? -1 : WriteEntry();
 }
 
 void TProcLink::ForgetMade() {
@@ -228,6 +226,14 @@ void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registrati
     registration_.swap(registration);
     fileName_ = par_.name;
   });
+}
+
+// Under another name there is another link.
+bool TProcLink::IsListed() const { return IsPermanent() && EqualsCi(fileName_, par_.name); }
+
+int TProcLink::WriteEntry() {
+  const auto loading = GetLibrary()->LockLoading();
+  return IsListed() ? registration_->Put(*this) : 0;
 }
 
 fs::path TProcLink::GetFilePath() const {

@@ -92,6 +92,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   bool IsPermanent() const { return registration_ != nullptr; }
   // The name there, while a new one waits to be saved.
   const std::string& GetFileName() const { return fileName_; }
+  // Into the registry, what a stored link was set to.
+  int WriteEntry();
   // Of the file with its tables. Another program may have saved another link there meanwhile, which is not
   // read. Empty: whatever is there.
   const std::string& GetFileDigest() const { return fileDigest_; }
@@ -105,6 +107,10 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   bool ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
   // The digest of the content; `failed` when there is none, and the text tells why.
   std::string GetContentHash(bool& failed);
+  // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer
+  // -1 and null.
+  virtual int AddPrivateTag(std::string_view, std::string_view) { return -1; }
+  virtual const std::string* GetPrivateTag(std::string_view) { return nullptr; }
 
   // ---- changing it ----
   void SetName(std::string_view name);
@@ -140,6 +146,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   template <class T>
   void Put(T TProcLinkPar::*setting, std::type_identity_t<T> value);
   void ForgetMade();
+  bool IsListed() const;
 
   TProcLinkPar par_;
   std::string fileName_, fileDigest_;

@@ -73,7 +73,9 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
                                                       const TQor::ProcLinkPar& request) {
   auto wanted = TProcLinkPar::Make(product, TProcFac::AddProcReference(std::move(source)),
                                    TProcFac::AddProcReference(std::move(destination)), request);
-  if (wanted) return MakeProcLink(std::move(*wanted), request.reuse ? Existing::reuse : Existing::ignore);
+  // Nothing prints spectra.
+  if (wanted && !EqualsCi(wanted->destination->GetType(), "spec"))
+    return MakeProcLink(std::move(*wanted), request.reuse ? Existing::reuse : Existing::ignore);
   error_mess_fl("TProcLinkFac::MakeProcLink : Cannot make process!");
   return nullptr;
 }
@@ -176,4 +178,25 @@ bool TProcLinkFac::IsGCRParReferenced(std::string_view set) const {
   return FindFirst(Among::all, [&](const TProcLink& link) {
            return link.GetProcLinkPar().gcr->GetName() == set;
          }) != nullptr;
+}
+
+void TProcLinkFac::DumpProcLinks(std::ostream& out) const {
+  constexpr std::string_view kLine = "-----------------------------------------\n";
+  constexpr std::string_view kProducts[] = {"zel3300", "zel7150", "zel7120", "zel7100",   "dorvr",   "dorvdw",
+                                            "dorvu",   "gray",    "rgbcre",  "scan",      "sep2sep", "ucr",
+                                            "gcr",     "xeikon",  "orlend",  "coltrfrmpl"};
+  std::size_t count = 0;
+  out << kLine;
+  for (const std::string_view product : kProducts) {
+    out << "PROCESSLINK TYPE " << product << " :\n-------------------\n";
+    const auto links =
+        Select(Among::stored, [&](const TProcLink& link) { return EqualsCi(link.GetProduct(), product); });
+    for (const auto& link : links) {
+      const TProcLinkPar& par = link->GetProcLinkPar();
+      out << par.name << "\tsrc: " << par.source->GetName() << "\tdst: " << par.destination->GetName()
+          << "\n";
+    }
+    count += links.size();
+  }
+  out << "Total nr of process links in factory: " << count << "\n" << kLine << std::flush;
 }

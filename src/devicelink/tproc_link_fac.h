@@ -112,6 +112,9 @@ class TProcLinkFac : public TQorObjFac {
   bool IsProcessReferenced(std::string_view process, TQor::ProcReferences* names = nullptr) const;
   bool IsGCRParReferenced(std::string_view set) const;
 
+  // Of all stored links, by product.
+  void DumpProcLinks(std::ostream& out) const;
+
   // A link that others may look at meanwhile is changed in here. The body only assigns.
   void Change(const std::function<void()>& assign) const;
 

@@ -1,8 +1,10 @@
 #include <algorithm>
 
+#include "devicelink/tproc_link_fac.h"
 #include "library/exported.h"
 #include "library/tconfig.h"
 #include "platform/text/words.h"
+#include "process/tprocfac.h"
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
@@ -85,6 +87,16 @@ TQor::SynchronizationResult TQor_SynchronizeICCProfiles(LibraryHandle library) {
 std::shared_ptr<TQor::SynchronizationBlocker> TQor_BlockSynchronization(LibraryHandle library) {
   return Exported(library, std::shared_ptr<TQor::SynchronizationBlocker>(),
                   [](TLibrary& l) { return l.BlockSynchronization(); });
+}
+
+bool TQor_DisableDBSearch(LibraryHandle library, bool disable) {
+  return Exported(library, false, [&](TLibrary& l) {
+    const auto processes = l.GetProcFac();
+    const auto links = l.GetProcLinkFac();
+    if (!processes || !links) return false;
+    processes->DisableDBSearch(disable);
+    return links->SetDisableDBSearch(disable);
+  });
 }
 
 int TQor_GetConfigItem(LibraryHandle library, const char* topic, const char* key, int otherwise) {

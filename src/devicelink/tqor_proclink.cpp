@@ -1,0 +1,197 @@
+#include "devicelink/tproc_link_fac.h"
+#include "library/exported.h"
+#include "library/rendering_intents.h"
+#include "platform/text/fold.h"
+#include "tqor/devicelink.h"
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using LinkHandle = std::shared_ptr<TProcLink>;
+
+namespace {
+
+LinkHandle NewLink(const LibraryHandle& handle, const char* product, std::shared_ptr<TProc> source,
+                   std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
+  return Exported(handle, LinkHandle(), [&](TLibrary& library) -> LinkHandle {
+    if (request.intent == TQor::RenderingIntent::None) {
+      error_mess_fl("TQor_ProcLinkNew : Illegal rendering intent");
+      return nullptr;
+    }
+    if (request.blackMap == TQor::BlackGeneration::None) {
+      error_mess_fl("TQor_ProcLinkNew : Illegal blackmapping parameter");
+      return nullptr;
+    }
+    request.intent = NormalizeRenderingIntent(request.intent);
+    const auto factory = library.GetProcLinkFac();
+    return factory ? factory->MakeProcLink(View(product), std::move(source), std::move(destination), request)
+                   : nullptr;
+  });
+}
+
+// Runs a conversion. Without pixels there is nothing to do.
+template <class Body>
+int Convert(const LinkHandle& link, int count, Body&& body) {
+  return Exported(link, -1, [&](TProcLink& l) {
+    return count > 0 ? std::forward<Body>(body)(l, static_cast<std::size_t>(count)) : 0;
+  });
+}
+
+// Turns the values of a host into device values, and back. Lab takes the whole range of values.
+class HostValues {
+ public:
+  HostValues(const TProc& proc, int noInk, int solid)
+      : noInk_(noInk), solid_(solid), isLab_(EqualsCi(proc.GetType(), "lab")) {}
+
+  void ToDevice(const double* values, std::span<double> device) const {
+    for (std::size_t i = 0; i < device.size(); ++i)
+      device[i] = (values[i] - solid_) / (noInk_ - solid_) * Range(i) + Start(i);
+  }
+  void FromDevice(std::span<const double> device, double* values) const {
+    for (std::size_t i = 0; i < device.size(); ++i)
+      values[i] = (device[i] - Start(i)) / Range(i) * (noInk_ - solid_) + solid_;
+  }
+
+ private:
+  double Range(std::size_t i) const { return !isLab_ ? 1 : i == 0 ? 110 : 255; }
+  double Start(std::size_t i) const { return isLab_ && i > 0 ? -127 : 0; }
+
+  const double noInk_, solid_;
+  const bool isLab_;
+};
+
+int ConvertDoubles(TProcLink& link, const double* in, std::ptrdiff_t inStep, double* out,
+                   std::ptrdiff_t outStep, std::size_t count) {
+  const auto pipeline = link.GetPipeline();
+  if (!pipeline) return -1;
+  const TProcLinkPar& par = link.GetProcLinkPar();
+  const HostValues source(*par.source, par.encoding.inNoInk, par.encoding.inSolid),
+      destination(*par.destination, par.encoding.outNoInk, par.encoding.outSolid);
+  std::vector<double> device(par.source->GetNrInks()), printed(par.destination->GetNrInks());
+  const LinkSample sample = pipeline->MakeSample();
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto at = static_cast<std::ptrdiff_t>(i);
+    source.ToDevice(in + at * inStep, device);
+    if (const int result = sample(device, printed, nullptr); result != 0) return result;
+    destination.FromDevice(printed, out + at * outStep);
+  }
+  return 0;
+}
+
+const char* Text(const std::shared_ptr<const TProcLink>& link, std::string TProcLinkPar::*text) {
+  return link ? (link->GetProcLinkPar().*text).c_str() : nullptr;
+}
+
+const char* NameOf(const std::shared_ptr<const TProcLink>& link, std::shared_ptr<TProc> TProcLinkPar::*proc) {
+  return link ? (link->GetProcLinkPar().*proc)->GetName().c_str() : nullptr;
+}
+
+}  // namespace
+
+// ---- making and finding links ----
+
+LinkHandle TQor_ProcLinkNew(LibraryHandle library, const char* product, std::shared_ptr<TProc> source,
+                            std::shared_ptr<TProc> destination, const TQor::ProcLinkPar& request) {
+  return NewLink(library, product, std::move(source), std::move(destination), request);
+}
+
+LinkHandle TQor_ProcLinkGCRNew(LibraryHandle library, const char* product, std::shared_ptr<TProc> proc,
+                               const TQor::ProcLinkPar& request) {
+  return NewLink(library, product, proc, proc, request);
+}
+
+// ---- images ----
+
+int TQor_ProcLinkConvert(LinkHandle link, const std::uint8_t* const* in, int inStep, std::uint8_t* const* out,
+                         int outStep, int count) {
+  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+    const TProcLinkPar& par = l.GetProcLinkPar();
+    return l.Convert({.in = {in, static_cast<std::size_t>(par.source->GetNrInks())},
+                      .inStep = inStep,
+                      .out = {out, static_cast<std::size_t>(par.destination->GetNrInks())},
+                      .outStep = outStep,
+                      .count = pixels});
+  });
+}
+
+int TQor_ProcLinkConvertAligned(LinkHandle link, const std::uint8_t* in, int inStep, std::uint8_t* out,
+                                int outStep, int count) {
+  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+    return l.ConvertAligned(in, inStep, out, outStep, pixels);
+  });
+}
+
+int TQor_ProcLinkConvertLong(LinkHandle link, const std::uint32_t* in, int inStep, std::uint32_t* out,
+                             int outStep, int count) {
+  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+    return l.ConvertLong(in, inStep, out, outStep, pixels);
+  });
+}
+
+int TQor_ProcLinkMCConvertAsCMYK(LinkHandle link, const std::uint8_t* in, int inStep, std::uint8_t* out,
+                                 int outStep, int count) {
+  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+    return l.MCConvertAsCMYK(in, inStep, out, outStep, pixels);
+  });
+}
+
+int TQor_ProcLinkConvertAlignedDouble(LinkHandle link, const double* in, int inStep, double* out, int outStep,
+                                      int count) {
+  return Convert(link, count, [&](TProcLink& l, std::size_t colours) {
+    return ConvertDoubles(l, in, inStep, out, outStep, colours);
+  });
+}
+
+int TQor_ProcLinkMakeAcceleration(LinkHandle link, bool anew) {
+  const auto tables = anew ? TProcLink::Tables::anew : TProcLink::Tables::storedOrNew;
+  return Exported(link, -1, [&](TProcLink& l) { return l.MakeAcceleration(tables); });
+}
+
+int TQor_ProcLinkUnloadAcceleration(LinkHandle link) {
+  return Exported(link, -1, [](TProcLink& l) {
+    l.UnloadAcceleration();
+    return 0;
+  });
+}
+
+// ---- what a link is ----
+
+const char* TQor_ProcLinkGetName(std::shared_ptr<const TProcLink> link) {
+  return Text(link, &TProcLinkPar::name);
+}
+const char* TQor_ProcLinkGetProd(std::shared_ptr<const TProcLink> link) {
+  return Text(link, &TProcLinkPar::product);
+}
+const char* TQor_ProcLinkGetSrcName(std::shared_ptr<const TProcLink> link) {
+  return NameOf(link, &TProcLinkPar::source);
+}
+const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink> link) {
+  return NameOf(link, &TProcLinkPar::destination);
+}
+
+int TQor_ProcLinkAddPrivateTag(LinkHandle link, const char* name, const char* value) {
+  return Exported(link, -1, [&](TProcLink& l) { return l.AddPrivateTag(View(name), View(value)); });
+}
+
+int TQor_ProcLinkGetPrivateTag(LinkHandle link, const char* name, const char** value) {
+  return Exported(value ? link : nullptr, -1, [&](TProcLink& l) {
+    const std::string* const text = l.GetPrivateTag(View(name));
+    if (!text) return -1;
+    *value = text->c_str();
+    return static_cast<int>(text->size());
+  });
+}
+
+// ---- storing ----
+
+int TQor_ProcLinkSetName(LinkHandle link, const char* name) {
+  return Exported(link, -1, [&](TProcLink& l) {
+    l.SetName(View(name));
+    return 0;
+  });
+}
+
+int TQor_ProcLinkSaveInDB(LinkHandle link, int) {
+  return Exported(link, -1, [&](TProcLink& l) {
+    const auto factory = l.GetLibrary()->GetProcLinkFac();
+    return factory ? factory->SaveProcLinkInDB(link) : -1;
+  });
+}
