@@ -2,56 +2,53 @@
 
 #include <array>
 
-#include "devicelink/tproc_link_gcr_par.h"
-
-struct LinkPipeline::Parts {
-  TProcLinkPar par;
-  TMap map;
-  bool isRelative;  // colours keep their appearance on another paper
-  bool firstFourInks;
+// What is prepared once and read by all threads. Stages that a link does without are null.
+//
+// A link with smooth black (tsmoothblack.h) has its smoother here. It is made last, when everything else can
+// convert: NewSmoothBlack(par), then FindBlackLevel(sample) with a sample of this very pipeline, whose black
+// GetBlack tells already, or InitFromGCRParameters with the Lab of all solids of the source.
+struct LinkPipeline::Stages {
+  std::unique_ptr<const LinkProcesses> processes;
 };
 
-LinkPipeline::LinkPipeline(std::unique_ptr<const Parts> parts) : parts_(std::move(parts)) {}
+// One thread's way through the stages.
+class LinkPipeline::Conversion {
+ public:
+  explicit Conversion(const Stages& stages) : stages_(stages), separation_(*stages.processes) {}
+
+  bool Convert(std::span<const double> source, std::span<double> destination, double& distance) {
+    std::array<double, 3> lab;
+    if (!stages_.processes->SourceToLab(source, lab)) return false;
+    // With smooth black: LimitDarkColour(lab), then GetBlack(lab, source) and GetBlackWeight(black).
+    return separation_.FindInks(lab, destination, distance);
+  }
+
+ private:
+  const Stages& stages_;
+  LinkSeparation separation_;
+};
+
+LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
 LinkPipeline::~LinkPipeline() = default;
 
 std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par, Inks inks) {
-  auto parts = std::make_unique<Parts>(
-      Parts{par, par.destination->MakeConversionMap(par.intent, par.gamutMapping, par.inkMask, par.blackMap),
-            IsAppearanceMatch(par.intent), inks == Inks::firstFour});
-  parts->map.blackFloor = std::max(parts->map.blackFloor, par.gcr->GetMaxK());
-  const std::shared_ptr<const LinkPipeline> pipeline(new LinkPipeline(std::move(parts)));
-  // The first colour makes both processes ready.
-  std::vector<double> paper(par.source->GetNrInks(), 1.0), printed(par.destination->GetNrInks());
-  return pipeline->MakeSample()(paper, printed, nullptr) == 0 ? pipeline : nullptr;
+  auto stages = std::make_unique<Stages>();
+  stages->processes = LinkProcesses::Make(par, inks);
+  if (!stages->processes) return nullptr;
+  return std::shared_ptr<const LinkPipeline>(new LinkPipeline(std::move(stages)));
 }
 
 bool LinkPipeline::IsParallel() const {
-  return parts_->par.source->SupportsParallelConversion() &&
-         parts_->par.destination->SupportsParallelConversion();
+  const TProcLinkPar& par = stages_->processes->GetPar();
+  return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
 }
 
 LinkSample LinkPipeline::MakeSample() const {
-  const TProc::FromXYZPar from{.map = &parts_->map,
-                               .illuminant = parts_->par.illuminant,
-                               .observer = &parts_->par.observer,
-                               .geometry = &parts_->par.geometry,
-                               .resolution = parts_->par.resolution,
-                               .prefersProfileTable = parts_->par.useB2A,
-                               .hasCmykPolicy = parts_->firstFourInks,
-                               .inkMask = parts_->par.inkMask};
-  return [this, from](std::span<const double> source, std::span<double> destination, double* quality) {
-    const TProcLinkPar& par = parts_->par;
-    std::array<double, 3> colour;
-    double unused = 0;
-    double& difference = quality ? *quality : unused;
-    if (!parts_->isRelative)
-      return par.source->ToXYZOneInit(source, colour, par.ToXYZ(par.intent)) == 0 &&
-                     par.destination->FromXYZOneInit(colour, destination, difference, from) == 0
-                 ? 0
-                 : -1;
-    return par.source->ToLab(source, colour, par.ToXYZ(par.intent)) == 0 &&
-                   par.destination->FromLabMWP(colour, destination, difference, from) == 0
-               ? 0
-               : -1;
+  return [conversion = std::make_shared<Conversion>(*stages_)](
+             std::span<const double> source, std::span<double> destination, double* quality) {
+    double distance = 0;
+    const bool isDone = conversion->Convert(source, destination, distance);
+    if (quality) *quality = distance;
+    return isDone ? 0 : -1;
   };
 }

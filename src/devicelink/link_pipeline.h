@@ -4,8 +4,7 @@
 #include <memory>
 #include <span>
 
-#include "devicelink/tproc_link_par.h"
-#include "library/tmap.h"
+#include "devicelink/link_processes.h"
 
 // One colour: device values of the source in, those of the destination out; 0 or -1. Unless null, the last
 // one gets minus the difference between the colour asked for and the one that is printed.
@@ -17,8 +16,7 @@ using LinkSample =
 // It is complete when it is made, and then only read.
 class LinkPipeline {
  public:
-  // Of a destination with many inks, whether colours are printed with the first four alone.
-  enum class Inks { all, firstFour };
+  using Inks = LinkInks;
 
   // Null when a process cannot convert. Not for the body of a parallel loop.
   static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par, Inks inks);
@@ -30,8 +28,9 @@ class LinkPipeline {
   LinkSample MakeSample() const;
 
  private:
-  struct Parts;
-  explicit LinkPipeline(std::unique_ptr<const Parts> parts);
+  struct Stages;
+  class Conversion;
+  explicit LinkPipeline(std::unique_ptr<const Stages> stages);
 
-  std::unique_ptr<const Parts> parts_;
+  std::unique_ptr<const Stages> stages_;
 };

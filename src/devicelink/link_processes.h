@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "devicelink/tproc_link_par.h"
+#include "library/tmap.h"
+#include "platform/colour/labspace.h"
+
+// Of a destination with many inks, whether colours are printed with the first four alone.
+enum class LinkInks { all, firstFour };
+
+// Both processes of a link as its stages see them: ready to convert on any thread, by the light, the observer
+// and the settings of the link. Every Lab is on the paper of the destination.
+class LinkProcesses {
+ public:
+  // Null when one of them cannot convert. Not for the body of a parallel loop.
+  static std::unique_ptr<const LinkProcesses> Make(const TProcLinkPar& par, LinkInks inks);
+
+  const TProcLinkPar& GetPar() const { return par_; }
+  LinkInks GetInks() const { return inks_; }
+  // Whether colours keep their appearance on the other paper, rather than their XYZ.
+  bool IsRelative() const { return isRelative_; }
+  // What the destination is asked for, before any colour is known.
+  const TMap& GetMap() const { return map_; }
+  const TLabSpace& GetLabSpace() const { return onPaper_; }
+
+  // False when the process fails.
+  bool SourceToLab(std::span<const double> device, ColorOut lab) const;
+  bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
+
+ private:
+  LinkProcesses(const TProcLinkPar& par, LinkInks inks);
+
+  const TProcLinkPar par_;
+  const LinkInks inks_;
+  const bool isRelative_;
+  TMap map_;
+  TLabSpace onPaper_, ofSource_;  // what the colours of the source refer to
+};
+
+// Finds the inks of the destination. Each thread has its own.
+class LinkSeparation {
+ public:
+  // The processes outlive it.
+  explicit LinkSeparation(const LinkProcesses& processes);
+  LinkSeparation(const LinkSeparation&) = delete;
+
+  // What is asked of the next colours, `blackValue` above all.
+  TMap map;
+  // The distance is below 0 for a colour beyond the inks. False when the process fails.
+  bool FindInks(ColorIn lab, std::span<double> device, double& distance) const;
+
+ private:
+  const LinkProcesses& processes_;
+  const TProc::FromXYZPar options_;
+};
