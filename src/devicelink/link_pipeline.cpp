@@ -1,31 +1,239 @@
 #include "devicelink/link_pipeline.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <numeric>
 
-// What is prepared once and read by all threads. Stages that a link does without are null.
-//
-// A link with smooth black (tsmoothblack.h) has its smoother here. It is made last, when everything else can
-// convert: NewSmoothBlack(par), then FindBlackLevel(sample) with a sample of this very pipeline, whose black
-// GetBlack tells already, or InitFromGCRParameters with the Lab of all solids of the source.
-struct LinkPipeline::Stages {
-  std::unique_ptr<const LinkProcesses> processes;
+#include "devicelink/classic_black.h"
+#include "devicelink/coverage_limit.h"
+#include "devicelink/pure_black.h"
+#include "devicelink/tblackpointcompensation.h"
+#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "devicelink/tsmoothblack.h"
+#include "library/tlibrary.h"
+
+using TQor::BlackGeneration;
+
+namespace {
+
+// From 1 for a colour of black alone to 0, when the other inks have more than a trace.
+double ShareOfBlackAlone(std::span<const double> device, int black) {
+  constexpr double kTrace = 0.05;
+  double squares = 0;
+  for (std::size_t ink = 0; ink < device.size(); ++ink)
+    if (static_cast<int>(ink) != black) squares += (1 - device[ink]) * (1 - device[ink]);
+  return std::max(0.0, 1 - std::sqrt(squares) / kTrace);
+}
+
+// The lightness of the darkest overprint of its first inks.
+std::optional<double> DarkestOfSource(const LinkProcesses& processes) {
+  const TProc& source = *processes.GetPar().source;
+  if (source.IsPseudoProc()) return 0;
+  const int inks = std::min(source.GetNrInks(), 4);
+  std::vector<double> device(source.GetNrInks(), 1.0);
+  std::array<double, 3> lab;
+  double darkest = 100;
+  for (int solids = 0; solids < 1 << inks; ++solids) {
+    for (int ink = 0; ink < inks; ++ink) device[ink] = solids >> ink & 1 ? 0 : 1;
+    if (!processes.SourceToLab(device, lab)) return std::nullopt;
+    darkest = std::min(darkest, lab[0]);
+  }
+  return darkest;
+}
+
+// In solids; nothing for any amount.
+std::optional<double> MostInkOf(const TProcLinkPar& par) {
+  if (!par.destination->IsPrintProc()) return std::nullopt;
+  const auto ofShadows = ClassicBlack::GetMostInk(par);
+  if (par.maxCoverage <= 0) return ofShadows;
+  return std::min(par.maxCoverage / 100.0, ofShadows.value_or(par.maxCoverage));
+}
+
+// What becomes of colours that are printed with black alone.
+enum class BlackAlone {
+  asAny,     // nothing else than of others
+  kept,      // black alone
+  replaced,  // on a press that does without: the same amount of the first three inks
 };
 
-// One thread's way through the stages.
+BlackAlone BlackAloneOf(const LinkProcesses& processes) {
+  const TProcLinkPar& par = processes.GetPar();
+  const std::vector<bool>& mask = par.inkMask;
+  if (par.source->GetKInk() < 0 || par.destination->GetKInk() < 0) return BlackAlone::asAny;
+  if (mask.size() >= 4 && !mask[3]) return BlackAlone::replaced;
+  return par.blackMap == BlackGeneration::SamePure ? BlackAlone::kept : BlackAlone::asAny;
+}
+
+// Null when the link has none, and for one that was made for other inks.
+std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par) {
+  const auto stored = par.GetLibrary()->GetProcLinkRefinementFactory();
+  auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
+  const bool fits = refinement && refinement->GetNrChannels() == par.destination->GetNrInks();
+  return fits ? refinement : nullptr;
+}
+
+}  // namespace
+
+// What is prepared once and read by all threads. Stages that a link does without are null.
+struct LinkPipeline::Stages {
+  const TProcLinkPar& GetPar() const { return processes->GetPar(); }
+
+  std::unique_ptr<const LinkProcesses> processes{};
+  int sourceBlack = -1, black = -1;  // channels
+  // The other inks of the source make no black.
+  bool passesBlack = false;
+  BlackAlone blackAlone = BlackAlone::asAny;
+
+  std::unique_ptr<const ClassicBlack> classicBlack{};
+  std::unique_ptr<const TSmoothBlack> smoothBlack{};
+  std::optional<TBlackPointCompensation> compensation{};
+  std::unique_ptr<const PureBlack> pureBlack{};
+  // The Lab of bare paper, and the ink that a table puts there when it isn't exact.
+  std::array<double, 3> paper{100, 0, 0};
+  std::vector<double> inkOnPaper{};
+  std::shared_ptr<const TProcLinkRefinement> refinement{};
+  std::optional<CoverageLimit> limit{};
+};
+
+// One thread's way through the stages. The first ones are used already while the others are made.
 class LinkPipeline::Conversion {
  public:
-  explicit Conversion(const Stages& stages) : stages_(stages), separation_(*stages.processes) {}
+  explicit Conversion(const Stages& stages)
+      : stages_(stages),
+        separation_(*stages.processes),
+        colour_(stages.GetPar().source->GetNrInks()),
+        black_(stages.GetPar().destination->GetNrInks()) {}
 
-  bool Convert(std::span<const double> source, std::span<double> destination, double& distance) {
-    std::array<double, 3> lab;
+  bool Convert(std::span<const double> source, std::span<double> destination) {
+    const double blackAlone =
+        stages_.blackAlone == BlackAlone::asAny ? 0 : ShareOfBlackAlone(source, stages_.sourceBlack);
+    std::ranges::copy(source, colour_.begin());
+    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
+    if (blackAlone < 1 && !PrintColour(colour_, destination)) return false;
+    if (stages_.passesBlack) {
+      // A table for many inks may have given black already to the others.
+      const double own = destination.size() > 4 ? destination[stages_.black] : 1;
+      destination[stages_.black] = own * stages_.pureBlack->At(source[stages_.sourceBlack]);
+    } else if (blackAlone > 0 && !KeepBlackAlone(source[stages_.sourceBlack], blackAlone, destination)) {
+      return false;
+    }
+    if (stages_.refinement) stages_.refinement->Apply(destination);
+    return !stages_.limit || stages_.limit->Apply(destination);
+  }
+
+  // The Lab on the paper that a colour of the source is to have.
+  bool FindLab(std::span<const double> source, ColorOut lab) const {
     if (!stages_.processes->SourceToLab(source, lab)) return false;
-    // With smooth black: LimitDarkColour(lab), then GetBlack(lab, source) and GetBlackWeight(black).
-    return separation_.FindInks(lab, destination, distance);
+    if (stages_.compensation) {
+      // Without black on the press, or with black that goes its own way, the other inks meet their like.
+      const bool isOfBlack =
+          stages_.sourceBlack >= 0 && (stages_.passesBlack || stages_.blackAlone == BlackAlone::replaced);
+      stages_.compensation->Apply(lab, isOfBlack ? 1 - source[stages_.sourceBlack] : 1);
+    }
+    return true;
+  }
+
+  // The black of `source` counts where the link keeps its amount.
+  bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
+    std::array<double, 3> lab{asked[0], asked[1], asked[2]};
+    if (stages_.smoothBlack) stages_.smoothBlack->LimitDarkColour(lab);
+    if (stages_.classicBlack) stages_.classicBlack->LiftShadows(lab);
+    separation_.map.blackValue = BlackFor(lab, source);
+    double distance = 0;
+    if (!separation_.FindInks(lab, device, distance)) return false;
+    if (!stages_.inkOnPaper.empty()) KeepPaper(asked, device);
+    return true;
+  }
+
+  // Between the colour that is asked for and the one that is printed.
+  std::optional<double> FindDifference(std::span<const double> source, std::span<const double> device) const {
+    std::array<double, 3> asked, printed;
+    if (!FindLab(source, asked) || !stages_.processes->PrintedToLab(device, printed)) return std::nullopt;
+    return std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
+  }
+
+  // ---- for the making of later stages ----
+  // The lightness of what is printed for black.
+  std::optional<double> FindDarkest() {
+    std::array<double, 3> lab{};
+    std::ranges::fill(colour_, 0.0);
+    if (stages_.passesBlack)
+      std::fill_n(black_.begin(), std::min<std::size_t>(black_.size(), 4), 0.0);
+    else if (!PrintLab(lab, colour_, black_))
+      return std::nullopt;
+    if (stages_.limit && !stages_.limit->Apply(black_)) return std::nullopt;
+    if (!stages_.processes->PrintedToLab(black_, lab)) return std::nullopt;
+    return lab[0];
+  }
+
+  bool FindInkOnPaper(ColorOut paper, std::vector<double>& ink) {
+    std::ranges::fill(colour_, 1.0);
+    if (!stages_.GetPar().source->IsPseudoProc() && !FindLab(colour_, paper)) return false;
+    if (!PrintLab(paper, colour_, black_)) return false;
+    if (std::ranges::count(black_, 1.0) == std::ssize(black_)) return true;
+    ink = black_;
+    for (double& value : ink) value = 1 - value;
+    return true;
   }
 
  private:
+  bool PrintColour(std::span<const double> source, std::span<double> device) {
+    std::array<double, 3> lab;
+    return FindLab(source, lab) && PrintLab(lab, source, device);
+  }
+
+  double BlackFor(ColorIn lab, std::span<const double> source) const {
+    const TProcLinkPar& par = stages_.GetPar();
+    const bool isOfSource =
+        par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
+    std::optional<double> asked;
+    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty())
+      asked = source[stages_.sourceBlack];
+    else if (stages_.classicBlack && !(stages_.smoothBlack && par.gcr->IsEmpty()))
+      asked = stages_.classicBlack->BlackOf(lab);
+    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, asked);
+    return par.blackMap == BlackGeneration::Maximum ? 0 : asked.value_or(1);
+  }
+
+  // Moves the inks as far as those of the same black alone have to move.
+  bool KeepBlackAlone(double sourceBlack, double share, std::span<double> device) {
+    std::ranges::fill(colour_, 1.0);
+    colour_[stages_.sourceBlack] = sourceBlack;
+    const bool isKept = stages_.blackAlone == BlackAlone::kept;
+    if ((share < 1 || !isKept) && !PrintColour(colour_, black_)) return false;
+    for (int ink = 0; ink < static_cast<int>(device.size()); ++ink) {
+      const double pure = isKept ? PureBlackOf(sourceBlack, ink) : WithoutBlack(sourceBlack, ink);
+      device[ink] = share < 1 ? std::clamp(device[ink] + share * (pure - black_[ink]), 0.0, 1.0) : pure;
+    }
+    return true;
+  }
+
+  double PureBlackOf(double sourceBlack, int ink) const {
+    return ink == stages_.black ? stages_.pureBlack->At(sourceBlack) : 1;
+  }
+
+  // Light tints of black stay what is printed for their colour.
+  double WithoutBlack(double sourceBlack, int ink) const {
+    constexpr double kTint = 0.4;
+    if (ink >= 3) return black_[ink];
+    return std::lerp(black_[ink], sourceBlack, std::max(0.0, 1 - sourceBlack / kTint));
+  }
+
+  void KeepPaper(ColorIn lab, std::span<double> device) const {
+    constexpr double kReach = 10, kSame = 0.01;
+    const double distance =
+        std::hypot(lab[0] - stages_.paper[0], lab[1] - stages_.paper[1], lab[2] - stages_.paper[2]);
+    const double share = std::min(1.0, 1 - (distance - kSame) / kReach);
+    if (share <= 0) return;
+    for (std::size_t ink = 0; ink < device.size(); ++ink)
+      device[ink] = std::min(1.0, device[ink] + share * stages_.inkOnPaper[ink]);
+  }
+
   const Stages& stages_;
   LinkSeparation separation_;
+  std::vector<double> colour_, black_;
 };
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
@@ -34,21 +242,56 @@ LinkPipeline::~LinkPipeline() = default;
 std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par, Inks inks) {
   auto stages = std::make_unique<Stages>();
   stages->processes = LinkProcesses::Make(par, inks);
-  if (!stages->processes) return nullptr;
+  if (!stages->processes || !MakeStages(*stages)) return nullptr;
   return std::shared_ptr<const LinkPipeline>(new LinkPipeline(std::move(stages)));
 }
 
+// Each stage relies on those before it.
+bool LinkPipeline::MakeStages(Stages& stages) {
+  const LinkProcesses& processes = *stages.processes;
+  const TProcLinkPar& par = processes.GetPar();
+  if (par.destination->IsPseudoProc()) return true;
+  stages.sourceBlack = par.source->GetKInk();
+  stages.black = par.destination->GetKInk();
+  stages.passesBlack = par.blackMap == BlackGeneration::Black;
+  stages.blackAlone = BlackAloneOf(processes);
+  if (const auto most = MostInkOf(par)) stages.limit.emplace(processes, *most);
+  stages.classicBlack = ClassicBlack::Make(processes, stages.limit ? &*stages.limit : nullptr);
+  stages.smoothBlack = NewSmoothBlack(par);
+
+  if (processes.IsRelative() && par.UsesBlackPointCompensation()) {
+    const auto ofSource = DarkestOfSource(processes);
+    const auto printed = Conversion(stages).FindDarkest();
+    if (!ofSource || !printed) return false;
+    stages.compensation.emplace(*ofSource, *printed);
+  }
+  if (stages.passesBlack || stages.blackAlone == BlackAlone::kept) {
+    stages.pureBlack =
+        PureBlack::Make(processes, stages.passesBlack ? PureBlack::Solid::matched : PureBlack::Solid::kept,
+                        stages.compensation ? &*stages.compensation : nullptr);
+    if (!stages.pureBlack) return false;
+  }
+  stages.refinement = RefinementOf(par);
+  return !processes.IsRelative() || Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper);
+}
+
 bool LinkPipeline::IsParallel() const {
-  const TProcLinkPar& par = stages_->processes->GetPar();
+  const TProcLinkPar& par = stages_->GetPar();
   return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
 }
 
 LinkSample LinkPipeline::MakeSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](
              std::span<const double> source, std::span<double> destination, double* quality) {
-    double distance = 0;
-    const bool isDone = conversion->Convert(source, destination, distance);
-    if (quality) *quality = distance;
-    return isDone ? 0 : -1;
+    if (!conversion->Convert(source, destination)) return -1;
+    if (!quality) return 0;
+    const auto difference = conversion->FindDifference(source, destination);
+    if (difference) *quality = -*difference;
+    return difference ? 0 : -1;
   };
+}
+
+std::optional<double> LinkPipeline::GetK(ColorIn lab) const {
+  if (stages_->black < 0) return std::nullopt;
+  return stages_->classicBlack ? stages_->classicBlack->BlackOf(lab) : 1;
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "devicelink/link_processes.h"
@@ -26,10 +27,14 @@ class LinkPipeline {
   bool IsParallel() const;
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
+  // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing
+  // when that has no black.
+  std::optional<double> GetK(ColorIn lab) const;
 
  private:
   struct Stages;
   class Conversion;
+  static bool MakeStages(Stages& stages);
   explicit LinkPipeline(std::unique_ptr<const Stages> stages);
 
   std::unique_ptr<const Stages> stages_;

@@ -3,6 +3,9 @@
 #include <algorithm>
 
 #include "devicelink/tproc_link_gcr_par.h"
+#include "process/tproc_iccdev.h"
+
+using TQor::BlackGeneration;
 
 namespace {
 
@@ -22,23 +25,43 @@ TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& 
           .inkMask = par.inkMask};
 }
 
+// What the settings come to between these two processes.
+TProcLinkPar Settled(TProcLinkPar par) {
+  const bool isBlackOnBoth = par.source->GetKInk() >= 0 && par.destination->GetKInk() >= 0;
+  if (par.blackMap == BlackGeneration::Black) {
+    if (!isBlackOnBoth) par.blackMap = BlackGeneration::Separation;
+    // A table knows no colours without black.
+    if (isBlackOnBoth) par.useB2A = false;
+  } else if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(par.destination->GetBaseProc());
+             profile && par.useB2A && profile->IsHouseICCProc()) {
+    // Colours are converted as the profile itself does it.
+    if (const auto own = profile->GetGCRPar()) par.gcr = own;
+    par.gamutMapping = profile->GetGamutMappingTechnique();
+    if (par.blackMap != BlackGeneration::SamePure) par.blackMap = BlackGeneration::Separation;
+  }
+  return par;
+}
+
 }  // namespace
 
 LinkProcesses::LinkProcesses(const TProcLinkPar& par, LinkInks inks)
-    : par_(par),
+    : par_(Settled(par)),
       inks_(inks),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
-      map_(par.destination->MakeConversionMap(par.intent, par.gamutMapping, par.inkMask, par.blackMap)),
+      map_(par.destination->MakeConversionMap(par.intent, par_.gamutMapping, par.inkMask, par_.blackMap)),
       onPaper_(kAnyWhite),
       ofSource_(kAnyWhite) {
-  map_.blackFloor = std::max(map_.blackFloor, par.gcr->GetMaxK());
+  map_.blackFloor = std::max(map_.blackFloor, par_.gcr->GetMaxK());
+  if (par_.blackMap != BlackGeneration::Black) return;
+  map_.separationMode = 0;
+  map_.blackFloor = 1;
 }
 
 std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par, LinkInks inks) {
   std::unique_ptr<LinkProcesses> made(new LinkProcesses(par, inks));
   if (par.source->PrepareToXYZ(par.ToXYZ(par.intent)) != 0 ||
       par.destination->PrepareToXYZ(par.ToXYZ(TQor::RenderingIntent::Absolute)) != 0 ||
-      par.destination->PrepareFromXYZ(OptionsOf(par, inks, made->map_)) != 0)
+      par.destination->PrepareFromXYZ(OptionsOf(made->par_, inks, made->map_)) != 0)
     return nullptr;
   const auto* const paper = par.destination->GetWhiteInfo(par.illuminant, &par.observer);
   const auto* const white =
@@ -47,6 +70,11 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   made->onPaper_ = paper->lab;
   made->ofSource_ = white->lab;
   return made;
+}
+
+int LinkProcesses::GetBlackInk() const {
+  const int ink = par_.destination->GetKInk();
+  return ink < 4 && par_.destination->GetNrInks() >= 4 ? ink : -1;
 }
 
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {

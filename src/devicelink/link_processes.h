@@ -23,6 +23,8 @@ class LinkProcesses {
   bool IsRelative() const { return isRelative_; }
   // What the destination is asked for, before any colour is known.
   const TMap& GetMap() const { return map_; }
+  // The channel of the black that the destination can print in place of its other inks; -1 without one.
+  int GetBlackInk() const;
   const TLabSpace& GetLabSpace() const { return onPaper_; }
 
   // False when the process fails.

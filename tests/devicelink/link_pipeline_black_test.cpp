@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+
+#include "devicelink/link_pipelines.h"
+
+namespace {
+
+using testing::Each;
+using TQor::BlackGeneration;
+
+using BlackOfLinks = LinkPipelines;
+
+constexpr int kBlack = 3;
+
+Values BlackAlone(int percent) { return {1, 1, 1, 1 - percent / 100.0}; }
+
+TEST_F(BlackOfLinks, KeepsWhatIsPrintedWithBlackAlone) {
+  struct {
+    const char *source, *destination;
+    bool useB2A;
+  } cases[] = {{kCoated, kUncoated, false},
+               {kUncoated, kCoated, false},
+               {kCoated, kUncoated, true},
+               {kCoated, kSeven, true}};
+  for (const auto& [source, destination, useB2A] : cases) {
+    SCOPED_TRACE(std::string(source) + " to " + destination);
+    const Link link = Make(source, destination, {.blackMap = BlackGeneration::SamePure, .useB2A = useB2A});
+    double last = 1;
+    for (int percent = 0; percent <= 100; ++percent) {
+      Values inks = link(BlackAlone(percent));
+      const double black = std::exchange(inks[kBlack], 1);
+      EXPECT_THAT(inks, Each(1.0)) << percent << " %";
+      EXPECT_TRUE(percent == 0 ? black == 1 : black < last) << percent << " %";
+      last = black;
+    }
+    EXPECT_EQ(last, 0);
+
+    // A trace of another ink is no other colour.
+    const Values pure = link(BlackAlone(60)), nearly = link({0.999, 1, 1, 0.4});
+    for (std::size_t ink = 0; ink < pure.size(); ++ink) EXPECT_NEAR(nearly[ink], pure[ink], 0.02);
+  }
+}
+
+TEST_F(BlackOfLinks, FollowsTheLightnessOfTheSourcesBlack) {
+  for (const char* destination : {kUncoated, kSeven}) {
+    const Link link = Make(kCoated, destination, {.blackMap = BlackGeneration::Black});
+    const Values colour = link({0.6, 0.7, 0.8, 1});
+    for (const int percent : {0, 20, 50, 75}) {
+      const Values inks = link(BlackAlone(percent));
+      EXPECT_LT(Distance(link.Printed(inks), link.Asked(BlackAlone(percent))), 0.3) << percent << " %";
+      Values expected = colour;
+      expected[kBlack] *= inks[kBlack];
+      EXPECT_EQ(link({0.6, 0.7, 0.8, 1 - percent / 100.0}), expected) << percent << " %";
+    }
+  }
+}
+
+TEST_F(BlackOfLinks, HasAsMuchAsIsAskedFor) {
+  const Values colour{0.5, 0.6, 0.6, 0.7};
+  struct {
+    BlackGeneration map;
+    double least, most;
+  } cases[] = {{BlackGeneration::Separation, 0, 0.05},
+               {BlackGeneration::SameAmount, 0.2999, 0.3001},
+               {BlackGeneration::Maximum, 0.55, 1}};
+  for (const auto& [map, least, most] : cases) {
+    const Link link = Make(kCoated, kUncoated, {.blackMap = map, .useB2A = false});
+    const Values inks = link(colour);
+    EXPECT_GE(1 - inks[kBlack], least);
+    EXPECT_LE(1 - inks[kBlack], most);
+    EXPECT_LT(Distance(link.Printed(inks), link.Asked(colour)), 0.1);
+  }
+}
+
+TEST_F(BlackOfLinks, FollowsAClassicSet) {
+  const Link link = Make(kScreen, kCoated, {.useB2A = false, .gcr = ClassicSet(kOrdinary)});
+  const auto blackOf = [&](double L, double a) {
+    return 1 - link.pipeline->GetK(std::array{L, a, 0.0}).value();
+  };
+  EXPECT_LT(blackOf(85, 0), 0.001);
+  EXPECT_GT(blackOf(40, 0), 0.15);
+  EXPECT_GT(blackOf(20, 0), 0.5);
+  EXPECT_LT(blackOf(50, 60), blackOf(50, 0) / 2) << "a pure colour needs none";
+  for (int i = 0; i <= 100; ++i) {
+    const double grey = i / 100.0;
+    EXPECT_GE(link({grey, grey, grey})[kBlack], 0.05) << "more than the maximum";
+  }
+  EXPECT_FALSE(Make(kCoated, kScreen, {}).pipeline->GetK(std::array{50.0, 0.0, 0.0}));
+}
+
+TEST_F(BlackOfLinks, LeavesRampsOfGreyWithoutSteps) {
+  constexpr double kMostBend = 0.045;
+  auto strong = kOrdinary, ending = kOrdinary;
+  strong.start = 0.9;
+  strong.maxK = 0;
+  ending.endCMY = {0.3, 0.3, 0.3};
+  for (const char* destination : {kCoated, kUncoated})
+    for (const auto& values : {TProcLinkGCRParClassic::Values(), kOrdinary, strong, ending})
+      for (const bool compensated : {false, true}) {
+        SCOPED_TRACE(std::string(destination) + ", start " + std::to_string(values.start) +
+                     (compensated ? ", compensated" : ""));
+        const Link link =
+            Make(kScreen, destination,
+                 {.useB2A = false, .gcr = ClassicSet(values), .blackPointCompensation = compensated});
+        // Beyond the darkest grey, all become one.
+        const double mostMissed = values.endCMY[0] > 0 ? 1.5 : 0.1;
+        std::vector<Values> ramp;
+        for (int i = 100; i >= 0; --i) {
+          const double grey = i / 100.0;
+          double quality = -1;
+          Values inks = link({grey, grey, grey}, &quality);
+          if (-quality > mostMissed) break;
+          ramp.push_back(std::move(inks));
+        }
+        EXPECT_GT(ramp.size(), 70);
+        EXPECT_LT(MostBend(ramp), kMostBend);
+      }
+}
+
+}  // namespace

@@ -1,0 +1,161 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "devicelink/link_pipelines.h"
+#include "platform/parallel/parallel_for.h"
+
+namespace {
+
+using testing::Each;
+using TQor::RenderingIntent;
+
+using ColoursOfLinks = LinkPipelines;
+
+TEST_F(ColoursOfLinks, LeavePaperBare) {
+  for (const char* source : {kCoated, kUncoated, kSeven, kScreen, "lab"})
+    for (const char* destination : {kCoated, kUncoated, kSeven, kScreen})
+      for (const auto intent : {RenderingIntent::Perceptual, RenderingIntent::Relative})
+        for (const bool useB2A : {false, true}) {
+          const Link link = Make(source, destination, {.intent = intent, .useB2A = useB2A});
+          const Values paper =
+              link.par.source->IsPseudoProc() ? Values{100, 0, 0} : Values(link.par.source->GetNrInks(), 1.0);
+          EXPECT_THAT(link(paper), Each(1.0)) << source << " to " << destination;
+        }
+}
+
+// By appearance on the paper, or as XYZ: by the absolute intent, and always where XYZ are device values.
+TEST_F(ColoursOfLinks, KeepTheirLabOrXYZ) {
+  const Values ofInks{0.6, 0.7, 0.5, 0.9};
+  struct {
+    const char *source, *destination;
+    Values colour;
+    RenderingIntent intent, compared;
+  } cases[] = {
+      {kCoated, kUncoated, ofInks, RenderingIntent::Relative, RenderingIntent::Relative},
+      {kCoated, kUncoated, ofInks, RenderingIntent::Absolute, RenderingIntent::Absolute},
+      {"lab", kCoated, {60, 20, -15}, RenderingIntent::Relative, RenderingIntent::Relative},
+      {kCoated, "lab", ofInks, RenderingIntent::Relative, RenderingIntent::Relative},
+      {"xyz", kCoated, {30, 28, 20}, RenderingIntent::Relative, RenderingIntent::Absolute},
+      {kUncoated, "xyz", ofInks, RenderingIntent::Relative, RenderingIntent::Absolute},
+  };
+  for (const auto& [source, destination, colour, intent, compared] : cases) {
+    SCOPED_TRACE(std::string(source) + " to " + destination);
+    const Link link = Make(source, destination, {.intent = intent, .useB2A = false});
+    double quality = -1;
+    std::array<double, 3> asked, printed;
+    const Values inks = link(colour, &quality);
+    ASSERT_EQ(link.par.source->ToLab(colour, asked, link.par.ToXYZ(compared)), 0);
+    ASSERT_EQ(link.par.destination->ToLab(inks, printed, link.par.ToXYZ(compared)), 0);
+    EXPECT_LT(Distance(asked, printed), 0.05);
+    EXPECT_NEAR(quality, 0, 0.05);
+  }
+}
+
+TEST_F(ColoursOfLinks, TellHowFarTheyAreBeyondTheInks) {
+  const Link link = Make(kScreen, kCoated, {.useB2A = false});
+  double quality = 0;
+  const Values green{0, 1, 0}, inks = link(green, &quality);
+  EXPECT_NEAR(quality, -Distance(link.Asked(green), link.Printed(inks)), 0.01);
+  EXPECT_LT(quality, -10);
+}
+
+TEST_F(ColoursOfLinks, GrowEvenlyFromPaperToSolids) {
+  constexpr double kMostBend = 0.04;
+  for (const auto& [source, destination] : {std::pair(kCoated, kUncoated), std::pair(kUncoated, kCoated)}) {
+    const Link link = Make(source, destination, {.useB2A = false, .gcr = ClassicSet(kOrdinary)});
+    for (int solids = 1; solids < 7; ++solids) {
+      std::vector<Values> ramp;
+      for (int i = 0; i <= 100; ++i) {
+        Values colour(4, 1.0);
+        for (int ink = 0; ink < 3; ++ink)
+          if (solids >> ink & 1) colour[ink] = 1 - i / 100.0;
+        ramp.push_back(link(colour));
+      }
+      EXPECT_LT(MostBend(ramp), kMostBend) << "solids " << solids;
+    }
+  }
+}
+
+TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
+  struct {
+    const char *source, *destination;
+    Values darkest;
+  } cases[] = {{kScreen, kUncoated, {0, 0, 0}},
+               {kCoated, kUncoated, {0, 0, 0, 0}},
+               {kUncoated, kCoated, {0, 0, 0, 0}}};
+  for (const auto& [source, destination, darkest] : cases) {
+    SCOPED_TRACE(std::string(source) + " to " + destination);
+    const Link link = Make(source, destination, {.useB2A = false, .blackPointCompensation = true});
+    const auto lightnessOf = [&](const Values& colour) { return link.Printed(link(colour))[0]; };
+    EXPECT_THAT(link(Values(darkest.size(), 1.0)), Each(1.0));
+    EXPECT_NEAR(lightnessOf(darkest), link.Printed({0, 0, 0, 0})[0], 1.5);
+    for (int i = 1; i <= 20; ++i) {
+      const Values lighter(darkest.size(), i / 100.0), darker(darkest.size(), (i - 1) / 100.0);
+      EXPECT_GT(lightnessOf(lighter), lightnessOf(darker)) << i << " %";
+    }
+  }
+}
+
+// All inks of the source at so many levels each.
+std::vector<Values> Grid(int inks, int levels) {
+  std::vector<Values> colours(static_cast<std::size_t>(std::lround(std::pow(levels, inks))), Values(inks));
+  for (std::size_t i = 0; i < colours.size(); ++i)
+    for (std::size_t ink = 0, rest = i; ink < colours[i].size(); ++ink, rest /= levels)
+      colours[i][ink] = static_cast<double>(rest % levels) / (levels - 1);
+  return colours;
+}
+
+TEST_F(ColoursOfLinks, NeverGetMoreInkThanTheLimit) {
+  using TQor::BlackGeneration;
+  struct {
+    const char *source, *destination;
+    BlackGeneration map;
+    bool useB2A;
+    std::shared_ptr<const TProcLinkGCRPar> set;
+    double mostLost;  // of the colours that get less ink, on average
+  } cases[] = {{kScreen, kCoated, BlackGeneration::Separation, false, nullptr, 1},
+               {kScreen, kCoated, BlackGeneration::Separation, true, nullptr, 1},
+               {kCoated, kUncoated, BlackGeneration::SamePure, false, nullptr, 2},
+               {kCoated, kUncoated, BlackGeneration::Separation, false, ClassicSet(kOrdinary), 2},
+               {kCoated, kSeven, BlackGeneration::Separation, true, nullptr, 0.2}};
+  for (const auto& [source, destination, map, useB2A, set, mostLost] : cases) {
+    SCOPED_TRACE(std::string(source) + " to " + destination);
+    const TQor::ProcLinkPar request{.blackMap = map, .useB2A = useB2A, .gcr = set};
+    auto limited = request;
+    limited.maxCoverage = 280;
+    const Link free = Make(source, destination, request), link = Make(source, destination, limited);
+    double lost = 0;
+    int count = 0;
+    for (const Values& colour : Grid(free.par.source->GetNrInks(), 7)) {
+      const Values inks = link(colour), before = free(colour);
+      const auto amountOf = [](const Values& values) {
+        return std::ssize(values) - std::accumulate(values.begin(), values.end(), 0.0);
+      };
+      ASSERT_LE(amountOf(inks), 2.8 + 1e-9);
+      if (amountOf(before) <= 2.8) continue;
+      lost += Distance(link.Printed(inks), link.Printed(before));
+      ++count;
+    }
+    EXPECT_GT(count, 0);
+    EXPECT_LT(lost / count, mostLost);
+  }
+}
+
+TEST_F(ColoursOfLinks, AreTheSameOnAllThreads) {
+  const Link link = Make(kCoated, kUncoated,
+                         {.blackMap = TQor::BlackGeneration::SamePure, .useB2A = false, .maxCoverage = 300});
+  ASSERT_TRUE(link.pipeline->IsParallel());
+  const auto colours = Grid(4, 6);
+  std::vector<Values> onAll(colours.size(), Values(4));
+  const auto convert = [&](int first, int end) {
+    const LinkSample sample = link.pipeline->MakeSample();
+    for (int i = first; i < end; ++i)
+      if (sample(colours[i], onAll[i], nullptr) != 0) return -1;
+    return 0;
+  };
+  ASSERT_EQ(TQor::ParallelFor(convert, static_cast<int>(colours.size()), 1), 0);
+  for (std::size_t i = 0; i < colours.size(); ++i) ASSERT_EQ(link(colours[i]), onAll[i]);
+}
+
+}  // namespace
