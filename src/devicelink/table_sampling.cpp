@@ -1,7 +1,6 @@
 #include "devicelink/table_sampling.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "platform/parallel/parallel_for.h"
@@ -12,8 +11,6 @@ namespace {
 constexpr int kParallelBlock = 2048, kBlock = 50;
 // Fewer vertices than these are not worth waking other threads.
 constexpr int kThreshold = 64;
-
-using Curve = std::array<std::uint8_t, 256>;
 
 std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
@@ -123,13 +120,21 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
   return table;
 }
 
-void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks) {
+ByteCurve Join(const ByteCurve& first, const ByteCurve& second) {
+  ByteCurve joined;
+  std::ranges::transform(first, joined.begin(), [&](std::uint8_t byte) { return second[byte]; });
+  return joined;
+}
+
+EncodingCurves::EncodingCurves(const LinkEncoding& encoding) {
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = encoding;
-  Curve in{}, out;
   for (int byte = 0; byte < 256; ++byte) {
     if (inSolid != inNoInk) in[byte] = ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
     out[byte] = ToByte(byte / 255.0 * (outSolid - outNoInk) + outNoInk);
   }
-  md_tetrab_LUT(table, std::vector<const std::uint8_t*>(table.inputs, in.data()),
-                std::vector<const std::uint8_t*>(inks, out.data()));
+}
+
+void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks) {
+  const EncodingCurves curves(encoding);
+  md_tetrab_LUT(table, std::vector(table.inputs, curves.in.data()), std::vector(inks, curves.out.data()));
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <utility>
@@ -67,5 +69,16 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress);
 
-// Makes a table take and give the bytes that the caller uses. Outputs beyond the inks keep theirs.
+// What each byte is turned into.
+using ByteCurve = std::array<std::uint8_t, 256>;
+ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
+
+// Between the bytes of the caller and those of tables.
+struct EncodingCurves {
+  explicit EncodingCurves(const LinkEncoding& encoding);
+
+  ByteCurve in{}, out{};
+};
+
+// Makes a table take and give the bytes of the caller. Outputs beyond the inks keep theirs.
 void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks);

@@ -4,6 +4,7 @@
 
 #include "devicelink/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_part.h"
+#include "devicelink/tproc_link_pl.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -134,6 +135,9 @@ std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existin
 }
 
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
+  constexpr int kFewInks = 4;
+  if (!par.unified && std::max(par.source->GetNrInks(), par.destination->GetNrInks()) <= kFewInks)
+    return std::make_shared<TProcLinkPl>(std::move(par));
   return std::make_shared<TProcLink>(std::move(par));
 }
 

@@ -1,0 +1,269 @@
+#include "devicelink/tproc_link_pl.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "devicelink/tproc_link_fac.h"
+#include "library/tlibrary.h"
+#include "platform/numeric/geometry.h"
+#include "platform/parallel/parallel_for.h"
+#include "process/tprocfac.h"
+#include "support/photograph.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::Each;
+
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr const char* kCoated = "ISOCoated_v2_eci.icc";
+constexpr const char* kUncoated = "Uncoated press.icc";
+
+class TableLink : public testing::Test {
+ protected:
+  static std::shared_ptr<TProcLink> MakeLink(const std::shared_ptr<TQorLibrary>& library,
+                                             std::string_view source, std::string_view destination,
+                                             const TQor::ProcLinkPar& request = {}) {
+    const auto processes = library->Get()->GetProcFac();
+    return library->Get()->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc(source),
+                                                          processes->MakeProc(destination), request);
+  }
+
+  // Pixels with all inks side by side, as tables and as single colours convert them.
+  static Bytes Convert(TProcLink& link, const Bytes& pixels) {
+    const int in = link.GetProcLinkPar().source->GetNrInks(),
+              out = link.GetProcLinkPar().destination->GetNrInks();
+    Bytes printed(pixels.size() / in * out);
+    EXPECT_EQ(link.MakeAcceleration(), 0);
+    EXPECT_EQ(link.ConvertAligned(pixels.data(), in, printed.data(), out, pixels.size() / in), 0);
+    return printed;
+  }
+  static std::vector<double> ConvertExactly(TProcLink& link, const Bytes& pixels) {
+    const TProcLinkPar& par = link.GetProcLinkPar();
+    const std::size_t in = par.source->GetNrInks(), out = par.destination->GetNrInks();
+    std::vector<double> device(pixels.size()), printed(pixels.size() / in * out);
+    const auto pipeline = link.GetPipeline();
+    const auto convert = [&](int first, int end) {
+      const LinkSample sample = pipeline->MakeSample();
+      for (int i = first; i < end; ++i) {
+        const auto colour = std::span(device).subspan(i * in, in);
+        par.source->BytesToDevice(std::span(pixels).subspan(i * in, in), 0, 255, colour);
+        if (sample(colour, std::span(printed).subspan(i * out, out), nullptr) != 0) return -1;
+      }
+      return 0;
+    };
+    EXPECT_EQ(TQor::ParallelFor(convert, static_cast<int>(pixels.size() / in), 100), 0);
+    return printed;
+  }
+
+  static std::vector<double> ToLab(TProc& proc, std::span<const double> device) {
+    std::vector<double> lab(device.size() / proc.GetNrInks() * 3);
+    EXPECT_EQ(proc.ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
+    return lab;
+  }
+  static std::vector<double> ToLab(TProc& proc, const Bytes& bytes) {
+    const std::size_t inks = proc.GetNrInks();
+    std::vector<double> device(bytes.size());
+    for (std::size_t i = 0; i < bytes.size(); i += inks)
+      proc.BytesToDevice(std::span(bytes).subspan(i, inks), 0, 255, std::span(device).subspan(i, inks));
+    return ToLab(proc, device);
+  }
+
+  const std::shared_ptr<TQorLibrary> library = TQor_Init(SampleLibrary().string());
+};
+
+TEST_F(TableLink, ConvertsPhotographsAsSingleColours) {
+  const auto photograph = Photograph(150, 100);
+  const struct {
+    const char *source, *destination;
+    TQor::ProcLinkPar request;
+  } cases[]{{kCoated, kUncoated, {}},
+            {kUncoated, kCoated, {.useB2A = false}},
+            {"srgb.icc", kCoated, {}},
+            {"srgb.icc", kUncoated, {.useB2A = false}},
+            {kCoated, "srgb.icc", {}},
+            {"lab", kCoated, {}},
+            {"lab", kUncoated, {.useB2A = false}}};
+  for (const auto& [from, to, request] : cases) {
+    const auto link = MakeLink(library, from, to, request);
+    ASSERT_TRUE(link) << from;
+    TProc &source = *link->GetProcLinkPar().source, &destination = *link->GetProcLinkPar().destination;
+    const std::size_t inks = source.GetNrInks(), count = photograph.size() / 3;
+    std::vector<double> device(count * inks), differences(count);
+    ASSERT_EQ(source.FromLab(photograph, device, {}, {.intent = TQor::RenderingIntent::Relative}), 0);
+    Bytes pixels(device.size());
+    for (std::size_t i = 0; i < pixels.size(); i += inks)
+      source.DeviceToBytes(std::span(device).subspan(i, inks), 0, 255, std::span(pixels).subspan(i, inks));
+
+    const auto asked = ToLab(destination, ConvertExactly(*link, pixels));
+    const auto printed = ToLab(destination, Convert(*link, pixels));
+    for (std::size_t i = 0; i < count; ++i) differences[i] = vect_distance(&asked[3 * i], &printed[3 * i], 3);
+    std::ranges::sort(differences);
+    const double mean = std::accumulate(differences.begin(), differences.end(), 0.0) / count;
+    EXPECT_LT(mean, 1) << from << " to " << to;
+    EXPECT_LT(differences[count * 99 / 100], 3) << from << " to " << to;
+  }
+}
+
+TEST_F(TableLink, KeepsPaperAndPrintsGreysWithoutSteps) {
+  const struct {
+    const char *source, *destination;
+    std::vector<int> grey;  // how much of each ink makes it, in 255ths
+  } cases[]{{kCoated, kUncoated, {0, 0, 0, 255}},
+            {kCoated, kUncoated, {255, 190, 190, 0}},
+            {"srgb.icc", kCoated, {255, 255, 255}},
+            {kCoated, "srgb.icc", {0, 0, 0, 255}}};
+  for (const auto& [from, to, grey] : cases) {
+    const auto link = MakeLink(library, from, to, {.useB2A = false});
+    Bytes ramp;
+    for (int byte = 0; byte < 256; ++byte)
+      for (const int part : grey) ramp.push_back(byte * part / 255);
+    const Bytes printed = Convert(*link, ramp);
+    TProc& destination = *link->GetProcLinkPar().destination;
+    const auto paper = ConvertExactly(*link, Bytes(grey.size()));
+    EXPECT_THAT(paper, Each(1.0)) << from << " to " << to;
+    EXPECT_THAT(Bytes(printed.begin(), printed.begin() + destination.GetNrInks()), Each(0));
+    const auto lab = ToLab(destination, printed);
+    for (int byte = 1; byte < 256; ++byte)
+      EXPECT_LT(vect_distance(&lab[3 * byte], &lab[3 * byte - 3], 3), 1.2) << from << " at " << byte;
+  }
+}
+
+// Any function of the inks, in which black goes to black alone.
+int MixInks(std::span<const double> in, std::span<double> out, double*) {
+  out[0] = in[0] * in[0];
+  out[1] = (in[1] + in[2]) / 2;
+  out[2] = in[2];
+  out[3] = std::sqrt(in[3]);
+  return 0;
+}
+
+Bytes SomePixels() {
+  Bytes pixels;
+  for (int i = 0; i < 4000; ++i) pixels.push_back(static_cast<std::uint8_t>(i * i / 7));
+  return pixels;
+}
+
+class StoredTableLink : public TableLink {
+ protected:
+  // Saves the link in a library of its own, which is closed again.
+  void Save(const std::function<std::shared_ptr<TProcLink>(const std::shared_ptr<TQorLibrary>&)>& make) {
+    const auto library = TQor_Init(sample.root.string());
+    const auto link = make(library);
+    ASSERT_TRUE(link);
+    converted = Convert(*link, SomePixels());
+    ASSERT_EQ(library->Get()->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+    name = link->GetName();
+    file = link->GetFilePath();
+    content = ReadFile(file).value();
+  }
+
+  // As a later program does. Tells whether the tables had to be made again.
+  std::optional<Bytes> ConvertStored(bool& madeAgain) const {
+    const auto library = TQor_Init(sample.root.string());
+    const auto link = library->Get()->GetProcLinkFac()->FindProcLink("dorvu", name);
+    if (!link) return std::nullopt;
+    madeAgain = false;
+    link->SetProgressCallback([&](TProcLink*, int, int) {
+      madeAgain = true;
+      return 0;
+    });
+    const Bytes pixels = SomePixels();
+    Bytes printed(pixels.size());
+    if (link->ConvertAligned(pixels.data(), 4, printed.data(), 4, pixels.size() / 4) != 0)
+      return std::nullopt;
+    return printed;
+  }
+
+  // A file that ends early, an empty one and one with another byte.
+  std::vector<std::string> DamagedFiles() const {
+    std::string altered = content;
+    altered[content.size() / 2] ^= 1;
+    return {content.substr(0, content.size() - 1), content.substr(0, 5000), "", altered};
+  }
+
+  const SampleCopy sample;
+  std::string name, content;
+  fs::path file;
+  Bytes converted;
+};
+
+TEST_F(StoredTableLink, IsReadAgainAndComputedAgainWhenItsFileIsDamaged) {
+  Save([](const auto& library) { return MakeLink(library, kCoated, kUncoated); });
+  EXPECT_EQ(file.extension(), ".pl");
+  bool madeAgain = true;
+  EXPECT_EQ(ConvertStored(madeAgain), converted);
+  EXPECT_FALSE(madeAgain);
+  for (const std::string& damaged : DamagedFiles()) {
+    ASSERT_TRUE(SaveFile(file, damaged));
+    EXPECT_EQ(ConvertStored(madeAgain), converted) << damaged.size();
+    EXPECT_TRUE(madeAgain) << damaged.size();
+  }
+}
+
+TEST_F(StoredTableLink, OfAHostIsReadAgainAndRefusedWhenItsFileIsDamaged) {
+  // Half the first ink of the source, and no more than half of the last one of the destination.
+  std::vector<double> source(4 * 256), destination;
+  for (std::size_t i = 0; i < source.size(); ++i) source[i] = i % 256 / 255.0;
+  destination = source;
+  for (int i = 0; i < 256; ++i) {
+    source[i] = (source[i] + 1) / 2;
+    destination[3 * 256 + i] = std::max(0.5, i / 255.0);
+  }
+  for (const auto blackMap : {TQor::BlackGeneration::Separation, TQor::BlackGeneration::Black}) {
+    Save([&](const auto& library) {
+      TProcLinkPar par = MakeLink(library, kCoated, kUncoated, {.blackMap = blackMap})->GetProcLinkPar();
+      par.name = "By a host";
+      return TProcLinkPl::MakeUserDefined(par, MixInks, {source, destination});
+    });
+    const Bytes pixels = SomePixels();
+    for (std::size_t i = 0; i < pixels.size(); i += 4) {
+      const auto device = [&](int ink) { return 1 - pixels[i + ink] / 255.0; };
+      const double first = (device(0) + 1) / 2;
+      EXPECT_NEAR(converted[i], 255 * (1 - first * first), 2);
+      EXPECT_NEAR(converted[i + 3], 255 * (1 - std::max(0.5, std::sqrt(device(3)))), 4);
+    }
+    bool madeAgain = true;
+    EXPECT_EQ(ConvertStored(madeAgain), converted);
+    EXPECT_FALSE(madeAgain);
+    for (const std::string& damaged : DamagedFiles()) {
+      ASSERT_TRUE(SaveFile(file, damaged));
+      EXPECT_EQ(ConvertStored(madeAgain), std::nullopt) << damaged.size();
+    }
+    ASSERT_TRUE(SaveFile(file, content));
+  }
+}
+
+TEST(LinkTableFile, IsReadOnlyWhereItsNumbersFitWhatIsThere) {
+  LinkTable::Content content{.table = *md_tetrab_new(3, 4, 3), .sourceCurves = {4, ByteCurve()}};
+  content.sourceBlack = content.black = 3;
+  std::ostringstream out;
+  WriteLinkTable(out, content, {});
+  const std::string file = std::move(out).str();
+  EXPECT_TRUE(ReadLinkTable(file, 4, 4));
+  EXPECT_FALSE(ReadLinkTable(file, 4, 3));
+  EXPECT_FALSE(ReadLinkTable(file.substr(0, file.size() - 1), 4, 4));
+  const int table = 396;
+  const struct {
+    const char* what;
+    int position;
+  } cases[]{{"magic", 0},
+            {"inks of the source", 16},
+            {"black of the destination", 22},
+            {"position of the table", 276},
+            {"position of the curves", 292},
+            {"size of the table's header", table},
+            {"size of the table", table + 4},
+            {"inputs", table + 12},
+            {"points", table + 16}};
+  for (const auto& [what, position] : cases) {
+    std::string damaged = file;
+    damaged[position] = damaged[position + 1] = '\x7f';
+    EXPECT_FALSE(ReadLinkTable(damaged, 4, 4)) << what;
+  }
+}
+
+}  // namespace
