@@ -119,6 +119,24 @@ int FillBooks(const Library& library, Arguments names) {
   return 0;
 }
 
+// Under ten names.
+int StoreLinks(const Library& library, Arguments names) {
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "srgb.icc"),
+                                     TQor_ProcDBNew(library, kCoated), {.reuse = false});
+  for (int i = 0; i < 10; ++i) {
+    if (TQor_ProcLinkSetName(link, (names[0] + std::to_string(i)).c_str()) != 0) return 2;
+    if (TQor_ProcLinkSaveInDB(link, 1) != 0) return 3;
+  }
+  return 0;
+}
+
+// Until it is killed.
+int StoreLinksForEver(const Library& library, Arguments names) {
+  while (StoreLinks(library, names) == 0) {
+  }
+  return 1;
+}
+
 // Whether the ink of a book prints the colours that another program got.
 int CompareTint(const Library& library, Arguments names) {
   const auto colours = PrintTintOnPapers(library, TIDB_GetInk(library, names[0], names[1]));
@@ -131,9 +149,10 @@ int CompareTint(const Library& library, Arguments names) {
 constexpr struct {
   std::string_view name;
   int (*run)(const Library&, Arguments names);
-} kCommands[] = {{"copy", Copy},       {"remove", Remove},      {"save", SaveForEver},
-                 {"examine", Examine}, {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},
-                 {"books", FillBooks}, {"tint", CompareTint}};
+} kCommands[] = {
+    {"copy", Copy},          {"remove", Remove},         {"save", SaveForEver}, {"examine", Examine},
+    {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},   {"books", FillBooks},  {"tint", CompareTint},
+    {"links", StoreLinks},   {"link", StoreLinksForEver}};
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -84,6 +85,29 @@ TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkDBNew(std::shared_ptr<TQorLi
 // Whether stored links are left out where an existing one would do. Answers what it was before (false).
 TQOR_EXPORT bool TQor_ProcLinkFacDisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
 
+// Converts one colour, from device values of the source to those of the destination: 1.0 for no ink and 0.0
+// for solid. The pointers without a name have no meaning.
+using TQorLinkFunction = int (*)(void* data, void*, const double* source, double* destination, double*);
+
+// A link with the processes and bytes of another one, but the colours of a function of the host, which is
+// asked at once, on this thread, and never again; -1 is a failure. Curves have 256 values for each ink, from
+// solid to none, that stand in the place of its device values before and behind the function; null changes
+// nothing.
+TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNewUserDefined(std::shared_ptr<TProcLink> link,
+                                                                   void* data, TQorLinkFunction function,
+                                                                   TQor::BlackGeneration blackMap,
+                                                                   const double* sourceCurves,
+                                                                   const double* destinationCurves);
+// The same without curves; the flag has no meaning.
+TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNewUserDefinedMC(std::shared_ptr<TProcLink> link,
+                                                                     void* data, TQorLinkFunction function,
+                                                                     bool unused);
+// With any number of spot inks. The function is asked whenever an image brings a new colour, by one thread at
+// a time; any answer but 0 is a failure.
+TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkUnifiedNewUserDefined(
+    std::shared_ptr<TProcLink> link,
+    std::function<int(const double* source, double* destination, double*)> function);
+
 // ---- images ----
 
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels and may be negative. Planes
@@ -116,6 +140,8 @@ TQOR_EXPORT const char* TQor_ProcLinkGetProd(std::shared_ptr<const TProcLink> li
 // Its processes (null).
 TQOR_EXPORT const char* TQor_ProcLinkGetSrcName(std::shared_ptr<const TProcLink> link);
 TQOR_EXPORT const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink> link);
+// The black that the classic separation makes for a Lab; -1 for a destination without black.
+TQOR_EXPORT int TQor_ProcLinkGetK(std::shared_ptr<TProcLink> link, const double* lab, double* black);
 // Texts that a host keeps in links of more than four inks, by name in any letter case. Each name can be added
 // once. Asking answers how long the text is.
 TQOR_EXPORT int TQor_ProcLinkAddPrivateTag(std::shared_ptr<TProcLink> link, const char* name,

@@ -227,7 +227,7 @@ std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read) {
 bool CanBeFoundAgain(const TProc& proc) {
   const auto processes = proc.GetLibrary()->GetProcFac();
   const auto found = processes ? processes->FindProc(StoredName(proc)) : nullptr;
-  return found && !IsPassing(*found);
+  return found && !IsPassing(*found) && !proc.IsPartProc();
 }
 
 Items GetLinkItems(const TProcLink& link) {

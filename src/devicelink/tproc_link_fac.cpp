@@ -134,11 +134,42 @@ std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existin
   return whole ? std::make_shared<TProcLinkPart>(std::move(par), std::move(whole)) : nullptr;
 }
 
+namespace {
+
+bool HasFewInks(const TProcLinkPar& par) {
+  return std::max(par.source->GetNrInks(), par.destination->GetNrInks()) <= 4;
+}
+
+}  // namespace
+
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
-  constexpr int kFewInks = 4;
-  if (!par.unified && std::max(par.source->GetNrInks(), par.destination->GetNrInks()) <= kFewInks)
-    return std::make_shared<TProcLinkPl>(std::move(par));
+  if (!par.unified && HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
   return std::make_shared<TProcLink>(std::move(par));
+}
+
+namespace {
+
+TProcLinkPar MakeHostPar(TProcLinkPar par, TQor::BlackGeneration blackMap) {
+  par.name = TProcLinkFac::MakeUniqueName();
+  par.date.clear();
+  par.blackMap = blackMap;
+  par.resolution = TQor::Resolution{2};
+  par.isUserDefined = true;
+  par.ucpl = 1;
+  return par;
+}
+
+}  // namespace
+
+std::shared_ptr<TProcLink> TProcLinkFac::MakeUserDefinedProcLink(const TProcLink& like,
+                                                                 TQor::BlackGeneration blackMap,
+                                                                 const LinkSample& function,
+                                                                 const HostCurves& curves) {
+  TProcLinkPar par = MakeHostPar(like.GetProcLinkPar(), blackMap);
+  if (!HasFewInks(par)) return nullptr;
+  auto link = TProcLinkPl::MakeUserDefined(std::move(par), function, curves);
+  if (link) List(link);
+  return link;
 }
 
 void TProcLinkFac::List(const std::shared_ptr<TProcLink>& link) {

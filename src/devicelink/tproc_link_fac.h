@@ -14,6 +14,8 @@
 #include "library/tqorobj.h"
 #include "tqor/tqor_db.h"
 
+struct HostCurves;
+
 // Holds the device links of a library, and makes new ones. A link is told by its product, the folder that it
 // is stored in, and its name; both are compared in any letter case.
 //
@@ -46,6 +48,12 @@ class TProcLinkFac : public TQorObjFac {
   // The link of that name, or one like it for those bytes. Empty, with a message, without a link of the name.
   std::shared_ptr<TProcLink> MakeProcLink(std::string_view product, std::string_view name,
                                           const LinkEncoding& encoding);
+  // A link with the processes and bytes of another one, but the colours of a function of the host. Tables ask
+  // it at once, on this thread; unified links whenever a new colour comes, by one thread at a time. Empty
+  // when it fails.
+  std::shared_ptr<TProcLink> MakeUserDefinedProcLink(const TProcLink& like, TQor::BlackGeneration blackMap,
+                                                     const LinkSample& function, const HostCurves& curves);
+  std::shared_ptr<TProcLink> MakeUnifiedUserDefinedProcLink(const TProcLink& like, LinkSample function);
   // For a link that nobody has named: no other has it.
   static std::string MakeUniqueName();
   // Whether stored links are left out when one is looked for that does what is asked for. Answers what it was

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
+#include <map>
 #include <set>
 
 #include "devicelink/tproc_link_entry.h"
@@ -102,18 +103,26 @@ int TProcLinkFac::LoadProcLinks() {
   auto registrations = FindRegistries();
   if (registrations.empty()) return -1;
 
+  using Names = std::pair<std::string, std::string>;
+  const auto namesOf = [](const TProcLink& link) {
+    return Names(JsonHelpers::ToLower(link.GetProduct()), JsonHelpers::ToLower(link.GetFileName()));
+  };
+  std::map<Names, std::shared_ptr<TProcLink>> before;
+  for (const auto& link : Select(Among::stored, [](const TProcLink&) { return true; }))
+    before.emplace(namesOf(*link), link);
+
   Links links;
-  std::set<std::pair<std::string, std::string>> names;
+  std::set<Names> names;
   for (const Registration& registration : registrations) {
-    const std::string& product = registration->GetProduct();
+    const std::string product = JsonHelpers::ToLower(registration->GetProduct());
     const auto listed = registration->Read([&](const std::string& name) {
-      auto link = FindStored(product, name);
-      return link && link->GetRegistration() == registration ? link : nullptr;
+      const auto found = before.find({product, JsonHelpers::ToLower(name)});
+      return found != before.end() && found->second->GetRegistration() == registration ? found->second
+                                                                                       : nullptr;
     });
     // What lies in the write area comes first, and hides what has the same name.
     for (const auto& link : listed)
-      if (names.emplace(JsonHelpers::ToLower(product), JsonHelpers::ToLower(link->GetFileName())).second)
-        links.push_back(link);
+      if (names.insert(namesOf(*link)).second) links.push_back(link);
   }
   const std::scoped_lock lock(mutex_);
   registrations_.swap(registrations);

@@ -1,4 +1,5 @@
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_pl.h"
 #include "library/exported.h"
 #include "library/rendering_intents.h"
 #include "platform/text/fold.h"
@@ -8,6 +9,8 @@ using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using LinkHandle = std::shared_ptr<TProcLink>;
 
 namespace {
+
+constexpr std::size_t kCurvePoints = 256;
 
 LinkHandle NewLink(const LibraryHandle& handle, const char* product, std::shared_ptr<TProc> source,
                    std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
@@ -98,6 +101,36 @@ LinkHandle TQor_ProcLinkGCRNew(LibraryHandle library, const char* product, std::
   return NewLink(library, product, proc, proc, request);
 }
 
+LinkHandle TQor_ProcLinkNewUserDefined(LinkHandle link, void* data, TQorLinkFunction function,
+                                       TQor::BlackGeneration blackMap, const double* sourceCurves,
+                                       const double* destinationCurves) {
+  return Exported(function ? link : nullptr, LinkHandle(), [&](TProcLink& l) -> LinkHandle {
+    if (blackMap == TQor::BlackGeneration::None) {
+      error_mess_fl("TQor_ProcLinkNewUserDefined : Illegal blackmapping parameter");
+      return nullptr;
+    }
+    const auto factory = l.GetLibrary()->GetProcLinkFac();
+    const auto curves = [](const double* values, const TProc& proc) {
+      return std::span(values, values ? kCurvePoints * proc.GetNrInks() : 0);
+    };
+    const TProcLinkPar& par = l.GetProcLinkPar();
+    const auto sample = [&](std::span<const double> source, std::span<double> destination, double*) {
+      double unused = 0;
+      return function(data, nullptr, source.data(), destination.data(), &unused);
+    };
+    return factory ? factory->MakeUserDefinedProcLink(
+                         l, blackMap, sample,
+                         {.source = curves(sourceCurves, *par.source),
+                          .destination = curves(destinationCurves, *par.destination)})
+                   : nullptr;
+  });
+}
+
+LinkHandle TQor_ProcLinkNewUserDefinedMC(LinkHandle link, void* data, TQorLinkFunction function, bool) {
+  return TQor_ProcLinkNewUserDefined(std::move(link), data, function, TQor::BlackGeneration::Separation,
+                                     nullptr, nullptr);
+}
+
 // ---- images ----
 
 int TQor_ProcLinkConvert(LinkHandle link, const std::uint8_t* const* in, int inStep, std::uint8_t* const* out,
@@ -165,6 +198,15 @@ const char* TQor_ProcLinkGetSrcName(std::shared_ptr<const TProcLink> link) {
 }
 const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink> link) {
   return NameOf(link, &TProcLinkPar::destination);
+}
+
+int TQor_ProcLinkGetK(LinkHandle link, const double* lab, double* black) {
+  return Exported(link, -1, [&](TProcLink& l) {
+    const auto pipeline = l.GetPipeline();
+    const auto amount = pipeline ? pipeline->GetK(ColorIn(lab, 3)) : std::nullopt;
+    if (amount) *black = *amount;
+    return amount ? 0 : -1;
+  });
 }
 
 int TQor_ProcLinkAddPrivateTag(LinkHandle link, const char* name, const char* value) {

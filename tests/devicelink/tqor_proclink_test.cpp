@@ -55,6 +55,10 @@ TEST_F(LinkExports, ConvertImages) {
     EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(link, nullptr, 4, nullptr, 4, count), 0);
   }
 
+  const double grey[] = {50, 0, 0};
+  double black = -1;
+  EXPECT_EQ(TQor_ProcLinkGetK(link, grey, &black), 0);
+  EXPECT_GE(black, 0);
   EXPECT_EQ(TQor_ProcLinkMakeAcceleration(link, false), 0);
   EXPECT_EQ(TQor_ProcLinkUnloadAcceleration(link), 0);
 }
@@ -87,9 +91,105 @@ TEST_F(LinkExports, RefuseRequestsWithoutIntentOrBlack) {
   EXPECT_STREQ(TQor_ProcLinkGetDstName(black), kCoated);
 }
 
+TEST_F(LinkExports, StoreLinksAndTellOfThem) {
+  const auto link = Make({.blackPointCompensation = true});
+  EXPECT_EQ(TQor_ProcLinkSetName(link, "Press"), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 1), 0);
+  EXPECT_STREQ(TQor_ProcLinkGetName(link), "Press");
+  EXPECT_STREQ(TQor_ProcLinkGetProd(link), "dorvu");
+  EXPECT_EQ(TQor_ProcLinkDBNew(library, "dorvu", "Press", 0, 255, 0, 255), link);
+  EXPECT_THAT(TQorDB_ProcLinkList(library, "dorvu", kScreen, "", BlackGeneration::None, RenderingIntent::None,
+                                  true, nullptr),
+              ElementsAre(link));
+
+  const auto ask = [&](auto get) { return get(library, "dorvu", "Press"); };
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetIlluminant), "CIE Illuminant D50");
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetCMatch), RenderingIntent::Relative);
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetBlackMap), BlackGeneration::Separation);
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetCMYKPolicy), TQor::CmykPolicy::Always);
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetGamutMappingTechnique), TQor::GamutMapping::Default);
+  EXPECT_TRUE(ask(TQorDB_ProcLinkGetGCRParam));
+  EXPECT_TRUE(ask(TQorDB_ProcLinkGetBlackPointCompensation));
+  EXPECT_TRUE(ask(TQorDB_ProcLinkGetUseB2A));
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetUCPL), 0);
+  EXPECT_EQ(TQorDB_ProcLinkSetUCPL(library, "dorvu", "Press", 1), 0);
+  EXPECT_EQ(ask(TQorDB_ProcLinkGetUCPL), 1);
+  std::string source, destination;
+  EXPECT_EQ(TQorDB_ProcLinkGetProcNames(library, "dorvu", "Press", &source, &destination), 0);
+  EXPECT_THAT((std::array{source, destination}), ElementsAre(kScreen, kCoated));
+
+  TQor::ProcReferences references;
+  EXPECT_TRUE(TQorDB_ProcIsReferenced(library, kScreen, &references));
+  EXPECT_THAT(references.procLinks, ElementsAre("Press"));
+  EXPECT_THAT(references.products, ElementsAre("dorvu"));
+  EXPECT_FALSE(TQorDB_ProcIsReferenced(library, kUncoated, nullptr));
+  EXPECT_EQ(TQorDB_ProcLinkGCRParIsReferenced(library, "My black"), 0);
+
+  // By a process of the same content alone.
+  ASSERT_EQ(TQorDB_ProcCopy(library, kCoated, "Same press.icc", false), 0);
+  const auto replace = [&](const char* press) {
+    return TQorDB_ProcLinkReplaceProcesses(library, "dorvu", "Press", TQor_ProcDBNew(library, kScreen),
+                                           TQor_ProcDBNew(library, press));
+  };
+  EXPECT_FALSE(replace(kUncoated));
+  EXPECT_TRUE(replace("Same press.icc"));
+  EXPECT_STREQ(TQor_ProcLinkGetDstName(link), "Same press.icc");
+  EXPECT_TRUE(TQorDB_ProcLinkRecalculate(library, "dorvu", "Press"));
+
+  EXPECT_EQ(TQor_ProcLinkDBNewProduct(library, "shop"), 0);
+  EXPECT_EQ(TQorDB_ProcLinkCopy(library, "dorvu", "Press", "Other", "shop"), 0);
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(TQor_DumpProcLinks(library), 0);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              testing::HasSubstr("Press\tsrc: srgb.icc\tdst: Same press.icc\n"));
+  EXPECT_EQ(TQorDB_ProcLinkRemove(library, "dorvu", "Press"), 0);
+
+  EXPECT_FALSE(TQor_DisableDBSearch(library, true));
+  EXPECT_TRUE(TQor_ProcFacDisableDBSearch(library, true));
+  EXPECT_TRUE(TQor_ProcLinkFacDisableDBSearch(library, false));
+  EXPECT_FALSE(TQor_DisableDBSearch(library, false));
+}
+
+TEST_F(LinkExports, TakeColoursFromAFunctionOfTheHost) {
+  const auto like = Make();
+  int calls = 0;
+  const auto print = [](void* data, void*, const double* screen, double* inks, double*) {
+    ++*static_cast<int*>(data);
+    std::copy_n(screen, 3, inks);
+    inks[3] = 1;
+    return 0;
+  };
+  const auto link =
+      TQor_ProcLinkNewUserDefined(like, &calls, print, BlackGeneration::Separation, nullptr, nullptr);
+  ASSERT_TRUE(link);
+  const int asked = std::exchange(calls, 0);
+  EXPECT_GT(asked, 0);
+  EXPECT_EQ(TQor_ProcLinkSetName(link, "Host"), 0);
+  EXPECT_EQ(TQor_ProcLinkSaveInDB(link, 1), 0);
+  EXPECT_EQ(Make(), like);
+
+  const auto again = TQor_Init(sample.root.string(), "", nullptr, false, true);
+  for (const auto& stored : {link, TQor_ProcLinkDBNew(again, "dorvu", "Host", 0, 255, 0, 255)}) {
+    const std::array<std::uint8_t, 3> screen{10, 200, 30};
+    std::array<std::uint8_t, 4> inks;
+    EXPECT_EQ(TQor_ProcLinkUnloadAcceleration(stored), 0);
+    EXPECT_EQ(TQor_ProcLinkConvertAligned(stored, screen.data(), 3, inks.data(), 4, 1), 0);
+    EXPECT_THAT(inks, ElementsAre(10, 200, 30, 0));
+  }
+  EXPECT_FALSE(TQorDB_ProcLinkRecalculate(again, "dorvu", "Host"));
+  EXPECT_EQ(calls, 0);
+
+  EXPECT_TRUE(TQor_ProcLinkNewUserDefinedMC(like, &calls, print, false));
+  const auto fail = [](void*, void*, const double*, double*, double*) { return -1; };
+  EXPECT_FALSE(TQor_ProcLinkNewUserDefinedMC(like, nullptr, fail, false));
+  EXPECT_FALSE(TQor_ProcLinkNewUserDefined(like, &calls, print, BlackGeneration::None, nullptr, nullptr));
+}
+
 TEST(LinkExportsWithout, LibraryOrLinkAnswerSo) {
   EXPECT_FALSE(TQor_ProcLinkNew(nullptr, "dorvu", nullptr, nullptr, {}));
   EXPECT_FALSE(TQor_ProcLinkGCRNew(nullptr, "dorvu", nullptr, {}));
+  EXPECT_FALSE(TQor_ProcLinkNewUserDefined(nullptr, nullptr, nullptr, {}, nullptr, nullptr));
+  EXPECT_FALSE(TQor_ProcLinkNewUserDefinedMC(nullptr, nullptr, nullptr, true));
   EXPECT_FALSE(TQor_ProcLinkDBNew(nullptr, "dorvu", "Press", 0, 255, 0, 255));
   EXPECT_FALSE(TQor_ProcLinkFacDisableDBSearch(nullptr, true));
   EXPECT_FALSE(TQor_DisableDBSearch(nullptr, true));
@@ -103,6 +203,7 @@ TEST(LinkExportsWithout, LibraryOrLinkAnswerSo) {
   EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(nullptr, nullptr, 1, nullptr, 1, 1), -1);
   EXPECT_EQ(TQor_ProcLinkMakeAcceleration(nullptr, true), -1);
   EXPECT_EQ(TQor_ProcLinkUnloadAcceleration(nullptr), -1);
+  EXPECT_EQ(TQor_ProcLinkGetK(nullptr, nullptr, nullptr), -1);
   EXPECT_EQ(TQor_ProcLinkSetName(nullptr, "Press"), -1);
   EXPECT_EQ(TQor_ProcLinkSaveInDB(nullptr, 1), -1);
   EXPECT_EQ(TQor_ProcLinkAddPrivateTag(nullptr, "a", "b"), -1);

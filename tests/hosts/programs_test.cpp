@@ -108,6 +108,37 @@ TEST_F(Programs, FillInkBooksAtTheSameTime) {
     }
 }
 
+TEST_F(Programs, StoreDeviceLinksAtTheSameTime) {
+  const auto library = TQor_Init(root);
+  const pid_t first = Start("links", {"First "}), second = Start("links", {"Second "});
+  EXPECT_EQ(ResultOf(first), 0);
+  EXPECT_EQ(ResultOf(second), 0);
+  EXPECT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  for (const std::string program : {"First ", "Second "})
+    for (int i = 0; i < 10; ++i) {
+      const std::string name = program + std::to_string(i);
+      EXPECT_TRUE(TQor_ProcLinkDBNew(library, "dorvu", name.c_str(), 0, 255, 0, 255)) << name;
+    }
+}
+
+TEST_F(Programs, KilledWhileTheyStoreLinksLeaveNoneWithoutItsFile) {
+  std::mt19937 random(std::random_device{}());
+  std::size_t most = 0;
+  for (int round = 0; round < 20; ++round) {
+    const pid_t program = Start("link", {"Round" + std::to_string(round) + "_"});
+    std::this_thread::sleep_for(std::chrono::microseconds(50'000 + random() % 100'000));
+    kill(program, SIGKILL);
+    ResultOf(program);
+    const auto library = TQor_Init(root, "", nullptr, false, true);
+    const auto links = TQorDB_ProcLinkList(library, "", "", "", TQor::BlackGeneration::None,
+                                           TQor::RenderingIntent::None, true, nullptr);
+    for (const auto& link : links)
+      EXPECT_TRUE(fs::exists(sample.root / "w/dorvu" / (TQor_ProcLinkGetName(link) + std::string(".pl"))));
+    most = std::max(most, links.size());
+  }
+  EXPECT_GT(most, 0u);
+}
+
 TEST_F(Programs, PrintTheSameWithAnInkThatOthersSaved) {
   const auto library = TQor_Init(root);
   const auto measured = TIDB_GetInk(library, "process", "Magenta");
