@@ -38,7 +38,8 @@ class LinkProcesses {
   const LinkInks inks_;
   const bool isRelative_;
   TMap map_;
-  TLabSpace onPaper_, ofSource_;  // what the colours of the source refer to
+  TLabSpace onPaper_;   // of the destination
+  TLabSpace ofSource_;  // on what the colours of the source refer to
 };
 
 // Finds the inks of the destination. Each thread has its own.

@@ -71,6 +71,27 @@ TEST_F(BlackOfLinks, HasAsMuchAsIsAskedFor) {
   }
 }
 
+TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
+  const Link link = Make(kCoated, kUncoated, {.useB2A = false, .inkMask = {true, true, true, false}});
+  Values last(4, 1.0);
+  for (int percent = 0; percent <= 100; ++percent) {
+    const Values inks = link(BlackAlone(percent));
+    EXPECT_EQ(inks[kBlack], 1);
+    for (int ink = 0; ink < kBlack; ++ink) EXPECT_LE(inks[ink], last[ink]) << percent << " %";
+    last = inks;
+  }
+  EXPECT_THAT(last, testing::ElementsAre(0, 0, 0, 1)) << "solid text stays solid";
+  EXPECT_EQ(link({0.2, 0.3, 0.4, 0.3})[kBlack], 1);
+}
+
+TEST_F(BlackOfLinks, IsSmoothedWhereTheSetAsksForIt) {
+  const auto set = TProcLinkGCRPar::NewDefault({.smoothBlack = true});
+  const Link link = Make(kCoated, kCoated, {.useB2A = false, .gcr = set});
+  const Values light{0.7, 0.75, 0.75, 0.8}, dark{0.4, 0.5, 0.5, 0.3};
+  EXPECT_NEAR(link(light)[kBlack], 1, 0.001) << "light greys do without";
+  EXPECT_NEAR(link(dark)[kBlack], 0.46, 0.05);
+}
+
 TEST_F(BlackOfLinks, FollowsAClassicSet) {
   const Link link = Make(kScreen, kCoated, {.useB2A = false, .gcr = ClassicSet(kOrdinary)});
   const auto blackOf = [&](double L, double a) {

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "devicelink/link_pipelines.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
@@ -140,6 +141,30 @@ TEST_F(ColoursOfLinks, NeverGetMoreInkThanTheLimit) {
     EXPECT_GT(count, 0);
     EXPECT_LT(lost / count, mostLost);
   }
+}
+
+TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
+  const SampleCopy tree;
+  const auto handle = TQor_Init(tree.root.string());
+  const auto library = handle->Get();
+  std::vector<int> corrections(4 * TProcLinkRefinement::kRegions);
+  corrections[TProcLinkRefinement::kRegions - 1] = 10;  // cyan in dark colours
+  const auto refinement = TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections);
+  ASSERT_EQ(library->GetProcLinkRefinementFactory()->Save(refinement.value(), "More cyan"), 0);
+
+  const auto convert = [&](const char* destination, const char* name) {
+    const auto processes = library->GetProcFac();
+    const auto par = TProcLinkPar::Make("dorvu", processes->MakeProc(kCoated),
+                                        processes->MakeProc(destination), {.refinement = name});
+    Values inks(par->destination->GetNrInks());
+    EXPECT_EQ(
+        LinkPipeline::Make(*par, LinkInks::all)->MakeSample()(Values{0.5, 0.5, 0.5, 0.2}, inks, nullptr), 0);
+    return inks;
+  };
+  const Values before = convert(kUncoated, ""), after = convert(kUncoated, "More cyan");
+  EXPECT_LT(after[0], before[0] - 0.05);
+  EXPECT_EQ(after[1], before[1]);
+  EXPECT_EQ(convert(kSeven, "More cyan"), convert(kSeven, "")) << "it is for four inks";
 }
 
 TEST_F(ColoursOfLinks, AreTheSameOnAllThreads) {
