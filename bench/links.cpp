@@ -74,8 +74,6 @@ struct Bench {
       in.push_back(planes[ink].data());
       out.push_back(printed[ink].data());
     }
-    const LinkPixels pixels{.in = in, .inStep = 1, .out = out, .outStep = 1, .count = count};
-
     const auto link = MakeLink(kSource, kDestination);
     const auto converter = link->GetConverter(count);
     const md_tetrab& table = dynamic_cast<const LinkTable&>(*converter).GetContent().table;
@@ -89,7 +87,8 @@ struct Bench {
       md_tetrab_interp(table, from.data(), 1, to.data(), 1, end - first);
       return 0;
     };
-    comparison.Run(("photograph, " + threads).c_str(), count, [&] { link->Convert(pixels); },
+    comparison.Run(("photograph, " + threads).c_str(), count,
+                   [&] { TQor_ProcLinkConvert(link, in.data(), 1, out.data(), 1, static_cast<int>(count)); },
                    [&] { TQor::ParallelFor(interpolate, static_cast<std::int32_t>(count), 8 * 4096); });
   }
 

@@ -31,7 +31,12 @@ class Filler {
         destination_(destination),
         layout_(layout),
         colours_(colours),
-        printed_(table.outputs - layout.hasQuality) {}
+        printed_(table.outputs - layout.hasQuality),
+        noInk_(source.GetNrInks()),
+        solid_(noInk_) {
+    source.BytesToDevice(std::vector<std::uint8_t>(noInk_.size(), 0), 0, 255, noInk_);
+    source.BytesToDevice(std::vector<std::uint8_t>(noInk_.size(), 255), 0, 255, solid_);
+  }
 
   int Fill(int first, int end) const {
     const LinkSample sample = colours_.MakeSample();
@@ -42,7 +47,8 @@ class Filler {
     for (int vertex = first; vertex < end; ++vertex) {
       std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
       Spread(coordinates, in);
-      source_.BytesToDevice(in, 0, 255, device);
+      for (std::size_t ink = 0; ink < in.size(); ++ink)
+        device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - in[ink] / 255.0, layout_.power));
       std::ranges::fill(printed, 1.0);
       double quality = 0;
       if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
@@ -78,7 +84,8 @@ class Filler {
   const TProc &source_, &destination_;
   const TableLayout& layout_;
   const TableColours& colours_;
-  const int printed_;  // inks that the table gives
+  const int printed_;                  // inks that the table gives
+  std::vector<double> noInk_, solid_;  // device values of the source
 };
 
 }  // namespace
@@ -92,6 +99,13 @@ TableColours::TableColours(LinkSample sample)
 bool TableProgress::Advance(std::size_t vertices) {
   done_ += vertices;
   return !ask_ || ask_(&link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
+}
+
+ByteCurve MakePowerCurve(double power) {
+  ByteCurve curve;
+  for (int byte = 0; byte < 256; ++byte)
+    curve[byte] = ToByte(255 * (1 - std::pow(1 - byte / 255.0, 1 / power)));
+  return curve;
 }
 
 std::size_t CountVertices(const TableLayout& layout, int inks) {

@@ -14,6 +14,10 @@
 
 // How the byte tables of device links come by their colours. In a table byte 0 is no ink and 255 solid.
 
+// What each byte is turned into.
+using ByteCurve = std::array<std::uint8_t, 256>;
+ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
+
 // What colours a table gets.
 class TableColours {
  public:
@@ -57,9 +61,14 @@ struct TableLayout {
   // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
   std::vector<int> inputs{};
   int outputs = 0;  // so many inks of the destination; 0: all
+  // The device values of the source rise with this power along the inputs. A curve of the same power goes
+  // before the table.
+  double power = 1;
   // One more output: by how much the printed colour misses the one asked for, rounded down.
   bool hasQuality = false;
 };
+
+ByteCurve MakePowerCurve(double power);
 
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
@@ -68,10 +77,6 @@ std::size_t CountVertices(const TableLayout& layout, int inks);
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress);
-
-// What each byte is turned into.
-using ByteCurve = std::array<std::uint8_t, 256>;
-ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
 
 // Between the bytes of the caller and those of tables.
 struct EncodingCurves {

@@ -81,6 +81,8 @@ TEST_F(TableLink, ConvertsPhotographsAsSingleColours) {
     const char *source, *destination;
     TQor::ProcLinkPar request;
   } cases[]{{kCoated, kUncoated, {}},
+            {kCoated, kUncoated, {.blackMap = TQor::BlackGeneration::Black}},
+            {"xyz", kUncoated, {}},
             {kUncoated, kCoated, {.useB2A = false}},
             {"srgb.icc", kCoated, {}},
             {"srgb.icc", kUncoated, {.useB2A = false}},
@@ -117,7 +119,7 @@ TEST_F(TableLink, KeepsPaperAndPrintsGreysWithoutSteps) {
             {"srgb.icc", kCoated, {255, 255, 255}},
             {kCoated, "srgb.icc", {0, 0, 0, 255}}};
   for (const auto& [from, to, grey] : cases) {
-    const auto link = MakeLink(library, from, to, {.useB2A = false});
+    const auto link = MakeLink(library, from, to);
     Bytes ramp;
     for (int byte = 0; byte < 256; ++byte)
       for (const int part : grey) ramp.push_back(byte * part / 255);
