@@ -12,6 +12,7 @@
 #include "devicelink/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "devicelink/tsmoothblack.h"
+#include "devicelink/tsmoothblackgcr.h"
 #include "library/tlibrary.h"
 
 using TQor::BlackGeneration;
@@ -86,6 +87,8 @@ struct LinkPipeline::Stages {
   bool passesBlack = false;
   BlackAlone blackAlone = BlackAlone::asAny;
 
+  // In place of all others up to the refinement.
+  std::unique_ptr<const TSmoothBlackGCR> inkSaver{};
   std::unique_ptr<const ClassicBlack> classicBlack{};
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
@@ -107,18 +110,9 @@ class LinkPipeline::Conversion {
         black_(stages.GetPar().destination->GetNrInks()) {}
 
   bool Convert(std::span<const double> source, std::span<double> destination) {
-    const double blackAlone =
-        stages_.blackAlone == BlackAlone::asAny ? 0 : ShareOfBlackAlone(source, stages_.sourceBlack);
-    std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
-    if (blackAlone < 1 && !PrintColour(colour_, destination)) return false;
-    if (stages_.passesBlack) {
-      // A table for many inks may have given black already to the others.
-      const double own = destination.size() > 4 ? destination[stages_.black] : 1;
-      destination[stages_.black] = own * stages_.pureBlack->At(source[stages_.sourceBlack]);
-    } else if (blackAlone > 0 && !KeepBlackAlone(source[stages_.sourceBlack], blackAlone, destination)) {
-      return false;
-    }
+    const bool isPrinted =
+        stages_.inkSaver ? stages_.inkSaver->Separate(source, destination) : PrintSource(source, destination);
+    if (!isPrinted) return false;
     if (stages_.refinement) stages_.refinement->Apply(destination);
     return !stages_.limit || stages_.limit->Apply(destination);
   }
@@ -180,6 +174,22 @@ class LinkPipeline::Conversion {
   }
 
  private:
+  bool PrintSource(std::span<const double> source, std::span<double> destination) {
+    const double blackAlone =
+        stages_.blackAlone == BlackAlone::asAny ? 0 : ShareOfBlackAlone(source, stages_.sourceBlack);
+    std::ranges::copy(source, colour_.begin());
+    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
+    if (blackAlone < 1 && !PrintColour(colour_, destination)) return false;
+    if (stages_.passesBlack) {
+      // A table for many inks may have given black already to the others.
+      const double own = destination.size() > 4 ? destination[stages_.black] : 1;
+      destination[stages_.black] = own * stages_.pureBlack->At(source[stages_.sourceBlack]);
+    } else if (blackAlone > 0 && !KeepBlackAlone(source[stages_.sourceBlack], blackAlone, destination)) {
+      return false;
+    }
+    return true;
+  }
+
   bool PrintColour(std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab;
     return FindLab(source, lab) && PrintLab(lab, source, device);
@@ -189,13 +199,12 @@ class LinkPipeline::Conversion {
     const TProcLinkPar& par = stages_.GetPar();
     const bool isOfSource =
         par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
-    std::optional<double> asked;
-    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty())
-      asked = source[stages_.sourceBlack];
-    else if (stages_.classicBlack && !(stages_.smoothBlack && par.gcr->IsEmpty()))
-      asked = stages_.classicBlack->BlackOf(lab);
-    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, asked);
-    return par.blackMap == BlackGeneration::Maximum ? 0 : asked.value_or(1);
+    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty()) return source[stages_.sourceBlack];
+    std::optional<double> ofSet;
+    if (stages_.classicBlack && !(stages_.smoothBlack && par.gcr->IsEmpty()))
+      ofSet = stages_.classicBlack->BlackOf(lab);
+    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, ofSet);
+    return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet.value_or(1);
   }
 
   // Moves the inks as far as those of the same black alone have to move.
@@ -257,6 +266,9 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = BlackAloneOf(processes);
   if (const auto most = MostInkOf(par)) stages.limit.emplace(processes, *most);
+  stages.refinement = RefinementOf(par);
+  stages.inkSaver = NewSmoothBlackGCR(par);
+  if (stages.inkSaver) return true;
   stages.classicBlack = ClassicBlack::Make(processes, stages.limit ? &*stages.limit : nullptr);
   stages.smoothBlack = NewSmoothBlack(par);
 
@@ -272,7 +284,6 @@ bool LinkPipeline::MakeStages(Stages& stages) {
                         stages.compensation ? &*stages.compensation : nullptr);
     if (!stages.pureBlack) return false;
   }
-  stages.refinement = RefinementOf(par);
   return !processes.IsRelative() || Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper);
 }
 

@@ -38,6 +38,12 @@ const TIlluminant* FindIlluminant(const TProc& source, const TProc& destination,
   return nullptr;
 }
 
+// Such a link stays within the source, whatever the destination.
+bool MakesBlackAnew(std::string_view product, const TProc& source, const TQor::ProcLinkPar& request) {
+  const bool savesInk = request.gcr && request.gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving;
+  return !request.unified && source.GetNrInks() <= 4 && (savesInk || EqualsCi(product, "gcr"));
+}
+
 // An empty mask means every ink.
 bool AreEqualMasks(const std::vector<bool>& a, const std::vector<bool>& b) {
   const auto isFull = [](const std::vector<bool>& mask) { return std::ranges::count(mask, false) == 0; };
@@ -59,6 +65,14 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                                                std::shared_ptr<TProc> destination,
                                                const TQor::ProcLinkPar& request) {
   if (!source || !destination) return std::nullopt;
+  const bool makesBlackAnew = MakesBlackAnew(product, *source, request);
+  if (makesBlackAnew) {
+    if (source->GetKInk() < 0) {
+      error_mess_fl("TProcLinkPar::Make : No black ink to be made anew");
+      return std::nullopt;
+    }
+    destination = source;
+  }
   const TLibrary& library = *source->GetLibrary();
   const TIlluminant* const illuminant = FindIlluminant(*source, *destination, request.illuminant);
   if (!illuminant) return std::nullopt;
@@ -89,6 +103,8 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .unified = request.unified,
                    .unifiedMode = request.unifiedMode,
                    .solids = request.solids};
+  // A profile's own table has but one black.
+  if (makesBlackAnew && !par.gcr->IsEmpty()) par.useB2A = false;
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;

@@ -38,13 +38,13 @@ TSmoothBlackGCR::TSmoothBlackGCR(const TProcLinkPar& par, const TProcLinkGCRParI
       mostInk_(4 * (1 - set.GetTAC())),
       blackForSolids_(BlackForSolids()) {}
 
-int TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double> destination) const {
+bool TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double> destination) const {
   const int black = par_.source->GetKInk();
   Inks inks;
   std::ranges::transform(source, inks.begin(), [](double value) { return std::clamp(1 - value, 0.0, 1.0); });
   std::swap(inks[black], inks[3]);
   std::array<double, 3> lab;
-  if (!Print(inks, lab)) return -1;
+  if (!Print(inks, lab)) return false;
 
   // Lines and text in black alone keep it.
   constexpr double kRich = 0.5;
@@ -53,12 +53,12 @@ int TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double> 
   const double wanted = std::min(BlackFor(inks, lab), mostBlack);
   if (wanted == inks[3] && Sum(inks) <= mostInk_) {
     std::ranges::copy(source, destination.begin());
-    return 0;
+    return true;
   }
-  if (!Match(lab, wanted, {.last = mostBlack, .sum = mostInk_}, inks)) return -1;
+  if (!Match(lab, wanted, {.last = mostBlack, .sum = mostInk_}, inks)) return false;
   std::swap(inks[black], inks[3]);
   std::ranges::transform(inks, destination.begin(), [](double amount) { return 1 - amount; });
-  return 0;
+  return true;
 }
 
 bool TSmoothBlackGCR::Print(std::span<const double> inks, std::span<double> labs) const {

@@ -13,8 +13,8 @@ class TProcLinkGCRParInkSave;
 // It only reads: all threads share it.
 class TSmoothBlackGCR {
  public:
-  // 0, or -1 when the process fails.
-  int Separate(std::span<const double> source, std::span<double> destination) const;
+  // False when the process fails.
+  bool Separate(std::span<const double> source, std::span<double> destination) const;
 
  private:
   using Inks = std::array<double, 4>;  // amounts, black last

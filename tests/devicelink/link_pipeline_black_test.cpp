@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "devicelink/link_pipelines.h"
+#include "devicelink/tproc_link_fac.h"
 
 namespace {
 
@@ -135,6 +136,27 @@ TEST_F(BlackOfLinks, LeavesRampsOfGreyWithoutSteps) {
         EXPECT_GT(ramp.size(), 70);
         EXPECT_LT(MostBend(ramp), kMostBend);
       }
+}
+
+TEST_F(BlackOfLinks, IsMadeAnewForOneProcess) {
+  const auto process = library->GetProcFac()->MakeProc(kCoated);
+  const auto make = [&](const std::shared_ptr<TProc>& source, const TQor::ProcLinkPar& request) {
+    return library->GetProcLinkFac()->MakeProcLink("gcr", source, process, request);
+  };
+  const Values grey{0.35, 0.4, 0.4, 1};
+  struct {
+    double start, least, most;  // amounts of black
+  } cases[] = {{0.5, 0, 0.05}, {0.8, 0.15, 0.3}};
+  for (const auto& [start, least, most] : cases) {
+    const auto link = make(process, {.gcr = ClassicSet({.strength = 1, .start = start})});
+    ASSERT_TRUE(link);
+    const Link single{link->GetProcLinkPar(), link->GetPipeline()};
+    const Values inks = single(grey);
+    EXPECT_GE(1 - inks[kBlack], least);
+    EXPECT_LE(1 - inks[kBlack], most);
+    EXPECT_LT(Distance(single.Printed(inks), single.Asked(grey)), 0.1);
+  }
+  EXPECT_FALSE(make(library->GetProcFac()->MakeProc(kScreen), {}));
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_par.h"
 #include "library/tlibrary.h"
@@ -47,6 +48,36 @@ TEST_F(SmoothBlack, LiftsWhatTheDestinationCannotPrint) {
   std::array<double, 3> lab{5, 10, -20};
   NewSmoothBlack(Link("Uncoated press.icc", "ISOCoated_v2_eci.icc", smooth))->LimitDarkColour(lab);
   EXPECT_THAT(lab, ElementsAre(5, 10, -20));
+}
+
+TEST_F(SmoothBlack, RisesWithoutJumps) {
+  const struct {
+    const char* name;
+    std::array<double, 4> end;
+  } ramps[] = {{"black", {1, 1, 1, 0}},
+               {"three inks", {0, 0, 0, 1}},
+               {"all inks", {0, 0, 0, 0}},
+               {"grey", {0.3, 0.35, 0.4, 0.1}}};
+  // For a hundredth of the ramp.
+  const auto mostGrowth = [&](const std::shared_ptr<const TProcLinkGCRPar>& set,
+                              const std::array<double, 4>& end) {
+    const auto pipeline =
+        LinkPipeline::Make(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", set), LinkInks::firstFour);
+    const LinkSample sample = pipeline->MakeSample();
+    double most = 0, last = 1;
+    for (int step = 0; step <= 100; ++step) {
+      std::array<double, 4> source, printed;
+      for (int ink = 0; ink < 4; ++ink) source[ink] = std::lerp(1.0, end[ink], step / 100.0);
+      EXPECT_EQ(sample(source, printed, nullptr), 0);
+      most = std::max(most, std::abs(printed[3] - std::exchange(last, printed[3])));
+    }
+    return most;
+  };
+  constexpr double kJump = 0.045;
+  for (const auto& [name, end] : ramps) {
+    EXPECT_GT(mostGrowth(TProcLinkGCRPar::NewDefault(), end), kJump) << name;
+    EXPECT_LT(mostGrowth(smooth, end), kJump) << name;
+  }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
@@ -35,6 +36,15 @@ double InkOf(std::span<const double> device) {
   return static_cast<double>(device.size()) - std::reduce(device.begin(), device.end());
 }
 
+// As an image that was separated by the process's own table.
+std::vector<double> PhotographFor(TProc& process) {
+  const std::vector<double> lab = Photograph(96, 64);
+  std::vector<double> device(lab.size() / 3 * 4);
+  EXPECT_EQ(process.FromLab(lab, device, {}, TQor::RenderingIntent::Relative, {.prefersProfileTable = true}),
+            0);
+  return device;
+}
+
 struct InkSaving : testing::Test {
   // Two profiles and a press of measured inks.
   std::vector<std::shared_ptr<TProc>> MakeProcesses() const {
@@ -57,14 +67,29 @@ struct InkSaving : testing::Test {
   const std::shared_ptr<TLibrary> library = handle->Get();
 };
 
+// What is printed in place of the source: how far it is from it, in rising order.
+std::vector<double> Differences(TProc& process, std::span<const double> source,
+                                std::span<const double> saved) {
+  const std::size_t pixels = source.size() / 4;
+  const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+  std::vector<double> asked(3 * pixels), printed(3 * pixels), differences;
+  EXPECT_EQ(process.ToLab(source, asked, relative), 0);
+  EXPECT_EQ(process.ToLab(saved, printed, relative), 0);
+  for (std::size_t i = 0; i < asked.size(); i += 3)
+    differences.push_back(
+        std::hypot(printed[i] - asked[i], printed[i + 1] - asked[i + 1], printed[i + 2] - asked[i + 2]));
+  std::ranges::sort(differences);
+  return differences;
+}
+
+double Mean(const std::vector<double>& values) {
+  return std::reduce(values.begin(), values.end()) / static_cast<double>(values.size());
+}
+
 TEST_F(InkSaving, KeepsTheColoursOfAPhotographWithLessInk) {
-  const std::vector<double> photograph = Photograph(96, 64);
-  const std::size_t pixels = photograph.size() / 3;
   for (const auto& process : MakeProcesses()) {
-    const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
-    std::vector<double> source(4 * pixels), asked(3 * pixels), saved(4 * pixels), printed(3 * pixels);
-    ASSERT_EQ(process->FromLab(photograph, source, {}, relative.intent, {.prefersProfileTable = true}), 0);
-    ASSERT_EQ(process->ToLab(source, asked, relative), 0);
+    const std::vector<double> source = PhotographFor(*process);
+    std::vector<double> saved(source.size());
     for (const auto mode : kModes) {
       SCOPED_TRACE(process->GetName() + " in mode " + std::to_string(static_cast<int>(mode)));
       const auto saver = MakeSaver(process, Ordinary(mode));
@@ -72,22 +97,41 @@ TEST_F(InkSaving, KeepsTheColoursOfAPhotographWithLessInk) {
       double most = 0;
       for (std::size_t i = 0; i < saved.size(); i += 4) {
         const auto device = std::span(saved).subspan(i, 4);
-        ASSERT_EQ(saver->Separate(std::span(source).subspan(i, 4), device), 0);
+        ASSERT_TRUE(saver->Separate(std::span(source).subspan(i, 4), device));
         most = std::max(most, InkOf(device));
       }
       EXPECT_LE(most, kMostInk + 0.01);
       EXPECT_LT(InkOf(saved), 0.995 * InkOf(source));
 
-      ASSERT_EQ(process->ToLab(saved, printed, relative), 0);
-      std::vector<double> differences(pixels);
-      for (std::size_t i = 0; i < pixels; ++i)
-        differences[i] = std::hypot(printed[3 * i] - asked[3 * i], printed[3 * i + 1] - asked[3 * i + 1],
-                                    printed[3 * i + 2] - asked[3 * i + 2]);
-      std::ranges::sort(differences);
-      EXPECT_LT(std::reduce(differences.begin(), differences.end()) / pixels, 0.2);
-      EXPECT_LT(differences[pixels * 99 / 100], 2);
+      const std::vector<double> differences = Differences(*process, source, saved);
+      EXPECT_LT(Mean(differences), 0.2);
+      EXPECT_LT(differences[differences.size() * 99 / 100], 2);
     }
   }
+}
+
+TEST_F(InkSaving, HoldsForImages) {
+  const auto processes = library->GetProcFac();
+  const auto process = processes->MakeProc("ISOCoated_v2_eci.icc");
+  const auto link = library->GetProcLinkFac()->MakeProcLink(
+      "dorvu", process, processes->MakeProc("Uncoated press.icc"),
+      {.gcr = std::make_shared<TProcLinkGCRParInkSave>("saving", Ordinary(kModes[0]))});
+  ASSERT_TRUE(link);
+  EXPECT_EQ(link->GetProcLinkPar().destination, process);
+
+  std::vector<double> source = PhotographFor(*process), saved(source.size());
+  std::vector<std::uint8_t> pixels(source.size()), printed(source.size());
+  process->DeviceToBytes(source, 0, 255, pixels);
+  process->BytesToDevice(pixels, 0, 255, source);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, printed.data(), 4, pixels.size() / 4), 0);
+  process->BytesToDevice(printed, 0, 255, saved);
+
+  const std::vector<double> differences = Differences(*process, source, saved);
+  EXPECT_LT(Mean(differences), 1);
+  EXPECT_LT(differences[differences.size() * 99 / 100], 3);
+  EXPECT_LT(InkOf(saved), 0.98 * InkOf(source));
+  for (std::size_t i = 0; i < saved.size(); i += 4)
+    ASSERT_LE(InkOf(std::span(saved).subspan(i, 4)), kMostInk + 0.01);
 }
 
 TEST_F(InkSaving, ChangesNoInkAtOnce) {
@@ -106,7 +150,7 @@ TEST_F(InkSaving, ChangesNoInkAtOnce) {
         for (int step = 1; step <= kSteps; ++step) {
           Device source, saved;
           for (int ink = 0; ink < 4; ++ink) source[ink] = std::lerp(1.0, end[ink], 1.0 * step / kSteps);
-          ASSERT_EQ(saver->Separate(source, saved), 0);
+          ASSERT_TRUE(saver->Separate(source, saved));
           for (int ink = 0; ink < 4; ++ink)
             ASSERT_NEAR(saved[ink], before[ink], kMostAtOnce)
                 << name << " in mode " << static_cast<int>(mode) << " of " << process->GetName() << ": ink "
@@ -125,7 +169,7 @@ TEST_F(InkSaving, LeavesPureInksAndPaper) {
         for (int step = 0; step <= 20; ++step) {
           Device source = kPaper, saved;
           source[ink] = 1 - step / 20.0;
-          ASSERT_EQ(saver->Separate(source, saved), 0);
+          ASSERT_TRUE(saver->Separate(source, saved));
           EXPECT_EQ(saved, source);
         }
     }
@@ -144,7 +188,7 @@ TEST_F(InkSaving, StaysWithinItsLimitsWhateverTheyAre) {
       for (int colour = 0; colour < 81; ++colour) {
         const Device source{colour % 3 / 2.0, colour / 3 % 3 / 2.0, colour / 9 % 3 / 2.0, colour / 27 / 2.0};
         Device saved;
-        ASSERT_EQ(saver->Separate(source, saved), 0);
+        ASSERT_TRUE(saver->Separate(source, saved));
         EXPECT_THAT(saved, Each(AllOf(Ge(0), Le(1))));
         EXPECT_LE(InkOf(saved), 4 * (1 - values.tac) + 0.01);
       }
