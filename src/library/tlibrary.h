@@ -19,6 +19,7 @@ class TInkDatabase;
 class TProc;
 class TProcFac;
 class TProcLinkFac;
+class TProcLinkGCRParFac;
 class TProcLinkRefinementFactory;
 class TRealPitCache;
 
@@ -97,6 +98,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
   std::shared_ptr<TProcLinkFac> GetProcLinkFac() const;
+  std::shared_ptr<TProcLinkGCRParFac> GetGCRParFac() const;
   std::shared_ptr<TProcLinkRefinementFactory> GetProcLinkRefinementFactory() const;
   std::shared_ptr<TRealPitCache> GetRealPitCache() const;
 
@@ -137,6 +139,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   bool HaveInksChanged() const;
   bool HaveProcessesChanged() const;
   bool HaveLinksChanged() const;
+  bool HasBlackGenerationChanged() const;
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
@@ -155,6 +158,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
     std::shared_ptr<TProcLinkFac> links;
+    std::shared_ptr<TProcLinkGCRParFac> blackGeneration;
     std::shared_ptr<TProcLinkRefinementFactory> linkRefinements;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
   } stores_;

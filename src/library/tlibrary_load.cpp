@@ -4,6 +4,7 @@
 
 #include "cloud/json_getters.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/trealpitcache.h"
@@ -41,6 +42,7 @@ std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::confi
 std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
 std::shared_ptr<TProcLinkFac> TLibrary::GetProcLinkFac() const { return Get(&Stores::links); }
+std::shared_ptr<TProcLinkGCRParFac> TLibrary::GetGCRParFac() const { return Get(&Stores::blackGeneration); }
 std::shared_ptr<TProcLinkRefinementFactory> TLibrary::GetProcLinkRefinementFactory() const {
   return Get(&Stores::linkRefinements);
 }
@@ -76,6 +78,8 @@ void TLibrary::Load() {
     status_ = TQor::InitError::NotLoaded;
     return;
   }
+  dbg("Loading Black Generation Presets...");
+  Put(&Stores::blackGeneration, std::make_shared<TProcLinkGCRParFac>(*this));
   dbg("Loading Device Link refinements...");
   Put(&Stores::linkRefinements, std::make_shared<TProcLinkRefinementFactory>(shared_from_this()));
   MakeCloudFolder();
@@ -95,6 +99,7 @@ void TLibrary::Unload() {
   };
   unload(unloaded.linkRefinements, "Unloading Device Link refinements...");
   unload(unloaded.links, "Unloading Device Links...");
+  unload(unloaded.blackGeneration, "Unloading Black Generation Presets...");
   unloaded.standardProcesses.clear();
   unload(unloaded.processes, "Unloading Profiles...");
   unload(unloaded.inks, "Unloading Inks and Ink Books...");

@@ -1,4 +1,5 @@
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_gcr_par_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
@@ -56,8 +57,13 @@ bool TLibrary::HaveLinksChanged() const {
   return links && links->HasChangedCacheFiles();
 }
 
+bool TLibrary::HasBlackGenerationChanged() const {
+  const auto sets = GetGCRParFac();
+  return sets && sets->HasChangedCacheFiles();
+}
+
 bool TLibrary::NeedsSynchronize() const {
-  return HaveInksChanged() || HaveProcessesChanged() || HaveLinksChanged();
+  return HaveInksChanged() || HaveProcessesChanged() || HaveLinksChanged() || HasBlackGenerationChanged();
 }
 
 SynchronizationResult TLibrary::Synchronize() {
@@ -84,6 +90,10 @@ SynchronizationResult TLibrary::Synchronize() {
   if (GetProcLinkFac()->LoadProcLinks() != 0) {
     error_mess_fl("TLibrary::Synchronize : Reload Device Links failed!");
     return SynchronizationResult::Failed;
+  }
+  if (HasBlackGenerationChanged()) {
+    dbg("Reloading Black generation presets...");
+    GetGCRParFac()->Load();
   }
   dbg("ZelQor synchronization finished.");
   return SynchronizationResult::Synchronized;

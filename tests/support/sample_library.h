@@ -18,6 +18,8 @@
 //   "process"               Cyan, Magenta, Yellow and Black, measured on white, grey and black
 //   "ClassicColors"         Red, Orange, Green, Blue and Violet, the same
 //   "pms1000c", "goec"      five spot colours each, with their amounts of the four inks
+//
+// and the black-generation sets "GCR light", "GCR medium" and "GCR strong".
 
 // Writes it into a new folder; its curves go beside it.
 void WriteSampleLibrary(const fs::path& root);

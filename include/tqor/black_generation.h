@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+
+#include "tqor/library.h"
+#include "tqor/rendering.h"
+
+// Black-generation sets: how a device link makes black. All values that mean an amount of ink are reversed: 1
+// for no ink and 0 for solid. Values beyond their range count as the nearest within.
+//
+// A library holds sets by name, in any letter case. Whatever is asked of an empty set or library gives the
+// value in brackets. A host gives back lists and arrays with free(), one call for each.
+
+class TProcLinkGCRPar;
+
+// Replaces the grey of the other inks by black. `keep` and `breaks` have four values, `endCMY` has three.
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParNew(
+    const char* name, double strength, double start, double maxK, double ucrSelection, const double* keep,
+    const double* breaks, const double* endCMY, int smoothBlack, int singleColorBlack);
+// Saves ink; `tac` is the total area coverage. Black is always smoothed.
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParNewInkSaving(const char* name,
+                                                                                   TQor::BlackGenMode mode,
+                                                                                   double tac, double start,
+                                                                                   double maxK, double range);
+
+// 1 when it makes no black of its own, else 0 (0).
+TQOR_EXPORT int TQor_ProcLinkGCRParIsEmpty(std::shared_ptr<const TProcLinkGCRPar> set);
+// The values that TQor_ProcLinkGCRParNew takes; those of an empty set are 0. 0, or -1 with nothing written
+// for a set that saves ink (-1).
+TQOR_EXPORT int TQor_ProcLinkGCRParGetValues(std::shared_ptr<const TProcLinkGCRPar> set, double* strength,
+                                             double* start, double* maxK, double* ucrSelection, double** keep,
+                                             double** breaks, double** endCMY, int* singleColorBlack);
+
+// ---- the sets of a library ----
+
+// Adds a new set to the library, under a name that is free (empty).
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParDBNew(
+    std::shared_ptr<TQorLibrary> library, const char* name, double strength, double start, double maxK,
+    double ucrSelection, const double* keep, const double* breaks, const double* endCMY, int smoothBlack,
+    int singleColorBlack);
+// 0 when done, 1 for a set without a name, and -1 when its name is taken (1). Of a set that saves ink the
+// file keeps the name alone.
+TQOR_EXPORT int TQor_ProcLinkGCRParAddDB(std::shared_ptr<TQorLibrary> library,
+                                         std::shared_ptr<const TProcLinkGCRPar> set);
+// Empty for an unknown name (empty).
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParFind(
+    std::shared_ptr<TQorLibrary> library, const char* name);
+// As TQor_ProcLinkGCRParGetValues. -1 also for an unknown name (-1).
+TQOR_EXPORT int TQor_ProcLinkGCRParDBGetValues(std::shared_ptr<TQorLibrary> library, const char* name,
+                                               double* strength, double* start, double* maxK,
+                                               double* ucrSelection, double** keep, double** breaks,
+                                               double** endCMY, int* singleColorBlack);
+// 0, or 1 for an unknown name. Sets that came with the library stay all the same (1).
+TQOR_EXPORT int TQor_ProcLinkGCRParRemove(std::shared_ptr<TQorLibrary> library, const char* name);
+// Writes what was added and removed. 0 when done, else 1 (1).
+TQOR_EXPORT int TQor_ProcLinkGCRParSave(std::shared_ptr<TQorLibrary> library);
+
+// All names, ended by null; those that came with the library come first (null).
+TQOR_EXPORT char** TQor_ProcLinkGCRParList(std::shared_ptr<TQorLibrary> library, int* count);
+// Without those that are made with singleColorBlack (null).
+TQOR_EXPORT char** TQor_ProcLinkGCRParListNoSingleColorBlack(std::shared_ptr<TQorLibrary> library,
+                                                             int* count);

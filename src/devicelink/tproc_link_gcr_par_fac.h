@@ -1,0 +1,57 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/files.h"
+#include "platform/text/fold.h"
+
+class TLibrary;
+class TProcLinkGCRPar;
+
+// The named black-generation sets of a library, in any letter case. Those of the read area stay as they are;
+// others come and go here, and in their file when they are saved. Any thread may ask.
+class TProcLinkGCRParFac {
+ public:
+  using Set = std::shared_ptr<const TProcLinkGCRPar>;
+
+  explicit TProcLinkGCRParFac(const TLibrary& library);
+
+  // Again, it takes over what other programs have changed; what is not saved yet stays.
+  void Load();
+  bool HasChangedCacheFiles() const;
+
+  // Null for an unknown one.
+  Set Find(std::string_view name) const;
+  // Those of the read area first, both in the order of their names.
+  std::vector<std::string> ListNames() const;
+  std::vector<std::string> ListNamesNoSingleColorBlack() const;
+
+  // False, with nothing changed, without a name or when there is such a set, be it of a later version.
+  bool Add(const Set& set);
+  // False for an unknown one. A set of the read area stays.
+  bool Remove(std::string_view name);
+  // What other programs have saved meanwhile stays.
+  bool SaveAll();
+
+ private:
+  struct Area {
+    fs::path file;
+    std::optional<FileState> seen{};  // of the file when it was read or written here
+    std::map<std::string, Set, LessCi> sets{};
+  };
+  void Read(Area& area);
+  Set Get(std::string_view name) const;
+
+  mutable std::mutex mutex_;
+  std::array<Area, 2> areas_;
+  Area& own_ = areas_.back();
+  std::set<std::string, LessCi> unsaved_;  // names of sets added or removed
+};
