@@ -14,6 +14,7 @@
 #include "tqor/library.h"
 
 class TConfig;
+class TGcrBlackGenerationVeltraPresetFac;
 class TIlluminantFactory;
 class TInkDatabase;
 class TProc;
@@ -99,6 +100,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TProcFac> GetProcFac() const;
   std::shared_ptr<TProcLinkFac> GetProcLinkFac() const;
   std::shared_ptr<TProcLinkGCRParFac> GetGCRParFac() const;
+  std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> GetBlackGenerationPresetFac() const;
   std::shared_ptr<TProcLinkRefinementFactory> GetProcLinkRefinementFactory() const;
   std::shared_ptr<TRealPitCache> GetRealPitCache() const;
 
@@ -159,6 +161,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TProcFac> processes;
     std::shared_ptr<TProcLinkFac> links;
     std::shared_ptr<TProcLinkGCRParFac> blackGeneration;
+    std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> blackGenerationPresets;
     std::shared_ptr<TProcLinkRefinementFactory> linkRefinements;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
   } stores_;

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/json_getters.h"
+#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_refinement.h"
@@ -43,6 +44,9 @@ std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Sto
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
 std::shared_ptr<TProcLinkFac> TLibrary::GetProcLinkFac() const { return Get(&Stores::links); }
 std::shared_ptr<TProcLinkGCRParFac> TLibrary::GetGCRParFac() const { return Get(&Stores::blackGeneration); }
+std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> TLibrary::GetBlackGenerationPresetFac() const {
+  return Get(&Stores::blackGenerationPresets);
+}
 std::shared_ptr<TProcLinkRefinementFactory> TLibrary::GetProcLinkRefinementFactory() const {
   return Get(&Stores::linkRefinements);
 }
@@ -70,6 +74,10 @@ void TLibrary::Load() {
     status_ = TQor::InitError::NotLoaded;
     return;
   }
+  dbg("Loading Black Generation Veltra Preset ...");
+  const auto presets = std::make_shared<TGcrBlackGenerationVeltraPresetFac>(shared_from_this());
+  presets->LoadPresets();
+  Put(&Stores::blackGenerationPresets, presets);
   dbg("Loading Device Links...");
   const auto links = std::make_shared<TProcLinkFac>();
   links->SetLibrary(shared_from_this());
@@ -104,6 +112,7 @@ void TLibrary::Unload() {
   unload(unloaded.processes, "Unloading Profiles...");
   unload(unloaded.inks, "Unloading Inks and Ink Books...");
   unload(unloaded.dotGains, "Unloading Curves...");
+  unload(unloaded.blackGenerationPresets, "Unloading black generation veltra presets...");
   dbg("Qor Database Unloaded.");
 }
 

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "library/tqorobj.h"
+#include "platform/text/fold.h"
+
+class TGcrBlackGenerationVeltraPreset;
+class TProcLinkGCRPar;
+
+// The black-generation presets of a library, by name in any letter case. Any thread may ask.
+class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
+ public:
+  using Preset = std::shared_ptr<TGcrBlackGenerationVeltraPreset>;
+  using Presets = std::map<std::string, Preset, LessCi>;
+
+  using TQorObj::TQorObj;
+
+  // Those of the write area; others follow when they are asked for. A preset that cannot be read is left out,
+  // with a message.
+  void LoadPresets();
+  Presets GetPresets() const;
+
+  // The one that all share; null, with a message, when there is none. The preset without a name has no file.
+  Preset GetPreset(std::string_view name);
+  // The same as it is now, for device links.
+  std::shared_ptr<const TProcLinkGCRPar> Find(std::string_view name);
+  // Of its file, in seconds since 1970; -1 for a preset that is not loaded.
+  std::int64_t GetLastModificationDate(std::string_view name) const;
+
+  // Writes its file and shows the values to all who share the preset of that name. An empty name is the
+  // preset's own. 0, or -1 for the reason that the preset then tells.
+  enum class Existing { keep, replace };
+  int SavePreset(const Preset& preset, std::string_view name, Existing existing);
+  // With its file; false without one. Whoever holds the preset goes on with it.
+  bool Remove(std::string_view name);
+
+ private:
+  void TouchTimeStamp() const;
+
+  mutable std::recursive_mutex mutex_;
+  Presets presets_;
+};
