@@ -20,6 +20,9 @@ struct LinkPixels {
 class LinkConverter {
  public:
   virtual ~LinkConverter() = default;
+  // Makes what only images need, once and for all threads. It comes before the first Convert, and never in
+  // the body of a parallel loop. False when there is not enough room.
+  virtual bool Prepare() const { return true; }
   // 0 or -1.
   virtual int Convert(const LinkPixels& pixels) const = 0;
 };

@@ -17,8 +17,7 @@ std::uint8_t ToByte(double value) {
 }
 
 int CountInputs(const TableLayout& layout, int inks) {
-  if (layout.inputs.empty()) return inks;
-  return static_cast<int>(std::ranges::count_if(layout.inputs, [](int input) { return input >= 0; }));
+  return layout.inputs.empty() ? inks : ::CountInputs(layout.inputs);
 }
 
 // Fills any part of a table. The parts may be filled at the same time.
@@ -89,6 +88,10 @@ class Filler {
 };
 
 }  // namespace
+
+int CountInputs(const std::vector<int>& inputs) {
+  return static_cast<int>(std::ranges::count_if(inputs, [](int input) { return input >= 0; }));
+}
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
     : makeSample_([pipeline] { return pipeline->MakeSample(); }), isParallel_(pipeline->IsParallel()) {}

@@ -69,6 +69,7 @@ struct TableLayout {
 };
 
 ByteCurve MakePowerCurve(double power);
+int CountInputs(const std::vector<int>& inputs);
 
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);

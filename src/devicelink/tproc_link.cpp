@@ -153,9 +153,10 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::GetConverter(std::size_t pixels) {
-  if (auto tables = GetTables()) return tables;
-  if (pixels <= kFewPixels && par_.ucpl == 0 && !par_.isUserDefined) return MakeSampleConverter();
-  return MakeTables(Tables::storedOrNew);
+  auto tables = GetTables();
+  if (!tables && pixels <= kFewPixels && par_.ucpl == 0 && !par_.isUserDefined) return MakeSampleConverter();
+  if (!tables) tables = MakeTables(Tables::storedOrNew);
+  return tables && tables->Prepare() ? tables : nullptr;
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {

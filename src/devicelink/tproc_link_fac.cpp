@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_mc.h"
 #include "devicelink/tproc_link_part.h"
 #include "devicelink/tproc_link_pl.h"
 #include "library/tlibrary.h"
@@ -144,6 +145,7 @@ bool HasFewInks(const TProcLinkPar& par) {
 
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
   if (!par.unified && HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
+  if (!par.unified) return std::make_shared<TProcLinkMc>(std::move(par));
   return std::make_shared<TProcLink>(std::move(par));
 }
 
@@ -166,8 +168,8 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeUserDefinedProcLink(const TProcLink
                                                                  const LinkSample& function,
                                                                  const HostCurves& curves) {
   TProcLinkPar par = MakeHostPar(like.GetProcLinkPar(), blackMap);
-  if (!HasFewInks(par)) return nullptr;
-  auto link = TProcLinkPl::MakeUserDefined(std::move(par), function, curves);
+  auto link = HasFewInks(par) ? TProcLinkPl::MakeUserDefined(std::move(par), function, curves)
+                              : TProcLinkMc::MakeUserDefined(std::move(par), function);
   if (link) List(link);
   return link;
 }
