@@ -102,15 +102,26 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::int64_t GetFileTime() const;  // seconds since 1970; -1 without one
   // The tables, which are made where they are missing.
   int WriteFile(const fs::path& file);
-  // The link with its tables. For a hash names and dates are left out.
-  enum class StreamFor { Storage, Hash };
-  bool ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
-  // The digest of the content; `failed` when there is none, and the text tells why.
-  std::string GetContentHash(bool& failed);
   // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer
   // -1 and null.
   virtual int AddPrivateTag(std::string_view, std::string_view) { return -1; }
   virtual const std::string* GetPrivateTag(std::string_view) { return nullptr; }
+
+  // ---- streams: link_stream.cpp ----
+  // The link with its tables, or its settings alone when it has none. For a hash names and dates are left
+  // out.
+  enum class StreamFor { Storage, Hash };
+  bool ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
+  // Streams tell no product. Of the others, those that are not empty replace what the stream tells.
+  struct Names {
+    std::string product, name{}, source{}, destination{};
+  };
+  // Null, with a message, for a stream that is cut, damaged or has no tables, and when the library lacks a
+  // process of it.
+  static std::shared_ptr<TProcLink> FromBinaryStream(std::istream& in, const TLibrary& library,
+                                                     const Names& names);
+  // The digest of the content; `failed` when there is none, and the text tells why.
+  std::string GetContentHash(bool& failed);
 
   // ---- changing it ----
   void SetName(std::string_view name);

@@ -155,10 +155,6 @@ void ForEachInkSavingValue(Values& values, Visit&& visit) {
 // Neither listed in a file nor one that every library has.
 bool IsPassing(const TProc& proc) { return !proc.IsDatabaseProc() && !proc.IsPseudoProc(); }
 
-const std::string& StoredName(const TProc& proc) {
-  return IsPassing(proc) ? proc.GetFileName() : proc.GetName();
-}
-
 std::string ProcessItem(const TProc& proc) {
   constexpr std::array<std::string_view, 2> kProfiles{".icc", ".icm"};
   const std::string& name = StoredName(proc);
@@ -223,6 +219,10 @@ std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read) {
 }
 
 }  // namespace
+
+const std::string& StoredName(const TProc& proc) {
+  return IsPassing(proc) ? proc.GetFileName() : proc.GetName();
+}
 
 bool CanBeFoundAgain(const TProc& proc) {
   const auto processes = proc.GetLibrary()->GetProcFac();

@@ -13,6 +13,8 @@ class TLibrary;
 class TProc;
 class TProcLink;
 
+// The name under which a library finds the process of a stored link again.
+const std::string& StoredName(const TProc& proc);
 // Whether a stored link of the process finds it when the library is opened again.
 bool CanBeFoundAgain(const TProc& proc);
 

@@ -174,6 +174,30 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeUserDefinedProcLink(const TProcLink
   return link;
 }
 
+std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLinkFromBinaryStream(std::istream& in,
+                                                                      const TProcLink::Names& names,
+                                                                      IfExists ifExists) {
+  if (names.product.empty()) return nullptr;
+  const auto loading = GetLibrary()->LockLoading();
+  auto link = TProcLink::FromBinaryStream(in, *GetLibrary(), names);
+  if (!link) return nullptr;
+  if (auto existing = FindProcLink(link->GetProduct(), link->GetName())) switch (ifExists) {
+      case IfExists::Refuse:
+        error_mess_fl(
+            "TProcLinkFac::MakeProcLinkFromBinaryStream : The device link already exists, we do not make a "
+            "new one");
+        return nullptr;
+      case IfExists::UseExisting:
+        return existing;
+      case IfExists::Replace:
+        return link;
+      case IfExists::NewName:
+        link->SetName(MakeUniqueName());
+    }
+  List(link);
+  return link;
+}
+
 void TProcLinkFac::List(const std::shared_ptr<TProcLink>& link) {
   const std::scoped_lock lock(mutex_);
   std::erase_if(others_, [](const auto& other) { return other.expired(); });

@@ -15,6 +15,7 @@
 #include "tqor/tqor_db.h"
 
 struct HostCurves;
+enum class IfExists : int;
 
 // Holds the device links of a library, and makes new ones. A link is told by its product, the folder that it
 // is stored in, and its name; both are compared in any letter case.
@@ -54,6 +55,10 @@ class TProcLinkFac : public TQorObjFac {
   std::shared_ptr<TProcLink> MakeUserDefinedProcLink(const TProcLink& like, TQor::BlackGeneration blackMap,
                                                      const LinkSample& function, const HostCurves& curves);
   std::shared_ptr<TProcLink> MakeUnifiedUserDefinedProcLink(const TProcLink& like, LinkSample function);
+  // The link of a stream, as TProcLink::FromBinaryStream makes it. One that replaces another takes its place
+  // when it is saved.
+  std::shared_ptr<TProcLink> MakeProcLinkFromBinaryStream(std::istream& in, const TProcLink::Names& names,
+                                                          IfExists ifExists);
   // For a link that nobody has named: no other has it.
   static std::string MakeUniqueName();
   // Whether stored links are left out when one is looked for that does what is asked for. Answers what it was

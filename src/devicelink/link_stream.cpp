@@ -1,0 +1,314 @@
+#include <array>
+#include <concepts>
+#include <istream>
+#include <ostream>
+#include <sstream>
+
+#include "devicelink/tproc_link.h"
+#include "devicelink/tproc_link_entry.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_gcr_par.h"
+#include "library/tlibrary.h"
+#include "platform/streams/field_stream.h"
+#include "platform/text/digests.h"
+#include "platform/text/messages.h"
+#include "platform/text/names.h"
+#include "process/tprocfac.h"
+
+// A device link as a stream: a block with its settings, which are a block themselves, and its tables in the
+// form of its file:
+//
+//     [proclink [file_type 1  @ENDPROCLINKFIELD name 5 proof @ENDPROCLINKFIELD ... ] @END... classicpl ... ]
+
+namespace {
+
+using Classic = TProcLinkGCRParClassic;
+using InkSave = TProcLinkGCRParInkSave;
+using Kind = TProcLinkGCRPar::Kind;
+
+constexpr std::string_view kSettings = "proclink", kDigest = "digest", kEndOfSetting = "@ENDPROCLINKFIELD";
+
+// ---- the forms of values ----
+
+template <class T>
+concept Whole = std::integral<T> || std::is_enum_v<T>;
+
+// A name, which may hold anything.
+struct Encoded {
+  std::string& text;
+};
+
+void Write(std::ostream& out, const std::string& text) { WriteString(out, text); }
+void Write(std::ostream& out, Encoded name) { WriteString(out, TQor_EncodeIllegalCharacters(name.text)); }
+void Write(std::ostream& out, Whole auto value) { WriteInt(out, static_cast<int>(value)); }
+void Write(std::ostream& out, double value) { WriteDouble(out, value); }
+template <std::size_t N>
+void Write(std::ostream& out, const std::array<double, N>& values) {
+  for (const double value : values) WriteDouble(out, value);
+}
+void Write(std::ostream& out, const std::vector<bool>& mask) {
+  WriteInt(out, static_cast<std::int64_t>(mask.size()));
+  for (const bool isSelected : mask) WriteInt(out, isSelected);
+}
+
+void Read(std::istream& in, std::string& text) {
+  if (std::string read; ReadString(in, read) && !read.empty()) text = std::move(read);
+}
+void Read(std::istream& in, Encoded name) {
+  std::string read;
+  ReadString(in, read);
+  name.text = TQor_DecodeIllegalCharacters(read);
+}
+template <Whole T>
+void Read(std::istream& in, T& value) {
+  if (int read = 0; ReadInt(in, read)) value = static_cast<T>(read);
+}
+void Read(std::istream& in, double& value) { ReadDouble(in, value); }
+template <std::size_t N>
+void Read(std::istream& in, std::array<double, N>& values) {
+  for (double& value : values) ReadDouble(in, value);
+}
+void Read(std::istream& in, std::vector<bool>& mask) {
+  int count = 0;
+  ReadCount(in, kMostInks, count);
+  mask.resize(count);
+  for (int ink = 0, isSelected = 0; ink < count; ++ink) mask[ink] = ReadInt(in, isSelected) && isSelected;
+}
+
+// ---- the settings ----
+
+// As a stream holds them. The values are those of streams that lack some.
+struct StoredSettings {
+  TProcLinkPar par;
+  ProcLink::FileType fileType{};
+  std::string source{}, destination{}, light = "CIE Illuminant D50", primaries{}, secondaries{};
+
+  std::string gcrName{};
+  Kind gcrKind = Kind::None;
+  GCRFlags gcrFlags{};
+  Classic::Values classic{};
+  InkSave::Values inkSave{.range = 0};
+};
+
+// The one list for writing and reading, in the order that enters the digest of every link. Fields without a
+// meaning for the link are not written.
+template <class Visit>
+void ForEachField(StoredSettings& link, const Visit& visit) {
+  TProcLinkPar& par = link.par;
+  const bool hasCleanColors = !par.cleanColors.IsEmpty(), isClassic = link.gcrKind == Kind::Classic,
+             savesInk = link.gcrKind == Kind::InkSaving;
+  visit("file_type", link.fileType, true);
+  visit("name", Encoded{par.name}, true);
+  visit("date", par.date, true);
+  visit("src_proc_name", Encoded{link.source}, true);
+  visit("dst_proc_name", Encoded{link.destination}, true);
+  visit("use_b2a", par.useB2A, true);
+  visit("rendering_intent", par.intent, true);
+  visit("kmap", par.blackMap, true);
+  visit("gamut_mapping", par.gamutMapping, true);
+  visit("inks_mc", par.inkMask, !par.inkMask.empty());
+  visit("proc_link_refinement", Encoded{par.refinement}, true);
+  visit("black_point_compensation", par.blackPointCompensation, true);
+  visit("cmyk_policy", par.cmykPolicy, true);
+  visit("tolerance", par.tolerance, true);
+  visit("max_coverage", par.maxCoverage, true);
+  visit("clean_colors_primaries", link.primaries, hasCleanColors);
+  visit("clean_colors_secondaries", link.secondaries, hasCleanColors);
+  visit("udl_reseparation_kend", par.blackSettings.end, true);
+  visit("udl_reseparation_kstart", par.blackSettings.start, true);
+  visit("udl_reseparation_maxk", par.blackSettings.maximumBlack, true);
+  visit("udl_reseparation_mc", par.blackSettings.multiComponentTransitionStart, true);
+  visit("unified", par.unified, true);
+  visit("ucpl", par.ucpl, true);
+  visit("illuminant", link.light, true);
+  visit("user_defined", par.isUserDefined, par.isUserDefined);
+
+  visit("gcr_name", Encoded{link.gcrName}, true);
+  visit("gcr_type", link.gcrKind, true);
+  visit("gcr_use_smooth_black", link.gcrFlags.smoothBlack, true);
+  visit("gcr_single_color_black", link.gcrFlags.singleColorBlack, true);
+  visit("gcr_str", link.classic.strength, isClassic);
+  visit("gcr_mode", link.inkSave.mode, savesInk);
+  visit("gcr_tac", link.inkSave.tac, savesInk);
+  visit("gcr_start", link.classic.start, isClassic || savesInk);
+  visit("gcr_maxk", link.classic.maxK, isClassic || savesInk);
+  visit("gcr_ucr_sel", link.classic.ucrSelection, isClassic);
+  visit("gcr_keep", link.classic.keep, isClassic);
+  visit("gcr_break", link.classic.breaks, isClassic);
+  visit("gcr_end_cmy", link.classic.endCMY, isClassic);
+  visit("gcr_range", link.inkSave.range, savesInk);
+}
+
+void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileType fileType) {
+  StoredSettings link{.par = par,
+                      .fileType = fileType,
+                      .source = StoredName(*par.source),
+                      .destination = StoredName(*par.destination),
+                      .light = par.illuminant->GetName(),
+                      .primaries = par.cleanColors.PrimariesToString(),
+                      .secondaries = par.cleanColors.SecondariesToString(),
+                      .gcrName = par.gcr->GetName(),
+                      .gcrKind = par.gcr->GetKind(),
+                      .gcrFlags = {.smoothBlack = par.gcr->GetUseSmoothBlack(),
+                                   .singleColorBlack = par.gcr->GetSingleColorBlack()}};
+  if (const auto* const classic = dynamic_cast<const Classic*>(par.gcr.get()))
+    link.classic = classic->GetValues();
+  if (const auto* const inkSave = dynamic_cast<const InkSave*>(par.gcr.get())) {
+    link.inkSave = inkSave->GetValues();
+    link.classic.start = link.inkSave.start;
+    link.classic.maxK = link.inkSave.maxK;
+  }
+
+  out << OpenBracket;
+  ForEachField(link, [&](std::string_view key, const auto& value, bool isWritten) {
+    if (!isWritten) return;
+    WriteWord(out, key);
+    Write(out, value);
+    out << ' ' << kEndOfSetting << ' ';
+  });
+  out << CloseBracket;
+}
+
+std::shared_ptr<const TProcLinkGCRPar> MakeGCRPar(const StoredSettings& link) {
+  if (link.gcrKind == Kind::Classic)
+    return std::make_shared<Classic>(link.gcrName, link.classic, link.gcrFlags);
+  if (link.gcrKind != Kind::InkSaving) return TProcLinkGCRPar::NewDefault(link.gcrFlags);
+  InkSave::Values values = link.inkSave;
+  values.start = link.classic.start;
+  values.maxK = link.classic.maxK;
+  return std::make_shared<InkSave>(link.gcrName, values, link.gcrFlags.singleColorBlack);
+}
+
+// Nothing for a stream that ends too early, and when the library lacks a process or the light.
+std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& library,
+                                         const TProcLink::Names& names) {
+  StoredSettings link{.par = {.product = names.product,
+                              .name = {},
+                              .date = {},
+                              .source = {},
+                              .destination = {},
+                              .encoding = {},
+                              .observer = *library.GetDefaultObserver(),
+                              .geometry = *library.GetDefaultGeometry(),
+                              .gcr = {},
+                              .blackSettings = {.start = 0.33,
+                                                .end = 0.66,
+                                                .maximumBlack = false,
+                                                .multiComponentTransitionStart = 0.55},
+                              .resolution = TQor::Resolution{2},
+                              .cmykPolicy = TQor::CmykPolicy::Off}};
+  in >> OpenBracket;
+  const BlockEnd end = ReadFields(in, kEndOfSetting, [&](const std::string& key) {
+    auto answer = FieldAnswer::unknown;
+    ForEachField(link, [&](std::string_view known, auto&& value, bool) {
+      if (key != known) return;
+      Read(in, value);
+      answer = FieldAnswer::read;
+    });
+    return answer;
+  });
+  if (end != BlockEnd::closed) return std::nullopt;
+
+  TProcLinkPar& par = link.par;
+  const auto find = [&](const std::string& replacement, const std::string& stored) {
+    return library.GetProcFac()->MakeProc(replacement.empty() ? stored : replacement);
+  };
+  if (!names.name.empty()) par.name = names.name;
+  par.source = find(names.source, link.source);
+  par.destination = find(names.destination, link.destination);
+  par.illuminant = library.GetIlluminant(link.light);
+  if (!par.source || !par.destination || !par.illuminant) return std::nullopt;
+  if (!par.destination->IsMCProc()) {
+    par.cmykPolicy = TQor::CmykPolicy::Always;
+    par.tolerance = 0;
+  }
+  par.gcr = MakeGCRPar(link);
+  par.cleanColors.PrimariesFromString(link.primaries);
+  par.cleanColors.SecondariesFromString(link.secondaries);
+  return std::move(par);
+}
+
+// Without what a link is called, and what somebody notes about it.
+TProcLinkPar ContentOf(TProcLinkPar par) {
+  par.name.clear();
+  par.date.clear();
+  par.ucpl = 0;
+  par.isUserDefined = false;
+  return par;
+}
+
+}  // namespace
+
+bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
+  const auto writeSettings = [&] {
+    WriteSettings(out, purpose == StreamFor::Hash ? ContentOf(par_) : par_, GetFileType());
+  };
+  const Section section = GetSection();
+  if (section.key.empty()) {
+    writeSettings();
+    return out.good();
+  }
+  const auto loading = GetLibrary()->LockLoading();
+  const auto made = MakeTables(Tables::storedOrNew);
+  std::ostringstream tables;
+  if (!made || !WriteTables(tables, *made, purpose) || !tables) return false;
+
+  const auto endField = [&] { out << ' ' << section.endMarker << ' '; };
+  out << OpenBracket;
+  WriteWord(out, kSettings);
+  writeSettings();
+  endField();
+  WriteWord(out, section.key);
+  out << tables.view();
+  endField();
+  WriteWord(out, kDigest);
+  out << MD5String(tables.view());
+  endField();
+  out << CloseBracket;
+  return out.good();
+}
+
+std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const TLibrary& library,
+                                                       const Names& names) {
+  const auto loading = library.LockLoading();
+  std::shared_ptr<TProcLink> link;
+  std::string digest;
+  in >> OpenBracket;
+  // Each kind of link has a marker of its own, which is known only behind the settings.
+  const BlockEnd end = ReadFields(in, {}, [&](const std::string& key) {
+    if (key == kSettings) {
+      if (auto par = ReadSettings(in, library, names)) link = MakeLinkOfKind(std::move(*par));
+    }
+    if (!link) return FieldAnswer::stop;
+    const Section section = link->GetSection();
+    std::string value;
+    if (!ReadCharUpTo(in, " " + std::string(section.endMarker), value)) return FieldAnswer::stop;
+    if (key == section.key) {
+      digest = MD5String(value);
+      std::istringstream tables(std::move(value));
+      link->tables_ = link->ReadTables(tables);
+    } else if (key == kDigest && value != digest) {
+      return FieldAnswer::stop;
+    }
+    return FieldAnswer::taken;
+  });
+  if (end == BlockEnd::closed && link && link->tables_) return link;
+  error_mess_fl("TProcLink::FromBinaryStream : The device link cannot be read");
+  BadInputOn(in);
+  return nullptr;
+}
+
+std::string TProcLink::GetContentHash(bool& failed) {
+  failed = false;
+  {
+    const std::scoped_lock lock(madeMutex_);
+    if (!contentHash_.empty()) return contentHash_;
+  }
+  failed = MakeAcceleration() != 0;
+  if (failed) return "error making acceleration";
+  std::ostringstream content;
+  failed = !ForBinaryStream(content, StreamFor::Hash);
+  if (failed) return "error writing data to stream";
+  const std::scoped_lock lock(madeMutex_);
+  return contentHash_ = MD5String(content.view());
+}
