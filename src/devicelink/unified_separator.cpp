@@ -1,0 +1,180 @@
+#include "devicelink/unified_separator.h"
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+#include <optional>
+
+#include "devicelink/ink_cloud.h"
+#include "ink/database/inksettable.h"
+#include "library/tconfig.h"
+#include "library/tlibrary.h"
+#include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
+
+using TQor::InkSetInk;
+
+namespace {
+
+// For a look at what can be printed: such colours become solids of all inks.
+enum class Marked { None = 0, Unprintable = 1, Printable = 2 };
+
+Marked GetMarked(const TLibrary& library) {
+  const auto config = library.GetConfig();
+  return Marked{config ? config->GetInt("B2A", "visualizegamut", 0, TConfig::Default::own) : 0};
+}
+
+std::optional<InkChannels> FindChannels(TProc& proc, const std::vector<bool>& inkMask) {
+  constexpr int kMostInks = 7;
+  const auto database = proc.GetLibrary()->GetInkDatabase();
+  if (!database || proc.GetNrInks() > kMostInks) return std::nullopt;
+  const auto inks = GetInkSetInks(*database, proc.GetInkInfo(), false);
+  const auto find = [&](InkSetInk ink) {
+    const auto found = std::ranges::find(inks, ink);
+    return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
+  };
+  const auto findExtra = [&](InkSetInk ink) {
+    const int channel = find(ink);
+    const bool isLeftOut = channel >= 0 && channel < std::ssize(inkMask) && !inkMask[channel];
+    return isLeftOut ? -1 : channel;
+  };
+  const InkChannels channels{.cyan = find(InkSetInk::Cyan),
+                             .magenta = find(InkSetInk::Magenta),
+                             .yellow = find(InkSetInk::Yellow),
+                             .black = find(InkSetInk::Black),
+                             .red = findExtra(InkSetInk::Red),
+                             .green = findExtra(InkSetInk::Green),
+                             .blue = findExtra(InkSetInk::Blue)};
+  const bool hasAll = std::min({channels.cyan, channels.magenta, channels.yellow, channels.black}) >= 0;
+  const bool isBlackThere = proc.GetKInk() < 0 || proc.GetKInk() == channels.black;
+  return hasAll && isBlackThere ? std::optional(channels) : std::nullopt;
+}
+
+std::vector<InkCube> MakeCubes(const TProcLinkPar& par, const InkChannels& channels,
+                               TProcLinkUnifiedSeparator::Mode mode) {
+  constexpr B2ABlackSettings kNoBlack{
+      .start = 1e3, .end = 2e3, .maximumBlack = false, .multiComponentTransitionStart = 0};
+  const int inks = par.destination->GetNrInks();
+  if (par.destination->IsCMYMask(par.inkMask)) return MakeInkGrid(channels, inks, kNoBlack);
+  if (mode == TProcLinkUnifiedSeparator::Mode::Shells) return MakeInkShells(channels, inks);
+  return MakeInkGrid(channels, inks, par.blackSettings);
+}
+
+// The inks at the nearest place of all cubes, and how far its colour is. Nothing for what is no colour.
+std::optional<double> FindInks(std::span<const InkCube> cubes, ColorIn lab, std::span<double> device) {
+  constexpr double kInside = 0.001, kAnywhere = std::numeric_limits<double>::infinity();
+  std::array<double, 3> place, best;
+  const InkCube* nearest = nullptr;
+  double distance = kAnywhere;
+  // Whether a cube holds a colour is told at once, and only then how far it is.
+  for (const double limit : {kInside, kAnywhere})
+    for (const InkCube& cube : cubes) {
+      if (distance == 0) break;
+      const auto found = cube.Find(lab, std::min(limit, distance), place);
+      if (!found) continue;
+      distance = *found;
+      nearest = &cube;
+      best = place;
+    }
+  if (!nearest) return std::nullopt;
+  nearest->GetDevice(best, device);
+  return distance;
+}
+
+}  // namespace
+
+struct TProcLinkUnifiedSeparator::Parts {
+  TProcLinkPar par;
+  std::vector<InkCube> cubes;
+  Marked marked;
+  std::vector<std::array<double, 3>> labs;
+
+  int Print(std::span<const double> devices, std::span<double> printed) const {
+    return par.destination->ToLab(devices, printed, par.ToXYZ(par.intent));
+  }
+  int FindInksOf(std::span<const double> lab, std::span<double> device) const;
+};
+
+// Between its samples the process prints other colours than the cubes know. What a first try misses by is
+// added to the aim of the second.
+int TProcLinkUnifiedSeparator::Parts::FindInksOf(std::span<const double> lab,
+                                                 std::span<double> device) const {
+  const std::size_t inks = par.destination->GetNrInks(), count = lab.size() / 3;
+  const auto deviceOf = [&](std::size_t colour) { return device.subspan(colour * inks, inks); };
+  std::vector<double> distances(count), printed(lab.size());
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto distance = FindInks(cubes, lab.subspan(3 * i).first<3>(), deviceOf(i));
+    if (!distance) return -1;
+    distances[i] = *distance;
+  }
+  if (Print(device, printed) != 0) return -1;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (distances[i] > 0) continue;
+    std::array<double, 3> aim;
+    for (std::size_t k = 0; k < aim.size(); ++k) aim[k] = 2 * lab[3 * i + k] - printed[3 * i + k];
+    FindInks(cubes, aim, deviceOf(i));
+  }
+
+  constexpr double kBeyond = 0.5;
+  for (std::size_t i = 0; i < count && marked != Marked::None; ++i)
+    if (marked == (distances[i] > kBeyond ? Marked::Unprintable : Marked::Printable))
+      std::ranges::fill(deviceOf(i), 0.0);
+  return 0;
+}
+
+TProcLinkUnifiedSeparator::TProcLinkUnifiedSeparator(std::unique_ptr<const Parts> parts)
+    : parts_(std::move(parts)) {}
+TProcLinkUnifiedSeparator::~TProcLinkUnifiedSeparator() = default;
+
+std::unique_ptr<const TProcLinkUnifiedSeparator> TProcLinkUnifiedSeparator::Make(const TProcLinkPar& par,
+                                                                                 Mode mode) {
+  const auto channels = FindChannels(*par.destination, par.inkMask);
+  if (!channels) {
+    error_mess_fl("TProcLinkUnifiedSeparator::Make : Cannot separate for the inks of " +
+                  par.destination->GetName());
+    return nullptr;
+  }
+  auto parts =
+      std::make_unique<Parts>(Parts{par, MakeCubes(par, *channels, mode), GetMarked(*par.GetLibrary()), {}});
+  std::vector<double> devices;
+  for (const InkCube& cube : parts->cubes)
+    devices.insert(devices.end(), cube.GetDevices().begin(), cube.GetDevices().end());
+  parts->labs.resize(devices.size() / par.destination->GetNrInks());
+  std::vector<double> labs(3 * parts->labs.size());
+  if (parts->Print(devices, labs) != 0) {
+    error_mess_fl("TProcLinkUnifiedSeparator::Make : Cannot convert colours of " +
+                  par.destination->GetName());
+    return nullptr;
+  }
+  std::span<const double> rest(labs);
+  for (InkCube& cube : parts->cubes) rest = cube.TakeLabs(rest);
+  for (std::size_t i = 0; i < labs.size(); ++i) parts->labs[i / 3][i % 3] = labs[i];
+  return std::unique_ptr<const TProcLinkUnifiedSeparator>(new TProcLinkUnifiedSeparator(std::move(parts)));
+}
+
+const std::vector<std::array<double, 3>>& TProcLinkUnifiedSeparator::GetLabs() const { return parts_->labs; }
+
+int TProcLinkUnifiedSeparator::FromLab(std::span<const double> lab, std::span<double> device,
+                                       const TProc::Cancel& cancel) const {
+  constexpr int kTogether = 64, kThreshold = 100;
+  const std::size_t inks = parts_->par.destination->GetNrInks();
+  std::atomic<bool> stop = false;
+  std::atomic<int> done = 0;
+  const auto convert = [&](int first, int end) {
+    for (; first < end && !stop; first += kTogether) {
+      const int count = std::min(end - first, kTogether);
+      if (parts_->FindInksOf(lab.subspan(3 * first, 3 * count), device.subspan(inks * first, inks * count)) !=
+          0)
+        return -1;
+      done += count;
+    }
+    return 0;
+  };
+  const auto ask = [&] {
+    if (!stop) stop = cancel(done);
+  };
+  const int count = static_cast<int>(lab.size() / 3);
+  return parts_->par.destination->SupportsParallelConversion()
+             ? TQor::ParallelFor(convert, count, kThreshold, cancel ? std::function<void()>(ask) : nullptr)
+             : convert(0, count);
+}
