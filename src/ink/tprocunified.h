@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "ink/tink.h"
+#include "process/tprocfac.h"
+
+// A process, and spot inks that are printed with it. Inks that the process has are its own, whatever was
+// measured of them elsewhere.
+//
+// It tells the colours of inks, but not the inks of colours.
+class TProcUnified : public TProc {
+ public:
+  // The error is 2 without a base process, without inks, and when one of them is null.
+  TProcUnified(std::shared_ptr<TLibrary> library, TProcFac::Unified request);
+  ~TProcUnified() override;
+
+  bool IsUnifiedProc() const override { return true; }
+  bool IsInkDefined() const override { return true; }
+  bool IsIlluminantIndependent() override;
+  bool SupportsParallelConversion() const override;
+  TQor::OverprintModel GetOverprintModel() override { return request_.inkModel; }
+  std::shared_ptr<TCOLOR> GetBackgroundColour() override;
+  // As they were given.
+  std::vector<InkHandle> GetInks() override { return request_.inks; }
+  std::vector<std::vector<double>> DoGetGridCombinations() override;
+
+  // The process that the spot inks are printed with, on the same background. Null in error.
+  const std::shared_ptr<TProc>& GetProcOfInks() const { return request_.base; }
+  // For each ink its number in that process, or -1 for a spot ink.
+  const std::vector<int>& GetInkFlags() const { return inkFlags_; }
+  // How much of what lies under them those spot inks hide that are not transparent, by their number.
+  std::map<int, double> GetOpaqueSpotInks() const;
+
+  // ---- spot inks on the paper of a process: tprocunified_inks.cpp ----
+  // The spectrum of the paper. Nothing, with a message, when the process cannot tell.
+  static std::optional<Spectrum> CalculateStartBackground(TProc& proc);
+  // Whether an ink was measured on the paper of the process, on one that is like it, or on another one. Also
+  // Same for an ink that was not measured, and Different without ink or process. The threshold is the largest
+  // difference of like papers; up to 0.1 it stands for 10 by CIE 1976.
+  enum class Papers : int { Same = 0, Alike = 1, Different = 2 };
+  static Papers MatchInkColour(const TInk* ink, TProc* proc, double threshold,
+                               TQor::DifferenceFunction difference);
+  // The ink as it would be measured on the paper of the process. Null when that is not known.
+  static InkHandle MakeAdjustedInk(const TInk& ink, TProc& proc);
+
+  // ---- colours ----
+  bool IsToXYZInitialised(const ToXYZPar& par) const override;
+  int InitToXYZ(const ToXYZPar& par) override;
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
+  int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
+
+ private:
+  struct Prints;
+
+  TProcFac::Unified request_;
+  std::vector<int> inkFlags_;
+  std::unique_ptr<const Prints> prints_;  // complete before the flag is set
+  std::atomic<bool> isReady_ = false;
+};
