@@ -44,6 +44,14 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(std::shared_ptr<TQorLibrary> lib
                                                 const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
                                                 const char* name, char* buffer, int bufferSize,
                                                 const TIlluminant* illuminant, bool alwaysNew);
+// Prints spot inks together with the process of that name, whose inks may be among them. The background is
+// the ink that covers the whole paper, or null. The process tells colours, but finds no inks for them.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcUnifiedNew(std::shared_ptr<TQorLibrary> library,
+                                                       const std::vector<std::shared_ptr<TInk>>& inks,
+                                                       const char* baseProcess, int blackInk,
+                                                       const char* name, const TIlluminant* illuminant,
+                                                       std::shared_ptr<TInk> background, int unused,
+                                                       TQor::OverprintModel inkModel);
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewForInkSet(std::shared_ptr<TQorLibrary> library,
                                                          TQor::InkSet set);
 // The process of the same name as it prints on that ink, which covers the whole paper; without one on its own

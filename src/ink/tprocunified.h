@@ -1,14 +1,16 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <map>
 #include <memory>
 #include <optional>
 #include <vector>
 
+#include "ink/absorption_correction.h"
 #include "ink/tink.h"
 #include "process/tprocfac.h"
+
+class Overprint;
 
 // A process, and spot inks that are printed with it. Inks that the process has are its own, whatever was
 // measured of them elsewhere.
@@ -18,16 +20,16 @@ class TProcUnified : public TProc {
  public:
   // The error is 2 without a base process, without inks, and when one of them is null.
   TProcUnified(std::shared_ptr<TLibrary> library, TProcFac::Unified request);
-  ~TProcUnified() override;
 
   bool IsUnifiedProc() const override { return true; }
   bool IsInkDefined() const override { return true; }
   bool IsIlluminantIndependent() override;
-  bool SupportsParallelConversion() const override;
+  bool SupportsParallelConversion() const override {
+    return request_.base && request_.base->SupportsParallelConversion();
+  }
   TQor::OverprintModel GetOverprintModel() override { return request_.inkModel; }
   std::shared_ptr<TCOLOR> GetBackgroundColour() override;
-  // As they were given.
-  std::vector<InkHandle> GetInks() override { return request_.inks; }
+  std::vector<InkHandle> GetInks() override { return request_.inks; }  // as they were given
   std::vector<std::vector<double>> DoGetGridCombinations() override;
 
   // The process that the spot inks are printed with, on the same background. Null in error.
@@ -42,7 +44,7 @@ class TProcUnified : public TProc {
   static std::optional<Spectrum> CalculateStartBackground(TProc& proc);
   // Whether an ink was measured on the paper of the process, on one that is like it, or on another one. Also
   // Same for an ink that was not measured, and Different without ink or process. The threshold is the largest
-  // difference of like papers; up to 0.1 it stands for 10 by CIE 1976.
+  // difference of papers that are alike; up to 0.1 it stands for 10 by CIE 1976.
   enum class Papers : int { Same = 0, Alike = 1, Different = 2 };
   static Papers MatchInkColour(const TInk* ink, TProc* proc, double threshold,
                                TQor::DifferenceFunction difference);
@@ -50,18 +52,34 @@ class TProcUnified : public TProc {
   static InkHandle MakeAdjustedInk(const TInk& ink, TProc& proc);
 
   // ---- colours ----
-  bool IsToXYZInitialised(const ToXYZPar& par) const override;
+  bool IsToXYZInitialised(const ToXYZPar& par) const override {
+    return isReady_ && request_.base->IsToXYZInitialised(par);
+  }
   int InitToXYZ(const ToXYZPar& par) override;
-  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override {
+    return DoToXYZArray(device, xyz, par);
+  }
   int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
 
  private:
-  struct Prints;
+  // As they are printed: measured ones, with the tints asked for. Null when the base process has no paper.
+  InkHandle MakePrintedInk(std::size_t ink) const;
+  std::vector<double> AsPrinted(std::span<const double> device) const;
+  std::vector<double> ForBase(std::span<const double> device) const;
+  // To the colours that the base process prints.
+  void AddSpotInks(const Overprint& overprint, std::span<const double> device, std::span<double> xyz,
+                   const ToXYZPar& par) const;
+  double GetVisibleShare(std::span<const double> device) const;
 
   TProcFac::Unified request_;
   std::vector<int> inkFlags_;
-  std::unique_ptr<const Prints> prints_;  // complete before the flag is set
+
+  // What conversions need, complete before the flag is set.
+  std::shared_ptr<const Overprint> onPaper_, onBackground_;
+  std::vector<double> opacities_;
+  std::optional<AbsorptionCorrection> correction_;
+  bool followsLight_ = false;
   std::atomic<bool> isReady_ = false;
 };

@@ -55,6 +55,22 @@ ProcHandle TQor_ProcNew(LibraryHandle library, const std::vector<InkHandle>& ink
                    buffer, bufferSize);
 }
 
+ProcHandle TQor_ProcUnifiedNew(LibraryHandle library, const std::vector<InkHandle>& inks,
+                               const char* baseProcess, int blackInk, const char* name,
+                               const TIlluminant* illuminant, InkHandle background, int,
+                               TQor::OverprintModel inkModel) {
+  return WithFactory(library, ProcHandle(), [&](TProcFac& f) {
+    const auto on = background ? std::make_shared<TWFC>(std::make_shared<TBackground>(background)) : nullptr;
+    return f.MakeUnifiedProc({.inks = inks,
+                              .base = f.MakeProc(View(baseProcess), on),
+                              .kInk = blackInk,
+                              .name = std::string(View(name)),
+                              .illuminant = illuminant,
+                              .background = on,
+                              .inkModel = inkModel});
+  });
+}
+
 ProcHandle TQor_ProcNewForInkSet(LibraryHandle library, TQor::InkSet set) {
   return WithFactory(library, ProcHandle(), [&](TProcFac& f) { return f.MakeProcForInkSet(set); });
 }

@@ -78,16 +78,13 @@ class TProcFac : public TQorObjFac {
     const TIlluminant* illuminant = nullptr;  // null: the default
     std::shared_ptr<const TWFC> background{};
     TQor::OverprintModel inkModel = TQor::OverprintModel::Generic;
-    // Up to which difference a spot ink is moved from its own paper to that of the base process; below 0 the
-    // usual one.
-    double paperWhiteThreshold = -1;
-    TQor::DifferenceFunction difference{};
     // For each ink the Labs of tints, by their amount from 0 to 1. They count where only the solid was
     // measured. May be empty.
     std::vector<std::map<double, std::array<double, 3>>> tintTargets{};
   };
-  // A process that prints with the base process, and with those inks that it lacks. Always a new one, with a
-  // name of its own unless another process has it. Empty, with a message, without inks or base process.
+  // A process that prints with the base process, and with those inks that it lacks. Always a new one, which
+  // has the name if no other has it. Empty, with a message, without inks or base process, and when an ink has
+  // no colour.
   std::shared_ptr<TProc> MakeUnifiedProc(const Unified& wanted);
   // Empty for a set without fixed inks.
   std::shared_ptr<TProc> MakeProcForInkSet(TQor::InkSet set);

@@ -3,6 +3,7 @@
 #include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
+#include "ink/tprocunified.h"
 #include "library/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
@@ -65,6 +66,21 @@ std::shared_ptr<TProc> TProcFac::FindProcWithInks(TProc& wanted, std::string_vie
     return nullptr;
   const auto places = wanted.MapInksTo(*proc);
   return std::ranges::count(places, -1) == 0 ? MakePart(proc, places) : nullptr;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeUnifiedProc(const Unified& wanted) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto proc = std::make_shared<TProcUnified>(GetLibrary(), wanted);
+  if (proc->GetErrorCode() != 0) {
+    error_mess_fl("TProcFac::MakeUnifiedProc : Cannot make process!");
+    return nullptr;
+  }
+  const bool isFree = !wanted.name.empty() && !FindProc(wanted.name);
+  proc->SetName(isFree ? wanted.name : MakeUniqueName(wanted.base->GetName()));
+  proc->SetFileName(proc->GetName());
+  const std::scoped_lock lock(mutex_);
+  procs_.Add(proc, TProcTable::Keep::whileHeld);
+  return proc;
 }
 
 std::shared_ptr<TProc> TProcFac::MakeProcForInkSet(TQor::InkSet set) {

@@ -1,0 +1,204 @@
+#include "ink/tprocunified.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+#include "ink/overprint.h"
+#include "ink/tbackground.h"
+#include "ink/tprintingtechnique.h"
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/text/messages.h"
+
+using TQor::OverprintModel;
+
+namespace {
+
+ProcHeader MakeHeader(const TProcFac::Unified& request) {
+  ProcHeader header = MakeHeaderOfKind("print");
+  header.ucpr = 1;
+  header.kInk = request.kInk;
+  for (const InkHandle& ink : request.inks)
+    header.inks.push_back(ink ? ProcHeader::Ink{ink->GetName(), ink->GetBookName()} : ProcHeader::Ink());
+  return header;
+}
+
+std::shared_ptr<TProc> OnBackground(const std::shared_ptr<TProc>& proc,
+                                    const std::shared_ptr<const TWFC>& background) {
+  if (!proc || proc->IsOnBackground(background.get())) return proc;
+  const auto processes = proc->GetLibrary()->GetProcFac();
+  return processes ? processes->MakeProc(proc->GetName(), background) : nullptr;
+}
+
+// Profiles know no spectrum. An ink that was measured on a paper of the same colour does.
+ColourHandle FindPaper(const std::vector<InkHandle>& inks, TProc& proc) {
+  const auto isOnIt = [&](const InkHandle& ink) {
+    return TProcUnified::MatchInkColour(ink.get(), &proc, 0, {}) == TProcUnified::Papers::Same;
+  };
+  const auto found = std::ranges::find_if(inks, isOnIt);
+  if (found != inks.end()) return (*found)->GetWhite();
+  const auto paper = TProcUnified::CalculateStartBackground(proc);
+  return paper ? cdbi_color_new(proc.GetLibrary(), *paper, "spec") : nullptr;
+}
+
+}  // namespace
+
+TProcUnified::TProcUnified(std::shared_ptr<TLibrary> library, TProcFac::Unified request)
+    : TProc(std::move(library), MakeHeader(request)), request_(std::move(request)) {
+  background_ = request_.background;
+  request_.base = TProcFac::AddProcReference(OnBackground(request_.base, background_));
+  if (!request_.base || request_.inks.empty() || std::ranges::count(request_.inks, nullptr)) {
+    request_.base = nullptr;
+    SetError(2);
+    return;
+  }
+  const auto ofBase = request_.base->GetInkInfo();
+  for (const TQor::InkInfo& ink : GetInkInfo()) {
+    const auto found = std::ranges::find(ofBase, ink);
+    inkFlags_.push_back(ink.IsEmpty() || found == ofBase.end() ? -1
+                                                               : static_cast<int>(found - ofBase.begin()));
+  }
+  if (!IsIlluminantIndependent() && request_.illuminant) SetIlluminant(request_.illuminant->GetName());
+  SetLoaded();
+}
+
+// ---- inks ----
+
+bool TProcUnified::IsIlluminantIndependent() {
+  return request_.base && request_.base->IsIlluminantIndependent() &&
+         std::ranges::all_of(request_.inks, &TInk::IsSpectralInk, &InkHandle::operator*) &&
+         (!background_ || background_->background->GetInk()->IsSpectralInk());
+}
+
+std::shared_ptr<TCOLOR> TProcUnified::GetBackgroundColour() {
+  return request_.base ? request_.base->GetBackgroundColour() : nullptr;
+}
+
+std::vector<std::vector<double>> TProcUnified::DoGetGridCombinations() {
+  std::vector<std::vector<double>> levels(inkFlags_.size());
+  const auto ofBase = request_.base ? request_.base->DoGetGridCombinations() : levels;
+  for (std::size_t i = 0; i < levels.size(); ++i) {
+    if (inkFlags_[i] >= 0)
+      levels[i] = ofBase.at(inkFlags_[i]);
+    else if (const auto measured = request_.inks[i]->GetRealInk())
+      for (const auto& tint : std::views::reverse(measured->GetTints())) levels[i].push_back(tint.fraction);
+  }
+  return levels;
+}
+
+std::map<int, double> TProcUnified::GetOpaqueSpotInks() const {
+  constexpr double kTransparent = 0.02;
+  std::map<int, double> opacities;
+  for (std::size_t i = 0; i < inkFlags_.size(); ++i)
+    if (const double opacity = request_.inks[i]->GetOpacity(); inkFlags_[i] < 0 && opacity > kTransparent)
+      opacities[static_cast<int>(i)] = opacity;
+  return opacities;
+}
+
+// ---- colours ----
+
+int TProcUnified::InitToXYZ(const ToXYZPar& par) {
+  if (GetErrorCode() != 0 || request_.base->PrepareToXYZ(par) != 0) return -1;
+  if (isReady_) return 0;
+  std::vector<InkHandle> inks;
+  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
+    inks.push_back(MakePrintedInk(i));
+    if (!inks.back()) {
+      error_mess_fl("TProcUnified::InitializeAdjustedInks : Error creating adjusted spot colors!");
+      return -1;
+    }
+  }
+  const auto paper = FindPaper(inks, *request_.base);
+  if (!paper) return -1;
+  const auto technique =
+      request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(inks) : nullptr;
+  const auto printOn = [&](const ColourHandle& ground) {
+    auto overprint = Overprint::Make(cdb_color_new_spectral(ground), inks, technique);
+    return overprint && overprint->IsSpectral() ? std::move(overprint) : nullptr;
+  };
+  onPaper_ = printOn(paper);
+  onBackground_ = background_ ? printOn(background_->background->GetColour()) : onPaper_;
+  if (!onPaper_ || !onBackground_) return -1;
+
+  opacities_.clear();
+  for (const InkHandle& ink : inks) opacities_.push_back(ink->GetOpacity());
+  if (request_.inkModel == OverprintModel::Gravure) correction_ = FindAbsorptionCorrection(*request_.base);
+  followsLight_ = IsIlluminantIndependent();
+  isReady_ = true;
+  return 0;
+}
+
+int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
+                               const ToXYZPar& par) const {
+  const auto values = AsPrinted(device);
+  if (request_.base->DoToXYZArray(ForBase(values), xyz, par) != 0) return -1;
+  AddSpotInks(*onBackground_, values, xyz, par);
+  return 0;
+}
+
+int TProcUnified::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
+  const auto values = AsPrinted(device);
+  if (request_.base->DoToXYZVariant(ForBase(values), xyz, par) != 0) return -1;
+  AddSpotInks(*onPaper_, values, xyz, par);
+  return 0;
+}
+
+std::vector<double> TProcUnified::AsPrinted(std::span<const double> device) const {
+  std::vector<double> printed(device.begin(), device.end());
+  const std::size_t inks = inkFlags_.size();
+  if (correction_)
+    for (std::size_t i = 0; i < printed.size(); i += inks)
+      correction_->Apply(std::span(printed).subspan(i, inks), inkFlags_);
+  return printed;
+}
+
+// Two channels may print with one ink of the base process.
+std::vector<double> TProcUnified::ForBase(std::span<const double> device) const {
+  const std::size_t inks = inkFlags_.size(), ofBase = request_.base->GetNrInks();
+  std::vector<double> result(device.size() / inks * ofBase, 1.0);
+  for (std::size_t i = 0; i < device.size(); ++i)
+    if (const int ink = inkFlags_[i % inks]; ink >= 0) result[i / inks * ofBase + ink] *= device[i];
+  return result;
+}
+
+// How much of the base process's inks can be seen through the spot inks over them.
+double TProcUnified::GetVisibleShare(std::span<const double> device) const {
+  double all = 0, visible = 0;
+  for (std::size_t i = 0; i < device.size(); ++i) {
+    const double amount = 1 - device[i];
+    if (inkFlags_[i] < 0) {
+      visible *= 1 - amount * opacities_[i];
+    } else {
+      all += amount;
+      visible += amount;
+    }
+  }
+  return all > 0 ? visible / all : 1;
+}
+
+// The overprint tells what the spot inks change, and the base process what is there without them.
+void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const double> device,
+                               std::span<double> xyz, const ToXYZPar& par) const {
+  const std::size_t inks = inkFlags_.size();
+  const TLibrary& library = *GetLibrary();
+  const TIlluminantAndObserver light(
+      followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
+      followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
+  Overprint::Printer withSpots(overprint), without(overprint);
+  std::vector<double> ofBase(inks);
+  for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
+    const auto values = device.first(inks);
+    for (std::size_t i = 0; i < inks; ++i) ofBase[i] = inkFlags_[i] < 0 ? 1 : values[i];
+    if (std::ranges::equal(ofBase, values)) continue;
+    Spectrum spectrum;
+    std::array<double, 3> printed, beneath;
+    withSpots.Print(values, spectrum);
+    light.GetXYZ(spectrum, printed);
+    without.Print(ofBase, spectrum);
+    light.GetXYZ(spectrum, beneath);
+    const double share = GetVisibleShare(values);
+    for (std::size_t k = 0; k < printed.size(); ++k)
+      xyz[k] = printed[k] * std::lerp(1.0, beneath[k] > 0 ? xyz[k] / beneath[k] : 1, share);
+  }
+}

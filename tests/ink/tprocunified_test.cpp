@@ -1,0 +1,158 @@
+#include "ink/tprocunified.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
+#include "support/press_tints.h"
+#include "support/sample_library.h"
+#include "tqor/process.h"
+
+namespace {
+
+using Colour = std::array<double, 3>;
+using testing::DoubleNear;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::Pointwise;
+using TQor::OverprintModel;
+
+// Orange, two inks of the process in another order, and green.
+constexpr int kInks = 4;
+constexpr std::string_view kLetters = "oymg";
+
+class UnifiedProcess : public testing::Test {
+ protected:
+  InkHandle Ink(const char* name) const {
+    const InkHandle ink = database_->NewInkByName("process", name);
+    return ink ? ink : database_->NewInkByName("ClassicColors", name);
+  }
+  std::vector<InkHandle> Inks() const { return {Ink("Orange"), Ink("Yellow"), Ink("Magenta"), Ink("Green")}; }
+  // A profile, and a process of inks.
+  std::vector<std::shared_ptr<TProc>> Bases() const {
+    return {processes_->MakeProc("ISOCoated_v2_eci.icc"), processes_->MakeProcForInkSet(TQor::InkSet::CMYK)};
+  }
+  static Colour Lab(TProc& proc, const std::vector<double>& device) {
+    Colour lab{};
+    EXPECT_EQ(proc.ToLab(device, lab, {}), 0);
+    return lab;
+  }
+
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library_ = opened_->Get();
+  const std::shared_ptr<TProcFac> processes_ = library_->GetProcFac();
+  const std::shared_ptr<TInkDatabase> database_ = library_->GetInkDatabase();
+};
+
+TEST_F(UnifiedProcess, PrintsInksOfTheProcessAsThatDoesAndSpotInksOverThemLikeAPress) {
+  constexpr int kColours = 2000;
+  const Press press(kLetters);
+  const TLabSpace space(WhiteOfD50());
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyValue(0, 1);
+  std::vector<double> device(kColours * kInks);
+  std::ranges::generate(device, [&] { return anyValue(random); });
+
+  for (const auto& base : Bases())
+    for (const auto model : {OverprintModel::Classic, OverprintModel::Generic, OverprintModel::Gravure}) {
+      SCOPED_TRACE(base->GetName() + " " + std::to_string(static_cast<int>(model)));
+      const auto proc = processes_->MakeUnifiedProc({.inks = Inks(), .base = base, .inkModel = model});
+      ASSERT_TRUE(proc);
+      std::vector<double> xyz(3 * kColours);
+      ASSERT_EQ(proc->ToXYZ(device, xyz, {}), 0);
+      double sum = 0;
+      for (int i = 0; i < kColours; ++i) {
+        const auto values = std::span(device).subspan(i * kInks, kInks);
+        const ColorIn printed(&xyz[3 * i], 3);
+        sum += space.CalcDeltaE(printed, press.XYZ(values), TQor::DifferenceFunction::CIE2000);
+        Colour alone;
+        ASSERT_EQ(proc->DoToXYZ(values, alone, {}), 0);
+        ASSERT_TRUE(std::ranges::equal(alone, printed));
+      }
+      EXPECT_LT(sum / kColours, 5);
+
+      for (const double amount : {0.0, 0.3, 1.0}) {
+        EXPECT_EQ(Lab(*proc, {1, 1 - amount, 0.6, 1}), Lab(*base, {1, 0.6, 1 - amount, 1}));
+        EXPECT_THAT(Lab(*proc, {1 - amount, 1, 1, 1}),
+                    Pointwise(DoubleNear(amount == 0.3 ? 0.6 : 0.05), press.Lab({{1 - amount, 1, 1, 1}})));
+      }
+    }
+}
+
+TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
+  const auto white = database_->NewChangedOpacity(
+      *database_->NewColorInk("spec", std::vector<double>(TSpectrum::kCount, 0.8), 0), 1);
+  const auto base = Bases()[0];
+  for (const auto model : {OverprintModel::Classic, OverprintModel::Generic}) {
+    const auto proc = std::make_shared<TProcUnified>(
+        library_,
+        TProcFac::Unified{.inks = {Ink("Cyan"), white, Ink("Magenta")}, .base = base, .inkModel = model});
+    EXPECT_THAT(proc->GetInkFlags(), ElementsAre(0, -1, 1));
+    EXPECT_THAT(proc->GetOpaqueSpotInks(), ElementsAre(Pair(1, 1)));
+    // Cyan lies under the white, and magenta on it.
+    EXPECT_THAT(Lab(*proc, {0, 0, 1}), Pointwise(DoubleNear(0.1), Lab(*proc, {1, 0, 1})));
+    EXPECT_NEAR(Lab(*proc, {0, 0, 1})[0], 91.7, 0.1);
+    EXPECT_GT(Lab(*proc, {0, 0, 0})[1], 60);
+  }
+}
+
+TEST_F(UnifiedProcess, PrintsInksThatWereNotMeasuredAsTheyLook) {
+  const InkHandle brick = database_->NewInkByName("pms1000c", "Brick"),
+                  lab = database_->NewColorInk("lab", Colour{40, 50, 30}, 0);
+  const std::map<double, Colour> tints{{0.3, {80, 10, 8}}, {0.6, {62, 30, 15}}};
+  for (const auto& base : Bases()) {
+    const auto proc = processes_->MakeUnifiedProc(
+        {.inks = {Ink("Cyan"), brick, lab}, .base = base, .tintTargets = {{}, {}, tints}});
+    ASSERT_TRUE(proc);
+    const auto ofBrick = brick->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+    EXPECT_THAT(Lab(*proc, {1, 0, 1}), Pointwise(DoubleNear(0.1), *ofBrick));
+    EXPECT_THAT(Lab(*proc, {1, 1, 0}), Pointwise(DoubleNear(0.1), Colour{40, 50, 30}));
+    for (const auto& [amount, target] : tints)
+      EXPECT_THAT(Lab(*proc, {1, 1, 1 - amount}), Pointwise(DoubleNear(0.2), target));
+  }
+}
+
+TEST_F(UnifiedProcess, PrintsOnABackground) {
+  const InkHandle foil = database_->NewColorInk("spec", std::vector<double>(TSpectrum::kCount, 0.4), 1);
+  const auto proc = TQor_ProcUnifiedNew(opened_, Inks(), "ISOCoated_v2_eci.icc", -1, "On foil", nullptr, foil,
+                                        0, OverprintModel::Generic);
+  ASSERT_TRUE(proc);
+  EXPECT_EQ(proc->GetName(), "On foil");
+  EXPECT_NEAR(Lab(*proc, {1, 1, 1, 1})[0], 69.5, 0.2);
+  EXPECT_LT(Lab(*proc, {1, 1, 1, 0.5})[0], 60);
+}
+
+TEST_F(UnifiedProcess, NeedsInksAndAProcess) {
+  const auto base = Bases()[0];
+  EXPECT_FALSE(processes_->MakeUnifiedProc({.inks = {}, .base = base}));
+  EXPECT_FALSE(processes_->MakeUnifiedProc({.inks = {nullptr}, .base = base}));
+  EXPECT_FALSE(processes_->MakeUnifiedProc({.inks = Inks(), .base = nullptr}));
+  EXPECT_FALSE(TQor_ProcUnifiedNew(opened_, Inks(), "unknown", -1, "", nullptr, nullptr, 0, {}));
+}
+
+TEST_F(UnifiedProcess, TellsWhetherAnInkWasMeasuredOnThePaperOfAProcess) {
+  using Papers = TProcUnified::Papers;
+  const auto coated = processes_->MakeProc("ISOCoated_v2_eci.icc"),
+             uncoated = processes_->MakeProc("Uncoated press.icc");
+  const InkHandle orange = Ink("Orange"), lab = database_->NewColorInk("lab", Colour{40, 50, 30}, 0);
+  const struct {
+    const TInk* ink;
+    TProc* proc;
+    double threshold;
+    Papers papers;
+  } cases[] = {
+      {orange.get(), coated.get(), -1, Papers::Same},       {orange.get(), uncoated.get(), -1, Papers::Alike},
+      {orange.get(), uncoated.get(), 1, Papers::Different}, {lab.get(), uncoated.get(), 1, Papers::Same},
+      {nullptr, coated.get(), -1, Papers::Different},       {orange.get(), nullptr, -1, Papers::Different}};
+  for (const auto& [ink, proc, threshold, papers] : cases)
+    EXPECT_EQ(TProcUnified::MatchInkColour(ink, proc, threshold, TQor::DifferenceFunction::CIE2000), papers)
+        << &papers - &cases[0].papers;
+  const InkHandle adjusted = TProcUnified::MakeAdjustedInk(*orange, *uncoated);
+  EXPECT_EQ(TProcUnified::MatchInkColour(adjusted.get(), uncoated.get(), -1, {}), Papers::Same);
+}
+
+}  // namespace
