@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace {
 
@@ -16,16 +17,26 @@ void ForPoints(const md_tetrad& table, Visit visit) {
   } while (md_tetrad_scan_vertex(table, index.data()));
 }
 
+void Limit(std::span<double> amounts, const InksOfCloud& inks) {
+  for (double& amount : amounts) amount = std::clamp(amount, 0.0, 1.0);
+  const double black = std::min(amounts[inks.black], inks.mostInk);
+  const double others = std::accumulate(amounts.begin(), amounts.end(), 0.0) - amounts[inks.black];
+  if (black + others <= inks.mostInk) return;
+  for (double& amount : amounts) amount *= (inks.mostInk - black) / others;
+  amounts[inks.black] = black;
+}
+
 }  // namespace
 
-InkCube::InkCube(int inks, int pointsPerSide, const Rule& rule)
-    : devices_(md_tetrad_new(3, inks, pointsPerSide, 0, 1)) {
-  std::vector<double> amounts(inks);
+InkCube::InkCube(const InksOfCloud& inks, int pointsPerSide, const Rule& rule)
+    : devices_(md_tetrad_new(3, inks.count, pointsPerSide, 0, 1)) {
+  std::vector<double> amounts(inks.count);
   ForPoints(*devices_, [&](const auto& index, const auto& place) {
     std::ranges::fill(amounts, 0.0);
     rule(place, amounts);
+    Limit(amounts, inks);
     std::ranges::transform(amounts, md_tetrad_vertex_get(*devices_, index.data()),
-                           [](double amount) { return 1 - std::clamp(amount, 0.0, 1.0); });
+                           [](double amount) { return 1 - amount; });
   });
 }
 
@@ -50,14 +61,14 @@ void InkCube::GetDevice(std::span<const double, 3> place, std::span<double> devi
   md_tetrad_interp(*devices_, place.data(), device.data());
 }
 
-InkCube::Rule Deepen(InkCube::Rule rule, const InkChannels& channels) {
-  return [rule = std::move(rule), channels](const std::array<double, 3>& place, std::span<double> amounts) {
+InkCube::Rule Deepen(InkCube::Rule rule, const InksOfCloud& inks) {
+  return [rule = std::move(rule), inks](const std::array<double, 3>& place, std::span<double> amounts) {
     constexpr double kSolidBlack = 5.0 / 6;
     rule({std::min(place[0] / kSolidBlack, 1.0), place[1], place[2]}, amounts);
     const double depth = std::max(0.0, (place[0] - kSolidBlack) / (1 - kSolidBlack));
-    for (const int ink : {channels.cyan, channels.magenta, channels.yellow})
+    for (const int ink : {inks.cyan, inks.magenta, inks.yellow})
       amounts[ink] = std::lerp(std::clamp(amounts[ink], 0.0, 1.0), 1.0, depth);
-    for (const int ink : {channels.red, channels.green, channels.blue})
+    for (const int ink : {inks.red, inks.green, inks.blue})
       if (ink >= 0) amounts[ink] *= 1 - depth;
   };
 }

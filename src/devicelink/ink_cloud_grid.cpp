@@ -108,9 +108,9 @@ class GridRule {
 
 }  // namespace
 
-std::vector<InkCube> MakeInkGrid(const InkChannels& channels, int inks, const B2ABlackSettings& black) {
+std::vector<InkCube> MakeInkGrid(const InksOfCloud& inks, const B2ABlackSettings& black) {
   constexpr int kPoints = 25;
-  const auto& [cyan, magenta, yellow, k, red, green, blue] = channels;
+  const auto& [cyan, magenta, yellow, k, red, green, blue, count, mostInk] = inks;
   const double limit = red < 0 ? 1 : 0.7;
   const Sector sectors[] = {
       {magenta, yellow, cyan, red, kNoFading, {0, limit, limit}},
@@ -121,7 +121,7 @@ std::vector<InkCube> MakeInkGrid(const InkChannels& channels, int inks, const B2
   std::vector<InkCube> cubes;
   for (const Sector& sector : sectors) {
     const GridRule rule(sector, k, black, hasSpecialInks);
-    cubes.emplace_back(inks, kPoints, hasSpecialInks ? Deepen(rule, channels) : rule);
+    cubes.emplace_back(inks, kPoints, hasSpecialInks ? Deepen(rule, inks) : rule);
   }
   return cubes;
 }

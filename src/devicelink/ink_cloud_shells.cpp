@@ -79,21 +79,19 @@ struct Patch {
 
 }  // namespace
 
-std::vector<InkCube> MakeInkShells(const InkChannels& channels, int inks) {
+std::vector<InkCube> MakeInkShells(const InksOfCloud& inks) {
   constexpr int kPoints = 25;  // with one wherever a ramp bends
-  const auto& [cyan, magenta, yellow, black, red, green, blue] = channels;
+  const auto& [cyan, magenta, yellow, black, red, green, blue, count, mostInk] = inks;
   const struct {
     int p, q, third, special;
   } sectors[] = {{magenta, yellow, cyan, red}, {cyan, yellow, magenta, green}, {cyan, magenta, yellow, blue}};
   std::vector<InkCube> cubes;
   for (const auto& [p, q, third, special] : sectors) {
     const bool isRed = special == red;
-    cubes.emplace_back(inks, kPoints,
-                       Deepen(Fan{p, q, third, special, black, isRed && p == yellow}, channels));
+    cubes.emplace_back(inks, kPoints, Deepen(Fan{p, q, third, special, black, isRed && p == yellow}, inks));
     if (special < 0) continue;
-    cubes.emplace_back(inks, kPoints,
-                       Deepen(Fan{q, p, third, special, black, isRed && q == yellow}, channels));
-    if (!isRed) cubes.emplace_back(inks, kPoints, Deepen(Patch{p, q, special, black}, channels));
+    cubes.emplace_back(inks, kPoints, Deepen(Fan{q, p, third, special, black, isRed && q == yellow}, inks));
+    if (!isRed) cubes.emplace_back(inks, kPoints, Deepen(Patch{p, q, special, black}, inks));
   }
   return cubes;
 }

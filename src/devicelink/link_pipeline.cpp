@@ -28,22 +28,6 @@ double ShareOfBlackAlone(std::span<const double> device, int black) {
   return std::max(0.0, 1 - std::sqrt(squares) / kTrace);
 }
 
-// The lightness of the darkest overprint of its first inks.
-std::optional<double> DarkestOfSource(const LinkProcesses& processes) {
-  const TProc& source = *processes.GetPar().source;
-  if (source.IsPseudoProc()) return 0;
-  const int inks = std::min(source.GetNrInks(), 4);
-  std::vector<double> device(source.GetNrInks(), 1.0);
-  std::array<double, 3> lab;
-  double darkest = 100;
-  for (int solids = 0; solids < 1 << inks; ++solids) {
-    for (int ink = 0; ink < inks; ++ink) device[ink] = solids >> ink & 1 ? 0 : 1;
-    if (!processes.SourceToLab(device, lab)) return std::nullopt;
-    darkest = std::min(darkest, lab[0]);
-  }
-  return darkest;
-}
-
 // In solids; nothing for any amount.
 std::optional<double> MostInkOf(const TProcLinkPar& par) {
   if (!par.destination->IsPrintProc()) return std::nullopt;
@@ -273,7 +257,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.smoothBlack = NewSmoothBlack(par);
 
   if (processes.IsRelative() && par.UsesBlackPointCompensation()) {
-    const auto ofSource = DarkestOfSource(processes);
+    const auto ofSource = FindDarkestOfSource(par);
     const auto printed = Conversion(stages).FindDarkest();
     if (!ofSource || !printed) return false;
     stages.compensation.emplace(*ofSource, *printed);

@@ -1,8 +1,11 @@
 #include "devicelink/tblackpointcompensation.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <vector>
 
+#include "devicelink/tproc_link_par.h"
 #include "platform/colour/labspace.h"
 
 namespace {
@@ -29,4 +32,18 @@ void TBlackPointCompensation::Apply(ColorOut lab, double share) const {
   kOnPaper.LabToXYZ(lab, xyz);
   for (double& value : xyz) value = 1 - scale * (1 - value);
   kOnPaper.XYZToLab(xyz, lab);
+}
+
+std::optional<double> FindDarkestOfSource(const TProcLinkPar& par) {
+  if (par.source->IsPseudoProc()) return 0;
+  constexpr std::size_t kMostInks = 4;
+  const std::size_t inks = par.source->GetNrInks(), solids = std::min(inks, kMostInks);
+  std::vector<double> device(inks << solids, 1.0), labs(std::size_t{3} << solids);
+  for (std::size_t overprint = 0; overprint < std::size_t{1} << solids; ++overprint)
+    for (std::size_t ink = 0; ink < solids; ++ink)
+      if (overprint >> ink & 1) device[overprint * inks + ink] = 0;
+  if (par.source->ToLab(device, labs, par.ToXYZ(par.intent)) != 0) return std::nullopt;
+  double darkest = 100;
+  for (std::size_t i = 0; i < labs.size(); i += 3) darkest = std::min(darkest, labs[i]);
+  return darkest;
 }

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <optional>
+
 #include "tqor/colour.h"
+
+struct TProcLinkPar;
 
 // Brings the darkest colour of one process to that of another, all others in proportion, and leaves the paper
 // alone.
@@ -15,3 +19,6 @@ class TBlackPointCompensation {
  private:
   double scale_;
 };
+
+// The lightness of the darkest overprint of the source's first inks, on its paper. Nothing when it fails.
+std::optional<double> FindDarkestOfSource(const TProcLinkPar& par);

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "devicelink/ink_cloud.h"
+#include "devicelink/tblackpointcompensation.h"
 #include "ink/database/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
@@ -24,8 +25,9 @@ Marked GetMarked(const TLibrary& library) {
   return Marked{config ? config->GetInt("B2A", "visualizegamut", 0, TConfig::Default::own) : 0};
 }
 
-std::optional<InkChannels> FindChannels(TProc& proc, const std::vector<bool>& inkMask) {
+std::optional<InksOfCloud> FindInksOfCloud(const TProcLinkPar& par) {
   constexpr int kMostInks = 7;
+  TProc& proc = *par.destination;
   const auto database = proc.GetLibrary()->GetInkDatabase();
   if (!database || proc.GetNrInks() > kMostInks) return std::nullopt;
   const auto inks = GetInkSetInks(*database, proc.GetInkInfo(), false);
@@ -35,29 +37,30 @@ std::optional<InkChannels> FindChannels(TProc& proc, const std::vector<bool>& in
   };
   const auto findExtra = [&](InkSetInk ink) {
     const int channel = find(ink);
-    const bool isLeftOut = channel >= 0 && channel < std::ssize(inkMask) && !inkMask[channel];
+    const bool isLeftOut = channel >= 0 && channel < std::ssize(par.inkMask) && !par.inkMask[channel];
     return isLeftOut ? -1 : channel;
   };
-  const InkChannels channels{.cyan = find(InkSetInk::Cyan),
-                             .magenta = find(InkSetInk::Magenta),
-                             .yellow = find(InkSetInk::Yellow),
-                             .black = find(InkSetInk::Black),
-                             .red = findExtra(InkSetInk::Red),
-                             .green = findExtra(InkSetInk::Green),
-                             .blue = findExtra(InkSetInk::Blue)};
-  const bool hasAll = std::min({channels.cyan, channels.magenta, channels.yellow, channels.black}) >= 0;
-  const bool isBlackThere = proc.GetKInk() < 0 || proc.GetKInk() == channels.black;
-  return hasAll && isBlackThere ? std::optional(channels) : std::nullopt;
+  const InksOfCloud found{.cyan = find(InkSetInk::Cyan),
+                          .magenta = find(InkSetInk::Magenta),
+                          .yellow = find(InkSetInk::Yellow),
+                          .black = find(InkSetInk::Black),
+                          .red = findExtra(InkSetInk::Red),
+                          .green = findExtra(InkSetInk::Green),
+                          .blue = findExtra(InkSetInk::Blue),
+                          .count = proc.GetNrInks(),
+                          .mostInk = par.maxCoverage > 0 ? par.maxCoverage / 100.0 : proc.GetNrInks()};
+  const bool hasAll = std::min({found.cyan, found.magenta, found.yellow, found.black}) >= 0;
+  const bool isBlackThere = proc.GetKInk() < 0 || proc.GetKInk() == found.black;
+  return hasAll && isBlackThere ? std::optional(found) : std::nullopt;
 }
 
-std::vector<InkCube> MakeCubes(const TProcLinkPar& par, const InkChannels& channels,
+std::vector<InkCube> MakeCubes(const TProcLinkPar& par, const InksOfCloud& inks,
                                TProcLinkUnifiedSeparator::Mode mode) {
   constexpr B2ABlackSettings kNoBlack{
       .start = 1e3, .end = 2e3, .maximumBlack = false, .multiComponentTransitionStart = 0};
-  const int inks = par.destination->GetNrInks();
-  if (par.destination->IsCMYMask(par.inkMask)) return MakeInkGrid(channels, inks, kNoBlack);
-  if (mode == TProcLinkUnifiedSeparator::Mode::Shells) return MakeInkShells(channels, inks);
-  return MakeInkGrid(channels, inks, par.blackSettings);
+  if (par.destination->IsCMYMask(par.inkMask)) return MakeInkGrid(inks, kNoBlack);
+  if (mode == TProcLinkUnifiedSeparator::Mode::Shells) return MakeInkShells(inks);
+  return MakeInkGrid(inks, par.blackSettings);
 }
 
 // The inks at the nearest place of all cubes, and how far its colour is. Nothing for what is no colour.
@@ -87,12 +90,14 @@ struct TProcLinkUnifiedSeparator::Parts {
   TProcLinkPar par;
   std::vector<InkCube> cubes;
   Marked marked;
-  std::vector<std::array<double, 3>> labs;
+  std::vector<std::array<double, 3>> labs{};
+  std::optional<TBlackPointCompensation> compensation{};
 
   int Print(std::span<const double> devices, std::span<double> printed) const {
     return par.destination->ToLab(devices, printed, par.ToXYZ(par.intent));
   }
   int FindInksOf(std::span<const double> lab, std::span<double> device) const;
+  int CompensateBlackPoint();
 };
 
 // Between its samples the process prints other colours than the cubes know. What a first try misses by is
@@ -122,24 +127,35 @@ int TProcLinkUnifiedSeparator::Parts::FindInksOf(std::span<const double> lab,
   return 0;
 }
 
+int TProcLinkUnifiedSeparator::Parts::CompensateBlackPoint() {
+  std::vector<double> device(par.destination->GetNrInks());
+  std::array<double, 3> printed{};
+  const auto ofSource = FindDarkestOfSource(par);
+  if (!ofSource || FindInksOf(printed, device) != 0 || Print(device, printed) != 0) return -1;
+  compensation.emplace(*ofSource, printed[0]);
+  // What is printed there belongs to other colours now.
+  const TBlackPointCompensation reverse(printed[0], *ofSource);
+  for (auto& lab : labs) reverse.Apply(lab);
+  return 0;
+}
+
 TProcLinkUnifiedSeparator::TProcLinkUnifiedSeparator(std::unique_ptr<const Parts> parts)
     : parts_(std::move(parts)) {}
 TProcLinkUnifiedSeparator::~TProcLinkUnifiedSeparator() = default;
 
 std::unique_ptr<const TProcLinkUnifiedSeparator> TProcLinkUnifiedSeparator::Make(const TProcLinkPar& par,
                                                                                  Mode mode) {
-  const auto channels = FindChannels(*par.destination, par.inkMask);
-  if (!channels) {
+  const auto inks = FindInksOfCloud(par);
+  if (!inks) {
     error_mess_fl("TProcLinkUnifiedSeparator::Make : Cannot separate for the inks of " +
                   par.destination->GetName());
     return nullptr;
   }
-  auto parts =
-      std::make_unique<Parts>(Parts{par, MakeCubes(par, *channels, mode), GetMarked(*par.GetLibrary()), {}});
+  auto parts = std::make_unique<Parts>(Parts{par, MakeCubes(par, *inks, mode), GetMarked(*par.GetLibrary())});
   std::vector<double> devices;
   for (const InkCube& cube : parts->cubes)
     devices.insert(devices.end(), cube.GetDevices().begin(), cube.GetDevices().end());
-  parts->labs.resize(devices.size() / par.destination->GetNrInks());
+  parts->labs.resize(devices.size() / inks->count);
   std::vector<double> labs(3 * parts->labs.size());
   if (parts->Print(devices, labs) != 0) {
     error_mess_fl("TProcLinkUnifiedSeparator::Make : Cannot convert colours of " +
@@ -149,6 +165,8 @@ std::unique_ptr<const TProcLinkUnifiedSeparator> TProcLinkUnifiedSeparator::Make
   std::span<const double> rest(labs);
   for (InkCube& cube : parts->cubes) rest = cube.TakeLabs(rest);
   for (std::size_t i = 0; i < labs.size(); ++i) parts->labs[i / 3][i % 3] = labs[i];
+  if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation() && parts->CompensateBlackPoint() != 0)
+    return nullptr;
   return std::unique_ptr<const TProcLinkUnifiedSeparator>(new TProcLinkUnifiedSeparator(std::move(parts)));
 }
 
@@ -161,11 +179,14 @@ int TProcLinkUnifiedSeparator::FromLab(std::span<const double> lab, std::span<do
   std::atomic<bool> stop = false;
   std::atomic<int> done = 0;
   const auto convert = [&](int first, int end) {
+    std::array<double, 3 * kTogether> asked;
     for (; first < end && !stop; first += kTogether) {
       const int count = std::min(end - first, kTogether);
-      if (parts_->FindInksOf(lab.subspan(3 * first, 3 * count), device.subspan(inks * first, inks * count)) !=
-          0)
-        return -1;
+      const auto colours = std::span(asked).first(3 * count);
+      std::ranges::copy(lab.subspan(3 * first, 3 * count), colours.begin());
+      if (parts_->compensation)
+        for (int i = 0; i < count; ++i) parts_->compensation->Apply(colours.subspan(3 * i).first<3>());
+      if (parts_->FindInksOf(colours, device.subspan(inks * first, inks * count)) != 0) return -1;
       done += count;
     }
     return 0;

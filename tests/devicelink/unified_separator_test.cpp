@@ -183,6 +183,35 @@ TEST_F(UnifiedSeparator, LeavesOutWhatTheMaskDoes) {
     }
 }
 
+TEST_F(UnifiedSeparator, KeepsToTheMostInkThatALinkAllows) {
+  for (const char* letters : {"cmyk", "cmykogv"})
+    for (const Mode mode : {Mode::Grid, Mode::Shells}) {
+      const auto press = MakePress(letters);
+      TProcLinkPar par = MakePar(press);
+      par.maxCoverage = 260;
+      double most = 0;
+      for (const auto& inks : Ramp(*Separator::Make(par, mode), press->GetNrInks(), Grey))
+        most = std::max(most, std::accumulate(inks.begin(), inks.end(), 0.0));
+      EXPECT_NEAR(most, 2.6, 1e-6) << letters << " " << static_cast<int>(mode);
+    }
+}
+
+TEST_F(UnifiedSeparator, PrintsTheDarkestColourOfTheSourceAsDarkAsItCan) {
+  const auto press = MakePress("cmyk"), source = library_->GetProcFac()->MakeProc("Uncoated press.icc");
+  const auto par = TProcLinkPar::Make("dorvu", source, press, {.blackPointCompensation = true}).value();
+  const auto separator = Separator::Make(par, Mode::Grid);
+  ASSERT_TRUE(separator);
+  std::vector<double> solids(4), lab(3), device(4), printed(3);
+  ASSERT_EQ(source->ToLab(solids, lab, par.ToXYZ(par.intent)), 0);
+  const double darkest = lab[0];
+  EXPECT_GT(darkest, 10);
+  ASSERT_EQ(separator->FromLab(std::vector{darkest, 0.0, 0.0}, device), 0);
+  ASSERT_EQ(press->ToLab(device, printed, par.ToXYZ(par.intent)), 0);
+  EXPECT_LT(printed[0], 4);
+  const auto byLightness = [](const auto& sample) { return sample[0]; };
+  EXPECT_NEAR(std::ranges::min(separator->GetLabs(), {}, byLightness)[0], darkest, 1);
+}
+
 TEST_F(UnifiedSeparator, NeedsFourInksAndBlackWhereTheProcessSays) {
   for (const char* letters : {"cmok", "cmyo", "cmykogvr"})
     EXPECT_FALSE(Separator::Make(MakePar(MakePress(letters)), Mode::Grid)) << letters;
