@@ -144,6 +144,18 @@ int TProcUnified::DoToXYZVariant(std::span<const double> device, ColorOut xyz, c
   return 0;
 }
 
+std::unique_ptr<TOneMeasurement> TProcUnified::ToMeasurement(std::span<const double> device, bool spectral) {
+  if (!spectral || !IsIlluminantIndependent()) return TProc::ToMeasurement(device, spectral);
+  std::array<double, 3> xyz;
+  if (ToXYZVariantOneInit(device, xyz, {}) != 0) return nullptr;
+  const TLibrary& library = *GetLibrary();
+  const TIlluminantAndObserver light(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
+  Spectrum spectrum;
+  Overprint::Printer(*onPaper_).Print(AsPrinted(device), spectrum);
+  light.CalculateMatchingSpectrum(xyz, spectrum, spectrum);
+  return cdb_color_to_measurement(cdbi_color_new(GetLibrary(), spectrum, "spec"), device);
+}
+
 std::vector<double> TProcUnified::AsPrinted(std::span<const double> device) const {
   std::vector<double> printed(device.begin(), device.end());
   const std::size_t inks = inkFlags_.size();

@@ -36,6 +36,7 @@ class TProcUnified : public TProc {
   const std::shared_ptr<TProc>& GetProcOfInks() const { return request_.base; }
   // For each ink its number in that process, or -1 for a spot ink.
   const std::vector<int>& GetInkFlags() const { return inkFlags_; }
+  bool IsInkUsable(int ink) const { return inkFlags_.at(ink) >= 0; }
   // How much of what lies under them those spot inks hide that are not transparent, by their number.
   std::map<int, double> GetOpaqueSpotInks() const;
 
@@ -61,6 +62,8 @@ class TProcUnified : public TProc {
   }
   int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
+  // A spectrum on the own paper, where all is spectral.
+  std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
 
  private:

@@ -83,6 +83,15 @@ TEST_F(UnifiedProcess, PrintsInksOfTheProcessAsThatDoesAndSpotInksOverThemLikeAP
     }
 }
 
+TEST_F(UnifiedProcess, KnowsTheSpectraOfInksThatWereMeasured) {
+  const auto proc = processes_->MakeUnifiedProc({.inks = Inks(), .base = Bases()[1]});
+  EXPECT_TRUE(proc->IsIlluminantIndependent());
+  const auto printed = proc->ToMeasurement(std::array{0.0, 1.0, 1.0, 1.0}, true);
+  ASSERT_TRUE(printed);
+  EXPECT_THAT(printed->GetUniformSpectrum(),
+              Pointwise(DoubleNear(1e-6), Ink("Orange")->GetRealInk()->GetSolid()));
+}
+
 TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
   const auto white = database_->NewChangedOpacity(
       *database_->NewColorInk("spec", std::vector<double>(TSpectrum::kCount, 0.8), 0), 1);
