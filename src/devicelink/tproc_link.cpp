@@ -164,7 +164,7 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   auto tables = wanted == Tables::storedOrNew ? GetTables() : nullptr;
   if (tables) return tables;
   if (wanted == Tables::storedOrNew && IsPermanent()) tables = ReadFile();
-  if (!tables && !par_.isUserDefined) tables = ComputeTables();
+  if (!tables && CanComputeTables()) tables = ComputeTables();
   if (!tables) return nullptr;
   const std::scoped_lock lock(madeMutex_);
   return tables_ = std::move(tables);

@@ -134,6 +134,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- what a kind brings ----
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
+  virtual bool CanComputeTables() const { return !par_.isUserDefined; }
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
   struct Section {
     std::string_view key, endMarker;

@@ -6,6 +6,7 @@
 #include "devicelink/tproc_link_mc.h"
 #include "devicelink/tproc_link_part.h"
 #include "devicelink/tproc_link_pl.h"
+#include "devicelink/tproc_link_unified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -144,9 +145,9 @@ bool HasFewInks(const TProcLinkPar& par) {
 }  // namespace
 
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
-  if (!par.unified && HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
-  if (!par.unified) return std::make_shared<TProcLinkMc>(std::move(par));
-  return std::make_shared<TProcLink>(std::move(par));
+  if (par.unified) return std::make_shared<TProcLinkUnified>(std::move(par));
+  if (HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
+  return std::make_shared<TProcLinkMc>(std::move(par));
 }
 
 namespace {

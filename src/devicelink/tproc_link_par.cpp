@@ -102,7 +102,8 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .cleanColors = request.cleanColors ? *request.cleanColors : TCleanColorsSettings(),
                    .unified = request.unified,
                    .unifiedMode = request.unifiedMode,
-                   .solids = request.solids};
+                   .solids = request.solids,
+                   .baseLink = request.baseLink};
   // A profile's own table has but one black.
   if (makesBlackAnew && !par.gcr->IsEmpty()) par.useB2A = false;
   if (!par.destination->IsMCProc()) {

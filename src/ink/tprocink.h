@@ -49,6 +49,7 @@ class TProcInk : public TProc {
   std::vector<TQor::InkInfo> GetExtraInks();
   std::vector<std::vector<int>> GetInkOrder() override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
+  bool IsInkUsable(int) const override { return false; }
 
   std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage) override;
   std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;

@@ -248,6 +248,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   static int GetGridSizeForResolution(TQor::Resolution resolution);
   // The levels of each ink at which it is known best, 1.0 first.
   virtual std::vector<std::vector<double>> DoGetGridCombinations();
+  // Whether it prints together with the others of the process, and not over them, as spot inks do.
+  virtual bool IsInkUsable(int) const { return true; }
   // Whether the colour of these device values rests on measurements.
   virtual bool InkCombinationIsMeasured(std::span<const double>) { return true; }
 

@@ -40,6 +40,7 @@ class TProcPart : public TProc {
   std::vector<std::shared_ptr<TInk>> GetInks() override;
   std::vector<std::shared_ptr<TInk>> DoToInks() override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
+  bool IsInkUsable(int ink) const override { return master_ && master_->IsInkUsable(header_.inkIds.at(ink)); }
   TQor::GamutMapping GetGamutMappingTechnique() override {
     return master_ ? master_->GetGamutMappingTechnique() : TProc::GetGamutMappingTechnique();
   }

@@ -16,6 +16,7 @@ class LabToProcTable {
   // Entries in the order in which they are held: L moves fastest, then a, then b.
   std::size_t GetNrEntries() const;
   std::span<float> GetValues();
+  std::span<const float> GetValues() const { return std::span(values_).first(GetNrEntries() * outputs_); }
 
   // Converts n colours to n times the outputs. This call's share of all the work runs from lo to hi, of 0 to
   // 1. Any answer but 0 stops the filling.

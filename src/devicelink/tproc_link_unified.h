@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "devicelink/tproc_link.h"
+#include "tqor/colour.h"
+
+class LabToProcTable;
+class UDLCleanChannels;
+class UDLSolidCorrection;
+class UnifiedTables;
+struct TWFC;
+struct UnifiedGrid;
+
+// A device link for sources that print spot inks over a process. It has a table for each combination of inks
+// that images hold: of the destination's inks, or of Lab, which a second table turns into these inks.
+class TProcLinkUnified : public TProcLink {
+ public:
+  // Of the source. Links with more cannot convert.
+  static int GetMaxInks() { return 15; }
+
+  explicit TProcLinkUnified(TProcLinkPar par);
+  // Over a function of the host, which is called whenever a new colour comes, by one thread at a time. Any
+  // answer but 0 is a failure.
+  TProcLinkUnified(TProcLinkPar par, LinkSample function);
+
+  // The inks that the link prints a Lab of its intent with, on the background where there is one. -1 for
+  // links without Lab.
+  int GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background = nullptr);
+
+  ProcLink::FileType GetFileType() const override { return ProcLink::FileType::Unified; }
+
+ protected:
+  bool CanComputeTables() const override { return function_ || TProcLink::CanComputeTables(); }
+  std::shared_ptr<const LinkConverter> ComputeTables() override;
+  Section GetSection() const override { return {"unified", "@ENDPROCLINKUNIFIEDFIELD"}; }
+  // tproc_link_unified_file.cpp
+  bool WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) override;
+  std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
+
+ private:
+  // Whether points hold Lab.
+  bool HasLab() const { return GetProcLinkPar().unifiedMode == TQor::UnifiedMode::Lab; }
+  UnifiedGrid MakeGrid() const;
+  // Without any point yet. Null, with a message, when a process cannot convert.
+  std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid,
+                                            std::shared_ptr<const LabToProcTable> labToProc);
+
+  // ---- tproc_link_unified_corrections.cpp ----
+  bool AddCorrections(UnifiedTables& tables);
+  std::optional<UDLCleanChannels> MakeCleanChannels(const UnifiedTables& tables);
+  UDLSolidCorrection MakeSolidCorrection(const UnifiedTables& tables) const;
+
+  const LinkSample function_;
+};

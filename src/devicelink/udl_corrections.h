@@ -1,0 +1,71 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
+
+// What a unified link does to the inks that its tables give. Both are told the pixels by their planes, one
+// for each ink of the source with 0 for no ink and 255 for solid, and correct the amounts of the
+// destination's inks from 0 to 255, which stand pixel after pixel.
+struct UnifiedPixels {
+  const std::uint8_t* const* planes;
+  std::span<const std::uint32_t> pixels;
+  std::span<float> outputs;
+};
+
+// Prints single inks of the source by single inks, and pairs by pairs. As other inks come in, the effect
+// fades.
+class UDLCleanChannels {
+ public:
+  using Curve = std::array<float, 256>;  // the output of each amount of an ink alone
+  struct Primary {
+    int source, output;
+    Curve curve;
+  };
+  struct Secondary {
+    std::array<int, 2> sources, outputs;
+  };
+
+  UDLCleanChannels() = default;
+  UDLCleanChannels(int sourceInks, std::vector<Primary> primaries, std::vector<Secondary> secondaries);
+
+  void Apply(const UnifiedPixels& colours) const;
+
+ private:
+  bool IsPrimary(int source) const;
+  void Apply(const std::uint8_t* inks, std::span<float> outputs) const;
+
+  int sourceInks_ = 0;
+  std::vector<Primary> primaries_;
+  std::vector<Secondary> secondaries_;
+};
+
+// Makes solids of the source what they are wanted to be, and bends the colours around them towards that.
+class UDLSolidCorrection {
+ public:
+  struct Solid {
+    int source;
+    std::vector<float> difference;  // to what the solid would become, for each output
+  };
+  // How much of the inks before it each of these inks hides.
+  using Opacities = std::map<int, double>;
+
+  UDLSolidCorrection() = default;
+  UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities);
+
+  void Apply(const UnifiedPixels& colours) const;
+
+ private:
+  struct Bend {
+    Solid solid;
+    double radius;  // how far colours are bent, in amounts of ink
+  };
+
+  int sourceInks_ = 0;
+  std::vector<Bend> bends_;
+  Opacities opacities_;
+};
