@@ -32,6 +32,9 @@ struct TProcLinkPar {
   // Nothing, with a message, when the processes are known under different lights, or the request asks for
   // another one. The destination limits what has a meaning: settings for many inks fall away where it has
   // few.
+  //
+  // For the product "gcr" and for sets that save ink, a source of up to four inks is the destination, too: the
+  // link makes its black anew. Without a black ink there is none.
   static std::optional<TProcLinkPar> Make(std::string_view product, std::shared_ptr<TProc> source,
                                           std::shared_ptr<TProc> destination,
                                           const TQor::ProcLinkPar& request);

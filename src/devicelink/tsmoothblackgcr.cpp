@@ -12,6 +12,8 @@ namespace {
 // Where ink is saved.
 constexpr TQor::BlackGenMode kEverywhere{0}, kInLightColours{1}, kInGreys{2};
 
+constexpr TQor::RenderingIntent kIntent = TQor::RenderingIntent::Relative;
+
 // What the range of a set stands for: the ordinary value in its middle, all at its end.
 double MapRange(double range, double ordinary) {
   return range < 0.5 ? 2 * ordinary * range : std::lerp(ordinary, 1.0, 2 * range - 1);
@@ -22,20 +24,22 @@ double Sum(std::span<const double> values) { return std::reduce(values.begin(), 
 }  // namespace
 
 std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par) {
-  if (par.source != par.destination || par.source->GetNrInks() != 4 || par.source->GetKInk() < 0 ||
-      par.gcr->GetKind() != TProcLinkGCRPar::Kind::InkSaving || par.gcr->IsEmpty())
+  const auto* const set = dynamic_cast<const TProcLinkGCRParInkSave*>(par.gcr.get());
+  if (!set || set->IsEmpty() || set->GetMode() < kEverywhere || set->GetMode() > kInGreys ||
+      par.source != par.destination || par.source->GetNrInks() != 4 || par.source->GetKInk() < 0)
     return nullptr;
-  const auto& set = static_cast<const TProcLinkGCRParInkSave&>(*par.gcr);
-  if (set.GetMode() < kEverywhere || set.GetMode() > kInGreys) return nullptr;
-  return std::unique_ptr<const TSmoothBlackGCR>(new TSmoothBlackGCR(par, set));
+  const auto* const paper = par.source->GetWhiteInfo(par.illuminant, &par.observer);
+  if (!paper || par.source->PrepareToXYZ(par.ToXYZ(kIntent)) != 0) return nullptr;
+  return std::unique_ptr<const TSmoothBlackGCR>(new TSmoothBlackGCR(par, paper->lab));
 }
 
-TSmoothBlackGCR::TSmoothBlackGCR(const TProcLinkPar& par, const TProcLinkGCRParInkSave& set)
+TSmoothBlackGCR::TSmoothBlackGCR(const TProcLinkPar& par, const TLabSpace& onPaper)
     : par_(par),
-      set_(set),
-      start_(1 - set.GetStart()),
-      mostBlack_(1 - set.GetMaxK()),
-      mostInk_(4 * (1 - set.GetTAC())),
+      onPaper_(onPaper),
+      set_(static_cast<const TProcLinkGCRParInkSave&>(*par_.gcr)),
+      start_(1 - set_.GetStart()),
+      mostBlack_(1 - set_.GetMaxK()),
+      mostInk_(4 * (1 - set_.GetTAC())),
       blackForSolids_(BlackForSolids()) {}
 
 bool TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double> destination) const {
@@ -66,7 +70,9 @@ bool TSmoothBlackGCR::Print(std::span<const double> inks, std::span<double> labs
   const auto used = std::span(devices).first(inks.size());
   std::ranges::transform(inks, used.begin(), [](double amount) { return 1 - amount; });
   for (std::size_t i = 0; i < used.size(); i += 4) std::swap(used[i + par_.source->GetKInk()], used[i + 3]);
-  return par_.source->ToLab(used, labs, par_.ToXYZ(TQor::RenderingIntent::Relative)) == 0;
+  if (par_.source->DoToXYZArray(used, labs, par_.ToXYZ(kIntent)) != 0) return false;
+  onPaper_.XYZToLab(labs, labs);
+  return true;
 }
 
 // Brings the inks to the colour, with the black wanted where that allows it.
@@ -106,13 +112,14 @@ double TSmoothBlackGCR::BlackForSolids() const {
   return black;
 }
 
-// How much of the grey beyond the start becomes black.
+// How much of the grey beyond the start becomes black. Nothing, when the limits leave room for all inks.
 double TSmoothBlackGCR::Gain(ColorIn lab) const {
   // The share that has to, by the amounts of ink alone, for the darkest colour.
   const double grey = 1 - std::max(start_ - mostBlack_, 0.0);
   const double share = grey > 0 ? std::clamp((3 + mostBlack_ - mostInk_) / (3 * grey), 0.0, 1.0) : 0;
   if (set_.GetMode() == kInGreys) {
-    constexpr double kOrdinary = 0.4, kLeastChroma = 10;
+    constexpr double kOrdinary = 0.4;
+    constexpr double kLeastChroma = 10;  // with less, black would change at once between greys
     const double limit = std::max(100 * MapRange(set_.GetRange(), kOrdinary), kLeastChroma);
     const double chroma = std::min(std::hypot(lab[1], lab[2]) / limit, 1.0);
     return share * (0.5 + 0.5 * std::cos(std::numbers::pi * chroma));

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "devicelink/tproc_link_par.h"
+#include "platform/colour/labspace.h"
 #include "separation/ink_refinement.h"
 
 class TProcLinkGCRParInkSave;
@@ -20,20 +21,22 @@ class TSmoothBlackGCR {
   using Inks = std::array<double, 4>;  // amounts, black last
 
   friend std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par);
-  TSmoothBlackGCR(const TProcLinkPar& par, const TProcLinkGCRParInkSave& set);
+  TSmoothBlackGCR(const TProcLinkPar& par, const TLabSpace& onPaper);
 
   bool Print(std::span<const double> inks, std::span<double> labs) const;
+  bool Match(ColorIn lab, double wanted, const InkLimits& limits, Inks& inks) const;
   double BlackForSolids() const;
   double Gain(ColorIn lab) const;
   double BlackFor(const Inks& inks, ColorIn lab) const;
-  bool Match(ColorIn lab, double black, const InkLimits& limits, Inks& inks) const;
 
   const TProcLinkPar par_;
+  const TLabSpace onPaper_;
   const TProcLinkGCRParInkSave& set_;
   const double start_, mostBlack_, mostInk_;
   // Without it cyan, magenta and yellow, all solid, are more ink than there may be.
   const double blackForSolids_;
 };
 
-// Null unless the link goes from a process of four inks to itself, and its set saves ink.
+// Null unless the link goes from a process of four inks to itself, and its set saves ink. Not for the body of
+// a parallel loop.
 std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par);

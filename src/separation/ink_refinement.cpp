@@ -43,17 +43,21 @@ Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& value
   high[last] = limits.last - values[last];
   const Vector step = StepWithin(squares, uphill, low, high);
   const double room = limits.sum - values.sum();
-  if (step.sum() <= room) return step;
+  if (!(step.sum() > room)) return step;
 
   // Each ink has its price, so that those go which the colour needs least.
   constexpr int kHalvings = 40;
+  constexpr double kFull = 1e-4;
   double cheap = 0, dear = (uphill - squares * low).maxCoeff();
-  for (int i = 0; i < kHalvings; ++i) {
+  Vector fitting = low;
+  for (int i = 0; i < kHalvings && room - fitting.sum() > kFull; ++i) {
     const double price = (cheap + dear) / 2;
-    const Vector paid = uphill - Vector::Constant(price);
-    (StepWithin(squares, paid, low, high).sum() > room ? cheap : dear) = price;
+    const Vector paid = StepWithin(squares, uphill - Vector::Constant(price), low, high);
+    const bool fits = paid.sum() <= room;
+    (fits ? dear : cheap) = price;
+    if (fits) fitting = paid;
   }
-  return StepWithin(squares, uphill - Vector::Constant(dear), low, high);
+  return fitting;
 }
 
 }  // namespace
