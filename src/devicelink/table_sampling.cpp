@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/parallel/parallel_for.h"
+#include "platform/text/fold.h"
 
 namespace {
 
@@ -20,6 +21,13 @@ int CountInputs(const TableLayout& layout, int inks) {
   return layout.inputs.empty() ? inks : ::CountInputs(layout.inputs);
 }
 
+// All inks of a process at the same byte of ink.
+std::vector<double> DeviceOf(const TProc& proc, int byte) {
+  std::vector<double> device(proc.GetNrInks());
+  proc.BytesToDevice(std::vector(device.size(), static_cast<std::uint8_t>(byte)), 0, 255, device);
+  return device;
+}
+
 // Fills any part of a table. The parts may be filled at the same time.
 class Filler {
  public:
@@ -31,11 +39,8 @@ class Filler {
         layout_(layout),
         colours_(colours),
         printed_(table.outputs - layout.hasQuality),
-        noInk_(source.GetNrInks()),
-        solid_(noInk_) {
-    source.BytesToDevice(std::vector<std::uint8_t>(noInk_.size(), 0), 0, 255, noInk_);
-    source.BytesToDevice(std::vector<std::uint8_t>(noInk_.size(), 255), 0, 255, solid_);
-  }
+        noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
+        solid_(DeviceOf(source, 255)) {}
 
   int Fill(int first, int end) const {
     const LinkSample sample = colours_.MakeSample();
@@ -47,7 +52,7 @@ class Filler {
       std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
       Spread(coordinates, in);
       for (std::size_t ink = 0; ink < in.size(); ++ink)
-        device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - in[ink] / 255.0, layout_.power));
+        device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - in[ink] / 255.0, layout_.scale.power));
       std::ranges::fill(printed, 1.0);
       double quality = 0;
       if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
@@ -83,8 +88,8 @@ class Filler {
   const TProc &source_, &destination_;
   const TableLayout& layout_;
   const TableColours& colours_;
-  const int printed_;                  // inks that the table gives
-  std::vector<double> noInk_, solid_;  // device values of the source
+  const int printed_;                        // inks that the table gives
+  const std::vector<double> noInk_, solid_;  // device values of the source
 };
 
 }  // namespace
@@ -104,11 +109,31 @@ bool TableProgress::Advance(std::size_t vertices) {
   return !ask_ || ask_(&link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
 }
 
-ByteCurve MakePowerCurve(double power) {
-  ByteCurve curve;
-  for (int byte = 0; byte < 256; ++byte)
-    curve[byte] = ToByte(255 * (1 - std::pow(1 - byte / 255.0, 1 / power)));
-  return curve;
+InputScale GetInputScale(const TProcLinkPar& par) {
+  constexpr double kPowerOfXYZ = 2.4;
+  if (EqualsCi(par.source->GetType(), "lab")) {
+    std::vector<double> white = DeviceOf(*par.source, 0);
+    white[0] = 100;
+    return {white};
+  }
+  std::array<double, 3> white;
+  if (!EqualsCi(par.source->GetType(), "xyz") ||
+      par.source->GetWhiteXYZ(par.illuminant, &par.observer, white) != 0)
+    return {};
+  return {{white.begin(), white.end()}, kPowerOfXYZ};
+}
+
+std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& scale) {
+  std::vector<ByteCurve> curves(scale.white.size());
+  const std::vector<double> black = DeviceOf(source, 255);
+  for (int byte = 0; byte < 256; ++byte) {
+    const std::vector<double> device = DeviceOf(source, byte);
+    for (std::size_t i = 0; i < curves.size(); ++i) {
+      const double part = std::clamp((device[i] - black[i]) / (scale.white[i] - black[i]), 0.0, 1.0);
+      curves[i][byte] = ToByte(255 * (1 - std::pow(part, 1 / scale.power)));
+    }
+  }
+  return curves;
 }
 
 std::size_t CountVertices(const TableLayout& layout, int inks) {

@@ -56,19 +56,27 @@ class TableProgress {
 // Inks of the source that are no input of the table, but stay as they are in all of it.
 inline constexpr int kHeldAtNoInk = -1, kHeldAtSolid = -2;
 
+// Tables whose source is no ink, but colour, begin at white, which stays paper in this way, and take XYZ in
+// steps that look even.
+struct InputScale {
+  std::vector<double> white{};  // empty: the inputs run evenly over all device values
+  double power = 1;             // with which these rise from black
+};
+// Plain for inks.
+InputScale GetInputScale(const TProcLinkPar& par);
+// What goes before a table of that scale, for each input. None for a plain one.
+std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& scale);
+
 struct TableLayout {
   int points;  // on each input
   // For each ink of the source the number of its input, or how it is held. Empty: all inks in their order.
   std::vector<int> inputs{};
   int outputs = 0;  // so many inks of the destination; 0: all
-  // The device values of the source rise with this power along the inputs. A curve of the same power goes
-  // before the table.
-  double power = 1;
   // One more output: by how much the printed colour misses the one asked for, rounded down.
   bool hasQuality = false;
+  InputScale scale{};
 };
 
-ByteCurve MakePowerCurve(double power);
 int CountInputs(const std::vector<int>& inputs);
 
 // How many vertices such a table has for so many inks of the source.

@@ -9,13 +9,9 @@
 
 #include "devicelink/color_cleaner.h"
 #include "devicelink/table_resolution.h"
-#include "platform/text/fold.h"
 #include "platform/text/words.h"
 
 namespace {
-
-// Steps of XYZ look even when it rises with about this power. Without it, dark colours would share a cell.
-constexpr double kPowerOfXYZ = 2.4;
 
 // Whether black neither depends on the other inks nor changes them. The table has three points on each input.
 bool IsBlackApart(const md_tetrab& table, int sourceBlack, int black) {
@@ -96,12 +92,12 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours&
   if (isBlackApart)
     for (int ink = 0; ink < inks; ++ink)
       layout.inputs.push_back(ink == sourceBlack ? kHeldAtNoInk : ink - (ink > sourceBlack));
-  if (EqualsCi(par.source->GetType(), "xyz")) layout.power = kPowerOfXYZ;
+  layout.scale = GetInputScale(par);
   auto table = sample(layout, {*this, GetProgress(), CountVertices(layout, inks)});
   if (!table) return nullptr;
   CleanColors(*table, layout, par);
   auto content = std::make_unique<LinkTable::Content>(LinkTable::Content{std::move(*table)});
-  if (layout.power != 1) content->sourceCurves.assign(inks, MakePowerCurve(layout.power));
+  content->sourceCurves = MakeInputCurves(*par.source, layout.scale);
   if (!isBlackApart) return content;
 
   TableLayout ofBlack{.points = 256, .inputs = std::vector(inks, kHeldAtNoInk)};

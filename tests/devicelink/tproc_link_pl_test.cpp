@@ -134,6 +134,18 @@ TEST_F(TableLink, KeepsPaperAndPrintsGreysWithoutSteps) {
   }
 }
 
+TEST_F(TableLink, KeepsWhiteColoursPaper) {
+  const struct {
+    const char* source;
+    Bytes white, grey;
+  } cases[]{{"lab", {23, 128, 128}, {39, 128, 128}}, {"srgb.icc", {0, 0, 0}, {20, 20, 20}}};
+  for (const auto& [source, white, grey] : cases) {
+    const auto link = MakeLink(library, source, kCoated);
+    EXPECT_THAT(Convert(*link, white), Each(0)) << source;
+    EXPECT_THAT(Convert(*link, grey), testing::Contains(testing::Gt(9))) << source;
+  }
+}
+
 // Any function of the inks, in which black goes to black alone.
 int MixInks(std::span<const double> in, std::span<double> out, double*) {
   out[0] = in[0] * in[0];
