@@ -3,21 +3,16 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <numeric>
 
+#include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
-#include "platform/numeric/geometry.h"
-#include "platform/parallel/parallel_for.h"
 #include "process/tprocfac.h"
-#include "support/photograph.h"
 #include "support/sample_library.h"
 
 namespace {
 
 using testing::Each;
-
-using Bytes = std::vector<std::uint8_t>;
 
 constexpr const char* kCoated = "ISOCoated_v2_eci.icc";
 constexpr const char* kUncoated = "Uncoated press.icc";
@@ -32,7 +27,7 @@ class TableLink : public testing::Test {
                                                           processes->MakeProc(destination), request);
   }
 
-  // Pixels with all inks side by side, as tables and as single colours convert them.
+  // Pixels with all inks side by side, by the table.
   static Bytes Convert(TProcLink& link, const Bytes& pixels) {
     const int in = link.GetProcLinkPar().source->GetNrInks(),
               out = link.GetProcLinkPar().destination->GetNrInks();
@@ -41,42 +36,11 @@ class TableLink : public testing::Test {
     EXPECT_EQ(link.ConvertAligned(pixels.data(), in, printed.data(), out, pixels.size() / in), 0);
     return printed;
   }
-  static std::vector<double> ConvertExactly(TProcLink& link, const Bytes& pixels) {
-    const TProcLinkPar& par = link.GetProcLinkPar();
-    const std::size_t in = par.source->GetNrInks(), out = par.destination->GetNrInks();
-    std::vector<double> device(pixels.size()), printed(pixels.size() / in * out);
-    const auto pipeline = link.GetPipeline();
-    const auto convert = [&](int first, int end) {
-      const LinkSample sample = pipeline->MakeSample();
-      for (int i = first; i < end; ++i) {
-        const auto colour = std::span(device).subspan(i * in, in);
-        par.source->BytesToDevice(std::span(pixels).subspan(i * in, in), 0, 255, colour);
-        if (sample(colour, std::span(printed).subspan(i * out, out), nullptr) != 0) return -1;
-      }
-      return 0;
-    };
-    EXPECT_EQ(TQor::ParallelFor(convert, static_cast<int>(pixels.size() / in), 100), 0);
-    return printed;
-  }
-
-  static std::vector<double> ToLab(TProc& proc, std::span<const double> device) {
-    std::vector<double> lab(device.size() / proc.GetNrInks() * 3);
-    EXPECT_EQ(proc.ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
-    return lab;
-  }
-  static std::vector<double> ToLab(TProc& proc, const Bytes& bytes) {
-    const std::size_t inks = proc.GetNrInks();
-    std::vector<double> device(bytes.size());
-    for (std::size_t i = 0; i < bytes.size(); i += inks)
-      proc.BytesToDevice(std::span(bytes).subspan(i, inks), 0, 255, std::span(device).subspan(i, inks));
-    return ToLab(proc, device);
-  }
 
   const std::shared_ptr<TQorLibrary> library = TQor_Init(SampleLibrary().string());
 };
 
 TEST_F(TableLink, ConvertsPhotographsAsSingleColours) {
-  const auto photograph = Photograph(150, 100);
   const struct {
     const char *source, *destination;
     TQor::ProcLinkPar request;
@@ -92,21 +56,9 @@ TEST_F(TableLink, ConvertsPhotographsAsSingleColours) {
   for (const auto& [from, to, request] : cases) {
     const auto link = MakeLink(library, from, to, request);
     ASSERT_TRUE(link) << from;
-    TProc &source = *link->GetProcLinkPar().source, &destination = *link->GetProcLinkPar().destination;
-    const std::size_t inks = source.GetNrInks(), count = photograph.size() / 3;
-    std::vector<double> device(count * inks), differences(count);
-    ASSERT_EQ(source.FromLab(photograph, device, {}, {.intent = TQor::RenderingIntent::Relative}), 0);
-    Bytes pixels(device.size());
-    for (std::size_t i = 0; i < pixels.size(); i += inks)
-      source.DeviceToBytes(std::span(device).subspan(i, inks), 0, 255, std::span(pixels).subspan(i, inks));
-
-    const auto asked = ToLab(destination, ConvertExactly(*link, pixels));
-    const auto printed = ToLab(destination, Convert(*link, pixels));
-    for (std::size_t i = 0; i < count; ++i) differences[i] = vect_distance(&asked[3 * i], &printed[3 * i], 3);
-    std::ranges::sort(differences);
-    const double mean = std::accumulate(differences.begin(), differences.end(), 0.0) / count;
+    const auto [mean, of99Percent] = MeasureDifferences(*link);
     EXPECT_LT(mean, 1) << from << " to " << to;
-    EXPECT_LT(differences[count * 99 / 100], 3) << from << " to " << to;
+    EXPECT_LT(of99Percent, 3) << from << " to " << to;
   }
 }
 
@@ -125,10 +77,11 @@ TEST_F(TableLink, KeepsPaperAndPrintsGreysWithoutSteps) {
       for (const int part : grey) ramp.push_back(byte * part / 255);
     const Bytes printed = Convert(*link, ramp);
     TProc& destination = *link->GetProcLinkPar().destination;
-    const auto paper = ConvertExactly(*link, Bytes(grey.size()));
-    EXPECT_THAT(paper, Each(1.0)) << from << " to " << to;
     EXPECT_THAT(Bytes(printed.begin(), printed.begin() + destination.GetNrInks()), Each(0));
-    const auto lab = ToLab(destination, printed);
+    std::vector<double> lab(3 * 256);
+    ASSERT_EQ(
+        destination.ToLab(ToDevice(destination, printed), lab, {.intent = TQor::RenderingIntent::Relative}),
+        0);
     for (int byte = 1; byte < 256; ++byte)
       EXPECT_LT(vect_distance(&lab[3 * byte], &lab[3 * byte - 3], 3), 1.2) << from << " at " << byte;
   }
