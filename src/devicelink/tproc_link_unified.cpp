@@ -6,7 +6,9 @@
 
 #include "devicelink/unified_colours.h"
 #include "devicelink/unified_tables.h"
+#include "ink/tprocunified.h"
 #include "platform/numeric/lab_to_proc_table.h"
+#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 
 namespace {
@@ -43,6 +45,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     colours = MakeInkPoints(function_ ? function_ : fail, par);
   } else if (HasLab()) {
     colours = MakeLabPoints(par);
+    if (!labToProc) labToProc = TakeLabToProcTable();
     if (!labToProc) labToProc = MakeLabToProcTable(par, GetProgress());
     if (!labToProc) colours.reset();
   } else if (auto pipeline =
@@ -58,6 +61,25 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
                               std::move(labToProc)});
+}
+
+std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto* const source = dynamic_cast<const TProcUnified*>(par.source.get());
+  const auto base = std::dynamic_pointer_cast<TProcLinkUnified>(par.baseLink.lock());
+  if (!source || !base || !base->HasLab()) return nullptr;
+  TProcLinkPar like = base->GetProcLinkPar();
+  const auto process = std::exchange(like.source, par.source);
+  // These make other things than that table.
+  like.encoding = par.encoding;
+  like.cleanColors = par.cleanColors;
+  like.solids = par.solids;
+  if (!EqualsCi(process->GetName(), source->GetProcOfInks()->GetName()) || !like.DoesTheSameAs(par))
+    return nullptr;
+  // In these cases the table depends on the source, too: on its paper or its darkest colour.
+  if (!IsAppearanceMatch(par.intent) || par.UsesBlackPointCompensation()) return nullptr;
+  const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter(SIZE_MAX));
+  return tables ? tables->GetLabToProc() : nullptr;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {

@@ -48,6 +48,9 @@ class TProcLinkUnified : public TProcLink {
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid,
                                             std::shared_ptr<const LabToProcTable> labToProc);
 
+  // That of the base link, when it is the same; else null.
+  std::shared_ptr<const LabToProcTable> TakeLabToProcTable() const;
+
   // ---- tproc_link_unified_corrections.cpp ----
   bool AddCorrections(UnifiedTables& tables);
   std::optional<UDLCleanChannels> MakeCleanChannels(const UnifiedTables& tables);

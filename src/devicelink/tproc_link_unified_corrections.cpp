@@ -4,6 +4,7 @@
 
 #include "devicelink/tproc_link_unified.h"
 #include "devicelink/unified_tables.h"
+#include "ink/tprocunified.h"
 #include "platform/colour/labspace.h"
 
 namespace {
@@ -11,6 +12,7 @@ namespace {
 // The numbers that the settings have for the inks of the source: those of the process that spot inks are
 // printed with. -1 for the others.
 std::vector<int> GetInkNumbers(const TProc& source) {
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source)) return unified->GetInkFlags();
   constexpr int kNumbered = 4;
   std::vector<int> numbers(source.GetNrInks(), -1);
   for (int ink = 0; ink < std::min(source.GetNrInks(), kNumbered); ++ink) numbers[ink] = ink;
@@ -146,7 +148,9 @@ UDLSolidCorrection TProcLinkUnified::MakeSolidCorrection(const UnifiedTables& ta
       difference[i] = static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0)) - difference[i]);
     solids.push_back({static_cast<int>(ink), std::move(difference)});
   }
-  return UDLSolidCorrection(static_cast<int>(inks), std::move(solids), {});
+  const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get());
+  return UDLSolidCorrection(static_cast<int>(inks), std::move(solids),
+                            unified ? unified->GetOpaqueSpotInks() : UDLSolidCorrection::Opacities());
 }
 
 bool TProcLinkUnified::AddCorrections(UnifiedTables& tables) {

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
+#include "devicelink/tblackpointcompensation.h"
+#include "devicelink/unified_separator.h"
 #include "ink/tbackground.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
@@ -112,28 +114,56 @@ namespace {
 // Lab of the intent to device values, any number of colours on all cores.
 using FindInks = std::function<int(std::span<const double> labs, std::span<double> device)>;
 
+bool PrintsFourInks(const TProcLinkPar& par) { return par.cmykPolicy == TQor::CmykPolicy::Always; }
+
+// What fills the table. Labs are those of the intent.
 struct Destination {
   FindInks findInks;
-  std::vector<std::array<double, 3>> labs;  // where it can print, in the intent's Lab
+  std::vector<std::array<double, 3>> labs;  // where it can print
 };
+
+int GetSetting(const TLibrary& library, const char* key, int otherwise) {
+  const auto config = library.GetConfig();  // empty after the unloading
+  return config ? config->GetInt("B2A", key, otherwise) : otherwise;
+}
+
+std::optional<Destination> AskSeparator(const TProcLinkPar& par) {
+  using Separator = TProcLinkUnifiedSeparator;
+  const int mode = GetSetting(*par.GetLibrary(), "b2aconversionmode", 0);
+  const std::shared_ptr<const Separator> separator =
+      Separator::Make(par, mode == 0 ? Separator::Mode::Grid : Separator::Mode::Shells);
+  if (!separator) return std::nullopt;
+  return Destination{[=](std::span<const double> labs, std::span<double> device) {
+                       return separator->FromLab(labs, device);
+                     },
+                     separator->GetLabs()};
+}
 
 // The same way that colours of any other process take, from Lab on.
 std::optional<Destination> AskProfile(const TProcLinkPar& par) {
   const auto& library = par.GetLibrary();
   TProcLinkPar fromLab = par;
   fromLab.source = std::make_shared<TProcLabDXX>(library);
-  const bool firstFour = par.cmykPolicy == TQor::CmykPolicy::Always;
-  const auto pipeline =
-      LinkPipeline::Make(fromLab, firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  const auto pipeline = LinkPipeline::Make(
+      fromLab, PrintsFourInks(par) ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
   if (!pipeline) return std::nullopt;
+  // The black point of Lab is 0, and brought to that of the destination in there.
+  std::optional<TBlackPointCompensation> compensation;
+  if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
+    const auto darkest = FindDarkestOfSource(par);
+    if (!darkest) return std::nullopt;
+    compensation.emplace(*darkest, 0);
+  }
   Destination destination;
   const std::size_t inks = par.destination->GetNrInks();
   destination.findInks = [=](std::span<const double> labs, std::span<double> device) {
     const auto convert = [&](std::int32_t first, std::int32_t end) {
       const LinkSample sample = pipeline->MakeSample();
       for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i) {
+        std::array<double, 3> lab{labs[3 * i], labs[3 * i + 1], labs[3 * i + 2]};
+        if (compensation) compensation->Apply(lab);
         // The white that follows the Lab is that of the light.
-        const std::array<double, 6> values{labs[3 * i] / 100, labs[3 * i + 1] / 100, labs[3 * i + 2] / 100};
+        const std::array<double, 6> values{lab[0] / 100, lab[1] / 100, lab[2] / 100};
         if (sample(values, device.subspan(i * inks, inks), nullptr) != 0) return -1;
       }
       return 0;
@@ -163,14 +193,16 @@ std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks) {
 std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par,
                                                          const TProcLink::Progress& progress) {
   const auto lab = UnifiedLab::Make(par);
-  auto destination = AskProfile(par);
+  const TProc& printing = *par.destination;
+  // The separator prints with all inks.
+  const bool asksProfile = printing.IsICCProc() || (printing.IsMCProc() && PrintsFourInks(par));
+  auto destination = asksProfile ? AskProfile(par) : AskSeparator(par);
   if (!lab || !destination) return nullptr;
   for (auto& colour : destination->labs) lab->FromIntent(colour);
   destination->labs.push_back({100, 0, 0});
 
-  const auto config = par.GetLibrary()->GetConfig();
   const auto get = [&](const char* key, int otherwise) {
-    return config ? config->GetInt("B2A", key, otherwise) : otherwise;
+    return GetSetting(*par.GetLibrary(), key, otherwise);
   };
   const bool isApproximate = get("approximategamutmapping", 1) != 0 && get("visualizegamut", 0) == 0;
 

@@ -36,7 +36,7 @@ class TProcUnified : public TProc {
   const std::shared_ptr<TProc>& GetProcOfInks() const { return request_.base; }
   // For each ink its number in that process, or -1 for a spot ink.
   const std::vector<int>& GetInkFlags() const { return inkFlags_; }
-  bool IsInkUsable(int ink) const { return inkFlags_.at(ink) >= 0; }
+  bool IsInkUsable(int ink) const override { return inkFlags_.at(ink) >= 0; }
   // How much of what lies under them those spot inks hide that are not transparent, by their number.
   std::map<int, double> GetOpaqueSpotInks() const;
 

@@ -22,25 +22,26 @@ using Bytes = std::vector<std::uint8_t>;
 constexpr int kInks = 6;
 
 // Cyan, magenta, yellow, black and two spot inks.
-std::shared_ptr<TProc> MakeSixInks(const TLibrary& library) {
+std::vector<InkHandle> GetSixInks(const TLibrary& library) {
   const auto ink = [&](const char* book, const char* name) {
     return library.GetInkDatabase()->NewInkByName(book, name);
   };
-  return library.GetProcFac()->MakeProc(TProcFac::Inks{
-      .inks = {ink("process", "Cyan"), ink("process", "Magenta"), ink("process", "Yellow"),
-               ink("process", "Black"), ink("ClassicColors", "Orange"), ink("ClassicColors", "Green")},
-      .kInk = 3,
-      .name = "Six inks"});
+  return {ink("process", "Cyan"),  ink("process", "Magenta"),      ink("process", "Yellow"),
+          ink("process", "Black"), ink("ClassicColors", "Orange"), ink("ClassicColors", "Green")};
 }
 
 struct UnifiedLinks : testing::Test {
-  TProcLinkPar MakePar(const TQor::ProcLinkPar& request = {.unified = true}) const {
-    return *TProcLinkPar::Make("dorvu", MakeSixInks(*library),
-                               library->GetProcFac()->MakeProc("Uncoated press.icc"), request);
+  TProcLinkPar MakePar(const TQor::ProcLinkPar& request = {.unified = true},
+                       std::shared_ptr<TProc> destination = {}) const {
+    if (!destination) destination = processes->MakeProc("Uncoated press.icc");
+    return *TProcLinkPar::Make("dorvu", source, destination, request);
   }
 
   const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
   const std::shared_ptr<TLibrary> library = handle->Get();
+  const std::shared_ptr<TProcFac> processes = library->GetProcFac();
+  const std::shared_ptr<TProc> source = processes->MakeUnifiedProc(
+      {.inks = GetSixInks(*library), .base = processes->MakeProc("ISOCoated_v2_eci.icc"), .kInk = 3});
 };
 
 // Pixels with up to four inks, side by side.
@@ -54,28 +55,44 @@ Bytes MakePixels(std::size_t count) {
 
 TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
   constexpr std::size_t kCount = 2000;
-  const TProcLinkPar par = MakePar();
-  const auto link = std::make_shared<TProcLinkUnified>(par);
   const Bytes pixels = MakePixels(kCount);
-  Bytes printed(4 * kCount);
-  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
+  const auto inkProcess = processes->MakeProcForInkSet(TQor::InkSet::CMYK);
+  const struct {
+    const char* name;
+    TQor::ProcLinkPar request;
+    std::shared_ptr<TProc> destination{};
+  } cases[] = {
+      {"relative", {.unified = true}},
+      {"absolute", {.intent = TQor::RenderingIntent::Absolute, .unified = true}},
+      {"black point", {.blackPointCompensation = true, .unified = true}},
+      {"coverage", {.maxCoverage = 250, .unified = true}},
+      {"inks", {.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}},
+      {"ink process", {.unified = true}, inkProcess},
+  };
+  for (const auto& [name, request, destination] : cases) {
+    SCOPED_TRACE(name);
+    const TProcLinkPar par = MakePar(request, destination);
+    const auto link = std::make_shared<TProcLinkUnified>(par);
+    Bytes printed(4 * kCount);
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
 
-  const auto sample = link->GetPipeline(LinkPipeline::Inks::firstFour)->MakeSample();
-  std::vector<double> source(kInks), device(4 * kCount), exact(4 * kCount);
-  for (std::size_t i = 0; i < kCount; ++i) {
-    for (int ink = 0; ink < kInks; ++ink) source[ink] = 1 - pixels[i * kInks + ink] / 255.0;
-    ASSERT_EQ(sample(source, std::span(exact).subspan(4 * i, 4), nullptr), 0);
-    for (int ink = 0; ink < 4; ++ink) device[4 * i + ink] = 1 - printed[4 * i + ink] / 255.0;
+    const auto sample = link->GetPipeline()->MakeSample();
+    std::vector<double> inks(kInks), device(4 * kCount), exact(4 * kCount);
+    for (std::size_t i = 0; i < kCount; ++i) {
+      for (int ink = 0; ink < kInks; ++ink) inks[ink] = 1 - pixels[i * kInks + ink] / 255.0;
+      ASSERT_EQ(sample(inks, std::span(exact).subspan(4 * i, 4), nullptr), 0);
+      for (int ink = 0; ink < 4; ++ink) device[4 * i + ink] = 1 - printed[4 * i + ink] / 255.0;
+    }
+    std::vector<double> labs(3 * kCount), exactLabs(3 * kCount), differences;
+    ASSERT_EQ(par.destination->ToLab(device, labs, {}), 0);
+    ASSERT_EQ(par.destination->ToLab(exact, exactLabs, {}), 0);
+    for (std::size_t i = 0; i < labs.size(); i += 3)
+      differences.push_back(
+          std::hypot(labs[i] - exactLabs[i], labs[i + 1] - exactLabs[i + 1], labs[i + 2] - exactLabs[i + 2]));
+    std::ranges::sort(differences);
+    EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / kCount, 0.3);
+    EXPECT_LT(differences[kCount * 99 / 100], 1);
   }
-  std::vector<double> labs(3 * kCount), exactLabs(3 * kCount), differences;
-  ASSERT_EQ(par.destination->ToLab(device, labs, {}), 0);
-  ASSERT_EQ(par.destination->ToLab(exact, exactLabs, {}), 0);
-  for (std::size_t i = 0; i < labs.size(); i += 3)
-    differences.push_back(
-        std::hypot(labs[i] - exactLabs[i], labs[i + 1] - exactLabs[i + 1], labs[i + 2] - exactLabs[i + 2]));
-  std::ranges::sort(differences);
-  EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / kCount, 0.3);
-  EXPECT_LT(differences[kCount * 99 / 100], 1);
 }
 
 TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
@@ -171,11 +188,12 @@ TEST(StoredUnifiedLinks, PrintTheSameUnlessTheirFileIsDamaged) {
   fs::path file;
   {
     const auto handle = TQor_Init(sample.root.string());
-    const auto source = MakeSixInks(*handle->Get());
+    const auto processes = handle->Get()->GetProcFac();
+    const auto source = processes->MakeProc(TProcFac::Inks{.inks = GetSixInks(*handle->Get()), .kInk = 3});
     ASSERT_EQ(source->Save("Six inks", false), 0);
     const auto links = handle->Get()->GetProcLinkFac();
-    const auto link = links->MakeProcLink(
-        "dorvu", source, handle->Get()->GetProcFac()->MakeProc("Uncoated press.icc"), {.unified = true});
+    const auto link =
+        links->MakeProcLink("dorvu", source, processes->MakeProc("Uncoated press.icc"), {.unified = true});
     ASSERT_TRUE(link && link->IsUnified());
     link->SetName("Kept");
     ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, 2000), 0);
