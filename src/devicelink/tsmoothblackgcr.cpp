@@ -59,7 +59,7 @@ bool TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double>
     std::ranges::copy(source, destination.begin());
     return true;
   }
-  if (!Match(lab, wanted, {.last = mostBlack, .sum = mostInk_}, inks)) return false;
+  if (!MatchLab(lab, wanted, {.last = mostBlack, .sum = mostInk_}, inks)) return false;
   std::swap(inks[black], inks[3]);
   std::ranges::transform(inks, destination.begin(), [](double amount) { return 1 - amount; });
   return true;
@@ -76,7 +76,7 @@ bool TSmoothBlackGCR::Print(std::span<const double> inks, std::span<double> labs
 }
 
 // Brings the inks to the colour, with the black wanted where that allows it.
-bool TSmoothBlackGCR::Match(ColorIn lab, double wanted, const InkLimits& limits, Inks& inks) const {
+bool TSmoothBlackGCR::MatchLab(ColorIn lab, double wanted, const InkLimits& limits, Inks& inks) const {
   constexpr int kMostRounds = 10;
   constexpr double kStill = 0.001;
   const auto others = std::span(inks).first<3>();
@@ -107,7 +107,7 @@ double TSmoothBlackGCR::BlackForSolids() const {
   while (Sum(inks) > mostInk_ && black < mostBlack_) {
     black = std::min(black + kStep, mostBlack_);
     inks = kSolids;
-    if (!Match(lab, black, {.last = black}, inks)) break;
+    if (!MatchLab(lab, black, {.last = black}, inks)) break;
   }
   return black;
 }
