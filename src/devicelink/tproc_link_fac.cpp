@@ -74,12 +74,16 @@ std::shared_ptr<TProcLink> TProcLinkFac::FindMatchingProcLink(const TProcLinkPar
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, std::shared_ptr<TProc> source,
                                                       std::shared_ptr<TProc> destination,
                                                       const TQor::ProcLinkPar& request) {
-  auto wanted = TProcLinkPar::Make(product, TProcFac::AddProcReference(std::move(source)),
-                                   TProcFac::AddProcReference(std::move(destination)), request);
+  source = TProcFac::AddProcReference(std::move(source));
+  destination = TProcFac::AddProcReference(std::move(destination));
   // Nothing prints spectra.
-  if (wanted && !EqualsCi(wanted->destination->GetType(), "spec"))
-    return MakeProcLink(std::move(*wanted), request.reuse ? Existing::reuse : Existing::ignore);
-  error_mess_fl("TProcLinkFac::MakeProcLink : Cannot make process!");
+  if (!source || !destination || EqualsCi(destination->GetType(), "spec")) {
+    error_mess_fl("TProcLinkFac::MakeProcLink : Cannot make process!");
+    return nullptr;
+  }
+  auto wanted = TProcLinkPar::Make(product, std::move(source), std::move(destination), request);
+  if (wanted) return MakeProcLink(std::move(*wanted), request.reuse ? Existing::reuse : Existing::ignore);
+  error_mess_fl("TProcLinkFac::MakeProcLink : Error while determining the illuminant of the processlink");
   return nullptr;
 }
 
