@@ -4,6 +4,7 @@
 #include <array>
 #include <type_traits>
 
+#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par.h"
 #include "library/rendering_intents.h"
@@ -201,13 +202,18 @@ RenderingIntent ReadIntent(const Reader& read) {
   return intent == RenderingIntent::None ? RenderingIntent::Absolute : NormalizeRenderingIntent(intent);
 }
 
-std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read) {
+std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read, const TLibrary& library) {
   const bool hasValues = read.topic.Find("gcr_start");
   const GCRFlags flags{.smoothBlack = read.Get("usesmoothblack", false),
                        .singleColorBlack = read.Get("gcr_single_color_black",
                                                     hasValues && read.Get("singlecolorblack", false))};
-  if (!hasValues) return TProcLinkGCRPar::NewDefault(flags);
   const std::string name = read.GetDecoded("gcr_name");
+  if (!hasValues) {
+    // Presets have their values in a file of their own.
+    const auto presets = name.empty() ? nullptr : library.GetBlackGenerationPresetFac();
+    const auto preset = presets ? presets->Find(name) : nullptr;
+    return preset ? preset : TProcLinkGCRPar::NewDefault(flags);
+  }
   if (read.Get("gcr_mode", -1) >= 0) {
     InkSave::Values values;
     ForEachInkSavingValue(values, read);
@@ -281,7 +287,7 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .observer = *library.GetDefaultObserver(),
                    .geometry = *library.GetDefaultGeometry(),
                    .intent = ReadIntent(read),
-                   .gcr = ReadGCRPar(read),
+                   .gcr = ReadGCRPar(read, library),
                    .blackSettings = {.start = 0.33,
                                      .end = 0.66,
                                      .maximumBlack = true,

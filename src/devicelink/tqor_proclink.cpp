@@ -200,6 +200,13 @@ const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink> link) {
   return NameOf(link, &TProcLinkPar::destination);
 }
 
+std::string TQor_ProcLinkGetContentHash(LinkHandle link, bool& failed) {
+  failed = true;
+  if (!link) return "device link not valid";
+  return Exported(link, std::string("error writing data to stream"),
+                  [&](TProcLink& l) { return l.GetContentHash(failed); });
+}
+
 int TQor_ProcLinkGetK(LinkHandle link, const double* lab, double* black) {
   return Exported(link, -1, [&](TProcLink& l) {
     const auto pipeline = l.GetPipeline();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "devicelink/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
@@ -25,7 +27,8 @@ struct LinkEntries : testing::Test {
     return MakeLinkOfItems(*library, par.product, par.unified ? FileType::Unified : FileType::Table, topic);
   }
 
-  const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
+  const SampleCopy sample;
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.root.string());
   const std::shared_ptr<TLibrary> library = handle->Get();
 };
 
@@ -41,6 +44,10 @@ TEST_F(LinkEntries, KeepEverySetting) {
                               .keep = {0.1, 0.2, 0.3, 0.4},
                               .breaks = {1, 0, 1, 0},
                               .endCMY = {0.5, 0.25, 1.0 / 3}};
+  const auto presets = library->GetBlackGenerationPresetFac();
+  ASSERT_EQ(presets->SavePreset(std::make_shared<TGcrBlackGenerationVeltraPreset>(library), "Shop 1",
+                                TGcrBlackGenerationVeltraPresetFac::Existing::replace),
+            0);
   const TQor::ProcLinkPar requests[] = {
       {},
       {.observer = &observer, .geometry = &geometry},
@@ -52,6 +59,7 @@ TEST_F(LinkEntries, KeepEverySetting) {
       {.gcr = std::make_shared<Classic>("My black/2", black, GCRFlags{.singleColorBlack = true})},
       {.gcr =
            std::make_shared<InkSave>("", InkSave::Values{.mode = TQor::BlackGenMode{1}, .tac = 0.8}, true)},
+      {.gcr = presets->Find("Shop 1")},
       {.gcr = TProcLinkGCRPar::NewDefault({.smoothBlack = true, .singleColorBlack = true})},
       {.inkMask = {true, false, true, true}, .refinement = "Shop 1.ref", .blackPointCompensation = true},
       {.cleanColors = std::make_shared<TCleanColorsSettings>(4), .maxCoverage = 300},

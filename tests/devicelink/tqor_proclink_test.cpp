@@ -118,6 +118,10 @@ TEST_F(LinkExports, StoreLinksAndTellOfThem) {
   EXPECT_EQ(TQorDB_ProcLinkGetProcNames(library, "dorvu", "Press", &source, &destination), 0);
   EXPECT_THAT((std::array{source, destination}), ElementsAre(kScreen, kCoated));
 
+  bool failed = true;
+  EXPECT_EQ(TQor_ProcLinkGetContentHash(link, failed).size(), 32u);
+  EXPECT_FALSE(failed);
+
   TQor::ProcReferences references;
   EXPECT_TRUE(TQorDB_ProcIsReferenced(library, kScreen, &references));
   EXPECT_THAT(references.procLinks, ElementsAre("Press"));
@@ -212,6 +216,10 @@ TEST(LinkExportsWithout, LibraryOrLinkAnswerSo) {
   for (const auto text :
        {TQor_ProcLinkGetName, TQor_ProcLinkGetProd, TQor_ProcLinkGetSrcName, TQor_ProcLinkGetDstName})
     EXPECT_EQ(text(nullptr), nullptr);
+
+  bool failed = false;
+  EXPECT_EQ(TQor_ProcLinkGetContentHash(nullptr, failed), "device link not valid");
+  EXPECT_TRUE(failed);
 
   const auto ask = [](auto get) { return get(nullptr, "dorvu", "Press"); };
   EXPECT_EQ(ask(TQorDB_ProcLinkGetIlluminant), "");
