@@ -179,6 +179,16 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeUserDefinedProcLink(const TProcLink
   return link;
 }
 
+std::shared_ptr<TProcLink> TProcLinkFac::MakeUnifiedUserDefinedProcLink(const TProcLink& like,
+                                                                        LinkSample function) {
+  TProcLinkPar par = MakeHostPar(like.GetProcLinkPar(), like.GetProcLinkPar().blackMap);
+  par.unified = true;
+  par.unifiedMode = TQor::UnifiedMode::DeviceValues;
+  auto link = std::make_shared<TProcLinkUnified>(std::move(par), std::move(function));
+  List(link);
+  return link;
+}
+
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLinkFromBinaryStream(std::istream& in,
                                                                       const TProcLink::Names& names,
                                                                       IfExists ifExists) {

@@ -131,6 +131,19 @@ LinkHandle TQor_ProcLinkNewUserDefinedMC(LinkHandle link, void* data, TQorLinkFu
                                      nullptr, nullptr);
 }
 
+LinkHandle TQor_ProcLinkUnifiedNewUserDefined(
+    LinkHandle link, std::function<int(const double* source, double* destination, double* unused)> function) {
+  return Exported(function ? link : nullptr, LinkHandle(), [&](TProcLink& l) {
+    const auto factory = l.GetLibrary()->GetProcLinkFac();
+    auto sample = [function = std::move(function)](std::span<const double> source,
+                                                   std::span<double> destination, double*) {
+      double unused = 0;
+      return function(source.data(), destination.data(), &unused);
+    };
+    return factory ? factory->MakeUnifiedUserDefinedProcLink(l, std::move(sample)) : nullptr;
+  });
+}
+
 // ---- images ----
 
 int TQor_ProcLinkConvert(LinkHandle link, const std::uint8_t* const* in, int inStep, std::uint8_t* const* out,

@@ -189,11 +189,30 @@ TEST_F(LinkExports, TakeColoursFromAFunctionOfTheHost) {
   EXPECT_FALSE(TQor_ProcLinkNewUserDefined(like, &calls, print, BlackGeneration::None, nullptr, nullptr));
 }
 
+TEST_F(LinkExports, AskAFunctionOfTheHostForNewColours) {
+  int calls = 0;
+  const auto link =
+      TQor_ProcLinkUnifiedNewUserDefined(Make(), [&](const double* screen, double* inks, double*) {
+        ++calls;
+        std::copy_n(screen, 3, inks);
+        inks[3] = 1;
+        return 0;
+      });
+  const std::array<std::uint8_t, 3> screen{10, 200, 30};
+  std::array<std::uint8_t, 4> inks;
+  for (const bool isNew : {true, false}) {
+    ASSERT_EQ(TQor_ProcLinkConvertAligned(link, screen.data(), 3, inks.data(), 4, 1), 0);
+    EXPECT_THAT(inks, ElementsAre(10, 200, 30, 0));
+    EXPECT_EQ(std::exchange(calls, 0) > 0, isNew);
+  }
+}
+
 TEST(LinkExportsWithout, LibraryOrLinkAnswerSo) {
   EXPECT_FALSE(TQor_ProcLinkNew(nullptr, "dorvu", nullptr, nullptr, {}));
   EXPECT_FALSE(TQor_ProcLinkGCRNew(nullptr, "dorvu", nullptr, {}));
   EXPECT_FALSE(TQor_ProcLinkNewUserDefined(nullptr, nullptr, nullptr, {}, nullptr, nullptr));
   EXPECT_FALSE(TQor_ProcLinkNewUserDefinedMC(nullptr, nullptr, nullptr, true));
+  EXPECT_FALSE(TQor_ProcLinkUnifiedNewUserDefined(nullptr, {}));
   EXPECT_FALSE(TQor_ProcLinkDBNew(nullptr, "dorvu", "Press", 0, 255, 0, 255));
   EXPECT_FALSE(TQor_ProcLinkFacDisableDBSearch(nullptr, true));
   EXPECT_FALSE(TQor_DisableDBSearch(nullptr, true));
