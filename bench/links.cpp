@@ -1,5 +1,6 @@
 // Device links between two presses: how fast they convert a photograph, against the interpolation alone in
-// the same loop, and how fast their tables are made, against the same link of Little CMS.
+// the same loop, with spot inks, against the same photograph without them, and how fast tables are made,
+// against the same link of Little CMS.
 //
 // Prints a line for each case: its name, millions of pixels or vertices a second of both, their ratio. Little
 // CMS makes its table on one thread; its speed counts the vertices of ours.
@@ -15,6 +16,7 @@
 
 #include "devicelink/link_table.h"
 #include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "measure.h"
 #include "platform/parallel/parallel_for.h"
@@ -92,6 +94,43 @@ struct Bench {
                    [&] { TQor::ParallelFor(interpolate, static_cast<std::int32_t>(count), 8 * 4096); });
   }
 
+  // Two spot inks over a third of the photograph each, beside the same photograph without them.
+  void MeasureUnifiedLink(const Comparison& comparison, const std::string& threads) {
+    auto planes = MakeImage();
+    const std::size_t count = planes[0].size();
+    planes.resize(6, Plane(count));
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::size_t x = i % kWidth, y = i / kWidth;
+      if (x < kWidth / 3) planes[4][i] = static_cast<std::uint8_t>(255 - 255 * y / kHeight);
+      if (y < kHeight / 3) planes[5][i] = static_cast<std::uint8_t>(255 * x / kWidth);
+    }
+    std::vector<const std::uint8_t*> in;
+    for (const Plane& plane : planes) in.push_back(plane.data());
+    std::vector<Plane> printed(4, Plane(count));
+    std::vector<std::uint8_t*> out;
+    for (Plane& plane : printed) out.push_back(plane.data());
+
+    const auto processes = library->GetProcFac();
+    const auto ink = [&](const char* book, const char* name) {
+      return library->GetInkDatabase()->NewInkByName(book, name);
+    };
+    const auto source = processes->MakeUnifiedProc(
+        {.inks = {ink("process", "Cyan"), ink("process", "Magenta"), ink("process", "Yellow"),
+                  ink("process", "Black"), ink("ClassicColors", "Orange"), ink("ClassicColors", "Green")},
+         .base = processes->MakeProc(kSource),
+         .kInk = 3});
+    const auto link = library->GetProcLinkFac()->MakeProcLink(
+        "dorvu", source, processes->MakeProc(kDestination), {.unified = true});
+    Require(link && link->MakeAcceleration() == 0, "The unified link cannot be made.");
+    const auto fourInks = MakeLink(kSource, kDestination);
+    const auto convert = [&](const auto& with) {
+      Require(TQor_ProcLinkConvert(with, in.data(), 1, out.data(), 1, static_cast<int>(count)) == 0,
+              "The photograph cannot be converted.");
+    };
+    comparison.Run(("with spot inks, " + threads).c_str(), count, [&] { convert(link); },
+                   [&] { convert(fourInks); });
+  }
+
   void MeasureTable(const Comparison& comparison) {
     const auto link = MakeLink(kSource, kDestination);
     const auto open = [&](const char* profile) { return Open(ReadFile(sample / "r/icc" / profile).value()); };
@@ -130,8 +169,13 @@ void RunOnOneCore(const Work& work) {
 
 int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
-  RunOnOneCore([&] { Bench().MeasureImage(comparison, "one thread"); });
+  RunOnOneCore([&] {
+    Bench bench;
+    bench.MeasureImage(comparison, "one thread");
+    bench.MeasureUnifiedLink(comparison, "one thread");
+  });
   Bench bench;
   bench.MeasureImage(comparison, "all threads");
+  bench.MeasureUnifiedLink(comparison, "all threads");
   bench.MeasureTable(comparison);
 }

@@ -13,6 +13,12 @@
 
 namespace {
 
+TProcLinkPar WithTables(TProcLinkPar par) {
+  // The exact way of single colours knows nothing of these.
+  if (!par.solids.empty() || !par.cleanColors.IsEmpty()) par.ucpl = 1;
+  return par;
+}
+
 TProcLinkPar WithFunction(TProcLinkPar par) {
   par.isUserDefined = par.unified = true;
   par.unifiedMode = TQor::UnifiedMode::DeviceValues;
@@ -24,7 +30,7 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 
 }  // namespace
 
-TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(std::move(par)) {}
+TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std::move(par))) {}
 
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
     : TProcLink(WithFunction(std::move(par))), function_(std::move(function)) {}

@@ -30,6 +30,10 @@ class TProcLinkUnified : public TProcLink {
   // links without Lab.
   int GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background = nullptr);
 
+  // Writes a text that tells for each stored point of the grid what the link prints there, and by how much
+  // the colour misses that of the source; then the table from Lab to inks. 0 or -1.
+  int WriteReport(const fs::path& file);
+
   ProcLink::FileType GetFileType() const override { return ProcLink::FileType::Unified; }
 
  protected:

@@ -106,7 +106,7 @@ std::optional<UDLCleanChannels> TProcLinkUnified::MakeCleanChannels(const Unifie
       amounts[ink] = static_cast<std::uint8_t>(byte);
       device[ink] = 1 - byte / 255.0;
       if (par.source->ToLab(device, lab, par.ToXYZ(par.intent)) != 0) return false;
-      value = single.Find(lab, 1 - tables.ConvertOne(amounts)[number] / 255.0);
+      value = single.Find(lab, 1 - tables.ConvertAmounts(amounts)[number] / 255.0);
       return true;
     });
     if (!isAdded) return std::nullopt;
@@ -143,7 +143,7 @@ UDLSolidCorrection TProcLinkUnified::MakeSolidCorrection(const UnifiedTables& ta
     if (wanted.size() < printedInks) continue;
     std::vector<std::uint8_t> solid(inks);
     solid[ink] = 255;
-    auto difference = tables.ConvertOne(solid);
+    auto difference = tables.ConvertAmounts(solid);
     for (std::size_t i = 0; i < printedInks; ++i)
       difference[i] = static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0)) - difference[i]);
     solids.push_back({static_cast<int>(ink), std::move(difference)});

@@ -278,13 +278,20 @@ void UnifiedTables::Interpolate(Block& block) const {
   solids_.Apply(colours);
 }
 
-std::vector<float> UnifiedTables::ConvertOne(std::span<const std::uint8_t> inks) const {
+std::vector<float> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {
   Block block(*this);
-  block.count = 1;
-  for (std::size_t ink = 0; ink < inks.size(); ++ink) block.bytes[ink * kBlock] = inks[ink];
-  Interpolate(block);
-  block.outputs.resize(settings_.outputs);
-  return std::move(block.outputs);
+  const std::size_t inks = block.inks, outputs = settings_.outputs, count = colours.size() / inks;
+  std::vector<float> converted(count * outputs);
+  for (std::size_t first = 0; first < count; first += kBlock) {
+    block.count = std::min(kBlock, count - first);
+    for (std::size_t i = 0; i < block.count; ++i)
+      for (std::size_t ink = 0; ink < inks; ++ink)
+        block.bytes[ink * kBlock + i] = colours[(first + i) * inks + ink];
+    Interpolate(block);
+    for (std::size_t i = 0; i < block.count; ++i)
+      std::copy_n(&block.outputs[i * outputs], outputs, &converted[(first + block.pixels[i]) * outputs]);
+  }
+  return converted;
 }
 
 int UnifiedTables::Convert(const LinkPixels& pixels) const {

@@ -63,8 +63,9 @@ class UnifiedTables : public LinkConverter {
   void SetCleanChannels(UDLCleanChannels clean) { clean_ = std::move(clean); }
   void SetSolidCorrection(UDLSolidCorrection solids) { solids_ = std::move(solids); }
 
-  // Amounts of the source's inks from 0 to 255, as the source numbers them, to those of the destination.
-  std::vector<float> ConvertOne(std::span<const std::uint8_t> inks) const;
+  // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
+  // destination.
+  std::vector<float> ConvertAmounts(std::span<const std::uint8_t> colours) const;
 
   const UnifiedGrid& GetGrid() const { return grid_; }
   const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <numeric>
 #include <random>
@@ -98,8 +99,13 @@ TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
 TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
   const Bytes pixels = MakePixels(40000);
   const std::size_t count = pixels.size() / kInks;
+  const auto inks = GetSixInks(*library);
+  const auto threeInks = processes->MakeUnifiedProc(
+      {.inks = {inks[4], inks[2], inks[0]}, .base = processes->MakeProc("ISOCoated_v2_eci.icc")});
   for (const auto mode : {TQor::UnifiedMode::Lab, TQor::UnifiedMode::DeviceValues}) {
-    const TProcLinkPar par = MakePar({.unified = true, .unifiedMode = mode});
+    TProcLinkPar par = MakePar({.unified = true, .unifiedMode = mode});
+    // There each point takes long.
+    if (mode == TQor::UnifiedMode::DeviceValues) par.source = threeInks;
     Bytes together(4 * count), apart(4 * count);
     ASSERT_EQ(std::make_shared<TProcLinkUnified>(par)->ConvertAligned(pixels.data(), kInks, together.data(),
                                                                       4, count),
@@ -144,8 +150,9 @@ TEST_F(UnifiedLinks, MakeSolidsWhatTheyAreWantedToBe) {
   }
   const std::size_t count = pixels.size() / kInks;
   Bytes printed(4 * count);
-  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, count), 0);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, 2), 0);
   EXPECT_THAT(std::vector(printed.begin(), printed.begin() + 8), ElementsAre(0, 204, 0, 25, 0, 140, 250, 0));
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, count), 0);
   for (std::size_t i = 4 * 4; i < printed.size(); ++i)
     EXPECT_NEAR(printed[i], printed[i - 8], 12) << "pixel " << i / 4;
 }
@@ -171,36 +178,130 @@ TEST_F(UnifiedLinks, KeepColoursClean) {
   EXPECT_EQ(printed[4 * 510], 255);
 }
 
-// As in a program that opens the library later.
-Bytes ConvertStored(const fs::path& root, const Bytes& pixels) {
-  const auto handle = TQor_Init(root.string());
-  const auto link = handle->Get()->GetProcLinkFac()->FindProcLink("dorvu", "Kept");
-  Bytes printed(pixels.size() / kInks * 4);
-  EXPECT_TRUE(link);
-  EXPECT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, pixels.size() / kInks), 0);
-  return printed;
+TEST_F(UnifiedLinks, TakeTheInksOfColoursFromTheLinkOfTheProcess) {
+  int asked = 0;
+  const auto count = [&](TProcLink*, int total, int) {
+    asked += total == 101;  // the table from Lab to inks
+    return 0;
+  };
+  TProcLinkPar ofProcess = MakePar();
+  ofProcess.source = processes->MakeProc("ISOCoated_v2_eci.icc");
+  const auto base = std::make_shared<TProcLinkUnified>(ofProcess);
+  const Bytes pixels = MakePixels(500);
+  std::vector<Bytes> printed;
+  for (const auto& baseLink : {std::shared_ptr<TProcLinkUnified>(), base}) {
+    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.baseLink = baseLink, .unified = true}));
+    asked = 0;
+    link->SetProgressCallback(count);
+    printed.emplace_back(4 * 500);
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.back().data(), 4, 500), 0);
+    EXPECT_EQ(asked == 0, baseLink != nullptr);
+  }
+  EXPECT_TRUE(printed[0] == printed[1]);
 }
 
-TEST(StoredUnifiedLinks, PrintTheSameUnlessTheirFileIsDamaged) {
-  const SampleCopy sample;
-  const Bytes pixels = MakePixels(2000);
-  Bytes printed(2000 * 4);
-  fs::path file;
-  {
-    const auto handle = TQor_Init(sample.root.string());
+TEST_F(UnifiedLinks, HandleUpToFifteenInks) {
+  TProcLinkPar par = MakePar();
+  std::vector<InkHandle> inks;
+  const auto makeTables = [&](std::size_t count) {
+    while (inks.size() < count)
+      inks.push_back(processes->MakeInkFromProcessValues("lab", std::vector{5.0 * inks.size(), 0.0, 0.0}));
+    par.source = processes->MakeProc(TProcFac::Inks{.inks = inks});
+    return std::make_shared<TProcLinkUnified>(par)->MakeAcceleration();
+  };
+  EXPECT_EQ(makeTables(15), 0);
+  EXPECT_EQ(makeTables(16), -1);
+}
+
+TEST_F(UnifiedLinks, StopWhenTheHostWantsIt) {
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar());
+  link->SetProgressCallback([](TProcLink*, int, int) { return 1; });
+  EXPECT_EQ(link->MakeAcceleration(), -1);
+  link->SetProgressCallback({});
+  EXPECT_EQ(link->MakeAcceleration(), 0);
+}
+
+TEST_F(UnifiedLinks, ReportWhatTheyPrint) {
+  const TemporaryFolder folder;
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar());
+  ASSERT_EQ(link->WriteReport(folder.Path() / "report.txt"), 0);
+  const auto text = ReadFile(folder.Path() / "report.txt");
+  ASSERT_TRUE(text);
+  EXPECT_TRUE(text->starts_with("  0   0   0   0   0   0  |   0   0   0   0 | 0.000\n"));
+  EXPECT_EQ(std::ranges::count(*text, '\n'), 17 * 17 * 17 * 17 + 3 + 65 * 129 * 129);
+}
+
+class StoredUnifiedLinks : public testing::Test {
+ protected:
+  // Under the name "Kept". Answers what the link prints.
+  template <class MakeLink>
+  Bytes Store(const MakeLink& makeLink) {
+    const auto handle = TQor_Init(sample_.root.string());
     const auto processes = handle->Get()->GetProcFac();
     const auto source = processes->MakeProc(TProcFac::Inks{.inks = GetSixInks(*handle->Get()), .kInk = 3});
-    ASSERT_EQ(source->Save("Six inks", false), 0);
-    const auto links = handle->Get()->GetProcLinkFac();
-    const auto link =
-        links->MakeProcLink("dorvu", source, processes->MakeProc("Uncoated press.icc"), {.unified = true});
-    ASSERT_TRUE(link && link->IsUnified());
+    EXPECT_EQ(source->Save("Six inks", true), 0);
+    const std::shared_ptr<TProcLink> link = makeLink(*processes);
     link->SetName("Kept");
-    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, 2000), 0);
-    ASSERT_EQ(links->SaveProcLinkInDB(link), 0);
-    file = link->GetFilePath();
+    EXPECT_EQ(handle->Get()->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+    file_ = link->GetFilePath();
+    return Convert(*link);
   }
-  EXPECT_EQ(ConvertStored(sample.root, pixels), printed);
+  // As in a program that opens the library later.
+  Bytes ConvertStored() const {
+    const auto handle = TQor_Init(sample_.root.string());
+    const auto link = handle->Get()->GetProcLinkFac()->FindProcLink("dorvu", "Kept");
+    EXPECT_TRUE(link && link->IsUnified());
+    return link ? Convert(*link) : Bytes();
+  }
+  static TProcLinkPar MakePar(TProcFac& processes, const char* source) {
+    return *TProcLinkPar::Make("dorvu", processes.MakeProc(source), processes.MakeProc("Uncoated press.icc"),
+                               {.unified = true});
+  }
+
+  const SampleCopy sample_;
+  fs::path file_;
+
+ private:
+  static Bytes Convert(TProcLink& link) {
+    constexpr std::size_t kCount = 2000;
+    const Bytes pixels = MakePixels(kCount);
+    Bytes printed(4 * kCount);
+    EXPECT_EQ(link.ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
+    return printed;
+  }
+};
+
+TEST_F(StoredUnifiedLinks, PrintTheSameEvenWhenTheirFileIsDamaged) {
+  // Without points that are stored, and with them.
+  for (const char* const source : {"Six inks", "ISOCoated_v2_eci.icc"}) {
+    SCOPED_TRACE(source);
+    const Bytes printed = Store(
+        [&](TProcFac& processes) { return std::make_shared<TProcLinkUnified>(MakePar(processes, source)); });
+    EXPECT_TRUE(ConvertStored() == printed);
+    const std::string whole = ReadFile(file_).value();
+    std::string altered = whole;
+    std::fill_n(altered.begin() + altered.size() / 2, 100'000, '\0');
+    for (const std::string_view bytes :
+         {std::string_view(whole).substr(0, whole.size() / 2), std::string_view(altered)}) {
+      ASSERT_TRUE(SaveFile(file_, bytes));
+      EXPECT_TRUE(ConvertStored() == printed);
+    }
+  }
+}
+
+TEST_F(StoredUnifiedLinks, KeepTheColoursOfAFunction) {
+  std::atomic<int> threads = 0;
+  const auto function = [&](std::span<const double> source, std::span<double> destination, double*) {
+    EXPECT_EQ(++threads, 1);
+    for (int i = 0; i < 4; ++i) destination[i] = 0.5 + source[3 - i] * source[i] / 2;
+    --threads;
+    return 0;
+  };
+  const Bytes printed = Store([&](TProcFac& processes) {
+    return std::make_shared<TProcLinkUnified>(MakePar(processes, "ISOCoated_v2_eci.icc"), function);
+  });
+  EXPECT_THAT(printed, Each(testing::Le(128)));
+  EXPECT_TRUE(ConvertStored() == printed);
 }
 
 }  // namespace
