@@ -75,43 +75,51 @@ std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
   return std::make_shared<LinkTable>(std::move(*content), GetProcLinkPar().encoding);
 }
 
+std::unique_ptr<md_tetrab> TProcLinkPl::Sample(const TableLayout& layout, const TableColours& colours,
+                                               const Progress& ask) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  TableProgress progress(*this, ask, CountVertices(layout, par.source->GetNrInks()));
+  return SampleTable(*par.source, *par.destination, layout, colours, progress);
+}
+
 std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours& colours) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const int inks = par.source->GetNrInks(), sourceBlack = par.source->GetKInk();
-  const auto sample = [&](const TableLayout& layout, TableProgress&& progress) {
-    return SampleTable(*par.source, *par.destination, layout, colours, progress);
-  };
-  bool isBlackApart = false;
+  const int inks = par.source->GetNrInks();
   if (MayPassBlack()) {
-    const auto coarse = sample({.points = 3}, {*this, {}, 0});
+    const auto coarse = Sample({.points = 3}, colours, {});
     if (!coarse) return nullptr;
-    isBlackApart = IsBlackApart(*coarse, sourceBlack, par.destination->GetKInk());
+    if (IsBlackApart(*coarse, par.source->GetKInk(), par.destination->GetKInk()))
+      return MakeContentWithBlackApart(colours);
   }
-
-  TableLayout layout{.points = GetTablePoints(par, inks - isBlackApart)};
-  if (isBlackApart)
-    for (int ink = 0; ink < inks; ++ink)
-      layout.inputs.push_back(ink == sourceBlack ? kHeldAtNoInk : ink - (ink > sourceBlack));
-  layout.scale = GetInputScale(par);
-  auto table = sample(layout, {*this, GetProgress(), CountVertices(layout, inks)});
+  const TableLayout layout{.points = GetTablePoints(par, inks), .scale = GetInputScale(par)};
+  auto table = Sample(layout, colours, GetProgress());
   if (!table) return nullptr;
   CleanColors(*table, layout, par);
-  auto content = std::make_unique<LinkTable::Content>(LinkTable::Content{std::move(*table)});
-  content->sourceCurves = MakeInputCurves(*par.source, layout.scale);
-  if (!isBlackApart) return content;
+  return std::make_unique<LinkTable::Content>(
+      LinkTable::Content{std::move(*table), MakeInputCurves(*par.source, layout.scale)});
+}
 
+std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const TableColours& colours) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const int inks = par.source->GetNrInks(), sourceBlack = par.source->GetKInk();
+  const int black = par.destination->GetKInk();
+  TableLayout ofOthers{.points = GetTablePoints(par, inks - 1)};
+  for (int ink = 0; ink < inks; ++ink)
+    ofOthers.inputs.push_back(ink == sourceBlack ? kHeldAtNoInk : ink - (ink > sourceBlack));
   TableLayout ofBlack{.points = 256, .inputs = std::vector(inks, kHeldAtNoInk)};
   ofBlack.inputs[sourceBlack] = 0;
-  const auto ramp = sample(ofBlack, {*this, {}, 0});
+  auto others = Sample(ofOthers, colours, GetProgress());
+  const auto ramp = others ? Sample(ofBlack, colours, {}) : nullptr;
   if (!ramp) return nullptr;
-  content->sourceBlack = sourceBlack;
-  content->black = par.destination->GetKInk();
+  CleanColors(*others, ofOthers, par);
+
   ByteCurve same;
   std::iota(same.begin(), same.end(), 0);
-  content->sourceCurves.assign(inks, same);
+  std::vector<ByteCurve> curves(inks, same);
   for (int byte = 0; byte < 256; ++byte)
-    content->sourceCurves[sourceBlack][byte] = ramp->vertices[byte * ramp->outputs + content->black];
-  return content;
+    curves[sourceBlack][byte] = ramp->vertices[byte * ramp->outputs + black];
+  return std::make_unique<LinkTable::Content>(
+      LinkTable::Content{std::move(*others), std::move(curves), {}, sourceBlack, black});
 }
 
 bool TProcLinkPl::WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) {

@@ -34,4 +34,7 @@ class TProcLinkPl : public TProcLink {
   bool MayPassBlack() const;
   // Null when a colour fails or the callback stops the work.
   std::unique_ptr<LinkTable::Content> MakeContent(const TableColours& colours);
+  std::unique_ptr<LinkTable::Content> MakeContentWithBlackApart(const TableColours& colours);
+  std::unique_ptr<md_tetrab> Sample(const TableLayout& layout, const TableColours& colours,
+                                    const Progress& ask);
 };
