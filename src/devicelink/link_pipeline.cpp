@@ -13,19 +13,26 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "devicelink/tsmoothblack.h"
 #include "devicelink/tsmoothblackgcr.h"
+#include "devicelink/tspotcolortoblackconverter.h"
 #include "library/tlibrary.h"
 
 using TQor::BlackGeneration;
 
 namespace {
 
-// From 1 for a colour of black alone to 0, when the other inks have more than a trace.
-double ShareOfBlackAlone(std::span<const double> device, int black) {
+// From 1 for a colour of black alone to 0, when the other inks have more than a trace. Spot inks under the
+// black don't count.
+double ShareOfBlackAlone(std::span<const double> device, const TProc& source) {
   constexpr double kTrace = 0.05;
   double squares = 0;
-  for (std::size_t ink = 0; ink < device.size(); ++ink)
-    if (static_cast<int>(ink) != black) squares += (1 - device[ink]) * (1 - device[ink]);
+  for (int ink = 0; ink < source.GetNrInks(); ++ink)
+    if (ink != source.GetKInk() && !(source.IsUnifiedProc() && !source.IsInkUsable(ink)))
+      squares += (1 - device[ink]) * (1 - device[ink]);
   return std::max(0.0, 1 - std::sqrt(squares) / kTrace);
+}
+
+bool IsBlackAlone(std::span<const double> device, int black) {
+  return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
 }
 
 // In solids; nothing for any amount.
@@ -76,6 +83,7 @@ struct LinkPipeline::Stages {
   std::unique_ptr<const ClassicBlack> classicBlack{};
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
+  std::unique_ptr<const TSpotColorToBlackConverter> spotBlack{};
   std::unique_ptr<const PureBlack> pureBlack{};
   // The Lab of bare paper, and the ink that a table puts there when it isn't exact.
   std::array<double, 3> paper{100, 0, 0};
@@ -159,19 +167,20 @@ class LinkPipeline::Conversion {
 
  private:
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
-    const double blackAlone =
-        stages_.blackAlone == BlackAlone::asAny ? 0 : ShareOfBlackAlone(source, stages_.sourceBlack);
     std::ranges::copy(source, colour_.begin());
     if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
-    if (blackAlone < 1 && !PrintColour(colour_, destination)) return false;
-    if (stages_.passesBlack) {
+    const bool isKept = stages_.blackAlone == BlackAlone::kept && IsBlackAlone(source, stages_.sourceBlack);
+    if (isKept) std::ranges::fill(destination, 1.0);
+    if (!isKept && !PrintColour(colour_, destination)) return false;
+    if (isKept || stages_.passesBlack) {
       // A table for many inks may have given black already to the others.
       const double own = destination.size() > 4 ? destination[stages_.black] : 1;
       destination[stages_.black] = own * stages_.pureBlack->At(source[stages_.sourceBlack]);
-    } else if (blackAlone > 0 && !KeepBlackAlone(source[stages_.sourceBlack], blackAlone, destination)) {
-      return false;
+      return true;
     }
-    return true;
+    const double share =
+        stages_.blackAlone == BlackAlone::asAny ? 0 : ShareOfBlackAlone(source, *stages_.GetPar().source);
+    return share <= 0 || MoveToBlackAlone(source[stages_.sourceBlack], share, destination);
   }
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
@@ -183,23 +192,27 @@ class LinkPipeline::Conversion {
     const TProcLinkPar& par = stages_.GetPar();
     const bool isOfSource =
         par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
-    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty()) return source[stages_.sourceBlack];
-    std::optional<double> ofSet;
-    if (stages_.classicBlack && !(stages_.smoothBlack && par.gcr->IsEmpty()))
-      ofSet = stages_.classicBlack->BlackOf(lab);
-    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, ofSet);
-    return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet.value_or(1);
+    const double ofSet = stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
+    std::optional<double> wanted;
+    if (!par.gcr->IsEmpty())
+      wanted = ofSet;
+    else if (stages_.spotBlack)
+      wanted = stages_.spotBlack->PredictBlack(source, ofSet);
+    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty())
+      return wanted.value_or(source[stages_.sourceBlack]);
+    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, wanted);
+    return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
   }
 
   // Moves the inks as far as those of the same black alone have to move.
-  bool KeepBlackAlone(double sourceBlack, double share, std::span<double> device) {
+  bool MoveToBlackAlone(double sourceBlack, double share, std::span<double> device) {
     std::ranges::fill(colour_, 1.0);
     colour_[stages_.sourceBlack] = sourceBlack;
+    if (!PrintColour(colour_, black_)) return false;
     const bool isKept = stages_.blackAlone == BlackAlone::kept;
-    if ((share < 1 || !isKept) && !PrintColour(colour_, black_)) return false;
     for (int ink = 0; ink < static_cast<int>(device.size()); ++ink) {
       const double pure = isKept ? PureBlackOf(sourceBlack, ink) : WithoutBlack(sourceBlack, ink);
-      device[ink] = share < 1 ? std::clamp(device[ink] + share * (pure - black_[ink]), 0.0, 1.0) : pure;
+      device[ink] = std::clamp(device[ink] + share * (pure - black_[ink]), 0.0, 1.0);
     }
     return true;
   }
@@ -261,6 +274,11 @@ bool LinkPipeline::MakeStages(Stages& stages) {
     const auto printed = Conversion(stages).FindDarkest();
     if (!ofSource || !printed) return false;
     stages.compensation.emplace(*ofSource, *printed);
+  }
+  if (TSpotColorToBlackConverter::IsNeeded(processes)) {
+    stages.spotBlack =
+        TSpotColorToBlackConverter::Make(processes, stages.compensation ? &*stages.compensation : nullptr);
+    if (!stages.spotBlack) return false;
   }
   if (stages.passesBlack || stages.blackAlone == BlackAlone::kept) {
     stages.pureBlack =

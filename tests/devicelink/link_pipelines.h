@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <string_view>
 #include <vector>
 
@@ -57,11 +58,13 @@ inline double MostBend(const std::vector<Values>& ramp) {
 }
 
 struct LinkPipelines : testing::Test {
-  Link Make(std::string_view source, std::string_view destination, TQor::ProcLinkPar request) const {
+  Link Make(std::string_view source, std::string_view destination, const TQor::ProcLinkPar& request) const {
+    return Make(library->GetProcFac()->MakeProc(source), destination, request);
+  }
+  Link Make(std::shared_ptr<TProc> source, std::string_view destination, TQor::ProcLinkPar request) const {
     request.resolution = TQor::Resolution{2};
-    const auto processes = library->GetProcFac();
     auto par =
-        TProcLinkPar::Make("dorvu", processes->MakeProc(source), processes->MakeProc(destination), request);
+        TProcLinkPar::Make("dorvu", std::move(source), library->GetProcFac()->MakeProc(destination), request);
     auto pipeline = LinkPipeline::Make(par.value(), LinkInks::all);
     if (!pipeline) throw std::runtime_error("The processes do not convert");
     return {*std::move(par), std::move(pipeline)};
