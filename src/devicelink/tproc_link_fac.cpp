@@ -105,7 +105,6 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(TProcLinkPar wanted, Exist
 
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, std::string_view name,
                                                       const LinkEncoding& encoding) {
-  const auto loading = GetLibrary()->LockLoading();
   const auto link = FindProcLink(product, name);
   if (link && link->GetProcLinkPar().encoding == encoding) return link;
   if (!link || (link->GetProcLinkPar().isUserDefined && !link->IsPermanent())) {
@@ -117,11 +116,16 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
   if (!link->IsPermanent()) return MakeProcLink(std::move(wanted), Existing::reuse);
 
   // Another one that reads the same file.
-  const auto same = FindFirst(Among::others, [&](const TProcLink& other) {
-    return other.GetRegistration() == link->GetRegistration() && other.GetFileName() == link->GetFileName() &&
-           other.GetFileDigest() == link->GetFileDigest() && other.GetProcLinkPar().encoding == encoding;
-  });
-  if (same) return same;
+  const auto find = [&] {
+    return FindFirst(Among::others, [&](const TProcLink& other) {
+      return other.GetRegistration() == link->GetRegistration() &&
+             other.GetFileName() == link->GetFileName() && other.GetFileDigest() == link->GetFileDigest() &&
+             other.GetProcLinkPar().encoding == encoding;
+    });
+  };
+  if (auto same = find()) return same;
+  const auto loading = GetLibrary()->LockLoading();
+  if (auto same = find()) return same;
   auto variant = MakeLinkOfKind(std::move(wanted));
   variant->SetRegistration(link->GetRegistration());
   variant->SetFileDigest(link->GetFileDigest());
