@@ -135,6 +135,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
   virtual bool CanComputeTables() const { return !par_.isUserDefined; }
+  // For few pixels, without tables. It may run without the lock.
+  virtual std::shared_ptr<const LinkConverter> MakeSampleConverter();
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
   struct Section {
     std::string_view key, endMarker;
@@ -152,7 +154,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkConverter> GetTables() const;
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
-  std::shared_ptr<const LinkConverter> MakeSampleConverter();
   // The factory may be comparing it with what somebody wants.
   void Assign(const std::function<void()>& assign) const;
   template <class T>

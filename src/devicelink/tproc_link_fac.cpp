@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "devicelink/tproc_link_dirty.h"
 #include "devicelink/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_mc.h"
 #include "devicelink/tproc_link_part.h"
@@ -136,10 +137,11 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
 
 std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existing existing) {
   const auto process = par.source->GetBaseProc();
-  // The table of a unified link is small for few inks.
-  if (process == par.source || par.unified) return MakeLinkOfKind(std::move(par));
   TProcLinkPar ofProcess = par;
   ofProcess.source = process;
+  // The tables of unified and composite links are smaller for few inks.
+  if (process == par.source || par.unified || TProcLinkDirty::IsNeededFor(ofProcess))
+    return MakeLinkOfKind(std::move(par));
   auto whole = MakeProcLink(std::move(ofProcess), existing);
   return whole ? std::make_shared<TProcLinkPart>(std::move(par), std::move(whole)) : nullptr;
 }
@@ -154,6 +156,7 @@ bool HasFewInks(const TProcLinkPar& par) {
 
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
   if (par.unified) return std::make_shared<TProcLinkUnified>(std::move(par));
+  if (TProcLinkDirty::IsNeededFor(par)) return TProcLinkDirty::Make(std::move(par));
   if (HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
   return std::make_shared<TProcLinkMc>(std::move(par));
 }

@@ -13,8 +13,8 @@
 
 class TProcLinkGCRPar;
 
-// A composite link makes this one of a destination to itself, to bring its parts together. Hosts don't pass
-// it.
+// Of links from a destination to itself that older engines stored, to bring the parts of composite links
+// together. Hosts don't pass it.
 inline constexpr TQor::RenderingIntent kWithinDestination{6};
 
 // Whether the intent keeps the appearance on another paper. All but the absolute one do.

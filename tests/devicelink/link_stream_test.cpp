@@ -4,6 +4,7 @@
 
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
@@ -16,10 +17,12 @@ constexpr const char* kUncoated = "Uncoated press.icc";
 struct LinkStreams : testing::Test {
   // With the resolution of stored links.
   std::shared_ptr<TProcLink> MakeLink(TQor::ProcLinkPar request = {}, const char* source = kCoated) const {
+    return MakeLink(std::move(request), library->GetProcFac()->MakeProc(source));
+  }
+  std::shared_ptr<TProcLink> MakeLink(TQor::ProcLinkPar request, std::shared_ptr<TProc> source) const {
     request.resolution = TQor::Resolution{2};
-    const auto processes = library->GetProcFac();
-    return library->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc(source),
-                                                   processes->MakeProc(kUncoated), request);
+    return library->GetProcLinkFac()->MakeProcLink("dorvu", std::move(source),
+                                                   library->GetProcFac()->MakeProc(kUncoated), request);
   }
   static std::string Write(TProcLink& link) {
     std::ostringstream out;
@@ -36,10 +39,11 @@ struct LinkStreams : testing::Test {
   const std::shared_ptr<TLibrary> library = handle->Get();
 };
 
-std::vector<std::uint8_t> Convert(TProcLink& link) {
-  std::vector<std::uint8_t> pixels(4 * 256), printed(pixels.size());
-  for (std::size_t i = 0; i < pixels.size(); ++i) pixels[i] = static_cast<std::uint8_t>(7 * i);
-  EXPECT_EQ(link.ConvertAligned(pixels.data(), 4, printed.data(), 4, 256), 0);
+// Of two inks.
+std::vector<std::uint8_t> ConvertTints(TProcLink& link) {
+  std::vector<std::uint8_t> tints(2 * 256), printed(4 * 256);
+  for (std::size_t i = 0; i < tints.size(); ++i) tints[i] = static_cast<std::uint8_t>(7 * i);
+  EXPECT_EQ(link.ConvertAligned(tints.data(), 2, printed.data(), 4, 256), 0);
   return printed;
 }
 
@@ -70,14 +74,20 @@ TEST_F(LinkStreams, KeepSettingsAndTables) {
       {.inkMask = {true, false, true, true}, .refinement = "Shop 1.ref", .blackPointCompensation = true},
       {.cleanColors = std::make_shared<TCleanColorsSettings>(4), .maxCoverage = 300},
   };
+  // The tables of two inks are made at once.
+  const auto database = library->GetInkDatabase();
+  const auto source = library->GetProcFac()->MakeProc(
+      {.inks = {database->NewInkByInfo({"process", "Magenta"}), database->NewInkByInfo({"process", "Black"})},
+       .kInk = 1,
+       .name = "two/inks"});
   for (const auto& request : requests) {
-    const auto link = MakeLink(request);
+    const auto link = MakeLink(request, source);
     ASSERT_TRUE(link);
     const auto read = Read(Write(*link));
     ASSERT_TRUE(read);
     EXPECT_TRUE(read->GetProcLinkPar().DoesTheSameAs(link->GetProcLinkPar())) << &request - requests;
     EXPECT_EQ(read->GetName(), link->GetName());
-    EXPECT_EQ(Convert(*read), Convert(*link));
+    EXPECT_EQ(ConvertTints(*read), ConvertTints(*link));
     EXPECT_EQ(Hash(*read), Hash(*link));
   }
 }

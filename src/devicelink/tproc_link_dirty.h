@@ -1,0 +1,46 @@
+#pragma once
+
+#include <limits>
+#include <memory>
+#include <tuple>
+#include <vector>
+
+#include "devicelink/tproc_link.h"
+
+// Converts more inks than one table carries: groups of them have links of their own, whose results are
+// printed over each other.
+class TProcLinkDirty : public TProcLink {
+ public:
+  // Whether the source has too many inks for another kind.
+  static bool IsNeededFor(const TProcLinkPar& par);
+  // Null, with a message, when a group of inks cannot be printed alone.
+  static std::shared_ptr<TProcLink> Make(TProcLinkPar par);
+
+  // In the order in which they are printed.
+  std::vector<std::shared_ptr<TProcLink>> GetSubLinks() override;
+  std::vector<std::shared_ptr<const TFNgb>> GetUserProcs() override;
+  int GetTableResolution() const override;
+
+  struct Group {
+    std::vector<int> inks;  // of the source
+    std::shared_ptr<TProcLink> link;
+    std::shared_ptr<const TFNgb> hiding;  // null for inks that hide nothing
+  };
+
+ protected:
+  std::shared_ptr<const LinkConverter> ComputeTables() override {
+    return MakeConverter(std::numeric_limits<std::size_t>::max());
+  }
+  // The groups of few pixels are printed over each other, too: colours don't depend on the size of an image.
+  std::shared_ptr<const LinkConverter> MakeSampleConverter() override { return MakeConverter(1); }
+
+ private:
+  using TProcLink::TProcLink;
+  // Unless those that there are still suit the settings.
+  bool MakeGroups();
+  std::shared_ptr<const LinkConverter> MakeConverter(std::size_t pixels);
+
+  // Under the library's loading lock.
+  std::vector<Group> groups_;
+  std::tuple<std::shared_ptr<TProc>, std::shared_ptr<TProc>, TQor::RenderingIntent> madeFor_;
+};
