@@ -71,7 +71,7 @@ class Cleaner {
         FindChange(group, place, std::span(changes).subspan(place * inks_, inks_));
       return 0;
     };
-    find(0, 1);  // makes the destination ready
+    ToLab(std::vector(par_.destination->GetNrInks(), 1.0));  // makes the destination ready
     if (par_.destination->SupportsParallelConversion())
       TQor::ParallelFor(find, places, 1);
     else
