@@ -50,6 +50,13 @@ void Write(std::ostream& out, const std::vector<bool>& mask) {
   WriteInt(out, static_cast<std::int64_t>(mask.size()));
   for (const bool isSelected : mask) WriteInt(out, isSelected);
 }
+void Write(std::ostream& out, const std::vector<std::vector<double>>& lists) {
+  WriteInt(out, static_cast<std::int64_t>(lists.size()));
+  for (const auto& list : lists) {
+    WriteInt(out, static_cast<std::int64_t>(list.size()));
+    for (const double value : list) WriteDouble(out, value);
+  }
+}
 
 void Read(std::istream& in, std::string& text) {
   if (std::string read; ReadString(in, read) && !read.empty()) text = std::move(read);
@@ -73,6 +80,16 @@ void Read(std::istream& in, std::vector<bool>& mask) {
   ReadCount(in, kMostInks, count);
   mask.resize(count);
   for (int ink = 0, isSelected = 0; ink < count; ++ink) mask[ink] = ReadInt(in, isSelected) && isSelected;
+}
+void Read(std::istream& in, std::vector<std::vector<double>>& lists) {
+  int count = 0;
+  ReadCount(in, kMostInks, count);
+  lists.resize(count);
+  for (auto& list : lists) {
+    ReadCount(in, kMostInks, count);
+    list.resize(count);
+    for (double& value : list) ReadDouble(in, value);
+  }
 }
 
 // ---- the settings ----
@@ -121,7 +138,10 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("unified", par.unified, true);
   visit("ucpl", par.ucpl, true);
   visit("illuminant", link.light, true);
+  // Older programs neither write nor read these.
   visit("user_defined", par.isUserDefined, par.isUserDefined);
+  visit("unified_mode", par.unifiedMode, par.unified);
+  visit("solids", par.solids, !par.solids.empty());
 
   visit("gcr_name", Encoded{link.gcrName}, true);
   visit("gcr_type", link.gcrKind, true);

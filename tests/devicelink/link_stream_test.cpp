@@ -73,6 +73,8 @@ TEST_F(LinkStreams, KeepSettingsAndTables) {
       {.gcr = TProcLinkGCRPar::NewDefault({.smoothBlack = true, .singleColorBlack = true})},
       {.inkMask = {true, false, true, true}, .refinement = "Shop 1.ref", .blackPointCompensation = true},
       {.cleanColors = std::make_shared<TCleanColorsSettings>(4), .maxCoverage = 300},
+      {.unified = true},
+      {.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues, .solids = {{0.9, 0.2, 1, 1}, {}}},
   };
   // The tables of two inks are made at once.
   const auto database = library->GetInkDatabase();
