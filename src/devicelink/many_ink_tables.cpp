@@ -187,11 +187,19 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
     : tables_(std::move(tables)),
       firstFour_(std::move(firstFour)),
       encoding_(par.encoding),
+      scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
       inks_(par.destination->GetNrInks()) {}
 
 std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   auto table = JoinTables(tables);
-  if (table) SetEncoding(*table, encoding_, inks_);
+  if (!table) return nullptr;
+  const EncodingCurves encoding(encoding_);
+  std::vector<ByteCurve> curves(table->inputs, encoding.in);
+  for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
+    curves[input] = Join(encoding.in, scaleCurves_[input]);
+  std::vector<const std::uint8_t*> in;
+  for (const ByteCurve& curve : curves) in.push_back(curve.data());
+  md_tetrab_LUT(*table, in, std::vector<const std::uint8_t*>(inks_, encoding.out.data()));
   return table;
 }
 

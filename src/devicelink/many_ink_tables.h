@@ -52,7 +52,8 @@ class ManyInkConverter : public LinkConverter {
   const ManyInkTables tables_;
   const std::optional<FirstFour> firstFour_;
   const LinkEncoding encoding_;
-  const int inks_;  // of the destination
+  const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
+  const int inks_;                            // of the destination
   mutable std::once_flag isPrepared_;
   mutable std::unique_ptr<const md_tetrab> table_, tableOfFirstFour_;
 };

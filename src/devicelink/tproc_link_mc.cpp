@@ -73,7 +73,7 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
   const int points = inks <= kFewInks ? GetTableResolution() : PointsForAll(inks);
   const auto groups = GetGroups(*par.source);
   const auto lab = groups.empty() || par.isUserDefined ? std::nullopt : MakeWayOverLab(output);
-  const TableLayout ofAll{.points = points, .hasQuality = hasQuality && !lab};
+  const TableLayout ofAll{.points = points, .hasQuality = hasQuality && !lab, .scale = GetInputScale(par)};
   const TableLayout ofLab{.points = kPointsOfLab, .hasQuality = hasQuality};
   const auto ofGroup = [&](const std::vector<int>& inputs) {
     return TableLayout{.points = kPointsOfGroups, .inputs = inputs, .hasQuality = hasQuality};

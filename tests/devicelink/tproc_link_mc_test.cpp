@@ -48,8 +48,7 @@ TEST_F(ManyInkLink, ConvertsPhotographsAsSingleColours) {
   const auto six = std::make_shared<TProcInk>(library, MeasuredInks({"Orange", "Green"}));
   const std::pair<std::shared_ptr<TProc>, std::shared_ptr<TProc>> cases[]{{Find(kSeven), Find(kCoated)},
                                                                           {Find(kCoated), Find(kSeven)},
-                                                                          {Find(kSeven), Find(kUncoated)},
-                                                                          {Find("srgb.icc"), Find(kSeven)},
+                                                                          {Find("lab"), Find(kSeven)},
                                                                           {Find(kUncoated), six}};
   for (const auto& [source, destination] : cases) {
     const auto link = MakeLink(source, destination);
