@@ -18,7 +18,14 @@ namespace {
 
 using Group = TProcLinkDirty::Group;
 
-int GetMostInks(const TLibrary& library) { return library.GetConfig()->GetInt("plfac", "nrcorrectinks", 4); }
+// Tables of more inks are not made.
+constexpr int kMostInksOfTable = 7;
+
+int GetMostInks(const TLibrary& library) {
+  constexpr int kUsual = 4;
+  const auto config = library.GetConfig();  // empty after the unloading
+  return config ? std::clamp(config->GetInt("plfac", "nrcorrectinks", kUsual), 1, kMostInksOfTable) : kUsual;
+}
 
 // ---- images ----
 
@@ -150,7 +157,6 @@ TProcLinkPar MakeParOfGroup(const TProcLinkPar& par, std::shared_ptr<TProc> sour
 }  // namespace
 
 bool TProcLinkDirty::IsNeededFor(const TProcLinkPar& par) {
-  constexpr int kMostInksOfTable = 7;
   TProc& source = *par.source;
   const int inks = source.GetNrInks();
   if (par.unified || inks <= GetMostInks(*par.GetLibrary()) || EqualsCi(source.GetType(), "spec") ||
@@ -169,12 +175,17 @@ bool TProcLinkDirty::MakeGroups() {
   const TProcLinkPar& par = GetProcLinkPar();
   const std::tuple settings(par.source, par.destination, par.intent);
   if (settings == madeFor_) return true;
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (!links) {
+    error_mess_fl("TProcLinkDirty::AddAllUserProcs : Unable to get procfac pointer");
+    return false;
+  }
   std::vector<Group> groups;
   for (auto& inks : SplitInks(*par.source, GetMostInks(*GetLibrary()))) {
     const auto proc = MakeProcOfGroup(par, inks);
-    auto link = proc ? GetLibrary()->GetProcLinkFac()->MakeProcLink(MakeParOfGroup(par, proc, groups.empty()),
-                                                                    TProcLinkFac::Existing::reuse)
-                     : nullptr;
+    auto link =
+        proc ? links->MakeProcLink(MakeParOfGroup(par, proc, groups.empty()), TProcLinkFac::Existing::reuse)
+             : nullptr;
     if (!link) {
       error_mess_fl("TProcLinkDirty::AddAllUserProcs : Unable to convert a part of the inks alone");
       return false;
@@ -192,7 +203,12 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(std::size_t p
   if (!MakeGroups()) return nullptr;
   std::vector<GroupConverter::Part> parts;
   for (const Group& group : groups_) {
+    // The host has asked to hear of this link.
+    if (const auto& progress = GetProgress())
+      group.link->SetProgressCallback(
+          [this, &progress](TProcLink*, int total, int done) { return progress(this, total, done); });
     auto converter = group.link->GetConverter(pixels);
+    if (GetProgress()) group.link->SetProgressCallback({});
     if (!converter) return nullptr;
     parts.push_back({group.inks, group.hiding, std::move(converter)});
   }

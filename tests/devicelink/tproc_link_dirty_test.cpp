@@ -143,6 +143,19 @@ TEST_F(CompositeLinks, GiveTheSameBytesHoweverAnImageIsCut) {
     ASSERT_THAT(std::span(&onOneThread[6 * i], 4), ElementsAreArray(&printed[4 * i], 4)) << i;
 }
 
+TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {
+  const auto link = MakeLink(inks, 3);
+  TProcLink* told = nullptr;
+  link->SetProgressCallback([&](TProcLink* working, int, int) {
+    told = working;
+    return 1;
+  });
+  EXPECT_EQ(link->MakeAcceleration(), -1);
+  EXPECT_EQ(told, link.get());
+  link->SetProgressCallback({});
+  EXPECT_EQ(link->MakeAcceleration(), 0);
+}
+
 // Which inks go together. Letters stand for process inks, and s for others.
 TEST_F(CompositeLinks, KeepBlackWithTheInksThatMakeIt) {
   const struct {
