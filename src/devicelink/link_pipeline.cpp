@@ -78,7 +78,6 @@ struct LinkPipeline::Stages {
   bool passesBlack = false;
   BlackAlone blackAlone = BlackAlone::asAny;
 
-  // In place of all others up to the refinement.
   std::unique_ptr<const TSmoothBlackGCR> inkSaver{};
   std::unique_ptr<const ClassicBlack> classicBlack{};
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
@@ -102,9 +101,11 @@ class LinkPipeline::Conversion {
         black_(stages.GetPar().destination->GetNrInks()) {}
 
   bool Convert(std::span<const double> source, std::span<double> destination) {
-    const bool isPrinted =
-        stages_.inkSaver ? stages_.inkSaver->Separate(source, destination) : PrintSource(source, destination);
-    if (!isPrinted) return false;
+    // What the destination prints already is only separated anew.
+    const bool isPrinted = stages_.inkSaver && stages_.GetPar().source == stages_.GetPar().destination;
+    if (!isPrinted && !PrintSource(source, destination)) return false;
+    if (stages_.inkSaver && !stages_.inkSaver->Separate(isPrinted ? source : destination, destination))
+      return false;
     if (stages_.refinement) stages_.refinement->Apply(destination);
     return !stages_.limit || stages_.limit->Apply(destination);
   }
@@ -265,9 +266,9 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   if (const auto most = MostInkOf(par)) stages.limit.emplace(processes, *most);
   stages.refinement = RefinementOf(par);
   stages.inkSaver = NewSmoothBlackGCR(par);
-  if (stages.inkSaver) return true;
+  if (stages.inkSaver && par.source == par.destination) return true;
   stages.classicBlack = ClassicBlack::Make(processes, stages.limit ? &*stages.limit : nullptr);
-  stages.smoothBlack = NewSmoothBlack(par);
+  if (!stages.inkSaver) stages.smoothBlack = NewSmoothBlack(par);
 
   if (processes.IsRelative() && par.UsesBlackPointCompensation()) {
     const auto ofSource = FindDarkestOfSource(par);

@@ -38,10 +38,9 @@ const TIlluminant* FindIlluminant(const TProc& source, const TProc& destination,
   return nullptr;
 }
 
-// Such a link stays within the source, whatever the destination.
+// Links of this product stay within the source, whatever the destination.
 bool MakesBlackAnew(std::string_view product, const TProc& source, const TQor::ProcLinkPar& request) {
-  const bool savesInk = request.gcr && request.gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving;
-  return !request.unified && source.GetNrInks() <= 4 && (savesInk || EqualsCi(product, "gcr"));
+  return !request.unified && source.GetNrInks() <= 4 && EqualsCi(product, "gcr");
 }
 
 // An empty mask means every ink.
@@ -105,7 +104,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .solids = request.solids,
                    .baseLink = request.baseLink};
   // A profile's own table has but one black.
-  if (makesBlackAnew && !par.gcr->IsEmpty()) par.useB2A = false;
+  if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;

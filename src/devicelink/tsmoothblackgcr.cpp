@@ -26,10 +26,10 @@ double Sum(std::span<const double> values) { return std::reduce(values.begin(), 
 std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par) {
   const auto* const set = dynamic_cast<const TProcLinkGCRParInkSave*>(par.gcr.get());
   if (!set || set->IsEmpty() || set->GetMode() < kEverywhere || set->GetMode() > kInGreys ||
-      par.source != par.destination || par.source->GetNrInks() != 4 || par.source->GetKInk() < 0)
+      par.destination->GetNrInks() != 4 || par.destination->GetKInk() < 0)
     return nullptr;
-  const auto* const paper = par.source->GetWhiteInfo(par.illuminant, &par.observer);
-  if (!paper || par.source->PrepareToXYZ(par.ToXYZ(kIntent)) != 0) return nullptr;
+  const auto* const paper = par.destination->GetWhiteInfo(par.illuminant, &par.observer);
+  if (!paper || par.destination->PrepareToXYZ(par.ToXYZ(kIntent)) != 0) return nullptr;
   return std::unique_ptr<const TSmoothBlackGCR>(new TSmoothBlackGCR(par, paper->lab));
 }
 
@@ -43,7 +43,7 @@ TSmoothBlackGCR::TSmoothBlackGCR(const TProcLinkPar& par, const TLabSpace& onPap
       blackForSolids_(BlackForSolids()) {}
 
 bool TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double> destination) const {
-  const int black = par_.source->GetKInk();
+  const int black = par_.destination->GetKInk();
   Inks inks;
   std::ranges::transform(source, inks.begin(), [](double value) { return std::clamp(1 - value, 0.0, 1.0); });
   std::swap(inks[black], inks[3]);
@@ -69,8 +69,8 @@ bool TSmoothBlackGCR::Print(std::span<const double> inks, std::span<double> labs
   std::array<double, 20> devices;
   const auto used = std::span(devices).first(inks.size());
   std::ranges::transform(inks, used.begin(), [](double amount) { return 1 - amount; });
-  for (std::size_t i = 0; i < used.size(); i += 4) std::swap(used[i + par_.source->GetKInk()], used[i + 3]);
-  if (par_.source->DoToXYZArray(used, labs, par_.ToXYZ(kIntent)) != 0) return false;
+  for (std::size_t i = 0; i < used.size(); i += 4) std::swap(used[i + par_.destination->GetKInk()], used[i + 3]);
+  if (par_.destination->DoToXYZArray(used, labs, par_.ToXYZ(kIntent)) != 0) return false;
   onPaper_.XYZToLab(labs, labs);
   return true;
 }

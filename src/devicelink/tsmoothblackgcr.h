@@ -37,6 +37,6 @@ class TSmoothBlackGCR {
   const double blackForSolids_;
 };
 
-// Null unless the link goes from a process of four inks to itself, and its set saves ink. Not for the body of
-// a parallel loop.
+// For the destination of a link. Null unless that has four inks and the link's set saves ink. Not for the
+// body of a parallel loop.
 std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par);

@@ -110,11 +110,11 @@ TEST_F(InkSaving, KeepsTheColoursOfAPhotographWithLessInk) {
   }
 }
 
-TEST_F(InkSaving, HoldsForImages) {
+TEST_F(InkSaving, HoldsForImagesOfAProcess) {
   const auto processes = library->GetProcFac();
   const auto process = processes->MakeProc("ISOCoated_v2_eci.icc");
   const auto link = library->GetProcLinkFac()->MakeProcLink(
-      "dorvu", process, processes->MakeProc("Uncoated press.icc"),
+      "gcr", process, processes->MakeProc("Uncoated press.icc"),
       {.gcr = std::make_shared<TProcLinkGCRParInkSave>("saving", Ordinary(kModes[0]))});
   ASSERT_TRUE(link);
   EXPECT_EQ(link->GetProcLinkPar().destination, process);
@@ -193,6 +193,24 @@ TEST_F(InkSaving, StaysWithinItsLimitsWhateverTheyAre) {
         EXPECT_LE(InkOf(saved), 4 * (1 - values.tac) + 0.01);
       }
     }
+}
+
+TEST_F(InkSaving, OnAnotherPressPrintsTheColoursOfThatPress) {
+  const auto coated = MakeProcesses()[0], uncoated = MakeProcesses()[1];
+  const std::vector<double> source = PhotographFor(*coated);
+  const auto print = [&](std::shared_ptr<const TProcLinkGCRPar> set) {
+    const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", coated, uncoated,
+                                                              {.useB2A = false, .gcr = std::move(set)});
+    std::vector<double> printed(source.size());
+    for (std::size_t i = 0; i < source.size(); i += 4)
+      EXPECT_EQ(link->CalculateSamples(std::span(source).subspan(i, 4), std::span(printed).subspan(i, 4)), 0);
+    return printed;
+  };
+  const auto plain = print(nullptr);
+  const auto saved =
+      print(std::make_shared<TProcLinkGCRParInkSave>("saving", Ordinary(TQor::BlackGenMode{0})));
+  EXPECT_LT(InkOf(saved), 0.98 * InkOf(plain));
+  EXPECT_LT(Mean(Differences(*uncoated, plain, saved)), 0.3);
 }
 
 }  // namespace
