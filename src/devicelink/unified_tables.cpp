@@ -92,7 +92,7 @@ class UnifiedTables::PointCalculation : public VariableResTable::SinglePointCalc
       const int ink = std::countr_zero(rest);
       device[grid.channels[ink]] = 1 - grid.gradations[ink][*gridIndices++] / 255.0;
     }
-    if (!tables_.sample_({device.data(), grid.channels.size()}, {out, tables_.colours_.valuesPerPoint}))
+    if (!tables_.CalculateOne({device.data(), grid.channels.size()}, {out, tables_.colours_.valuesPerPoint}))
       tables_.hasFailed_ = true;
   }
 
@@ -105,7 +105,6 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     : grid_(std::move(grid)),
       colours_(std::move(colours)),
       settings_(std::move(settings)),
-      sample_(colours_.makeSample()),
       tables_(std::size_t{1} << grid_.channels.size()) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
@@ -119,6 +118,19 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
 
 UnifiedTables::~UnifiedTables() {
   for (const auto& table : tables_) delete table.load();
+}
+
+bool UnifiedTables::CalculateOne(std::span<const double> device, std::span<float> values) const {
+  std::unique_lock lock(samplesMutex_);
+  if (samples_.empty()) samples_.push_back(colours_.makeSample());
+  if (!colours_.isParallel) return samples_.back()(device, values);
+  auto sample = std::move(samples_.back());
+  samples_.pop_back();
+  lock.unlock();
+  const bool isDone = sample(device, values);
+  lock.lock();
+  samples_.push_back(std::move(sample));
+  return isDone;
 }
 
 std::unique_ptr<VariableResolutionTable> UnifiedTables::MakeTable(std::uint32_t inks) const {

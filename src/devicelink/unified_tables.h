@@ -83,6 +83,8 @@ class UnifiedTables : public LinkConverter {
   class PointCalculation;
   struct Block;
 
+  // A point that a conversion needs.
+  bool CalculateOne(std::span<const double> device, std::span<float> values) const;
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
   void Interpolate(Block& block) const;
@@ -94,10 +96,11 @@ class UnifiedTables : public LinkConverter {
   UDLCleanChannels clean_;
   UDLSolidCorrection solids_;
 
-  // Points that a conversion needs are calculated under the lock of the buffer, by one thread at a time.
-  mutable std::unique_ptr<SharedBuffer> points_;
-  const PointColours::Sample sample_;
+  std::unique_ptr<SharedBuffer> points_;
   mutable std::atomic<bool> hasFailed_ = false;
+  // Those that no thread is using.
+  mutable std::vector<PointColours::Sample> samples_;
+  mutable std::mutex samplesMutex_;
 
   // By the set of their inks, the first ink in the lowest bit. The lock is for those who add one.
   mutable std::vector<std::atomic<VariableResolutionTable*>> tables_;

@@ -74,9 +74,14 @@ std::size_t SharedBuffer::PlaceHash::operator()(const Place& place) const {
   return (halves[0] ^ std::rotl(halves[1], 29)) * 0x9E3779B97F4A7C15 >> 16;
 }
 
-float* SharedBuffer::RowOf(Place place) {
+SharedBuffer::Part& SharedBuffer::PartOf(Place place) {
   place[0] = 0;
-  auto& row = rows_[place];
+  return parts_[PlaceHash()(place) % parts_.size()];
+}
+
+float* SharedBuffer::RowOf(Part& part, Place place) {
+  place[0] = 0;
+  auto& row = part.rows[place];
   if (row.empty()) row.assign(rowLength_, kMissing);
   return row.data();
 }
@@ -136,8 +141,9 @@ SharedBuffer::Place VariableResolutionTable::PlaceOf(const std::uint8_t* gridInd
 // The values of a point, calculated if they are missing.
 float* VariableResolutionTable::Calculate(const std::uint8_t* gridIndices) {
   const SharedBuffer::Place place = PlaceOf(gridIndices);
-  const std::lock_guard lock(buffer_.mutex_);
-  float* const row = buffer_.RowOf(place);
+  SharedBuffer::Part& part = buffer_.PartOf(place);
+  const std::lock_guard lock(part.mutex);
+  float* const row = buffer_.RowOf(part, place);
   float* const values = row + place[0] * buffer_.stride_;
   if (std::isnan(*values)) {
     std::vector<float> calculated(buffer_.valuesPerPoint_);
@@ -167,8 +173,9 @@ float* VariableResolutionTable::Calculate(std::uint64_t number) {
 void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
   for (std::size_t i = 0; i < inks_.size(); ++i) at.device[i] = 1 - gradations_[i][at.gridIndices[i]] / 255.0;
   const SharedBuffer::Place place = PlaceOf(at.gridIndices.data());
-  const std::lock_guard lock(buffer_.mutex_);
-  at.values = buffer_.RowOf(place) + place[0] * buffer_.stride_;
+  SharedBuffer::Part& part = buffer_.PartOf(place);
+  const std::lock_guard lock(part.mutex);
+  at.values = buffer_.RowOf(part, place) + place[0] * buffer_.stride_;
 }
 
 VariableResTable::Iterator VariableResolutionTable::GetBufferStart(bool calculate) {

@@ -11,8 +11,9 @@
 
 namespace VariableResTable {
 
-// Calculates the values of a grid point, given by its index on each ink of the table. Called by one thread at
-// a time, while other threads may wait for it: it must not convert through the link's own tables.
+// Calculates the values of a grid point, given by its index on each ink of the table. Called once for each
+// point, by any number of threads at once, while others may wait for it: it must not convert through the
+// link's own tables.
 struct SinglePointCalculationCallBack {
   virtual ~SinglePointCalculationCallBack() = default;
   virtual void Calculate(const std::uint8_t* gridIndices, float* out) = 0;
@@ -53,16 +54,22 @@ class SharedBuffer {
     std::size_t operator()(const Place& place) const;
   };
 
+  // A part of the points. Whoever looks for one or calculates it has the lock.
+  struct Part {
+    std::mutex mutex;
+    std::unordered_map<Place, std::vector<float>, PlaceHash> rows;
+  };
+  Part& PartOf(Place place);
   // The values of all points that differ from this one in the first ink only, which most pixels have. Each
-  // takes `stride_` values, of which the first is NaN while they are missing. For holders of the lock.
-  float* RowOf(Place place);
+  // takes `stride_` values, of which the first is NaN while they are missing. They stay where they are.
+  float* RowOf(Part& part, Place place);
 
   std::size_t valuesPerPoint_, stride_, rowLength_;
   std::vector<std::uint64_t> groups_;
   std::uint32_t groupBits_ = 0;
 
-  std::mutex mutex_;
-  std::unordered_map<Place, std::vector<float>, PlaceHash> rows_;
+  // So many that threads seldom wait for each other.
+  std::array<Part, 256> parts_;
 };
 
 // The table of one combination of inks over the points of a shared buffer, with gradations of its own on

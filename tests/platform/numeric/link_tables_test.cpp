@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <mutex>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -30,6 +31,8 @@ struct Sum : VariableResTable::SinglePointCalculationCallBack {
       : gradations(std::move(gradations)), calls(calls) {}
 
   void Calculate(const std::uint8_t* gridIndices, float* out) override {
+    static std::mutex mutex;
+    const std::scoped_lock lock(mutex);
     ++calls[Point(gridIndices, gridIndices + gradations.size())];
     out[0] = out[1] = out[2] = 0;
     for (std::size_t i = 0; i < gradations.size(); ++i)
