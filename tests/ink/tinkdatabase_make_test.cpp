@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "ink/database/tinkdatabase.h"
+#include "ink/tinkmodification.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "support/press.h"

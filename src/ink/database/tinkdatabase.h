@@ -26,6 +26,7 @@
 class FilePacker;
 class TInkBookJson;
 class TInkBookJsonFactory;
+struct TInkModification;
 
 // Answers what begins with the name of a book or an ink. Names are compared in any letter case; a book is
 // also found by the name that people see.
@@ -152,13 +153,8 @@ class TInkDatabase : public TQorObj {
   InkHandle AddMeasuredInkLW(std::string_view book, std::span<const double> percentages,
                              std::span<const ColourHandle> onWhite, double opacity = 0,
                              std::string_view name = {});
-  // What a user changed of an ink: the Lab of some tints, and its opacity.
-  struct Modification {
-    TQor::InkInfo ink;
-    std::vector<std::pair<double, std::array<double, 3>>> labOffsets{};  // by percentage
-    std::optional<double> opacity{};
-  };
-  InkHandle GetInk(const Modification& modification);
+  // The ink as a user changed it; null for an unknown one.
+  InkHandle GetInk(const TInkModification& modification);
   InkHandle NewChangedOpacity(const TInk& ink, double opacity);
   // As it would be measured on the paper of the process; null for an ink that was not measured.
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);

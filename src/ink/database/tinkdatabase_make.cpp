@@ -5,6 +5,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/inkcolours.h"
 #include "ink/tbackground.h"
+#include "ink/tinkmodification.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
@@ -122,7 +123,7 @@ InkHandle TInkDatabase::AddMeasuredInkLW(std::string_view book, std::span<const 
   return AddInk(book, {}, *ink, name) ? NewInkByName(book, name) : nullptr;
 }
 
-InkHandle TInkDatabase::GetInk(const Modification& modification) {
+InkHandle TInkDatabase::GetInk(const TInkModification& modification) {
   const auto ink = NewInkByInfo(modification.ink);
   if (!ink || ink->LoadAllData() != 0) return nullptr;
   const double opacity = modification.opacity.value_or(ink->GetOpacity());

@@ -1,0 +1,54 @@
+#include "ink/tinkmodification.h"
+#include "library/exported.h"
+
+using Modification = std::shared_ptr<const TInkModification>;
+
+namespace {
+
+template <class Values>
+bool HasIndex(const Values& values, int index) {
+  return index >= 0 && static_cast<std::size_t>(index) < values.size();
+}
+
+}  // namespace
+
+std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, const char* ink, int count,
+                                                          const double* percentages,
+                                                          const double* const* differences, double opacity) {
+  if (View(book).empty() || View(ink).empty() || count <= 0 || !percentages || !differences) return nullptr;
+  return Guarded(std::shared_ptr<TInkModification>(), [&] {
+    auto modification = std::make_shared<TInkModification>(TInkModification{{book, ink}});
+    for (int i = 0; i < count; ++i)
+      modification->labOffsets.push_back(
+          {percentages[i], {differences[0][i], differences[1][i], differences[2][i]}});
+    if (opacity >= 0) modification->opacity = opacity;
+    return modification;
+  });
+}
+
+const char* TQor_InkModificationGetBookName(Modification modification) {
+  return modification ? modification->ink.GetBookNamePtr() : nullptr;
+}
+
+const char* TQor_InkModificationGetInkName(Modification modification) {
+  return modification ? modification->ink.GetInkNamePtr() : nullptr;
+}
+
+int TQor_InkModificationGetNumberOfPercentages(Modification modification) {
+  return modification ? static_cast<int>(modification->labOffsets.size()) : -1;
+}
+
+double TQor_InkModificationGetPercentage(Modification modification, int index) {
+  return modification && HasIndex(modification->labOffsets, index) ? modification->labOffsets[index].first
+                                                                   : 0;
+}
+
+double TQor_InkModificationGetModification(Modification modification, int index, int row) {
+  if (!modification || !HasIndex(modification->labOffsets, index)) return 0;
+  const auto& differences = modification->labOffsets[index].second;
+  return HasIndex(differences, row) ? differences[row] : 0;
+}
+
+double TQor_InkModificationGetOpacity(Modification modification) {
+  return modification ? modification->opacity.value_or(-1) : -1;
+}
