@@ -1,10 +1,12 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <utility>
 
 #include "tqor/export.h"
 
+class TQorLibrary;
 namespace Mavel {
 struct Exception;
 }
@@ -89,3 +91,9 @@ struct NodeProperties {
 inline constexpr int kCurveNodeTextSize = 64;
 
 }  // namespace TQor
+
+// Whether a name such as "Press <D50>" tells all of a calibration curve, which then needs no file.
+TQOR_EXPORT bool TQor_CurveIsCalvoraCurveName(const std::string& name);
+// Of the latest curve that was opened: 0, or why it could not be. NoLibrary also for a library without
+// curves.
+TQOR_EXPORT TQor::CurveException::ErrorCode TQor_CurveGetLastError(std::shared_ptr<TQorLibrary> library);

@@ -14,6 +14,7 @@
 #include "tqor/library.h"
 
 class TConfig;
+class TCurveFactory;
 class TGcrBlackGenerationVeltraPresetFac;
 class TIlluminantFactory;
 class TInkDatabase;
@@ -103,6 +104,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> GetBlackGenerationPresetFac() const;
   std::shared_ptr<TProcLinkRefinementFactory> GetProcLinkRefinementFactory() const;
   std::shared_ptr<TRealPitCache> GetRealPitCache() const;
+  std::shared_ptr<TCurveFactory> GetCurveFactory() const;
 
   // Whoever loads a process or an ink on first use holds this. It comes before every lock of the stores, and
   // the body of a parallel loop never takes it.
@@ -157,6 +159,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   struct Stores {
     std::shared_ptr<TConfig> config;
     std::shared_ptr<TRealPitCache> dotGains;
+    std::shared_ptr<TCurveFactory> curves;
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
     std::shared_ptr<TProcLinkFac> links;

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/json_getters.h"
+#include "curve/tcurvefactory.h"
 #include "devicelink/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par_fac.h"
@@ -51,6 +52,7 @@ std::shared_ptr<TProcLinkRefinementFactory> TLibrary::GetProcLinkRefinementFacto
   return Get(&Stores::linkRefinements);
 }
 std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&Stores::dotGains); }
+std::shared_ptr<TCurveFactory> TLibrary::GetCurveFactory() const { return Get(&Stores::curves); }
 
 std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
 
@@ -60,6 +62,7 @@ void TLibrary::Load() {
   LoadStoredCloudCredentials();
   dbg("Loading Curves...");
   Put(&Stores::dotGains, std::make_shared<TRealPitCache>(shared_from_this()));
+  Put(&Stores::curves, std::make_shared<TCurveFactory>(shared_from_this()));
   if (CreateIlluminantAndObserverFactory() != 0) {
     status_ = TQor::InitError::NotLoaded;
     return;
@@ -111,7 +114,8 @@ void TLibrary::Unload() {
   unloaded.standardProcesses.clear();
   unload(unloaded.processes, "Unloading Profiles...");
   unload(unloaded.inks, "Unloading Inks and Ink Books...");
-  unload(unloaded.dotGains, "Unloading Curves...");
+  unload(unloaded.curves, "Unloading Curves...");
+  unloaded.dotGains.reset();
   unload(unloaded.blackGenerationPresets, "Unloading black generation veltra presets...");
   dbg("Qor Database Unloaded.");
 }

@@ -1,3 +1,4 @@
+#include "curve/tcurvefactory.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_gcr_par_fac.h"
 #include "ink/database/tinkdatabase.h"
@@ -95,6 +96,8 @@ SynchronizationResult TLibrary::Synchronize() {
     dbg("Reloading Black generation presets...");
     GetGCRParFac()->Load();
   }
+  dbg("Reloading curves...");
+  if (GetCurveFactory()->ReloadCurves() != 0) error_mess_fl("TLibrary::Synchronize : Reload curves failed!");
   dbg("ZelQor synchronization finished.");
   return SynchronizationResult::Synchronized;
 }

@@ -60,12 +60,20 @@ ToneCurve CorrectionBy(const ResourcePtr& curve) {
   return [course, desired](double value) { return InverseOf(course, desired(value)); };
 }
 
+}  // namespace
+
+ToneCurve CorrectionFor(const ResourcePtr& curve, const Question& question) {
+  return curve ? CorrectionBy(CurveFor(curve, question)) : ToneCurve();
+}
+
+namespace {
+
 // Gives the correction for the question to `use`.
 template <class Use>
 int Compensate(const ResourcePtr& curve, const Question& question, Use use) {
   if (!curve) return NoCurve;
   if (!std::isfinite(question.ruling) || !std::isfinite(question.angle)) return BadValue;
-  const ToneCurve correction = CorrectionBy(CurveFor(curve, question));
+  const ToneCurve correction = CorrectionFor(curve, question);
   if (!correction) return NotThere;
   use([&](double fraction) {
     // What stays the same does so to the last bit: hosts truncate the values to bytes.

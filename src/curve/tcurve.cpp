@@ -1,0 +1,69 @@
+#include "curve/tcurve.h"
+
+#include <ostream>
+
+#include "library/time_stamp.h"
+#include "library/tlibrary.h"
+#include "platform/curves/resource.h"
+#include "platform/files/files.h"
+#include "platform/text/digests.h"
+#include "platform/text/messages.h"
+
+namespace TQor {
+
+TCurve::TCurve(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, std::string name,
+               Mavel::ResourcePtr open)
+    : TQorObj(std::move(library)),
+      files_(std::move(files)),
+      name_(std::move(name)),
+      resource_(std::move(open)) {}
+
+Mavel::ResourcePtr TCurve::GetResourceHandle() {
+  const auto lock = GetLibrary()->LockLoading();
+  if (!resource_) resource_ = MavelResourceOpen(files_, name_, IsReference());
+  return resource_;
+}
+
+void TCurve::CloseResource() {
+  const auto lock = GetLibrary()->LockLoading();
+  if (!name_.empty()) resource_.reset();
+}
+
+int TCurve::ReloadResource() {
+  const auto lock = GetLibrary()->LockLoading();
+  if (name_.empty() || MavelResourceIsChanged(resource_)) return 0;
+  const auto read = MavelResourceOpen(files_, name_, IsReference());
+  // Whoever holds an unchanged curve keeps it.
+  if (!read || !resource_ || read->stored != resource_->stored) resource_ = read;
+  return read ? 0 : -1;
+}
+
+std::optional<ByteTable> TCurve::GetByteTable(const Mavel::Question& question, int noInk, int solid) {
+  const ToneCurve correction = Mavel::CorrectionFor(GetResourceHandle(), question);
+  return correction ? std::optional(MakeByteTable(correction, noInk, solid)) : std::nullopt;
+}
+
+fs::path TCurve::GetPathToCurveResource() const {
+  if (files_) return files_->PathOf({name_, IsReference()});
+  error_mess_fl("TCurve::GetPathToCurveResource : path to curve " + name_ + " not found.");
+  return {};
+}
+
+std::string TCurve::GetContentHash(bool& failed) const {
+  const auto content = ReadFile(GetPathToCurveResource());
+  failed = !content;
+  return content ? MD5String(*content) : std::string();
+}
+
+std::int64_t TCurve::GetModifiedDate() const {
+  std::int64_t time = -1;
+  GetFileModificationTime(time, GetPathToCurveResource());
+  return time;
+}
+
+bool TCurve::WriteResourceContent(std::ostream& out) const {
+  const auto content = ReadFile(GetPathToCurveResource());
+  return content && out.write(content->data(), static_cast<std::streamsize>(content->size()));
+}
+
+}  // namespace TQor

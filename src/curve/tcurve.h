@@ -1,0 +1,123 @@
+#pragma once
+
+#include <cstdint>
+#include <iosfwd>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+
+#include "library/tqorobj.h"
+#include "platform/curves/mavel.h"
+#include "tqor/curve.h"
+#include "tqor/referenced_objects.h"
+
+namespace TQor {
+
+struct TCloudColorObjectMetaData;
+
+// A curve of a library, and what the library keeps beside its file. The file is read on first use. Any thread
+// may ask; whoever edits a curve is the only one to use it.
+class TCurve : public TQorObj {
+ public:
+  // An open curve may come along; without a name there is no other.
+  TCurve(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, std::string name,
+         Mavel::ResourcePtr open);
+
+  virtual CurveType GetType() const = 0;
+  // With its extension, as it was asked for.
+  const std::string& GetName() const { return name_; }
+
+  // What the curve says, for the functions of mavel.h. Null when there is no such file, or a damaged one.
+  Mavel::ResourcePtr GetResourceHandle();
+  // Reads the file again on next use, without unsaved changes.
+  void CloseResource();
+  // Takes over what others changed in the file, unless there are unsaved changes. 0, or -1 when the file
+  // cannot be read.
+  int ReloadResource();
+
+  // What the curve makes of each byte of an image: the correction to print with. Strategies and sets hold one
+  // for each ink, and ask for it. Nothing when there is none.
+  std::optional<ByteTable> GetByteTable(const Mavel::Question& question = {}, int noInk = 0, int solid = 255);
+
+  // ---- its file ----
+  // Empty, with a message, when the library has no curves.
+  fs::path GetPathToCurveResource() const;
+  std::string GetContentHash(bool& failed) const;
+  std::int64_t GetModifiedDate() const;  // seconds since 1970; -1 without a file
+  bool WriteResourceContent(std::ostream& out) const;
+
+  // ---- what it needs of the library ----
+  using References = std::set<std::pair<std::string, ReferencedObjectType>>;
+  virtual References GetReferencedResourcesList() { return {}; }
+
+  // ---- copies of shared colour objects: tcurve_cloud.cpp ----
+  using CloudMetaData = std::shared_ptr<const TCloudColorObjectMetaData>;
+  CloudMetaData GetCloudMetaData();
+  void SetCloudMetaData(CloudMetaData record);
+  // These are done at once, and true, for a curve that is no copy.
+  bool SaveCloudMetaData();
+  bool RemoveCloudMetaData();
+  bool UpdateCloudMetaData();  // after a save
+  bool IsCloudCache();
+  bool HasLocalChanges();
+  std::string GetCloudCreatorEmail();
+  bool GetHasCloudEditRights();
+  bool SetHasEditRights(bool rights);  // false for a curve that is no copy
+  // A copy that was cut off from the repository.
+  bool IsUsedToBeCloud() const;
+  bool SetUsedToBeCloud(bool used);
+
+ private:
+  bool IsReference() const { return GetType() == CurveType::Reference; }
+  fs::path GetUsedToBeCloudMarkerPath() const;
+
+  const Mavel::LibraryPtr files_;
+  const std::string name_;
+
+  // Under the lock of loading.
+  Mavel::ResourcePtr resource_;
+  CloudMetaData cloudMetaData_;
+  bool hasLookedForMetaData_ = false, hasEditRights_ = true;
+};
+
+// Corrects one ink, or was measured on a press that is to print as a reference curve.
+class TDotGainCurve : public TCurve {
+ public:
+  using TCurve::TCurve;
+  CurveType GetType() const override { return CurveType::DotGain; }
+  std::string GetDesiredCurveName();  // with its extension; empty without one
+  References GetReferencedResourcesList() override;
+};
+
+// Names a curve for each ink, screen and kind of image.
+class TCurveStrategy : public TCurve {
+ public:
+  using TCurve::TCurve;
+  CurveType GetType() const override { return CurveType::Strategy; }
+  // With what its curves need in turn.
+  References GetReferencedResourcesList() override;
+};
+
+class TCalvoraCurveSet : public TCurve {
+ public:
+  using TCurve::TCurve;
+  CurveType GetType() const override { return CurveType::CalibrationSet; }
+  References GetReferencedResourcesList() override;
+};
+
+class TReferenceCurve : public TCurve {
+ public:
+  using TCurve::TCurve;
+  CurveType GetType() const override { return CurveType::Reference; }
+};
+
+// Several curves, one after the other. It has no file.
+class TCurvesCombiner : public TCurve {
+ public:
+  using TCurve::TCurve;
+  CurveType GetType() const override { return CurveType::Combiner; }
+};
+
+}  // namespace TQor

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <iosfwd>
+#include <map>
+#include <memory>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "curve/tcurve.h"
+#include "library/tqorobj.h"
+
+// The curves of a library, by name and kind: letter case does not matter. Those that were asked for stay
+// open. Any thread may ask.
+class TCurveFactory : public TQorObj {
+ public:
+  using CurvePtr = std::shared_ptr<TQor::TCurve>;
+  using NameAndType = std::pair<std::string, TQor::CurveType>;
+
+  explicit TCurveFactory(std::shared_ptr<TLibrary> library);
+
+  // Where new curves are made, with the functions of mavel.h. Null when the library has no curves.
+  const Mavel::LibraryPtr& GetMavelLibrary() const { return files_; }
+
+  // Null for an unknown one. The name of a calibration is a curve without a file, and without a name there is
+  // a new identity each time.
+  CurvePtr GetCurve(const std::string& name, TQor::CurveType type);
+  bool DoesCurveExist(const std::string& name, TQor::CurveType type) const;
+  // Of any kind but references, which a strategy cannot name.
+  CurvePtr FindUsedCurve(const std::string& name);
+  std::vector<std::string> ListResources(TQor::CurveType type) const;
+  std::vector<NameAndType> ListAllResources() const;
+
+  // Lists a curve just made, in the place of one of the same name and kind. One without a name gets the key
+  // of a temporary one. Null without a curve.
+  CurvePtr MakeCurve(const std::string& name, const Mavel::ResourcePtr& made);
+  // Forgets the curve until it is asked for again, with its unsaved changes. False when it was not listed.
+  bool RemoveFromCache(const std::string& name, TQor::CurveType type);
+
+  // Without a new name the curve itself is saved, else a copy of it. 0 or more when done; else a status of
+  // mavel.h or a TQor::CurveException::ErrorCode, and the file is as it was.
+  int ResourceSaveAs(const std::string& name, TQor::CurveType type, const std::string& newName = {});
+  // Saves a dot-gain curve as a reference curve. The same answers.
+  int SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired);
+  // Takes the bytes of a curve file over. False, with the old file unchanged, when they are none of that
+  // kind.
+  bool WriteCurveFromStream(const std::string& name, TQor::CurveType type, std::istream& in);
+  // With all that lies beside its file.
+  bool RemoveCurve(const std::string& name, TQor::CurveType type);
+
+  // Takes over what others changed; curves with unsaved changes stay. -1 when a file cannot be read.
+  int ReloadCurves();
+
+  // The curves that need this one.
+  std::set<NameAndType> FindReferencingCurves(const std::string& name, TQor::CurveType type);
+  bool CurveReferences(const std::string& name, TQor::CurveType type, std::string_view object,
+                       TQor::ReferencedObjectType objectType);
+
+  // Converts percentages with the dot-gain curve of that name, which may lack its ".dgc". 0, or 1 with a
+  // message.
+  int DGCConvert(std::string_view name, std::span<const double> input, std::span<double> output) const;
+
+ private:
+  using Key = NameAndType;  // in lower case
+  static Key KeyOf(std::string_view name, TQor::CurveType type);
+  CurvePtr FindListed(std::string_view name, TQor::CurveType type) const;
+  CurvePtr List(const std::string& name, TQor::CurveType type, Mavel::ResourcePtr open);
+  // The curve whose file was written, to be read again.
+  CurvePtr TakeOver(const std::string& name, TQor::CurveType type);
+
+  const Mavel::LibraryPtr files_;
+  std::map<Key, CurvePtr> curves_;  // under the lock of loading
+};

@@ -1,0 +1,164 @@
+#include "curve/tcurve.h"
+
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "cloud/cloud_metadata.h"
+#include "curve/curve_tree.h"
+#include "curve/tcorrectionpit.h"
+#include "platform/text/messages.h"
+
+using testing::ElementsAre;
+using testing::Pair;
+using TQor::ReferencedObjectType;
+using enum TQor::CurveType;
+
+namespace {
+
+ByteTable Identity() {
+  ByteTable bytes;
+  std::iota(bytes.begin(), bytes.end(), 0);
+  return bytes;
+}
+
+}  // namespace
+
+TEST(Curve, ChangesBytesAsItTells) {
+  const CurveTree tree;
+  tree.Write("identity.dgc", kIdentity);
+  tree.Write("gain.dgc", kGain);
+  struct {
+    int noInk, solid;
+  } codes[] = {{0, 255}, {255, 0}, {0, 200}, {100, 0}};
+  for (const auto& [noInk, solid] : codes) {
+    const auto identity = tree.curves.GetCurve("identity.dgc", DotGain)->GetByteTable({}, noInk, solid);
+    ASSERT_TRUE(identity);
+    for (int code = 0; code <= std::max(noInk, solid); ++code) EXPECT_EQ((*identity)[code], code);
+
+    const auto gain = tree.curves.GetCurve("gain.dgc", DotGain)->GetByteTable({}, noInk, solid);
+    ASSERT_TRUE(gain);
+    const double range = solid - noInk;
+    for (int code = 0; code <= std::max(noInk, solid); ++code) {
+      const double asked = (code - noInk) / range, printed = asked < 0.5 ? asked * 1.3 : 0.3 + asked * 0.7;
+      EXPECT_NEAR((*gain)[code], noInk + range * printed, 0.999) << code;
+    }
+    EXPECT_EQ((*gain)[noInk], noInk);
+    EXPECT_EQ((*gain)[solid], solid);
+    EXPECT_EQ(TCorrectionPit(*tree.library, "process", "Cyan", "gain").GetByteTable(noInk, solid), gain);
+  }
+
+  const auto gain = tree.curves.GetCurve("gain.dgc", DotGain)->GetResourceHandle();
+  const auto both = MavelCombinerNew(tree.curves.GetMavelLibrary(), {});
+  ASSERT_EQ(MavelCombinerAddResource(both, gain, 0), Mavel::Done);
+  ASSERT_EQ(MavelCombinerAddResource(both, gain, 1), Mavel::Done);
+  const auto combiner = tree.curves.MakeCurve("", both);
+  ASSERT_TRUE(combiner);
+  EXPECT_EQ(combiner->GetType(), Combiner);
+  EXPECT_EQ(combiner->GetByteTable(), Identity());
+}
+
+TEST(Curve, OfAnInkIsMissedWithAText) {
+  const CurveTree tree;
+  tree.Write("damaged.dgc", "{");
+  TakeMessages();
+  for (const char* const name : {"missing", "damaged"}) {
+    const TCorrectionPit pit(*tree.library, "process", "Cyan", name);
+    EXPECT_FALSE(pit.HasDotGain());
+    EXPECT_EQ(pit.GetNames().dotGainCurve, name);
+    EXPECT_EQ(pit.GetByteTable(0, 255), Identity());
+  }
+  const auto messages = TakeMessages();
+  ASSERT_EQ(messages.size(), 2u);
+  EXPECT_EQ(messages[0].text, "TCorrectionPit::TCorrectionPit : dgc file missing could not be loaded");
+}
+
+TEST(Curve, TellsWhatItNeeds) {
+  const CurveTree tree;
+  tree.Write("refdgc/iso.dgc", kIdentity);
+  tree.Write("press.dgc", R"({"type":"dgc","desiredCurve":"iso"})");
+  tree.Write("press.calvset", R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"<D50>"}],
+    "objects":[{"name":"iso.dgc","kind":0},{"name":"m.it8","kind":1},{"name":"m.IT8","kind":1},
+               {"name":"Press.icc","kind":3}]})");
+  tree.Write("inks.icpro", R"({"type":"icpro","root":{"children":[
+    {"type":"I","value":"process","value2":"Cyan","children":[{"type":"D","value":"press.dgc"}]},
+    {"type":"I","value":"process","value2":"Black","children":[{"type":"D","value":"gone.dgc"}]},
+    {"type":"C","value":"press.calvset"}]}})");
+
+  using enum ReferencedObjectType;
+  const auto needs = [&](const char* name, TQor::CurveType type) {
+    return tree.curves.GetCurve(name, type)->GetReferencedResourcesList();
+  };
+  EXPECT_THAT(needs("press.dgc", TQor::CurveType::DotGain), ElementsAre(Pair("iso.dgc", ReferenceCurve)));
+  EXPECT_THAT(needs("press.calvset", CalibrationSet),
+              ElementsAre(Pair("Press.icc", TargetProfile), Pair("iso.dgc", ReferenceCurve),
+                          Pair("m.IT8", TargetProfile), Pair("m.it8", CGATSFile)));
+  EXPECT_THAT(needs("inks.icpro", TQor::CurveType::Strategy),
+              ElementsAre(Pair("Press.icc", TargetProfile), Pair("iso.dgc", ReferenceCurve),
+                          Pair("m.IT8", TargetProfile), Pair("press.calvset", CalvoraCurveSet),
+                          Pair("press.dgc", DotGainCurve), Pair("process", InkBook)));
+  EXPECT_TRUE(needs("iso.dgc", Reference).empty());
+
+  const auto users = [&](const char* name, TQor::CurveType type) {
+    return tree.curves.FindReferencingCurves(name, type);
+  };
+  EXPECT_THAT(users("ISO.dgc", Reference), ElementsAre(Pair("press.calvset", CalibrationSet),
+                                                       Pair("press.dgc", TQor::CurveType::DotGain)));
+  EXPECT_THAT(users("press.dgc", TQor::CurveType::DotGain),
+              ElementsAre(Pair("inks.icpro", TQor::CurveType::Strategy)));
+  EXPECT_TRUE(users("inks.icpro", TQor::CurveType::Strategy).empty());
+}
+
+TEST(Curve, ThatNeedsItselfIsNone) {
+  const CurveTree tree;
+  tree.Write("self.icpro", R"({"type":"icpro","root":{"children":[{"type":"D","value":"self.icpro"}]}})");
+  tree.Write("one.icpro", R"({"type":"icpro","root":{"children":[{"type":"C","value":"two.icpro"}]}})");
+  tree.Write("two.icpro", R"({"type":"icpro","root":{"children":[{"type":"C","value":"one.icpro"}]}})");
+  tree.Write("self.calvset", R"({"type":"calvset","inks":[{"curve":"self.calvset"}]})");
+  tree.Write("lost.dgc", R"({"type":"dgc","desiredCurve":"gone"})");
+  struct {
+    const char* name;
+    TQor::CurveType type;
+    std::size_t references;
+  } cases[] = {{"self.icpro", Strategy, 1},
+               {"one.icpro", Strategy, 1},
+               {"self.calvset", CalibrationSet, 0},
+               {"lost.dgc", DotGain, 1}};
+  for (const auto& [name, type, references] : cases) {
+    const auto curve = tree.curves.GetCurve(name, type);
+    ASSERT_TRUE(curve) << name;
+    EXPECT_FALSE(curve->GetByteTable()) << name;
+    EXPECT_EQ(curve->GetReferencedResourcesList().size(), references) << name;
+  }
+}
+
+TEST(Curve, KnowsWhetherItIsShared) {
+  const CurveTree tree;
+  tree.Write("gain.dgc", kGain);
+  tree.Write("refdgc/gain.dgc", kGain);
+  for (const auto type : {DotGain, Reference}) {
+    const auto curve = tree.curves.GetCurve("gain.dgc", type);
+    EXPECT_FALSE(curve->IsCloudCache());
+    EXPECT_FALSE(curve->SetHasEditRights(false));
+    EXPECT_TRUE(curve->GetHasCloudEditRights());
+    curve->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
+        TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1, .creator = {"Ann", "a@b.c"}}));
+    ASSERT_TRUE(curve->SaveCloudMetaData());
+    EXPECT_FALSE(curve->HasLocalChanges());
+    ASSERT_EQ(tree.curves.ResourceSaveAs("gain.dgc", type), 0);
+
+    const auto seenByOther = tree.others.GetCurve("gain.dgc", type);
+    EXPECT_TRUE(seenByOther->IsCloudCache());
+    EXPECT_TRUE(seenByOther->HasLocalChanges()) << "saved after it was uploaded";
+    EXPECT_EQ(seenByOther->GetCloudCreatorEmail(), "a@b.c");
+
+    EXPECT_FALSE(seenByOther->IsUsedToBeCloud());
+    EXPECT_TRUE(curve->SetUsedToBeCloud(true));
+    EXPECT_TRUE(seenByOther->IsUsedToBeCloud());
+    EXPECT_TRUE(curve->SetUsedToBeCloud(false));
+    EXPECT_FALSE(seenByOther->IsUsedToBeCloud());
+
+    EXPECT_TRUE(curve->RemoveCloudMetaData());
+    EXPECT_FALSE(curve->IsCloudCache());
+  }
+}
