@@ -94,7 +94,8 @@ CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
   for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
     if (const CurvePtr listed = FindListed(name, type))
       if (MavelResourceGetType(listed->GetResourceHandle()) == CodeOf(type)) return listed;
-  return MakeCurve(name, MavelResourceOpen(files_, name, false));
+  const CurvePtr read = MakeCurve(name, MavelResourceOpen(files_, name, false));
+  return read ? read : GetCurve(name, CurveType::Reference);
 }
 
 std::vector<std::string> TCurveFactory::ListResources(CurveType type) const {

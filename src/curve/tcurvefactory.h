@@ -29,7 +29,7 @@ class TCurveFactory : public TQorObj {
   // a new identity each time.
   CurvePtr GetCurve(const std::string& name, TQor::CurveType type);
   bool DoesCurveExist(const std::string& name, TQor::CurveType type) const;
-  // Of any kind but references, which a strategy cannot name.
+  // The curve of any kind that a strategy means; a reference curve only when there is no other.
   CurvePtr FindUsedCurve(const std::string& name);
   std::vector<std::string> ListResources(TQor::CurveType type) const;
   std::vector<NameAndType> ListAllResources() const;
@@ -41,7 +41,7 @@ class TCurveFactory : public TQorObj {
   bool RemoveFromCache(const std::string& name, TQor::CurveType type);
 
   // Without a new name the curve itself is saved, else a copy of it. 0 or more when done; else a status of
-  // mavel.h or a TQor::CurveException::ErrorCode, and the file is as it was.
+  // mavel.h or a TQor::CurveException::ErrorCode, and but for CloudStateNotSaved the file is as it was.
   int ResourceSaveAs(const std::string& name, TQor::CurveType type, const std::string& newName = {});
   // Saves a dot-gain curve as a reference curve. The same answers.
   int SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired);

@@ -76,6 +76,7 @@ TEST(Curve, OfAnInkIsMissedWithAText) {
 TEST(Curve, TellsWhatItNeeds) {
   const CurveTree tree;
   tree.Write("refdgc/iso.dgc", kIdentity);
+  tree.Write("refdgc/direct.dgc", kIdentity);
   tree.Write("press.dgc", R"({"type":"dgc","desiredCurve":"iso"})");
   tree.Write("press.calvset", R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"<D50>"}],
     "objects":[{"name":"iso.dgc","kind":0},{"name":"m.it8","kind":1},{"name":"m.IT8","kind":1},
@@ -83,6 +84,7 @@ TEST(Curve, TellsWhatItNeeds) {
   tree.Write("inks.icpro", R"({"type":"icpro","root":{"children":[
     {"type":"I","value":"process","value2":"Cyan","children":[{"type":"D","value":"press.dgc"}]},
     {"type":"I","value":"process","value2":"Black","children":[{"type":"D","value":"gone.dgc"}]},
+    {"type":"I","value":"process","value2":"Yellow","children":[{"type":"D","value":"direct.dgc"}]},
     {"type":"C","value":"press.calvset"}]}})");
 
   using enum ReferencedObjectType;
@@ -94,9 +96,10 @@ TEST(Curve, TellsWhatItNeeds) {
               ElementsAre(Pair("Press.icc", TargetProfile), Pair("iso.dgc", ReferenceCurve),
                           Pair("m.IT8", TargetProfile), Pair("m.it8", CGATSFile)));
   EXPECT_THAT(needs("inks.icpro", TQor::CurveType::Strategy),
-              ElementsAre(Pair("Press.icc", TargetProfile), Pair("iso.dgc", ReferenceCurve),
-                          Pair("m.IT8", TargetProfile), Pair("press.calvset", CalvoraCurveSet),
-                          Pair("press.dgc", DotGainCurve), Pair("process", InkBook)));
+              ElementsAre(Pair("Press.icc", TargetProfile), Pair("direct.dgc", ReferenceCurve),
+                          Pair("iso.dgc", ReferenceCurve), Pair("m.IT8", TargetProfile),
+                          Pair("press.calvset", CalvoraCurveSet), Pair("press.dgc", DotGainCurve),
+                          Pair("process", InkBook)));
   EXPECT_TRUE(needs("iso.dgc", Reference).empty());
 
   const auto users = [&](const char* name, TQor::CurveType type) {
