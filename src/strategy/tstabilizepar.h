@@ -1,10 +1,14 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "tqor/colour.h"
 #include "tqor/stabilize.h"
+
+struct Rdb;
+class TopicText;
 
 // What a strategy is to do so that its colours print alike from run to run. Any values will do.
 struct TStabilizePar {
@@ -62,6 +66,11 @@ struct TStabilizePar {
   // Nothing when there is a rule for every pair.
   std::optional<TQor::AvoidCombinationRule> SuggestNewAvoidCombinationRule(
       TQor::InkSet inks, const std::vector<TQor::AvoidCombinationRule>& rules) const;
+
+  // As items of a topic of a strategy's file, with three decimals: tstabilizepar_rdb.cpp
+  void WriteRdb(Rdb& file, std::string_view topic) const;
+  // What is missing is as a strategy of that kind begins.
+  static TStabilizePar ReadRdb(const TopicText& text, std::string_view topic, TQor::ColTransfType type);
 };
 
 // False when two of them are for the same.

@@ -4,6 +4,8 @@
 
 #include <functional>
 
+#include "platform/resourcedb/resource_file.h"
+
 namespace {
 
 using enum TQor::InkSetInk;
@@ -187,6 +189,60 @@ TEST(StabilizationRules, AreSuggestedForWhatHasNone) {
   // Without rules those of the set count.
   ASSERT_EQ(TQor_StabilizeParSetAvoidCombinationRules(par, {{Cyan, Magenta}}), 0);
   EXPECT_EQ(suggest(TQor::InkSet::CMY, {}), std::pair(Cyan, Yellow));
+}
+
+constexpr const char* kTopic = "Stabilize Color Builds Settings";
+
+TEST(StabilizationFiles, GiveBackWhatWasWritten) {
+  Par par(ColTransfType::Classic);
+  par.difference = TQor::DifferenceFunction::CIE2000;
+  par.totalDeltaE = 1.125;
+  par.maxNrInks = {true, 3, 0.5};
+  par.forceSolid = {true, kAll, 1, 97.5};
+  par.dropBlack = {true, kSingle, 3, 4};
+  par.dropMin = {true, kAll, 5, 6};
+  par.blueBlack = {false, 7, 98};
+  par.dropForceRules = {{kAll, kAnyInk, true, 2, false, 99}, {kSingle, Violet, false, 3, true, 98}};
+  par.avoidCombinationRules = {{Cyan, Orange, true, 10, 90}};
+  const auto file = rdb_open();
+  rdb_add_topic(*file, kTopic);
+  par.WriteRdb(*file, kTopic);
+  EXPECT_EQ(Par::ReadRdb(rdb_text(*file), kTopic, ColTransfType::Orlend), par);
+
+  // As other builds read it.
+  const struct {
+    const char *item, *value;
+  } items[] = {{"Total DeltaE", "1.125"},
+               {"Force Solid Option", "1"},
+               {"Drop Black Percentage", "4.000"},
+               {"Allow Blue Black Max Percentage", "98.000"},
+               {"StabilizeRulesMode", "Generic"},
+               {"NumDropForceRules", "2"},
+               {"DropForceRule0_Target", "AllInks"},
+               {"DropForceRule0_Ink", "NrInks"},
+               {"DropForceRule1_ApplyForceSolid", "1"},
+               {"AvoidCombinationRule0_SecondInk", "Orange"}};
+  for (const auto& [item, value] : items) {
+    const std::string* const written = rdb_search(*file, kTopic, item);
+    ASSERT_TRUE(written) << item;
+    EXPECT_EQ(*written, value) << item;
+  }
+}
+
+TEST(StabilizationFiles, MayLackItemsOrHoldOthers) {
+  const auto read = [](const std::string& items, ColTransfType type = ColTransfType::Classic) {
+    return Par::ReadRdb(TopicText::Parse(std::string("[") + kTopic + "]\n" + items), kTopic, type);
+  };
+  for (const auto type : {ColTransfType::Classic, ColTransfType::Orlend})
+    EXPECT_EQ(read("", type), Par(type));
+  EXPECT_EQ(read("StabilizeRulesMode=generic\n").rulesMode, Par::RulesMode::ClassicOrlend);
+  EXPECT_EQ(read("Total DeltaE=much\n").totalDeltaE, 0);
+  EXPECT_EQ(read("NumDropForceRules=2\n").dropForceRules, std::vector<DropForceRule>(2));
+  const auto odd = read("NumDropForceRules=1\nDropForceRule0_Target=singleink\nDropForceRule0_Ink=Purple\n");
+  EXPECT_EQ(odd.dropForceRules, (std::vector<DropForceRule>{{kAll, None}}));
+  EXPECT_TRUE(read("NumAvoidCombinationRules=-3\n").avoidCombinationRules.empty());
+  // No file of this size holds so many.
+  EXPECT_LT(read("NumAvoidCombinationRules=2000000000\n").avoidCombinationRules.size(), 10'000u);
 }
 
 struct Values {
