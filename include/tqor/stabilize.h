@@ -8,11 +8,13 @@
 #include "tqor/export.h"
 #include "tqor/inkset.h"
 #include "tqor/kinds.h"
+#include "tqor/rendering.h"
 
 // How the inks that match a colour best become inks that print alike from run to run: without traces of an
 // ink, nearly solid inks, or inks that disturb each other. Percentages are amounts of ink; a delta E is the
 // most that a change may cost.
 
+class TProc;
 struct TStabilizePar;
 
 namespace TQor {
@@ -116,3 +118,38 @@ TQOR_EXPORT int TQor_StabilizeParSuggestNewDropForceRule(std::shared_ptr<const T
 TQOR_EXPORT int TQor_StabilizeParSuggestNewAvoidCombinationRule(
     std::shared_ptr<const TStabilizePar> par, TQor::InkSet inks, TQor::AvoidCombinationRule& rule,
     const std::vector<TQor::AvoidCombinationRule>& rules);
+
+// ---- colour builds: the device values of a process that print an absolute Lab (-1) ----
+//
+// 0 when done. Otherwise nothing is set: 5 when the process has inks that are not among the standard ones, -1
+// also for a Lab that is no colour. Ints for a difference function are a TQor::DifferenceFunction. An empty
+// mask means all inks; `useB2A` asks the table of a profile rather than the inverse of its colours. Further
+// inks join the first four as the policy and the tolerance tell; builds that are not refined keep to the
+// first four by the policy WithinTolerance.
+//
+// Refine flags: 0 leaves the match as it was found, 1 brings it nearer to the colour. With 4 it keeps its
+// inks, with 2 only one of the first four inks does, and with 8 traces of an ink are avoided.
+
+TQOR_EXPORT int TQor_ProcGenerateBestMatchColorBuild(std::shared_ptr<TProc> proc, int difference,
+                                                     const double* lab, double* device,
+                                                     const std::vector<bool>& inkMask, bool useB2A,
+                                                     const TQor::CmykPolicy& cmykPolicy,
+                                                     const double& tolerance,
+                                                     TQor::BlackGeneration blackGeneration, int refineFlags);
+// The best match made stable. `changed`, unless it is null, tells whether it had to be.
+TQOR_EXPORT int TQor_ProcGenerateStabilizedColorBuild(
+    std::shared_ptr<TProc> proc, std::shared_ptr<const TStabilizePar> par, const double* lab, double* device,
+    int* changed, const std::vector<bool>& inkMask, bool useB2A, const TQor::CmykPolicy& cmykPolicy,
+    const double& tolerance, TQor::BlackGeneration blackGeneration, int refineFlags);
+// The same for a build of the host.
+TQOR_EXPORT int TQor_ProcStabilizeBestMatchColorBuild(std::shared_ptr<TProc> proc,
+                                                      std::shared_ptr<const TStabilizePar> par,
+                                                      const double* lab, const double* build, double* device,
+                                                      int* changed, const std::vector<bool>& inkMask,
+                                                      TQor::BlackGeneration blackGeneration);
+// Brings a build nearer to the colour. Inks with a lock other than 0 stay, and those that it uses count as
+// selected by the mask. 6, with the build as it was, when no inks may print together with the locked ones.
+TQOR_EXPORT int TQor_ProcRefineColorBuild(std::shared_ptr<TProc> proc, int difference, const double* lab,
+                                          const double* build, const int* locks, double* device,
+                                          const std::vector<bool>& inkMask, bool useB2A,
+                                          TQor::BlackGeneration blackGeneration, int refineFlags);
