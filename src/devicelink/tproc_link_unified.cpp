@@ -44,6 +44,10 @@ UnifiedGrid TProcLinkUnified::MakeGrid() const {
 std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
                                                             std::shared_ptr<const LabToProcTable> labToProc) {
   const TProcLinkPar& par = GetProcLinkPar();
+  if (par.source->GetNrInks() > GetMaxInks()) {
+    error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
+    return nullptr;
+  }
   std::optional<PointColours> colours;
   if (par.isUserDefined) {
     // Without the function all points come from the file.
@@ -54,9 +58,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     if (!labToProc) labToProc = TakeLabToProcTable();
     if (!labToProc) labToProc = MakeLabToProcTable(par, GetProgress());
     if (!labToProc) colours.reset();
-  } else if (auto pipeline =
-                 GetPipeline(par.cmykPolicy == TQor::CmykPolicy::Always ? LinkPipeline::Inks::firstFour
-                                                                        : LinkPipeline::Inks::all)) {
+  } else if (auto pipeline = GetPipeline()) {
     colours = MakeInkPoints(std::move(pipeline), par);
   }
   if (!colours) {
@@ -89,11 +91,6 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
-  const TProcLinkPar& par = GetProcLinkPar();
-  if (par.source->GetNrInks() > GetMaxInks()) {
-    error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
-    return nullptr;
-  }
   auto tables = MakeTables(MakeGrid(), nullptr);
   if (!tables) return nullptr;
   // A function of the host is asked when a colour needs it.

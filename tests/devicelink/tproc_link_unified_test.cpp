@@ -200,6 +200,24 @@ TEST_F(UnifiedLinks, TakeTheInksOfColoursFromTheLinkOfTheProcess) {
   EXPECT_TRUE(printed[0] == printed[1]);
 }
 
+TEST_F(UnifiedLinks, TellTheInksOfAColour) {
+  const Bytes pixel{20, 120, 60, 0, 90, 0};
+  std::vector<double> device, inks(4);
+  for (const int byte : pixel) device.push_back(1 - byte / 255.0);
+  for (const auto intent : {TQor::RenderingIntent::Relative, TQor::RenderingIntent::Absolute}) {
+    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.intent = intent, .unified = true}));
+    std::array<double, 3> lab;
+    ASSERT_EQ(source->ToLab(device, lab, link->GetProcLinkPar().ToXYZ(intent)), 0);
+    ASSERT_EQ(link->GetInkInfo(lab, inks), 0);
+    Bytes printed(4);
+    ASSERT_EQ(link->ConvertAligned(pixel.data(), kInks, printed.data(), 4, 1), 0);
+    for (int ink = 0; ink < 4; ++ink) EXPECT_NEAR(255 * (1 - inks[ink]), printed[ink], 2);
+  }
+  const auto withoutLab = std::make_shared<TProcLinkUnified>(
+      MakePar({.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}), LinkSample());
+  EXPECT_EQ(withoutLab->GetInkInfo(std::array{50.0, 0.0, 0.0}, inks), -1);
+}
+
 TEST_F(UnifiedLinks, HandleUpToFifteenInks) {
   TProcLinkPar par = MakePar();
   std::vector<InkHandle> inks;
