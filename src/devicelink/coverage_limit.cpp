@@ -9,93 +9,63 @@
 namespace {
 
 constexpr int kMostInks = 64;
+constexpr double kDamping = 20;  // of changes, in squares of Lab
 using Colour = Eigen::Vector3d;
 // Of all inks, on the stack.
-using Amounts = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
+using Amounts = Eigen::Array<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
 using Slopes = Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMostInks>;
 
+bool Print(const LinkProcesses& processes, std::span<const double> device, Colour& lab) {
+  return processes.PrintedToLab(device, std::span<double, 3>(lab.data(), 3));
+}
+
+// Of the colour, by the amount of each ink that may be used.
+bool FindSlopes(const LinkProcesses& processes, std::span<double> device, const Colour& printed,
+                Slopes& slopes) {
+  constexpr double kBeside = 0.02;
+  const std::vector<bool>& mask = processes.GetPar().inkMask;
+  slopes.setZero(3, std::ssize(device));
+  for (std::size_t ink = 0; ink < device.size(); ++ink) {
+    if (ink < mask.size() && !mask[ink]) continue;
+    const double value = device[ink], beside = value < 0.5 ? kBeside : -kBeside;
+    Colour lab;
+    device[ink] += beside;
+    if (!Print(processes, device, lab)) return false;
+    device[ink] = value;
+    slopes.col(static_cast<int>(ink)) = (printed - lab) / beside;
+  }
+  return true;
+}
+
+// The smallest change of the amounts that moves the colour by `rest`, or as far as there is room for all of
+// them together. Each stays from 0 to `most`.
+Amounts FindChange(Slopes slopes, Colour rest, double room, const Amounts& amounts, const Amounts& most) {
+  Amounts change = Amounts::Zero(amounts.size()), isFree = (most > 0).cast<double>();
+  for (bool isWithin = false; !isWithin;) {
+    const auto squares = (slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
+    Amounts found = (slopes.transpose() * squares.solve(rest)).array();
+    if (const double excess = found.sum() - room; excess > 0) {
+      const Colour together = slopes.rowwise().sum();
+      const Amounts less = isFree - (slopes.transpose() * squares.solve(together)).array();
+      found -= less * (excess / less.sum());
+    }
+    // What would leave its range goes to the end, and the others find their way anew.
+    isWithin = true;
+    for (int ink = 0; ink < amounts.size(); ++ink) {
+      if (isFree[ink] == 0) continue;
+      change[ink] = std::clamp(found[ink], -amounts[ink], most[ink] - amounts[ink]);
+      if (change[ink] == found[ink]) continue;
+      isWithin = false;
+      room -= change[ink];
+      rest -= slopes.col(ink) * change[ink];
+      slopes.col(ink).setZero();
+      isFree[ink] = 0;
+    }
+  }
+  return change;
+}
+
 }  // namespace
-
-// For the amounts that print a colour best, while black gets what the others leave.
-class CoverageLimit::Search {
- public:
-  Search(const CoverageLimit& limit, std::span<double> device, double mostBlack)
-      : limit_(limit), device_(device), mostBlack_(mostBlack) {}
-
-  bool Print(const Amounts& amounts, Colour& lab) {
-    Take(amounts);
-    return limit_.processes_.PrintedToLab(device_, std::span<double, 3>(lab.data(), 3));
-  }
-
-  // Leaves the amounts found in the device values.
-  bool Run(const Colour& target, Amounts amounts) {
-    constexpr int kMostSteps = 12;
-    constexpr double kClose = 0.02;
-    double damping = 1;
-    Colour printed;
-    if (!Print(amounts, printed)) return false;
-    for (int step = 0; step < kMostSteps && (target - printed).norm() > kClose; ++step) {
-      Slopes slopes;
-      if (!FindSlopes(amounts, printed, slopes)) return false;
-      if (!Improve(target, slopes, damping, amounts, printed)) break;
-    }
-    Take(amounts);
-    return true;
-  }
-
- private:
-  bool FindSlopes(const Amounts& amounts, const Colour& printed, Slopes& slopes) {
-    constexpr double kBeside = 0.02;
-    slopes.setZero(3, amounts.size());
-    for (int ink = 0; ink < amounts.size(); ++ink) {
-      if (ink == limit_.black_) continue;
-      Amounts beside = amounts;
-      beside[ink] += amounts[ink] < 0.5 ? kBeside : -kBeside;
-      Colour lab;
-      if (!Print(beside, lab)) return false;
-      slopes.col(ink) = (lab - printed) / (beside[ink] - amounts[ink]);
-    }
-    return true;
-  }
-
-  // Shorter and shorter steps, until one comes nearer.
-  bool Improve(const Colour& target, Slopes& slopes, double& damping, Amounts& amounts, Colour& printed) {
-    constexpr double kMostDamping = 1e6, kLeastGain = 0.999;
-    const Colour rest = target - printed;
-    // Inks that would have to be less than none, or more than solid, stay as they are.
-    for (int ink = 0; ink < amounts.size(); ++ink) {
-      const double wanted = slopes.col(ink).dot(rest);
-      if ((amounts[ink] <= 0 && wanted < 0) || (amounts[ink] >= 1 && wanted > 0)) slopes.col(ink).setZero();
-    }
-    for (; damping < kMostDamping; damping *= 10) {
-      const Eigen::Matrix3d squares = slopes * slopes.transpose() + damping * Eigen::Matrix3d::Identity();
-      const Colour weights = squares.ldlt().solve(rest);
-      const Amounts next = (amounts + slopes.transpose() * weights).cwiseMax(0).cwiseMin(1);
-      Colour found;
-      if (!Print(next, found)) return false;
-      if (!((target - found).norm() < kLeastGain * rest.norm())) continue;
-      amounts = next;
-      printed = found;
-      damping /= 10;
-      return true;
-    }
-    return false;
-  }
-
-  // Uses the whole limit: a colour that needs less with more black would get other inks than its neighbours.
-  void Take(const Amounts& amounts) {
-    const int black = limit_.black_;
-    const double sum = amounts.sum() - (black >= 0 ? amounts[black] : 0);
-    const double taken = std::clamp(sum, black >= 0 ? limit_.most_ - mostBlack_ : 0, limit_.most_);
-    const double scale = sum > 0 ? taken / sum : 1;
-    for (int ink = 0; ink < amounts.size(); ++ink) device_[ink] = std::max(0.0, 1 - scale * amounts[ink]);
-    if (black >= 0) device_[black] = 1 - std::clamp(limit_.most_ - sum, 0.0, mostBlack_);
-  }
-
-  const CoverageLimit& limit_;
-  const std::span<double> device_;
-  const double mostBlack_;
-};
 
 CoverageLimit::CoverageLimit(const LinkProcesses& processes, double most)
     : processes_(processes),
@@ -105,23 +75,53 @@ CoverageLimit::CoverageLimit(const LinkProcesses& processes, double most)
                      : 1 - processes.GetPar().gcr->GetMaxK()),
       black_(processes.GetBlackInk()) {}
 
+// Black takes the place of grey until there is room. What is still too much is taken away from the other
+// inks.
 bool CoverageLimit::Apply(std::span<double> device) const {
+  constexpr int kSteps = 8, kLastSteps = 2;
+  constexpr double kBlackForExcess = 2, kLeastGain = 0.4, kMostAtOnce = 0.3;
   Amounts amounts = 1 - Eigen::Map<const Eigen::ArrayXd>(device.data(), std::ssize(device));
-  const double excess = amounts.sum() - most_;
-  if (excess <= 0) return true;
-  Colour lab;
-  if (!processes_.PrintedToLab(device, std::span<double, 3>(lab.data(), 3))) return false;
-
-  // It begins where black has taken the place of some grey, and can still do both, grow and shrink.
-  double black = 0, grey = 0;
+  const double sum = amounts.sum();
+  if (sum <= most_) return true;
+  Amounts most = Amounts::Ones(amounts.size());
+  const std::vector<bool>& mask = processes_.GetPar().inkMask;
+  for (int ink = 0; ink < amounts.size(); ++ink)
+    if (ink < std::ssize(mask) && !mask[ink]) most[ink] = 0;
+  double black = 0, leastBlack = 0, mostBlack = 0;
   if (black_ >= 0) {
-    black = std::exchange(amounts[black_], 1);
-    const double more = std::max(0.0, mostBlack_ - black) / 2;
-    grey = std::clamp(amounts.head<4>().minCoeff(), 0.0, std::min(excess / 2, more));
-    amounts.head<4>().array() -= grey;
-    amounts[black_] = 0;
+    black = leastBlack = std::min(std::exchange(amounts[black_], 0), most_);
+    // Neighbouring colours get a little more, even where only much more would make room.
+    const double inReach = black + kBlackForExcess * (sum - most_);
+    mostBlack = std::max(black, std::min({mostBlack_, most_, inReach}));
+    most[black_] = 0;
   }
-  const double others = amounts.sum();
-  if (others > 0) amounts *= std::max(0.0, most_ - black - grey) / others;
-  return Search(*this, device, std::max(mostBlack_, black)).Run(lab, amounts);
+
+  Colour target, printed;
+  if (!Print(processes_, device, target)) return false;
+  printed = target;
+  for (int step = 0; step < kSteps; ++step) {
+    Slopes slopes;
+    if (!FindSlopes(processes_, device, printed, slopes)) return false;
+    Colour rest = target - printed;
+    if (black_ >= 0) {
+      const Colour ofBlack = slopes.col(black_);
+      slopes.col(black_).setZero();
+      const auto squares = (slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
+      const Colour together = squares.solve(slopes.rowwise().sum());
+      const double excess = amounts.sum() + black + together.dot(rest) - most_;
+      const double gain = together.dot(ofBlack) - 1;
+      const double more = std::clamp(excess / std::max(gain, kLeastGain), -kMostAtOnce, kMostAtOnce);
+      const double now = std::clamp(black + more, leastBlack, mostBlack);
+      rest -= ofBlack * (now - black);
+      black = now;
+      device[black_] = 1 - black;
+    }
+    const double room =
+        step >= kSteps - kLastSteps ? most_ - black - amounts.sum() : static_cast<double>(amounts.size());
+    amounts += FindChange(slopes, rest, room, amounts, most);
+    for (int ink = 0; ink < amounts.size(); ++ink)
+      if (ink != black_) device[ink] = std::clamp(1 - amounts[ink], 0.0, 1.0);
+    if (!Print(processes_, device, printed)) return false;
+  }
+  return true;
 }

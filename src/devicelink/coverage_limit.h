@@ -15,8 +15,6 @@ class CoverageLimit {
   bool Apply(std::span<double> device) const;
 
  private:
-  class Search;
-
   const LinkProcesses& processes_;
   const double most_, mostBlack_;
   const int black_;

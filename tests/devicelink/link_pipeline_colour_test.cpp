@@ -143,6 +143,27 @@ TEST_F(ColoursOfLinks, NeverGetMoreInkThanTheLimit) {
   }
 }
 
+TEST_F(ColoursOfLinks, StayInOrderAtTheLimitOfInk) {
+  constexpr double kMostBend = 0.1, kLightest = 0.2;
+  for (const int limit : {240, 300}) {
+    const Link link =
+        Make(kCoated, kCoated,
+             {.blackMap = TQor::BlackGeneration::SameAmount, .useB2A = false, .maxCoverage = limit});
+    for (const double ofBlack : {0.0, 0.5, 1.0}) {
+      std::vector<Values> ramp;
+      double last = 100;
+      for (int i = 0; i <= 100; ++i) {
+        const double value = 1 - i / 100.0;
+        ramp.push_back(link({value, value, value, 1 - ofBlack * i / 100.0}));
+        const double lightness = link.Printed(ramp.back())[0];
+        EXPECT_LT(lightness, last + kLightest) << i << " %";
+        last = lightness;
+      }
+      EXPECT_LT(MostBend(ramp), kMostBend) << limit << " %, black " << ofBlack;
+    }
+  }
+}
+
 TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
   const SampleCopy tree;
   const auto handle = TQor_Init(tree.root.string());
