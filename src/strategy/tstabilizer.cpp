@@ -170,7 +170,10 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
     target.wanted[black_] = 0;
   }
   BuildSearch withoutBlack(*proc_, target, WithoutInks(combinations, onlyBlack));
-  const bool staysWithoutBlack = isByOptions && black_ >= 0 && given[black_] == 0;
+  // Inks that never print together may need black to make up for those that go.
+  const bool printsTogether =
+      std::ranges::any_of(combinations, [&](const InkRanges& ranges) { return IsWithin(given, ranges); });
+  const bool staysWithoutBlack = isByOptions && printsTogether && black_ >= 0 && given[black_] == 0;
   BuildSearch& search = staysWithoutBlack ? withoutBlack : withBlack;
 
   // What becomes of the given inks may contradict a limit. Then the limit counts.

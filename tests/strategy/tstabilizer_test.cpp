@@ -292,6 +292,21 @@ TEST_F(Stabilizer, ChangesWhatIsUnstable) {
   }
 }
 
+// Cyan, yellow, green and violet are no combination. Black makes up for those that go.
+TEST_F(Stabilizer, MakesUpForInksThatNeverPrintTogether) {
+  const auto proc = Open(kSevenInks);
+  const auto build = ToDevice({50, 2, 60, 0, 0, 50, 50});
+  const Lab lab = LabOf(*proc, build);
+  Par par = OptionsForAllInks();
+  par.blueBlack.isAllowed = true;
+  std::vector<double> stable(7);
+  bool changed;
+  TStabilizer(proc).StabilizeBestMatchColorBuild(par, lab, build, stable, {}, changed);
+  EXPECT_TRUE(changed);
+  EXPECT_LT(stable[3], 1);
+  EXPECT_LT(Difference(lab, LabOf(*proc, stable)), 10) << testing::PrintToString(ToPercents(stable));
+}
+
 TEST_F(Stabilizer, ChangesSingleInksWithinTheirAllowance) {
   const auto proc = Open(kFourInks);
   const auto build = ToDevice({60, 1, 97.5, 0});
