@@ -125,6 +125,7 @@ class LinkPipeline::Conversion {
   // The black of `source` counts where the link keeps its amount.
   bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab{asked[0], asked[1], asked[2]};
+    if (!separation_.FindPrintedColour(lab, device)) return false;
     if (stages_.smoothBlack && stages_.processes->IsRelative()) stages_.smoothBlack->LimitDarkColour(lab);
     // The compensation has made room for the shadows already.
     if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);

@@ -10,19 +10,31 @@ using TQor::BlackGeneration;
 namespace {
 
 constexpr std::array<double, 3> kAnyWhite{100, 100, 100};
+constexpr int kInksWithBlack = 4;
 
 // XYZ as device values are colours as they are, on whatever paper.
 bool IsXYZ(const TProc& proc) { return proc.IsPseudoProc() && proc.GetType() == "xyz"; }
 
-TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& map) {
+enum class Table { asSettled, preferred };
+
+TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& map,
+                            Table table = Table::asSettled) {
   return {.map = &map,
           .illuminant = par.illuminant,
           .observer = &par.observer,
           .geometry = &par.geometry,
           .resolution = par.resolution,
-          .prefersProfileTable = par.useB2A,
+          .prefersProfileTable = par.useB2A || table == Table::preferred,
           .hasCmykPolicy = inks == LinkInks::firstFour,
           .inkMask = par.inkMask};
+}
+
+// Whether the request tells how much black there is to be. A profile's own table would not listen.
+bool AsksForBlack(const TProcLinkPar& par) {
+  const bool isOfSource =
+      par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
+  return !par.gcr->IsEmpty() || par.gcr->GetUseSmoothBlack() || par.blackMap == BlackGeneration::Maximum ||
+         (isOfSource && par.source->GetKInk() >= 0) || par.destination->IsCMYMask(par.inkMask);
 }
 
 // What the settings come to between these two processes.
@@ -35,9 +47,10 @@ TProcLinkPar Settled(TProcLinkPar par) {
   } else if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(par.destination->GetBaseProc());
              profile && par.useB2A && profile->IsHouseICCProc()) {
     // Colours are converted as the profile itself does it.
-    if (const auto own = profile->GetGCRPar()) par.gcr = own;
+    if (const auto own = profile->GetGCRPar(); own && !AsksForBlack(par)) par.gcr = own;
     par.gamutMapping = profile->GetGamutMappingTechnique();
-    if (par.blackMap != BlackGeneration::SamePure) par.blackMap = BlackGeneration::Separation;
+  } else if (AsksForBlack(par) && par.destination->GetNrInks() == kInksWithBlack) {
+    par.useB2A = false;
   }
   return par;
 }
@@ -47,6 +60,8 @@ TProcLinkPar Settled(TProcLinkPar par) {
 LinkProcesses::LinkProcesses(const TProcLinkPar& par, LinkInks inks)
     : par_(Settled(par)),
       inks_(inks),
+      usesTableForColours_(par.useB2A && !par_.useB2A && par_.blackMap != BlackGeneration::Black &&
+                           par.destination->IsICCProc()),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
       map_(par.destination->MakeConversionMap(par.intent, par_.gamutMapping, par.inkMask, par_.blackMap)),
       onPaper_(kAnyWhite),
@@ -61,7 +76,9 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   std::unique_ptr<LinkProcesses> made(new LinkProcesses(par, inks));
   if (par.source->PrepareToXYZ(par.ToXYZ(par.intent)) != 0 ||
       par.destination->PrepareToXYZ(par.ToXYZ(TQor::RenderingIntent::Absolute)) != 0 ||
-      par.destination->PrepareFromXYZ(OptionsOf(made->par_, inks, made->map_)) != 0)
+      par.destination->PrepareFromXYZ(OptionsOf(made->par_, inks, made->map_)) != 0 ||
+      (made->usesTableForColours_ &&
+       par.destination->PrepareFromXYZ(OptionsOf(made->par_, inks, made->map_, Table::preferred)) != 0))
     return nullptr;
   const auto* const paper = par.destination->GetWhiteInfo(par.illuminant, &par.observer);
   const auto* const white =
@@ -94,10 +111,22 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
 LinkSeparation::LinkSeparation(const LinkProcesses& processes)
     : map(processes.GetMap()),
       processes_(processes),
-      options_(OptionsOf(processes.GetPar(), processes.GetInks(), map)) {}
+      options_(OptionsOf(processes.GetPar(), processes.GetInks(), map)),
+      ofTable_(OptionsOf(processes.GetPar(), processes.GetInks(), map, Table::preferred)) {}
+
+bool LinkSeparation::FindPrintedColour(ColorOut lab, std::span<double> device) const {
+  if (!processes_.UsesTableForColours()) return true;
+  double distance = 0;
+  return FindInks(lab, device, distance, ofTable_) && processes_.PrintedToLab(device, lab);
+}
 
 bool LinkSeparation::FindInks(ColorIn lab, std::span<double> device, double& distance) const {
+  return FindInks(lab, device, distance, options_);
+}
+
+bool LinkSeparation::FindInks(ColorIn lab, std::span<double> device, double& distance,
+                              const TProc::FromXYZPar& options) const {
   std::array<double, 3> xyz;
   processes_.GetLabSpace().LabToXYZ(lab, xyz);
-  return processes_.GetPar().destination->FromXYZOneInit(xyz, device, distance, options_) == 0;
+  return processes_.GetPar().destination->FromXYZOneInit(xyz, device, distance, options) == 0;
 }

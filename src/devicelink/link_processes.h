@@ -21,6 +21,8 @@ class LinkProcesses {
   LinkInks GetInks() const { return inks_; }
   // Whether colours keep their appearance on the other paper, rather than their XYZ.
   bool IsRelative() const { return isRelative_; }
+  // Whether the profile's own table still tells which colours are printed, though the link tells their black.
+  bool UsesTableForColours() const { return usesTableForColours_; }
   // What the destination is asked for, before any colour is known.
   const TMap& GetMap() const { return map_; }
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
@@ -36,6 +38,7 @@ class LinkProcesses {
 
   const TProcLinkPar par_;
   const LinkInks inks_;
+  const bool usesTableForColours_;
   const bool isRelative_;
   TMap map_;
   TLabSpace onPaper_;   // of the destination
@@ -51,10 +54,16 @@ class LinkSeparation {
 
   // What is asked of the next colours, `blackValue` above all.
   TMap map;
+  // Makes it the colour that the profile's own table prints for it, where that counts. The device values are
+  // memory to work with.
+  bool FindPrintedColour(ColorOut lab, std::span<double> device) const;
   // The distance is below 0 for a colour beyond the inks. False when the process fails.
   bool FindInks(ColorIn lab, std::span<double> device, double& distance) const;
 
  private:
+  bool FindInks(ColorIn lab, std::span<double> device, double& distance,
+                const TProc::FromXYZPar& options) const;
+
   const LinkProcesses& processes_;
-  const TProc::FromXYZPar options_;
+  const TProc::FromXYZPar options_, ofTable_;
 };

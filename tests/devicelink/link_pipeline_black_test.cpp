@@ -72,6 +72,34 @@ TEST_F(BlackOfLinks, HasAsMuchAsIsAskedFor) {
   }
 }
 
+// The profile's own table has but one black. Its colours stay.
+TEST_F(BlackOfLinks, IsWhatTheRequestAsksForByDefaultToo) {
+  const Values colour{0.5, 0.6, 0.6, 0.7};
+  auto strong = kOrdinary;
+  strong.start = 0.95;
+  struct {
+    TQor::ProcLinkPar request;
+    double least, most;
+    double mostMoved = 0.2;
+  } cases[] = {{{.blackMap = BlackGeneration::SameAmount}, 0.299, 0.301},
+               {{.blackMap = BlackGeneration::SamePure}, 0.299, 0.301},
+               {{.blackMap = BlackGeneration::Maximum}, 0.55, 1},
+               {{.gcr = ClassicSet(strong)}, 0.2, 0.35},
+               // It brings the black points together, too.
+               {{.inkMask = {true, true, true, false}}, 0, 0, 10}};
+  for (const auto intent : {TQor::RenderingIntent::Perceptual, TQor::RenderingIntent::Relative}) {
+    const Link ofTable = Make(kCoated, kUncoated, {.intent = intent});
+    for (auto& [request, least, most, mostMoved] : cases) {
+      request.intent = intent;
+      const Link link = Make(kCoated, kUncoated, request);
+      const Values inks = link(colour);
+      EXPECT_GE(1 - inks[kBlack], least);
+      EXPECT_LE(1 - inks[kBlack], most);
+      EXPECT_LT(Distance(link.Printed(inks), ofTable.Printed(ofTable(colour))), mostMoved);
+    }
+  }
+}
+
 TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
   const Link link = Make(kCoated, kUncoated, {.useB2A = false, .inkMask = {true, true, true, false}});
   Values last(4, 1.0);
