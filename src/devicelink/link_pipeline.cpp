@@ -20,15 +20,15 @@ using TQor::BlackGeneration;
 
 namespace {
 
-// From 1 for a colour of black alone to 0, when the other inks have more than a trace. Spot inks under the
+// From 1 for a colour of black alone to 0, when the other inks have more than a tint. Spot inks under the
 // black don't count.
 double ShareOfBlackAlone(std::span<const double> device, const TProc& source) {
-  constexpr double kTrace = 0.05;
+  constexpr double kTint = 0.3;
   double squares = 0;
   for (int ink = 0; ink < source.GetNrInks(); ++ink)
     if (ink != source.GetKInk() && !(source.IsUnifiedProc() && !source.IsInkUsable(ink)))
       squares += (1 - device[ink]) * (1 - device[ink]);
-  return std::max(0.0, 1 - std::sqrt(squares) / kTrace);
+  return std::max(0.0, 1 - std::sqrt(squares) / kTint);
 }
 
 bool IsBlackAlone(std::span<const double> device, int black) {
@@ -84,6 +84,7 @@ struct LinkPipeline::Stages {
   std::optional<TBlackPointCompensation> compensation{};
   std::unique_ptr<const TSpotColorToBlackConverter> spotBlack{};
   std::unique_ptr<const PureBlack> pureBlack{};
+  std::vector<double> towardsBlackAlone{};
   // The Lab of bare paper, and the ink that a table puts there when it isn't exact.
   std::array<double, 3> paper{100, 0, 0};
   std::vector<double> inkOnPaper{};
@@ -129,7 +130,11 @@ class LinkPipeline::Conversion {
     if (stages_.smoothBlack && stages_.processes->IsRelative()) stages_.smoothBlack->LimitDarkColour(lab);
     // The compensation has made room for the shadows already.
     if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);
-    separation_.map.blackValue = BlackFor(lab, source);
+    double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
+    // Where black stands nearly alone, it is to do most of the work already.
+    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack)
+      black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
+                        ShareOfBlackAlone(source, *stages_.GetPar().source));
     double distance = 0;
     if (!separation_.FindInks(lab, device, distance)) return false;
     if (!stages_.inkOnPaper.empty()) KeepPaper(asked, device);
@@ -167,7 +172,22 @@ class LinkPipeline::Conversion {
     return true;
   }
 
+  // For all levels of black alone, from none: from the inks of its colour to those that it becomes.
+  bool FindWaysToBlackAlone(std::vector<double>& ways) {
+    std::ranges::fill(colour_, 1.0);
+    for (int level = 0; level <= kLevelsOfBlack; ++level) {
+      const double black = colour_[stages_.sourceBlack] = 1 - static_cast<double>(level) / kLevelsOfBlack;
+      if (!PrintColour(colour_, black_)) return false;
+      const bool isKept = stages_.blackAlone == BlackAlone::kept;
+      for (int ink = 0; ink < std::ssize(black_); ++ink)
+        ways.push_back((isKept ? PureBlackOf(black, ink) : WithoutBlack(black, ink)) - black_[ink]);
+    }
+    return true;
+  }
+
  private:
+  static constexpr int kLevelsOfBlack = 100;
+
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
     if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
@@ -180,9 +200,8 @@ class LinkPipeline::Conversion {
       destination[stages_.black] = own * stages_.pureBlack->At(source[stages_.sourceBlack]);
       return true;
     }
-    const double share =
-        stages_.blackAlone == BlackAlone::asAny ? 0 : ShareOfBlackAlone(source, *stages_.GetPar().source);
-    return share <= 0 || MoveToBlackAlone(source[stages_.sourceBlack], share, destination);
+    if (!stages_.towardsBlackAlone.empty()) MoveTowardsBlackAlone(source, destination);
+    return true;
   }
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
@@ -207,16 +226,15 @@ class LinkPipeline::Conversion {
   }
 
   // Moves the inks as far as those of the same black alone have to move.
-  bool MoveToBlackAlone(double sourceBlack, double share, std::span<double> device) {
-    std::ranges::fill(colour_, 1.0);
-    colour_[stages_.sourceBlack] = sourceBlack;
-    if (!PrintColour(colour_, black_)) return false;
-    const bool isKept = stages_.blackAlone == BlackAlone::kept;
-    for (int ink = 0; ink < static_cast<int>(device.size()); ++ink) {
-      const double pure = isKept ? PureBlackOf(sourceBlack, ink) : WithoutBlack(sourceBlack, ink);
-      device[ink] = std::clamp(device[ink] + share * (pure - black_[ink]), 0.0, 1.0);
+  void MoveTowardsBlackAlone(std::span<const double> source, std::span<double> device) const {
+    const double share = ShareOfBlackAlone(source, *stages_.GetPar().source);
+    const double place = (1 - source[stages_.sourceBlack]) * kLevelsOfBlack;
+    const int below = std::clamp(static_cast<int>(place), 0, kLevelsOfBlack - 1);
+    const double* const ways = &stages_.towardsBlackAlone[below * device.size()];
+    for (std::size_t ink = 0; ink < device.size(); ++ink) {
+      const double way = std::lerp(ways[ink], ways[ink + device.size()], place - below);
+      device[ink] = std::clamp(device[ink] + share * way, 0.0, 1.0);
     }
-    return true;
   }
 
   double PureBlackOf(double sourceBlack, int ink) const {
@@ -288,7 +306,10 @@ bool LinkPipeline::MakeStages(Stages& stages) {
                         stages.compensation ? &*stages.compensation : nullptr);
     if (!stages.pureBlack) return false;
   }
-  return !processes.IsRelative() || Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper);
+  if (processes.IsRelative() && !Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper))
+    return false;
+  return stages.blackAlone == BlackAlone::asAny ||
+         Conversion(stages).FindWaysToBlackAlone(stages.towardsBlackAlone);
 }
 
 bool LinkPipeline::IsParallel() const {

@@ -36,8 +36,12 @@ TEST_F(BlackOfLinks, KeepsWhatIsPrintedWithBlackAlone) {
     EXPECT_EQ(last, 0);
 
     // A trace of another ink is no other colour.
-    const Values pure = link(BlackAlone(60)), nearly = link({0.999, 1, 1, 0.4});
-    for (std::size_t ink = 0; ink < pure.size(); ++ink) EXPECT_NEAR(nearly[ink], pure[ink], 0.02);
+    for (const double black : {0.0, 0.4}) {
+      std::vector<Values> ramp;
+      for (int percent = 0; percent <= 100; ++percent)
+        ramp.push_back(link({1 - percent / 100.0, 1, 1, black}));
+      EXPECT_LT(MostBend(ramp), 0.06) << "over " << black;
+    }
   }
 }
 
