@@ -35,12 +35,13 @@ bool IsBlackAlone(std::span<const double> device, int black) {
   return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
 }
 
-// In solids; nothing for any amount.
+// In solids; nothing for any amount of any ink.
 std::optional<double> MostInkOf(const TProcLinkPar& par) {
   if (!par.destination->IsPrintProc()) return std::nullopt;
-  const auto ofShadows = ClassicBlack::GetMostInk(par);
-  if (par.maxCoverage <= 0) return ofShadows;
-  return std::min(par.maxCoverage / 100.0, ofShadows.value_or(par.maxCoverage));
+  auto most = ClassicBlack::GetMostInk(par);
+  if (!most && std::ranges::count(par.inkMask, false)) most = par.destination->GetNrInks();
+  if (par.maxCoverage <= 0) return most;
+  return std::min(par.maxCoverage / 100.0, most.value_or(par.maxCoverage));
 }
 
 // What becomes of colours that are printed with black alone.

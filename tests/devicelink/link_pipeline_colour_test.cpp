@@ -164,6 +164,30 @@ TEST_F(ColoursOfLinks, StayInOrderAtTheLimitOfInk) {
   }
 }
 
+TEST_F(ColoursOfLinks, DoWithoutInksThatMayNotBeUsed) {
+  const std::pair<const char*, std::vector<bool>> cases[] = {
+      {kSeven, {true, true, true, true, false, false, false}},
+      {kSeven, {true, true, true, true, true, false, false}},
+      {kSeven, {true, true, true, false, false, false, false}},
+      {kCoated, {false, true, true, true}}};
+  for (const auto& [destination, mask] : cases)
+    for (const int limit : {0, 240}) {
+      const Link link = Make(kScreen, destination, {.inkMask = mask, .maxCoverage = limit});
+      for (const Values& colour : Grid(3, 6)) {
+        const Values inks = link(colour);
+        double sum = 0;
+        for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+          sum += 1 - inks[ink];
+          ASSERT_TRUE(mask[ink] || inks[ink] == 1) << testing::PrintToString(colour);
+        }
+        ASSERT_TRUE(limit == 0 || sum <= limit / 100.0 + 1e-9) << testing::PrintToString(colour);
+      }
+    }
+  const Link link = Make(kScreen, kSeven, {.inkMask = cases[0].second});
+  for (const Values& colour : {Values{0.8, 0.6, 0.4}, {0.5, 0.7, 0.5}, {0.5, 0.4, 0.6}})
+    EXPECT_LT(Distance(link.Printed(link(colour)), link.Asked(colour)), 2);
+}
+
 TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
   const SampleCopy tree;
   const auto handle = TQor_Init(tree.root.string());
