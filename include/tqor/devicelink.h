@@ -40,7 +40,9 @@ struct ProcLinkPar {
 
   RenderingIntent intent = RenderingIntent::Relative;
   BlackGeneration blackMap = BlackGeneration::Separation;
-  bool useB2A = true;  // inks from the profile's own table, rather than from the inverse of its colours
+  // Inks from the profile's own table, rather than from the inverse of its colours. Where the request asks
+  // for a black of its own, the table tells the colours alone.
+  bool useB2A = true;
   GamutMapping gamutMapping = GamutMapping::Default;
   Resolution resolution{};
   CmykPolicy cmykPolicy = CmykPolicy::Off;

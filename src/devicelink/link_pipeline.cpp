@@ -35,13 +35,23 @@ bool IsBlackAlone(std::span<const double> device, int black) {
   return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
 }
 
+// What the table of a profile prints for black: its press takes no more. In solids.
+double MostInkOfTable(const LinkProcesses& processes) {
+  std::vector<double> device(processes.GetPar().destination->GetNrInks(), 0.0);
+  std::array<double, 3> black{};
+  LinkSeparation(processes).FindPrintedColour(black, device);
+  return std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+}
+
 // In solids; nothing for any amount of any ink.
-std::optional<double> MostInkOf(const TProcLinkPar& par) {
+std::optional<double> MostInkOf(const LinkProcesses& processes) {
+  const TProcLinkPar& par = processes.GetPar();
   if (!par.destination->IsPrintProc()) return std::nullopt;
   auto most = ClassicBlack::GetMostInk(par);
   if (!most && std::ranges::count(par.inkMask, false)) most = par.destination->GetNrInks();
-  if (par.maxCoverage <= 0) return most;
-  return std::min(par.maxCoverage / 100.0, most.value_or(par.maxCoverage));
+  double limit = par.maxCoverage / 100.0;
+  if (limit <= 0 && processes.UsesTableForColours()) limit = MostInkOfTable(processes);
+  return limit > 0 ? std::min(limit, most.value_or(limit)) : most;
 }
 
 // What becomes of colours that are printed with black alone.
@@ -283,7 +293,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.black = par.destination->GetKInk();
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = BlackAloneOf(processes);
-  if (const auto most = MostInkOf(par)) stages.limit.emplace(processes, *most);
+  if (const auto most = MostInkOf(processes)) stages.limit.emplace(processes, *most);
   stages.refinement = RefinementOf(par);
   stages.inkSaver = NewSmoothBlackGCR(par);
   if (stages.inkSaver && par.source == par.destination) return true;

@@ -31,9 +31,9 @@ TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& 
 
 // Whether the request tells how much black there is to be. A profile's own table would not listen.
 bool AsksForBlack(const TProcLinkPar& par) {
-  const bool isOfSource =
-      par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
-  return !par.gcr->IsEmpty() || par.gcr->GetUseSmoothBlack() || par.blackMap == BlackGeneration::Maximum ||
+  const bool isOfSource = par.blackMap == BlackGeneration::SameAmount ||
+                          par.blackMap == BlackGeneration::SamePure || par.gcr->GetUseSmoothBlack();
+  return !par.gcr->IsEmpty() || par.blackMap == BlackGeneration::Maximum ||
          (isOfSource && par.source->GetKInk() >= 0) || par.destination->IsCMYMask(par.inkMask);
 }
 

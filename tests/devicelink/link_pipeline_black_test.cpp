@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <numeric>
+
 #include "devicelink/link_pipelines.h"
 #include "devicelink/tproc_link_fac.h"
 
@@ -93,6 +95,11 @@ TEST_F(BlackOfLinks, IsWhatTheRequestAsksForByDefaultToo) {
                {{.inkMask = {true, true, true, false}}, 0, 0, 10}};
   for (const auto intent : {TQor::RenderingIntent::Perceptual, TQor::RenderingIntent::Relative}) {
     const Link ofTable = Make(kCoated, kUncoated, {.intent = intent});
+    const auto amountFor = [](const Link& link, const Values& source) {
+      const Values inks = link(source);
+      return 4 - std::accumulate(inks.begin(), inks.end(), 0.0);
+    };
+    const double mostInk = amountFor(ofTable, {0, 0, 0, 0});
     for (auto& [request, least, most, mostMoved] : cases) {
       request.intent = intent;
       const Link link = Make(kCoated, kUncoated, request);
@@ -100,6 +107,7 @@ TEST_F(BlackOfLinks, IsWhatTheRequestAsksForByDefaultToo) {
       EXPECT_GE(1 - inks[kBlack], least);
       EXPECT_LE(1 - inks[kBlack], most);
       EXPECT_LT(Distance(link.Printed(inks), ofTable.Printed(ofTable(colour))), mostMoved);
+      EXPECT_LT(amountFor(link, {0, 0, 0, 0}), mostInk + 0.05);
     }
   }
 }
