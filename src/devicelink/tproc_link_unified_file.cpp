@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <istream>
 #include <ostream>
 
@@ -25,7 +24,7 @@ void WriteFloats(std::ostream& out, std::span<const float> values) {
 bool ReadFloats(std::istream& in, std::span<float> values) {
   std::string bytes;
   if (!ReadBytes(in, values.size_bytes(), bytes)) return false;
-  std::memcpy(values.data(), bytes.data(), bytes.size());
+  std::ranges::copy(bytes, reinterpret_cast<char*>(values.data()));
   return true;
 }
 

@@ -124,9 +124,10 @@ TEST_F(Programs, StoreDeviceLinksAtTheSameTime) {
 TEST_F(Programs, KilledWhileTheyStoreLinksLeaveNoneWithoutItsFile) {
   std::mt19937 random(std::random_device{}());
   std::size_t most = 0;
+  std::chrono::microseconds shortest{50'000};
   for (int round = 0; round < 20; ++round) {
     const pid_t program = Start("link", {"Round" + std::to_string(round) + "_"});
-    std::this_thread::sleep_for(std::chrono::microseconds(50'000 + random() % 100'000));
+    std::this_thread::sleep_for(shortest + random() % 100 * shortest / 50);
     kill(program, SIGKILL);
     ResultOf(program);
     const auto library = TQor_Init(root, "", nullptr, false, true);
@@ -135,6 +136,7 @@ TEST_F(Programs, KilledWhileTheyStoreLinksLeaveNoneWithoutItsFile) {
     for (const auto& link : links)
       EXPECT_TRUE(fs::exists(sample.root / "w/dorvu" / (TQor_ProcLinkGetName(link) + std::string(".pl"))));
     most = std::max(most, links.size());
+    if (most == 0) shortest *= 2;  // a slow machine
   }
   EXPECT_GT(most, 0u);
 }
