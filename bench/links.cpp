@@ -57,7 +57,7 @@ struct Bench {
                                                    std::span(labs).subspan(i, 3));
     std::vector<Plane> planes(4, Plane(photograph.size() / 3));
     Require(link->Convert(
-                {.in = std::array<const std::uint8_t*, 3>{&labs[0], &labs[1], &labs[2]},
+                {.in = std::array<const std::uint8_t*, 3>{labs.data(), &labs[1], &labs[2]},
                  .inStep = 3,
                  .out = std::array{planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()},
                  .outStep = 1,

@@ -73,7 +73,9 @@ class Greys {
   bool IsReached() const { return -distance_ < 0.1 + 2 * missed_; }
   double GetBlack() const { return 1 - device_[black_]; }
   // The amounts of the other three.
-  double GetOthers() const { return 3 + device_[black_] - std::accumulate(&device_[0], &device_[4], 0.0); }
+  double GetOthers() const {
+    return 3 + device_[black_] - std::accumulate(device_.data(), device_.data() + 4, 0.0);
+  }
 
   // The lightness of the darkest one.
   std::optional<double> FindDarkest() {

@@ -36,7 +36,7 @@ class Cleaner {
 
   void Clean(const CleanGroup& group) const {
     const auto changes = FindChanges(group);
-    const int near = std::max(1, static_cast<int>(reach_ + 0.5));
+    const int near = std::max(1, static_cast<int>(std::lround(reach_)));
     // All vertices with the own inputs at any point and the others near none.
     std::vector<std::int32_t> index(table_.inputs);
     const auto next = [&] {

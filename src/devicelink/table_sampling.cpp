@@ -169,10 +169,10 @@ ByteCurve Join(const ByteCurve& first, const ByteCurve& second) {
 }
 
 EncodingCurves::EncodingCurves(const LinkEncoding& encoding) {
-  const auto& [inNoInk, inSolid, outNoInk, outSolid] = encoding;
+  const int inRange = encoding.inSolid - encoding.inNoInk, outRange = encoding.outSolid - encoding.outNoInk;
   for (int byte = 0; byte < 256; ++byte) {
-    if (inSolid != inNoInk) in[byte] = ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
-    out[byte] = ToByte(byte / 255.0 * (outSolid - outNoInk) + outNoInk);
+    if (inRange != 0) in[byte] = ToByte(255.0 * (byte - encoding.inNoInk) / inRange);
+    out[byte] = ToByte(byte / 255.0 * outRange + encoding.outNoInk);
   }
 }
 

@@ -69,8 +69,10 @@ std::optional<Values> ValuesOf(const std::string& text, const Values& otherwise)
   const json& data = JsonHelpers::FindConstJsonRefInJson(*document, kData);
   if (!data.is_object() || !data.contains(kItems[0].key)) return otherwise;
   Values values;
-  for (const auto& [key, member] : kItems)
-    if (!std::visit([&](auto value) { return Read(data, key, values.*value); }, member)) return std::nullopt;
+  for (const Item& item : kItems) {
+    const auto read = [&](auto member) { return Read(data, item.key, values.*member); };
+    if (!std::visit(read, item.member)) return std::nullopt;
+  }
   return values;
 }
 
@@ -84,7 +86,8 @@ std::string Today() {
 
 json DocumentOf(const Values& values, double version) {
   json data;
-  for (const auto& [key, member] : kItems) std::visit([&](auto value) { data[key] = values.*value; }, member);
+  for (const Item& item : kItems)
+    std::visit([&](auto member) { data[item.key] = values.*member; }, item.member);
   return {{kData, data}, {"Creation Date", Today()}, {"Version", version}};
 }
 

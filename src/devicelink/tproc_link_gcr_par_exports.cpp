@@ -12,7 +12,7 @@
 namespace {
 
 using Classic = TProcLinkGCRParClassic;
-using Set = std::shared_ptr<const TProcLinkGCRPar>;
+using SetHandle = std::shared_ptr<const TProcLinkGCRPar>;
 
 template <class Result, class Body>
 Result WithSets(const std::shared_ptr<TQorLibrary>& handle, Result otherwise, Body&& body) {
@@ -37,32 +37,33 @@ char** ListForHost(const std::vector<std::string>& names, int* count) {
 
 }  // namespace
 
-Set TQor_ProcLinkGCRParNew(const char* name, double strength, double start, double maxK, double ucrSelection,
-                           const double* keep, const double* breaks, const double* endCMY, int smoothBlack,
-                           int singleColorBlack) {
-  return Guarded(Set(), [&] {
+SetHandle TQor_ProcLinkGCRParNew(const char* name, double strength, double start, double maxK,
+                                 double ucrSelection, const double* keep, const double* breaks,
+                                 const double* endCMY, int smoothBlack, int singleColorBlack) {
+  return Guarded(SetHandle(), [&] {
     Classic::Values values{.strength = strength, .start = start, .maxK = maxK, .ucrSelection = ucrSelection};
     std::ranges::copy_n(keep, values.keep.size(), values.keep.begin());
     std::ranges::copy_n(breaks, values.breaks.size(), values.breaks.begin());
     std::ranges::copy_n(endCMY, values.endCMY.size(), values.endCMY.begin());
     const GCRFlags flags{.smoothBlack = smoothBlack != 0, .singleColorBlack = singleColorBlack != 0};
-    return Set(std::make_shared<Classic>(std::string(View(name)), values, flags));
+    return SetHandle(std::make_shared<Classic>(std::string(View(name)), values, flags));
   });
 }
 
-Set TQor_ProcLinkGCRParNewInkSaving(const char* name, TQor::BlackGenMode mode, double tac, double start,
-                                    double maxK, double range) {
-  return Guarded(Set(), [&] {
+SetHandle TQor_ProcLinkGCRParNewInkSaving(const char* name, TQor::BlackGenMode mode, double tac, double start,
+                                          double maxK, double range) {
+  return Guarded(SetHandle(), [&] {
     const TProcLinkGCRParInkSave::Values values{
         .mode = mode, .start = start, .maxK = maxK, .range = range, .tac = tac};
-    return Set(std::make_shared<TProcLinkGCRParInkSave>(std::string(View(name)), values));
+    return SetHandle(std::make_shared<TProcLinkGCRParInkSave>(std::string(View(name)), values));
   });
 }
 
-int TQor_ProcLinkGCRParIsEmpty(Set set) { return set && set->IsEmpty(); }
+int TQor_ProcLinkGCRParIsEmpty(SetHandle set) { return set && set->IsEmpty(); }
 
-int TQor_ProcLinkGCRParGetValues(Set set, double* strength, double* start, double* maxK, double* ucrSelection,
-                                 double** keep, double** breaks, double** endCMY, int* singleColorBlack) {
+int TQor_ProcLinkGCRParGetValues(SetHandle set, double* strength, double* start, double* maxK,
+                                 double* ucrSelection, double** keep, double** breaks, double** endCMY,
+                                 int* singleColorBlack) {
   return Exported(set, -1, [&](const TProcLinkGCRPar& found) {
     const auto* const classic = dynamic_cast<const Classic*>(&found);
     if (!classic && !found.IsEmpty()) return -1;
@@ -79,26 +80,27 @@ int TQor_ProcLinkGCRParGetValues(Set set, double* strength, double* start, doubl
   });
 }
 
-Set TQor_ProcLinkGCRParDBNew(std::shared_ptr<TQorLibrary> library, const char* name, double strength,
-                             double start, double maxK, double ucrSelection, const double* keep,
-                             const double* breaks, const double* endCMY, int smoothBlack,
-                             int singleColorBlack) {
-  return WithSets(library, Set(), [&](TProcLinkGCRParFac& sets) {
-    const Set set = TQor_ProcLinkGCRParNew(name, strength, start, maxK, ucrSelection, keep, breaks, endCMY,
-                                           smoothBlack, singleColorBlack);
-    return sets.Add(set) ? set : Set();
+SetHandle TQor_ProcLinkGCRParDBNew(std::shared_ptr<TQorLibrary> library, const char* name, double strength,
+                                   double start, double maxK, double ucrSelection, const double* keep,
+                                   const double* breaks, const double* endCMY, int smoothBlack,
+                                   int singleColorBlack) {
+  return WithSets(library, SetHandle(), [&](TProcLinkGCRParFac& sets) {
+    const SetHandle set = TQor_ProcLinkGCRParNew(name, strength, start, maxK, ucrSelection, keep, breaks,
+                                                 endCMY, smoothBlack, singleColorBlack);
+    return sets.Add(set) ? set : SetHandle();
   });
 }
 
-int TQor_ProcLinkGCRParAddDB(std::shared_ptr<TQorLibrary> library, Set set) {
+int TQor_ProcLinkGCRParAddDB(std::shared_ptr<TQorLibrary> library, SetHandle set) {
   return WithSets(library, 1, [&](TProcLinkGCRParFac& sets) {
     if (!set || set->GetName().empty()) return 1;
     return sets.Add(set) ? 0 : -1;
   });
 }
 
-Set TQor_ProcLinkGCRParFind(std::shared_ptr<TQorLibrary> library, const char* name) {
-  return WithSets(library, Set(), [&](const TProcLinkGCRParFac& sets) { return sets.Find(View(name)); });
+SetHandle TQor_ProcLinkGCRParFind(std::shared_ptr<TQorLibrary> library, const char* name) {
+  return WithSets(library, SetHandle(),
+                  [&](const TProcLinkGCRParFac& sets) { return sets.Find(View(name)); });
 }
 
 int TQor_ProcLinkGCRParDBGetValues(std::shared_ptr<TQorLibrary> library, const char* name, double* strength,

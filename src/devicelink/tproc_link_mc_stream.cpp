@@ -85,10 +85,10 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     }
     writer.Field("highrestable", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
   }
-  for (const auto& [name, value] : privateTags_)
+  for (const auto& tag : privateTags_)
     writer.Field("privatetag", [&](std::ostream& to) {
-      WriteString(to, name);
-      WriteString(to, value);
+      WriteString(to, tag.first);
+      WriteString(to, tag.second);
     });
   out << CloseBracket;
   return out.good();

@@ -70,7 +70,8 @@ bool TProcLinkPl::MayPassBlack() const {
 
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
   const auto pipeline = GetPipeline();
-  auto content = pipeline ? MakeContent(TableColours(pipeline)) : nullptr;
+  if (!pipeline) return nullptr;
+  const auto content = MakeContent(TableColours(pipeline));
   if (!content) return nullptr;
   return std::make_shared<LinkTable>(std::move(*content), GetProcLinkPar().encoding);
 }

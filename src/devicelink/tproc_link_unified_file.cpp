@@ -116,7 +116,8 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
       return ReadFloats(in, values);
     }
     if (key == "fromlab_step_size")
-      return ReadIs(in, kLabStep) && ReadIs(in, kLabStep) && ReadIs(in, kLabStep);
+      return std::ranges::all_of(std::array{kLabStep, kLabStep, kLabStep},
+                                 [&](int step) { return ReadIs(in, step); });
     if (key == "fromlab_out_of_gamut_reduction") return ReadIs(in, kLabReduction);
     if (key != "fromlab_contents") return false;
     labToProc = NewLabToProcTable(inks);

@@ -70,7 +70,7 @@ int TProcLinkUnified::WriteReport(const fs::path& file) {
     for (std::size_t ink = 0; ink < inks; ++ink) Print(text, "%3u ", unsigned{points[i * inks + ink]});
     text += " | ";
     for (std::size_t ink = 0; ink < printedInks; ++ink)
-      Print(text, "%3u ", static_cast<unsigned>(printed[i * printedInks + ink] + 0.5f));
+      Print(text, "%3ld ", std::lround(printed[i * printedInks + ink]));
     const double difference = std::hypot(wanted[3 * i] - labs[3 * i], wanted[3 * i + 1] - labs[3 * i + 1],
                                          wanted[3 * i + 2] - labs[3 * i + 2]);
     Print(text, "| %5.3f\n", difference);

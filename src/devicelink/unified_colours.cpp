@@ -56,8 +56,8 @@ constexpr double kSolid = 255, kMostLight = 128, kMostChroma = 128;
 using SharedPar = std::shared_ptr<const TProcLinkPar>;
 
 PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::size_t inks) {
-  return [=, printed = std::vector<double>(inks)](std::span<const double> device,
-                                                  std::span<float> values) mutable {
+  return [=, sample = std::move(sample), printed = std::vector<double>(inks)](
+             std::span<const double> device, std::span<float> values) mutable {
     double quality = 0;
     for (std::size_t i = 0; i < values.size() / inks; ++i) {
       if (sample(device.subspan(i * sourceInks, sourceInks), printed, &quality) != 0) return false;
@@ -102,9 +102,10 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
   const std::size_t sourceInks = par.source->GetNrInks(), inks = par.destination->GetNrInks();
-  return {.valuesPerPoint = inks,
-          .makeSample = [=] { return SampleInks(function, sourceInks, inks); },
-          .isParallel = false};
+  return {
+      .valuesPerPoint = inks,
+      .makeSample = [=, function = std::move(function)] { return SampleInks(function, sourceInks, inks); },
+      .isParallel = false};
 }
 
 // ---- Lab to inks ----

@@ -25,7 +25,7 @@ constexpr std::size_t kLevels = 17, kLevelsOfSpotInks = 33;
 Gradations GradationsOf(std::span<const double> levels, std::size_t count) {
   Gradations list{0, 255};
   for (const double level : levels)
-    list.push_back(static_cast<std::uint8_t>((1 - std::clamp(level, 0.0, 1.0)) * 255 + 0.5));
+    list.push_back(static_cast<std::uint8_t>(std::lround((1 - std::clamp(level, 0.0, 1.0)) * 255)));
   std::ranges::sort(list);
   const auto [first, last] = std::ranges::unique(list);
   list.erase(first, last);

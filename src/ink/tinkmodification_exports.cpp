@@ -1,7 +1,7 @@
 #include "ink/tinkmodification.h"
 #include "library/exported.h"
 
-using Modification = std::shared_ptr<const TInkModification>;
+using ModificationHandle = std::shared_ptr<const TInkModification>;
 
 namespace {
 
@@ -26,29 +26,29 @@ std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, cons
   });
 }
 
-const char* TQor_InkModificationGetBookName(Modification modification) {
+const char* TQor_InkModificationGetBookName(ModificationHandle modification) {
   return modification ? modification->ink.GetBookNamePtr() : nullptr;
 }
 
-const char* TQor_InkModificationGetInkName(Modification modification) {
+const char* TQor_InkModificationGetInkName(ModificationHandle modification) {
   return modification ? modification->ink.GetInkNamePtr() : nullptr;
 }
 
-int TQor_InkModificationGetNumberOfPercentages(Modification modification) {
+int TQor_InkModificationGetNumberOfPercentages(ModificationHandle modification) {
   return modification ? static_cast<int>(modification->labOffsets.size()) : -1;
 }
 
-double TQor_InkModificationGetPercentage(Modification modification, int index) {
+double TQor_InkModificationGetPercentage(ModificationHandle modification, int index) {
   return modification && HasIndex(modification->labOffsets, index) ? modification->labOffsets[index].first
                                                                    : 0;
 }
 
-double TQor_InkModificationGetModification(Modification modification, int index, int row) {
+double TQor_InkModificationGetModification(ModificationHandle modification, int index, int row) {
   if (!modification || !HasIndex(modification->labOffsets, index)) return 0;
   const auto& differences = modification->labOffsets[index].second;
   return HasIndex(differences, row) ? differences[row] : 0;
 }
 
-double TQor_InkModificationGetOpacity(Modification modification) {
+double TQor_InkModificationGetOpacity(ModificationHandle modification) {
   return modification ? modification->opacity.value_or(-1) : -1;
 }

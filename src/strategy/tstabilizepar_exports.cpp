@@ -7,12 +7,12 @@ using TQor::StabilizeOption;
 
 namespace {
 
-using Par = std::shared_ptr<TStabilizePar>;
-using ConstPar = std::shared_ptr<const TStabilizePar>;
+using ParHandle = std::shared_ptr<TStabilizePar>;
+using ConstParHandle = std::shared_ptr<const TStabilizePar>;
 
 template <class... Arguments>
-Par Make(const Arguments&... arguments) {
-  return Guarded(Par(), [&] { return std::make_shared<TStabilizePar>(arguments...); });
+ParHandle Make(const Arguments&... arguments) {
+  return Guarded(ParHandle(), [&] { return std::make_shared<TStabilizePar>(arguments...); });
 }
 
 // Runs the body on the set; its int is the answer.
@@ -37,14 +37,14 @@ void Get(const TStabilizePar::InkLimit& limit, bool* isOn, int* count, double* d
 
 }  // namespace
 
-Par TQor_StabilizeParNew(TQor::ColTransfType type) { return Make(type); }
+ParHandle TQor_StabilizeParNew(TQor::ColTransfType type) { return Make(type); }
 
-Par TQor_StabilizeParNew(int difference, double totalDeltaE, bool useMaxNrInks, int maxNrInks,
-                         double maxNrInksDeltaE, bool forceSolid, StabilizeOption forceSolidOption,
-                         double forceSolidDeltaE, double forceSolidPercentage, bool dropBlack,
-                         StabilizeOption dropBlackOption, double dropBlackDeltaE, double dropBlackPercentage,
-                         bool dropMin, StabilizeOption dropMinOption, double dropMinDeltaE,
-                         double dropMinPercentage) {
+ParHandle TQor_StabilizeParNew(int difference, double totalDeltaE, bool useMaxNrInks, int maxNrInks,
+                               double maxNrInksDeltaE, bool forceSolid, StabilizeOption forceSolidOption,
+                               double forceSolidDeltaE, double forceSolidPercentage, bool dropBlack,
+                               StabilizeOption dropBlackOption, double dropBlackDeltaE,
+                               double dropBlackPercentage, bool dropMin, StabilizeOption dropMinOption,
+                               double dropMinDeltaE, double dropMinPercentage) {
   TStabilizePar par;
   par.difference = static_cast<TQor::DifferenceFunction>(difference);
   par.totalDeltaE = totalDeltaE;
@@ -55,13 +55,13 @@ Par TQor_StabilizeParNew(int difference, double totalDeltaE, bool useMaxNrInks, 
   return Make(par);
 }
 
-Par TQor_StabilizeParCopy(ConstPar par) { return par ? Make(*par) : nullptr; }
+ParHandle TQor_StabilizeParCopy(ConstParHandle par) { return par ? Make(*par) : nullptr; }
 
-bool TQor_StabilizeParEqual(ConstPar par, ConstPar other) {
+bool TQor_StabilizeParEqual(ConstParHandle par, ConstParHandle other) {
   return par && other ? *par == *other : par == other;
 }
 
-int TQor_StabilizeParGetValues(ConstPar par, int* difference, double* totalDeltaE, bool* useMaxNrInks,
+int TQor_StabilizeParGetValues(ConstParHandle par, int* difference, double* totalDeltaE, bool* useMaxNrInks,
                                int* maxNrInks, double* maxNrInksDeltaE, bool* forceSolid,
                                StabilizeOption* forceSolidOption, double* forceSolidDeltaE,
                                double* forceSolidPercentage, bool* dropBlack,
@@ -80,47 +80,47 @@ int TQor_StabilizeParGetValues(ConstPar par, int* difference, double* totalDelta
   });
 }
 
-int TQor_StabilizeParGetMaxNrInks(ConstPar par, bool* use, int* count, double* deltaE) {
+int TQor_StabilizeParGetMaxNrInks(ConstParHandle par, bool* use, int* count, double* deltaE) {
   Get(par ? par->maxNrInks : TStabilizePar::InkLimit{.count = 0}, use, count, deltaE);
   return par ? 0 : -1;
 }
 
-int TQor_StabilizeParSetMaxNrInks(Par par, bool use, int count, double deltaE) {
+int TQor_StabilizeParSetMaxNrInks(ParHandle par, bool use, int count, double deltaE) {
   return With(par, [&](TStabilizePar& p) {
     p.maxNrInks = {use, count, deltaE};
     return 0;
   });
 }
 
-bool TQor_StabilizeParGetAllowBlueBlackCombinations(ConstPar par, double* min, double* max) {
+bool TQor_StabilizeParGetAllowBlueBlackCombinations(ConstParHandle par, double* min, double* max) {
   const auto blueBlack = par ? par->blueBlack : TStabilizePar::BlueBlack{.isAllowed = false};
   if (min) *min = blueBlack.min;
   if (max) *max = blueBlack.max;
   return blueBlack.isAllowed;
 }
 
-int TQor_StabilizeParSetAllowBlueBlackCombinations(Par par, bool allow, double min, double max) {
+int TQor_StabilizeParSetAllowBlueBlackCombinations(ParHandle par, bool allow, double min, double max) {
   return With(par, [&](TStabilizePar& p) {
     p.blueBlack = {allow, min, max};
     return 0;
   });
 }
 
-int TQor_StabilizeParGetDropForceRules(ConstPar par, std::vector<DropForceRule>& rules) {
+int TQor_StabilizeParGetDropForceRules(ConstParHandle par, std::vector<DropForceRule>& rules) {
   return With(par, [&](const TStabilizePar& p) {
     rules = p.dropForceRules;
     return 0;
   });
 }
 
-int TQor_StabilizeParGetAvoidCombinationRules(ConstPar par, std::vector<AvoidCombinationRule>& rules) {
+int TQor_StabilizeParGetAvoidCombinationRules(ConstParHandle par, std::vector<AvoidCombinationRule>& rules) {
   return With(par, [&](const TStabilizePar& p) {
     rules = p.avoidCombinationRules;
     return 0;
   });
 }
 
-int TQor_StabilizeParSetDropForceRules(Par par, const std::vector<DropForceRule>& rules) {
+int TQor_StabilizeParSetDropForceRules(ParHandle par, const std::vector<DropForceRule>& rules) {
   return With(par, [&](TStabilizePar& p) {
     if (!AreValid(rules)) return -1;
     p.dropForceRules = rules;
@@ -128,11 +128,11 @@ int TQor_StabilizeParSetDropForceRules(Par par, const std::vector<DropForceRule>
   });
 }
 
-int TQor_StabilizeParValidateDropForceRules(ConstPar par, const std::vector<DropForceRule>& rules) {
+int TQor_StabilizeParValidateDropForceRules(ConstParHandle par, const std::vector<DropForceRule>& rules) {
   return par && AreValid(rules) ? 0 : -1;
 }
 
-int TQor_StabilizeParSetAvoidCombinationRules(Par par, const std::vector<AvoidCombinationRule>& rules) {
+int TQor_StabilizeParSetAvoidCombinationRules(ParHandle par, const std::vector<AvoidCombinationRule>& rules) {
   return With(par, [&](TStabilizePar& p) {
     if (!AreValid(rules)) return 1;
     p.avoidCombinationRules = rules;
@@ -140,13 +140,13 @@ int TQor_StabilizeParSetAvoidCombinationRules(Par par, const std::vector<AvoidCo
   });
 }
 
-int TQor_StabilizeParValidateAvoidCombinationRules(ConstPar par,
+int TQor_StabilizeParValidateAvoidCombinationRules(ConstParHandle par,
                                                    const std::vector<AvoidCombinationRule>& rules) {
   if (!par) return -1;
   return AreValid(rules) ? 0 : 1;
 }
 
-int TQor_StabilizeParSuggestNewDropForceRule(ConstPar par, TQor::InkSet inks, DropForceRule& rule,
+int TQor_StabilizeParSuggestNewDropForceRule(ConstParHandle par, TQor::InkSet inks, DropForceRule& rule,
                                              const std::vector<DropForceRule>& rules) {
   return With(par, [&](const TStabilizePar& p) {
     rule = p.SuggestNewDropForceRule(inks, rules);
@@ -154,7 +154,7 @@ int TQor_StabilizeParSuggestNewDropForceRule(ConstPar par, TQor::InkSet inks, Dr
   });
 }
 
-int TQor_StabilizeParSuggestNewAvoidCombinationRule(ConstPar par, TQor::InkSet inks,
+int TQor_StabilizeParSuggestNewAvoidCombinationRule(ConstParHandle par, TQor::InkSet inks,
                                                     AvoidCombinationRule& rule,
                                                     const std::vector<AvoidCombinationRule>& rules) {
   return With(par, [&](const TStabilizePar& p) {

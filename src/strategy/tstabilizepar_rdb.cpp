@@ -20,6 +20,7 @@ constexpr std::array<std::string_view, 11> kInkNames{"Unknown", "Cyan",  "Magent
 // An enumeration whose number is stored, not its name.
 template <class Enumeration>
 struct AsNumber {
+  explicit AsNumber(Enumeration& wanted) : value(wanted) {}
   Enumeration& value;
 };
 
@@ -31,7 +32,7 @@ std::string ToText(StabilizeOption target) {
   return target == StabilizeOption::SingleInk ? "SingleInk" : "AllInks";
 }
 std::string ToText(InkSetInk ink) {
-  const auto place = static_cast<std::size_t>(static_cast<int>(ink) + 1);
+  const std::size_t place = static_cast<int>(ink) + 1;
   return std::string(kInkNames[place < kInkNames.size() ? place : 0]);
 }
 template <class Enumeration>
@@ -60,14 +61,14 @@ void FromText(std::string_view text, AsNumber<Enumeration> number) {
 // Each item with its value, in the order of the file. Reading and writing both go through these.
 template <class Par, class Visit>
 void VisitOptions(Par& par, Visit&& visit) {
-  visit("Difference Function", AsNumber{par.difference});
+  visit("Difference Function", AsNumber(par.difference));
   visit("Total DeltaE", par.totalDeltaE);
   visit("Use Maximum Number of Inks", par.maxNrInks.isOn);
   visit("Maximum Number of Inks", par.maxNrInks.count);
   visit("Maximum Number of Inks DeltaE", par.maxNrInks.deltaE);
   const auto visitOption = [&](const std::string& name, auto& option) {
     visit(name, option.isOn);
-    visit(name + " Option", AsNumber{option.kind});
+    visit(name + " Option", AsNumber(option.kind));
     visit(name + " DeltaE", option.deltaE);
     visit(name + " Percentage", option.percentage);
   };

@@ -7,11 +7,11 @@ using TQor::DifferenceFunction;
 
 namespace {
 
-using Proc = std::shared_ptr<TProc>;
+using ProcHandle = std::shared_ptr<TProc>;
 
 // Runs the body on the inks of a process and its stabiliser. Null arrays are refused.
 template <class Body>
-int Stabilize(const Proc& proc, std::initializer_list<const void*> arrays, Body&& body) {
+int Stabilize(const ProcHandle& proc, std::initializer_list<const void*> arrays, Body&& body) {
   const bool areGiven = std::ranges::find(arrays, nullptr) == arrays.end();
   return Exported(areGiven ? proc : nullptr, -1, [&](TProc& p) -> int {
     TStabilizer stabilizer(proc);
@@ -25,7 +25,7 @@ void Tell(int* flag, bool value) {
 
 }  // namespace
 
-int TQor_ProcGenerateBestMatchColorBuild(Proc proc, int difference, const double* lab, double* device,
+int TQor_ProcGenerateBestMatchColorBuild(ProcHandle proc, int difference, const double* lab, double* device,
                                          const std::vector<bool>& inkMask, bool useB2A,
                                          const CmykPolicy& cmykPolicy, const double& tolerance,
                                          BlackGeneration blackGeneration, int refineFlags) {
@@ -40,7 +40,7 @@ int TQor_ProcGenerateBestMatchColorBuild(Proc proc, int difference, const double
   });
 }
 
-int TQor_ProcGenerateStabilizedColorBuild(Proc proc, std::shared_ptr<const TStabilizePar> par,
+int TQor_ProcGenerateStabilizedColorBuild(ProcHandle proc, std::shared_ptr<const TStabilizePar> par,
                                           const double* lab, double* device, int* changed,
                                           const std::vector<bool>& inkMask, bool useB2A,
                                           const CmykPolicy& cmykPolicy, const double& tolerance,
@@ -59,7 +59,7 @@ int TQor_ProcGenerateStabilizedColorBuild(Proc proc, std::shared_ptr<const TStab
   });
 }
 
-int TQor_ProcStabilizeBestMatchColorBuild(Proc proc, std::shared_ptr<const TStabilizePar> par,
+int TQor_ProcStabilizeBestMatchColorBuild(ProcHandle proc, std::shared_ptr<const TStabilizePar> par,
                                           const double* lab, const double* build, double* device,
                                           int* changed, const std::vector<bool>& inkMask,
                                           BlackGeneration blackGeneration) {
@@ -73,7 +73,7 @@ int TQor_ProcStabilizeBestMatchColorBuild(Proc proc, std::shared_ptr<const TStab
   });
 }
 
-int TQor_ProcRefineColorBuild(Proc proc, int difference, const double* lab, const double* build,
+int TQor_ProcRefineColorBuild(ProcHandle proc, int difference, const double* lab, const double* build,
                               const int* locks, double* device, const std::vector<bool>& inkMask, bool useB2A,
                               BlackGeneration blackGeneration, int refineFlags) {
   return Stabilize(proc, {lab, build, locks, device}, [&](TStabilizer& stabilizer, std::size_t inks) {

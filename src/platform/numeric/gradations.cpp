@@ -1,6 +1,7 @@
 #include "platform/numeric/gradations.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <iterator>
 #include <utility>
@@ -50,7 +51,7 @@ std::vector<double> MakeGridLevels(std::span<const double> levels) {
   if (levels.size() == kLevels || levels.size() < 2) return {levels.begin(), levels.end()};
   Gradations list;
   std::ranges::transform(levels, std::back_inserter(list),
-                         [](double level) { return static_cast<std::uint8_t>(level * 255 + 0.5); });
+                         [](double level) { return static_cast<std::uint8_t>(std::lround(level * 255)); });
   list = list.size() > kLevels ? ReduceGradations(std::move(list), kLevels)
                                : ExpandGradations(std::move(list), kLevels);
   std::vector<double> fractions;
