@@ -204,7 +204,8 @@ int TProcLink::Recalculate() {
       if (auto now = processes->FindProc((par_.*proc)->GetName())) Put(proc, std::move(now));
   ForgetMade();
   if (MakeAcceleration(Tables::anew) != 0) return -1;
-  return IsListed() && WriteFile(GetFilePath()) != 0 ? -1 : WriteEntry();
+  const fs::path file = IsListed() ? GetFilePath() : fs::path();
+  return file.empty() ? 0 : WriteFile(file, [this] { return registration_->Put(*this); });
 }
 
 void TProcLink::ForgetMade() {
@@ -249,16 +250,21 @@ std::int64_t TProcLink::GetFileTime() const {
   return state ? state->seconds : -1;
 }
 
-int TProcLink::WriteFile(const fs::path& file) {
+int TProcLink::WriteFile(const fs::path& path, const std::function<int()>& list) {
   const auto loading = GetLibrary()->LockLoading();
   const auto tables = MakeTables(Tables::storedOrNew);
   std::ostringstream out;
   if (!tables || !WriteTables(out, *tables, StreamFor::Storage) || !out) return -1;
   const std::string bytes = std::move(out).str();
   std::string digest = MD5String(bytes);
-  if (!SaveFile(file, bytes + std::string(kDigestMark) + digest)) return -1;
-  fileDigest_ = std::move(digest);
-  return 0;
+  AtomicFile file(path);
+  file.Stream() << bytes << kDigestMark << digest;
+  if (!file.Flush()) return -1;
+  const auto exchangeDigests = [&] { fileDigest_.swap(digest); };
+  Assign(exchangeDigests);
+  if (list() == 0 && file.Commit()) return 0;
+  Assign(exchangeDigests);
+  return -1;
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {

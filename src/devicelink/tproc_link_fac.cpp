@@ -49,6 +49,13 @@ std::shared_ptr<TProcLink> TProcLinkFac::FindProcLink(std::string_view product, 
   });
 }
 
+TProcLinkFac::Links TProcLinkFac::FindVariants(const TProcLink& stored) const {
+  return Select(Among::others, [&](const TProcLink& link) {
+    return link.IsPermanent() && link.GetRegistration() == stored.GetRegistration() &&
+           link.GetFileName() == stored.GetFileName() && link.GetFileDigest() == stored.GetFileDigest();
+  });
+}
+
 TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) const {
   const auto fits = [](std::string_view wanted, std::string_view value) {
     return wanted.empty() || wanted == value;
@@ -116,13 +123,10 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
   wanted.encoding = encoding;
   if (!link->IsPermanent()) return MakeProcLink(std::move(wanted), Existing::reuse);
 
-  // Another one that reads the same file.
-  const auto find = [&] {
-    return FindFirst(Among::others, [&](const TProcLink& other) {
-      return other.GetRegistration() == link->GetRegistration() &&
-             other.GetFileName() == link->GetFileName() && other.GetFileDigest() == link->GetFileDigest() &&
-             other.GetProcLinkPar().encoding == encoding;
-    });
+  const auto find = [&]() -> std::shared_ptr<TProcLink> {
+    for (auto& variant : FindVariants(*link))
+      if (variant->GetProcLinkPar().encoding == encoding) return variant;
+    return nullptr;
   };
   if (auto same = find()) return same;
   const auto loading = GetLibrary()->LockLoading();

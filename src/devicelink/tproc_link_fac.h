@@ -139,10 +139,14 @@ class TProcLinkFac : public TQorObjFac {
   Links Select(Among among, const std::function<bool(const TProcLink&)>& fits) const;
   std::shared_ptr<TProcLink> FindFirst(Among among, const std::function<bool(const TProcLink&)>& fits) const;
   std::shared_ptr<TProcLink> FindStored(std::string_view product, std::string_view name) const;
+  // Those that read its file for other bytes.
+  Links FindVariants(const TProcLink& stored) const;
   std::shared_ptr<TProcLink> FindMatchingProcLink(const TProcLinkPar& wanted) const;
   std::shared_ptr<TProcLink> BuildProcLink(TProcLinkPar par, Existing existing);
   void List(const std::shared_ptr<TProcLink>& link);
   bool IsStored(const std::shared_ptr<TProcLink>& link) const;
+  // Whoever holds a stored link whose file goes, or a variant of it, goes on with the tables.
+  void KeepTables(const std::shared_ptr<TProcLink>& stored);
   // One in place of the other; either may be null.
   void PutStored(const std::shared_ptr<TProcLink>& older, const std::shared_ptr<TProcLink>& link);
 

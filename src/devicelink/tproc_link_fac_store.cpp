@@ -44,12 +44,6 @@ bool HasLastingProcesses(const TProcLinkPar& par) {
   return true;
 }
 
-// Whoever holds a link whose file goes, goes on with its tables. The list and the function that asks hold it,
-// too.
-void KeepTables(const std::shared_ptr<TProcLink>& link) {
-  if (link.use_count() > 2) link->MakeAcceleration();
-}
-
 // Processes count the links that are stored for them.
 void CountLink(const TProcLinkPar& par, int (TProcFac::*count)(std::string_view)) {
   const auto processes = par.GetLibrary()->GetProcFac();
@@ -174,13 +168,24 @@ bool TProcLinkFac::IsStored(const std::shared_ptr<TProcLink>& link) const {
   return std::ranges::count(stored_, link) > 0;
 }
 
+void TProcLinkFac::KeepTables(const std::shared_ptr<TProcLink>& stored) {
+  // The list and the function that asks hold it, too.
+  if (stored.use_count() > 2) stored->MakeAcceleration();
+  for (const auto& variant : FindVariants(*stored)) {
+    variant->MakeAcceleration();
+    variant->SetRegistration(nullptr);
+  }
+}
+
 void TProcLinkFac::PutStored(const std::shared_ptr<TProcLink>& older,
                              const std::shared_ptr<TProcLink>& link) {
   // The one that goes is somebody else's from now on.
   if (older && older != link) older->SetRegistration(nullptr);
   const std::scoped_lock lock(mutex_);
   std::erase_if(stored_, [&](const auto& stored) { return stored == older || stored == link; });
-  std::erase_if(others_, [&](const auto& other) { return other.lock() == link; });
+  std::erase_if(others_, [&](const auto& other) {
+    return !other.owner_before(link) && !link.owner_before(other);  // without holding it for a moment
+  });
   if (link) stored_.push_back(link);
 }
 
@@ -197,12 +202,8 @@ int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   const auto place = older ? older->GetRegistration() : nullptr;
   const bool isNew = !place || place->IsReadOnly();
   const fs::path oldFile = isNew ? file : older->GetFilePath();
-  if (older && older != link) KeepTables(older);
-  if (link->WriteFile(file) != 0) return -1;
-  if (registration->Put(*link) != 0) {
-    if (isNew) TLibrary::RemoveFile(file);
-    return -1;
-  }
+  if (older) KeepTables(older);
+  if (link->WriteFile(file, [&] { return registration->Put(*link); }) != 0) return -1;
   // What is left of a link of another kind.
   if (!isNew && place != registration) place->Remove(par.name);
   if (oldFile != file) TLibrary::RemoveFile(oldFile);
@@ -210,7 +211,8 @@ int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   const bool isRenamed = link != older && IsStored(link);
   PutStored(older, link);
   link->SetRegistration(registration);
-  if (isNew) CountLink(par, &TProcFac::AddLinkReference);
+  if (!isNew && older != link) CountLink(older->GetProcLinkPar(), &TProcFac::RemoveLinkReference);
+  if (isNew || older != link) CountLink(par, &TProcFac::AddLinkReference);
   // Under its former name it is still stored, too.
   return isRenamed ? LoadProcLinks() : 0;
 }

@@ -5,6 +5,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <thread>
 
+#include "devicelink/tproc_link_pl.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -176,6 +177,65 @@ TEST_F(LinkFactory, CopiesRenamesAndDeletesLinks) {
   for (const auto& [filter, expected] : cases) EXPECT_EQ(names(other.Links(), filter), expected);
 }
 
+// Tables that cannot be computed again.
+std::shared_ptr<TProcLink> SaveLinkOfHost(const Program& program, std::string_view name) {
+  const auto link = program.Links().MakeUserDefinedProcLink(
+      *program.Make(), TQor::BlackGeneration::Separation,
+      [](std::span<const double> screen, std::span<double> inks, double*) {
+        std::ranges::copy(screen, inks.begin());
+        return 0;
+      },
+      {});
+  link->SetName(name);
+  EXPECT_EQ(program.Links().SaveProcLinkInDB(link), 0);
+  return link;
+}
+
+TEST_F(LinkFactory, LeavesTablesToWhoeverHoldsThem) {
+  const Program program(sample.root);
+  const auto link = SaveLinkOfHost(program, "Host");
+  const auto printed = Print(*link);
+  const auto variant = program.Links().MakeProcLink("dorvu", "Host", {0, 255, 255, 0});
+  EXPECT_EQ(program.Links().DeleteProcLink("dorvu", "Host"), 0);
+  for (const auto& held : {link, variant}) held->UnloadAcceleration();
+  EXPECT_EQ(Print(*link), printed);
+  auto inks = Print(*variant);
+  for (auto& ink : inks.inks) ink = 255 - ink;
+  EXPECT_EQ(inks, printed);
+}
+
+TEST_F(LinkFactory, CalculatesStoredLinksAnewWithOrWithoutTheirFile) {
+  const Program program(sample.root);
+  const auto link = program.Save("Press");
+  const auto printed = Print(*link);
+  EXPECT_EQ(link->Recalculate(), 0);
+  EXPECT_EQ(Print(*Program(sample.root).Links().FindProcLink("dorvu", "Press")), printed);
+  fs::remove(sample.root / "w/dorvu/Press.pl");
+  EXPECT_EQ(link->Recalculate(), 0);
+  EXPECT_FALSE(HasFile("dorvu/Press.pl"));
+}
+
+TEST_F(LinkFactory, CountsTheLinksOfEachProcess) {
+  const Program program(sample.root);
+  const auto save = [&](std::string_view source) {
+    const auto link = program.Make({}, source);
+    link->SetName("Press");
+    EXPECT_EQ(program.Links().SaveProcLinkInDB(link), 0);
+  };
+  const auto counts = [&] {
+    std::vector<int> links;
+    for (const char* const name : {kScreen, kUncoated, kCoated})
+      links.push_back(program.Proc(name)->GetHeader().extref);
+    return links;
+  };
+  for (int saving = 0; saving < 2; ++saving) save(kScreen);
+  EXPECT_THAT(counts(), testing::ElementsAre(1, 0, 1));
+  save(kUncoated);  // in its place
+  EXPECT_THAT(counts(), testing::ElementsAre(0, 1, 1));
+  EXPECT_EQ(program.Links().DeleteProcLink("dorvu", "Press"), 0);
+  EXPECT_THAT(counts(), testing::ElementsAre(0, 0, 0));
+}
+
 TEST_F(LinkFactory, TakesOverLinksOfOtherPrograms) {
   const Program program(sample.root), other(sample.root);
   const auto mine = program.Save("Mine");
@@ -218,6 +278,12 @@ TEST_F(LinkFactory, SavesLinksWholeOrNotAtAll) {
     EXPECT_FALSE(HasFile("dorvu/Press.pl"));
     EXPECT_TRUE(Program(sample.root).Links().ListProcLinks({}).empty());
   }
+  // In place of another one, which stays.
+  const auto printed = Print(*SaveLinkOfHost(program, "Press"));
+  fs::create_directories(sample.root / "w/dorvu/zelqor_proc_link.lock/x");
+  EXPECT_EQ(program.Links().SaveProcLinkInDB(link), -1);
+  fs::remove_all(sample.root / "w/dorvu/zelqor_proc_link.lock");
+  EXPECT_EQ(Print(*Program(sample.root).Links().FindProcLink("dorvu", "Press")), printed);
 
   // A process that nobody finds again, and a product where no library looks for links.
   const int cyan[] = {0};

@@ -62,6 +62,8 @@ AtomicFile::~AtomicFile() {
   unlink(draft_.c_str());
 }
 
+bool AtomicFile::Flush() { return descriptor_ >= 0 && stream_.flush() && fsync(descriptor_) == 0; }
+
 bool AtomicFile::Commit() {
   if (descriptor_ < 0) return false;
   stream_.close();

@@ -29,6 +29,9 @@ class AtomicFile {
   // when the target is write-protected or no regular file.
   std::ostream& Stream() { return stream_; }
 
+  // Brings the content to the disk, still beside the target: Commit then hardly fails any more. False when
+  // any write failed.
+  bool Flush();
   // False when any write failed: the old content then stays. The new content outlasts a power failure.
   bool Commit();
 
