@@ -122,7 +122,8 @@ TQOR_EXPORT int TQor_ProcLinkConvertAligned(std::shared_ptr<TProcLink> link, con
 // The same for pixels of four bytes, with steps in pixels. -1 for links with more inks.
 TQOR_EXPORT int TQor_ProcLinkConvertLong(std::shared_ptr<TProcLink> link, const std::uint32_t* in, int inStep,
                                          std::uint32_t* out, int outStep, int count);
-// Four inks side by side to those of the destination, for links whose source has more. -1 for others.
+// Four inks side by side to those of the destination, as if the source had no others. -1 for links between
+// processes of up to four inks.
 TQOR_EXPORT int TQor_ProcLinkMCConvertAsCMYK(std::shared_ptr<TProcLink> link, const std::uint8_t* in,
                                              int inStep, std::uint8_t* out, int outStep, int count);
 // In full precision, without tables. Values lie between those of the request for no ink and for solid, and

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 // Planes of bytes, one for each ink. Steps are the bytes between neighbouring pixels of a plane.
 struct LinkPixels {
@@ -14,6 +15,14 @@ struct LinkPixels {
   std::ptrdiff_t outStep;
   std::size_t count;
 };
+
+// The planes of pixels that have all inks side by side.
+template <class Byte>
+std::vector<Byte*> PlanesOf(Byte* pixels, int inks) {
+  std::vector<Byte*> planes(inks);
+  for (int ink = 0; ink < inks; ++ink) planes[ink] = pixels + ink;
+  return planes;
+}
 
 // A device link made ready for images. It only reads: any number of threads convert with it at once, and the
 // same bytes come out however an image is cut. Planes may be converted in place.

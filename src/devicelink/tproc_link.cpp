@@ -26,6 +26,8 @@ constexpr std::string_view kDigestMark = "\nMD5 ";
 // Of a link whose settings have changed since its file was written.
 constexpr std::string_view kNoFile = "changed";
 
+std::uint8_t ToByte(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
+
 // Colour by colour.
 class SampleConverter : public LinkConverter {
  public:
@@ -33,6 +35,8 @@ class SampleConverter : public LinkConverter {
       : source_(par.source),
         destination_(par.destination),
         encoding_(par.encoding),
+        lowest_(ToByte(std::min(encoding_.inNoInk, encoding_.inSolid))),
+        highest_(ToByte(std::max(encoding_.inNoInk, encoding_.inSolid))),
         pipeline_(std::move(pipeline)) {}
 
   int Convert(const LinkPixels& pixels) const override {
@@ -41,7 +45,8 @@ class SampleConverter : public LinkConverter {
     std::vector<double> device(in.size()), printed(out.size());
     for (std::size_t i = 0; i < pixels.count; ++i) {
       const auto at = static_cast<std::ptrdiff_t>(i);
-      for (std::size_t ink = 0; ink < in.size(); ++ink) in[ink] = pixels.in[ink][at * pixels.inStep];
+      for (std::size_t ink = 0; ink < in.size(); ++ink)
+        in[ink] = std::clamp(pixels.in[ink][at * pixels.inStep], lowest_, highest_);
       source_->BytesToDevice(in, encoding_.inNoInk, encoding_.inSolid, device);
       if (sample(device, printed, nullptr) != 0) return -1;
       destination_->DeviceToBytes(printed, encoding_.outNoInk, encoding_.outSolid, out);
@@ -54,15 +59,9 @@ class SampleConverter : public LinkConverter {
  private:
   const std::shared_ptr<TProc> source_, destination_;
   const LinkEncoding encoding_;
+  const std::uint8_t lowest_, highest_;  // bytes beyond them are no ink or solid, too
   const std::shared_ptr<const LinkPipeline> pipeline_;
 };
-
-template <class Byte>
-std::vector<Byte*> PlanesOf(Byte* pixels, int inks) {
-  std::vector<Byte*> planes(inks);
-  for (int ink = 0; ink < inks; ++ink) planes[ink] = pixels + ink;
-  return planes;
-}
 
 }  // namespace
 

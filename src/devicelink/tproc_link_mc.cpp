@@ -1,11 +1,14 @@
 #include "devicelink/tproc_link_mc.h"
 
 #include <algorithm>
+#include <limits>
+#include <numeric>
 #include <optional>
 
 #include "devicelink/color_cleaner.h"
 #include "devicelink/table_resolution.h"
 #include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_part.h"
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -126,20 +129,16 @@ std::optional<TProcLinkMc::WayOverLab> TProcLinkMc::MakeWayOverLab(Output output
 int TProcLinkMc::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
                                  std::ptrdiff_t outStep, std::size_t count) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const std::size_t inks = par.source->GetNrInks();
-  if (MakeAcceleration() != 0) return -1;
-  const std::vector<std::uint8_t> noInk(count, static_cast<std::uint8_t>(par.encoding.inNoInk));
-  std::vector<std::uint8_t> fourInks(kFewInks * count);
-  for (std::size_t i = 0; i < count; ++i)
-    for (std::size_t ink = 0; ink < kFewInks; ++ink)
-      fourInks[ink * count + i] =
-          in[static_cast<std::ptrdiff_t>(i) * inStep + static_cast<std::ptrdiff_t>(ink)];
-  std::vector<const std::uint8_t*> planes(inks, noInk.data());
-  for (std::size_t ink = 0; ink < std::min<std::size_t>(inks, kFewInks); ++ink)
-    planes[ink] = &fourInks[ink * count];
-  std::vector<std::uint8_t*> printed;
-  for (int ink = 0; ink < par.destination->GetNrInks(); ++ink) printed.push_back(out + ink);
-  return Convert({.in = planes, .inStep = 1, .out = printed, .outStep = outStep, .count = count});
+  auto whole = GetConverter(std::numeric_limits<std::size_t>::max());
+  if (par.source->GetNrInks() < kFewInks || !whole) return -1;
+  std::vector<int> places(par.source->GetNrInks(), -1);
+  std::iota(places.begin(), places.begin() + kFewInks, 0);
+  return ConvertPixels(PartConverter(std::move(whole), std::move(places), par.encoding.inNoInk),
+                       {.in = PlanesOf(in, kFewInks),
+                        .inStep = inStep,
+                        .out = PlanesOf(out, par.destination->GetNrInks()),
+                        .outStep = outStep,
+                        .count = count});
 }
 
 int TProcLinkMc::AddPrivateTag(std::string_view name, std::string_view value) {

@@ -1,44 +1,32 @@
 #include "devicelink/tproc_link_part.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <limits>
-#include <vector>
 
-namespace {
+PartConverter::PartConverter(std::shared_ptr<const LinkConverter> whole, std::vector<int> places, int noInk)
+    : whole_(std::move(whole)), places_(std::move(places)), noInk_(static_cast<std::uint8_t>(noInk)) {}
 
-class PartConverter : public LinkConverter {
- public:
-  // The places tell for each ink of the whole which one of the part it is, or -1.
-  PartConverter(std::shared_ptr<const LinkConverter> whole, std::vector<int> places, int noInk)
-      : whole_(std::move(whole)), places_(std::move(places)), noInk_(static_cast<std::uint8_t>(noInk)) {}
+int PartConverter::Convert(const LinkPixels& pixels) const {
+  // All inks get planes of their own: those that are lacking must have the step of the others.
+  constexpr std::size_t kChunk = 1024;
+  std::vector<std::uint8_t> inks(places_.size() * kChunk, noInk_);
+  std::vector<const std::uint8_t*> planes(places_.size());
+  for (std::size_t ink = 0; ink < planes.size(); ++ink) planes[ink] = &inks[ink * kChunk];
 
-  int Convert(const LinkPixels& pixels) const override {
-    // Lacking inks get a plane of their own, with the steps of the others.
-    constexpr std::size_t kChunk = 1024;
-    const std::size_t step = std::abs(pixels.inStep);
-    const std::vector<std::uint8_t> noInk(std::min(kChunk, pixels.count) * step + 1, noInk_);
-    const std::uint8_t* const noInkStart = pixels.inStep < 0 ? &noInk.back() : noInk.data();
-
-    std::vector<const std::uint8_t*> in(places_.size());
-    for (std::size_t first = 0; first < pixels.count; first += kChunk) {
-      const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-      LinkPixels ofWhole = chunk.Get();
-      std::ranges::transform(places_, in.begin(),
-                             [&](int place) { return place < 0 ? noInkStart : chunk.Get().in[place]; });
-      ofWhole.in = in;
-      if (const int result = whole_->Convert(ofWhole); result != 0) return result;
+  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+    const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
+    const auto& [in, inStep, out, outStep, count] = chunk.Get();
+    for (std::size_t ink = 0; ink < planes.size(); ++ink) {
+      if (places_[ink] < 0) continue;
+      const std::uint8_t* from = in[places_[ink]];
+      for (std::size_t i = 0; i < count; ++i, from += inStep) inks[ink * kChunk + i] = *from;
     }
-    return 0;
+    const int result =
+        whole_->Convert({.in = planes, .inStep = 1, .out = out, .outStep = outStep, .count = count});
+    if (result != 0) return result;
   }
-
- private:
-  const std::shared_ptr<const LinkConverter> whole_;
-  const std::vector<int> places_;
-  const std::uint8_t noInk_;
-};
-
-}  // namespace
+  return 0;
+}
 
 std::shared_ptr<const LinkConverter> TProcLinkPart::ComputeTables() {
   auto converter = whole_->GetConverter(std::numeric_limits<std::size_t>::max());

@@ -88,6 +88,8 @@ TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
   ASSERT_EQ(link->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1), 0);
   ASSERT_EQ(link->ConvertAligned(seven.data(), 7, ofSeven.data(), 4, 1), 0);
   EXPECT_EQ(ofFour, ofSeven);
+  EXPECT_EQ(MakeLink(Find("srgb.icc"), Find(kSeven))->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1),
+            -1);
 }
 
 // A press whose inks were measured together.

@@ -40,4 +40,16 @@ TEST_F(Links, ConvertSingleColoursAndPixelsAlike) {
   for (int i = 0; i < 4; ++i) EXPECT_NEAR(printed[4 + i], 255 * (1 - destination[i]), 0.501);
 }
 
+TEST_F(Links, TakeBytesBeyondNoInkAndSolidForThese) {
+  const auto link = MakeLink("srgb.icc", "ISOCoated_v2_eci.icc", {.inNoInk = 240, .inSolid = 20});
+  const std::array<std::uint8_t, 12> pixels{255, 255, 255, 240, 240, 240, 0, 100, 255, 20, 100, 240};
+  for (const bool hasTables : {false, true}) {
+    if (hasTables) link->MakeAcceleration();
+    std::array<std::uint8_t, 16> printed;
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), 3, printed.data(), 4, 4), 0);
+    for (const int pixel : {0, 8})
+      for (int ink = pixel; ink < pixel + 4; ++ink) EXPECT_EQ(printed[ink], printed[ink + 4]) << ink;
+  }
+}
+
 }  // namespace
