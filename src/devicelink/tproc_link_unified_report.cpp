@@ -1,6 +1,11 @@
+#include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <iterator>
+#include <ostream>
 #include <string>
+#include <string_view>
 
 #include "devicelink/tproc_link_unified.h"
 #include "devicelink/unified_tables.h"
@@ -13,6 +18,15 @@ template <class... Values>
 void Print(std::string& text, const char* format, Values... values) {
   char buffer[64];
   text.append(buffer, std::snprintf(buffer, sizeof buffer, format, values...));
+}
+
+// As "%7.2f " does, for a million lines.
+void PrintColumn(std::string& text, double value) {
+  constexpr std::size_t kWidth = 7;
+  char digits[64];
+  const char* const end = std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 2).ptr;
+  const std::string_view number(digits, end);
+  text.append(kWidth - std::min(kWidth, number.size()), ' ').append(number) += ' ';
 }
 
 // The amounts of the source's inks at all points that are calculated ahead.
@@ -37,14 +51,17 @@ std::vector<double> ToDevice(const Amounts& amounts) {
   return device;
 }
 
-void PrintLabTable(std::string& text, const LabToProcTable& table) {
+void PrintLabTable(std::ostream& out, const LabToProcTable& table) {
   const auto values = table.GetValues();
   const std::size_t inks = values.size() / table.GetNrEntries();
   int lab[] = {0, -128, -128};
+  std::string line;
   for (std::size_t first = 0; first < values.size(); first += inks) {
-    Print(text, "%7.2f %7.2f %7.2f  ", 1.0 * lab[0], 1.0 * lab[1], 1.0 * lab[2]);
-    for (const float value : values.subspan(first, inks)) Print(text, "%7.2f ", value);
-    text += '\n';
+    line.clear();
+    for (const int value : lab) PrintColumn(line, value);
+    line += ' ';
+    for (const float value : values.subspan(first, inks)) PrintColumn(line, value);
+    out << line << '\n';
     for (int i = 0; i < 3 && (lab[i] += 2) > 128; ++i) lab[i] = i == 0 ? 0 : -128;
   }
 }
@@ -78,6 +95,8 @@ int TProcLinkUnified::WriteReport(const fs::path& file) {
   }
   Print(text, "Average deltaE = | %5.3f\n", sum / count);
   text += "The FromLab Table \n/" + std::string(35, '*') + "/\n";
-  if (const auto& table = tables->GetLabToProc()) PrintLabTable(text, *table);
-  return SaveFile(file, text) ? 0 : -1;
+  AtomicFile report(file);
+  report.Stream() << text;
+  if (const auto& table = tables->GetLabToProc()) PrintLabTable(report.Stream(), *table);
+  return report.Commit() ? 0 : -1;
 }

@@ -10,6 +10,7 @@
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "support/press_profile.h"
 #include "support/sample_library.h"
 
 namespace {
@@ -39,6 +40,13 @@ class ManyInkLink : public testing::Test {
     return made;
   }
 
+  // Their tables are small beside those of seven.
+  std::shared_ptr<TProc> AddSixInks() const {
+    EXPECT_TRUE(SaveFile(sample.root / "w/icc/Six inks.icc", ProfileOf(Press("cmykog"), "Six inks")));
+    TQor_SynchronizeICCProfiles(handle);
+    return Find("Six inks.icc");
+  }
+
   const SampleCopy sample;
   const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.root.string());
   const std::shared_ptr<TLibrary> library = handle->Get();
@@ -60,19 +68,19 @@ TEST_F(ManyInkLink, ConvertsPhotographsAsSingleColours) {
 }
 
 TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
-  const auto link = MakeLink(Find(kSeven), Find(kCoated));
-  const Bytes pixels = PrintPhotograph(*Find(kSeven), 40, 30);
-  const std::size_t count = pixels.size() / 7;
+  const auto link = MakeLink(AddSixInks(), Find(kCoated));
+  const Bytes pixels = PrintPhotograph(*link->GetProcLinkPar().source, 40, 30);
+  const std::size_t count = pixels.size() / 6;
   Bytes before(4 * count), after(before);
   ASSERT_EQ(link->AddPrivateTag("Job", "a brown box"), 0);
   EXPECT_EQ(link->AddPrivateTag("job", "another"), -1);
-  ASSERT_EQ(link->ConvertAligned(pixels.data(), 7, before.data(), 4, count), 0);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, before.data(), 4, count), 0);
   ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
 
   link->UnloadAcceleration();
   bool isComputed = false;
   link->SetProgressCallback([&](TProcLink*, int, int) { return isComputed = true; });
-  ASSERT_EQ(link->ConvertAligned(pixels.data(), 7, after.data(), 4, count), 0);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, after.data(), 4, count), 0);
   EXPECT_FALSE(isComputed);
   EXPECT_EQ(before, after);
   const std::string* const tag = link->GetPrivateTag("JOB");
@@ -81,13 +89,13 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
 }
 
 TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
-  const auto link = MakeLink(Find(kSeven), Find(kCoated));
+  const auto link = MakeLink(AddSixInks(), Find(kCoated));
   const std::array<std::uint8_t, 4> four{90, 40, 0, 20};
-  const std::array<std::uint8_t, 7> seven{90, 40, 0, 20};
-  std::array<std::uint8_t, 4> ofFour, ofSeven;
+  const std::array<std::uint8_t, 6> six{90, 40, 0, 20};
+  std::array<std::uint8_t, 4> ofFour, ofSix;
   ASSERT_EQ(link->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1), 0);
-  ASSERT_EQ(link->ConvertAligned(seven.data(), 7, ofSeven.data(), 4, 1), 0);
-  EXPECT_EQ(ofFour, ofSeven);
+  ASSERT_EQ(link->ConvertAligned(six.data(), 6, ofSix.data(), 4, 1), 0);
+  EXPECT_EQ(ofFour, ofSix);
   EXPECT_EQ(MakeLink(Find("srgb.icc"), Find(kSeven))->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1),
             -1);
 }
