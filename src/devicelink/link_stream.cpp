@@ -261,7 +261,8 @@ TProcLinkPar ContentOf(TProcLinkPar par) {
 
 bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
   const auto writeSettings = [&] {
-    WriteSettings(out, purpose == StreamFor::Hash ? ContentOf(par_) : par_, GetFileType());
+    WriteSettings(out, purpose == StreamFor::Hash ? ContentOf(GetProcLinkPar()) : GetProcLinkPar(),
+                  GetFileType());
   };
   const Section section = GetSection();
   if (section.key.empty()) {

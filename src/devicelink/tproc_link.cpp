@@ -66,7 +66,7 @@ class SampleConverter : public LinkConverter {
 }  // namespace
 
 TProcLink::TProcLink(TProcLinkPar par)
-    : TQorObj(par.GetLibrary()), par_(std::move(par)), fileName_(par_.name) {}
+    : TQorObj(par.GetLibrary()), pars_{std::move(par)}, par_(&pars_.front()), fileName_(GetName()) {}
 
 TProcLink::~TProcLink() = default;
 
@@ -77,7 +77,11 @@ void TProcLink::Assign(const std::function<void()>& assign) const {
 
 template <class T>
 void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
-  Assign([&] { std::swap(par_.*setting, value); });
+  const std::scoped_lock lock(madeMutex_);
+  if (GetProcLinkPar().*setting == value) return;
+  TProcLinkPar changed = GetProcLinkPar();
+  changed.*setting = std::move(value);
+  par_ = &pars_.emplace_front(std::move(changed));
 }
 
 // ---- images ----
@@ -89,9 +93,9 @@ int TProcLink::Convert(const LinkPixels& pixels) {
 
 int TProcLink::ConvertAligned(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
                               std::ptrdiff_t outStep, std::size_t count) {
-  return Convert({.in = PlanesOf(in, par_.source->GetNrInks()),
+  return Convert({.in = PlanesOf(in, GetProcLinkPar().source->GetNrInks()),
                   .inStep = inStep,
-                  .out = PlanesOf(out, par_.destination->GetNrInks()),
+                  .out = PlanesOf(out, GetProcLinkPar().destination->GetNrInks()),
                   .outStep = outStep,
                   .count = count});
 }
@@ -99,8 +103,8 @@ int TProcLink::ConvertAligned(const std::uint8_t* in, std::ptrdiff_t inStep, std
 int TProcLink::ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::uint32_t* out,
                            std::ptrdiff_t outStep, std::size_t count) {
   constexpr int kBytes = sizeof(std::uint32_t);
-  const int inks = par_.destination->GetNrInks();
-  if (par_.source->GetNrInks() > kBytes || inks > kBytes) return -1;
+  const int inks = GetProcLinkPar().destination->GetNrInks();
+  if (GetProcLinkPar().source->GetNrInks() > kBytes || inks > kBytes) return -1;
   auto* const pixels = reinterpret_cast<std::uint8_t*>(out);
   const int result = ConvertAligned(reinterpret_cast<const std::uint8_t*>(in), kBytes * inStep, pixels,
                                     kBytes * outStep, count);
@@ -108,7 +112,7 @@ int TProcLink::ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::
   for (int unused = inks; unused < kBytes; ++unused)
     for (std::size_t i = 0; i < count; ++i)
       pixels[static_cast<std::ptrdiff_t>(i) * kBytes * outStep + unused] =
-          static_cast<std::uint8_t>(par_.encoding.outNoInk);
+          static_cast<std::uint8_t>(GetProcLinkPar().encoding.outNoInk);
   return 0;
 }
 
@@ -128,13 +132,13 @@ std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(LinkPipeline::Inks in
   if (auto made = get()) return made;
   const auto loading = GetLibrary()->LockLoading();
   if (auto made = get()) return made;
-  auto pipeline = LinkPipeline::Make(par_, inks);
+  auto pipeline = LinkPipeline::Make(GetProcLinkPar(), inks);
   const std::scoped_lock lock(madeMutex_);
   return place = std::move(pipeline);
 }
 
 std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
-  const bool firstFour = par_.cmykPolicy == TQor::CmykPolicy::Always;
+  const bool firstFour = GetProcLinkPar().cmykPolicy == TQor::CmykPolicy::Always;
   return GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
 }
 
@@ -153,7 +157,8 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
 
 std::shared_ptr<const LinkConverter> TProcLink::GetConverter(std::size_t pixels) {
   auto tables = GetTables();
-  if (!tables && pixels <= kFewPixels && par_.ucpl == 0 && !par_.isUserDefined) return MakeSampleConverter();
+  if (!tables && pixels <= kFewPixels && GetProcLinkPar().ucpl == 0 && !GetProcLinkPar().isUserDefined)
+    return MakeSampleConverter();
   if (!tables) tables = MakeTables(Tables::storedOrNew);
   return tables && tables->Prepare() ? tables : nullptr;
 }
@@ -178,7 +183,7 @@ std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSam
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeSampleConverter() {
   auto pipeline = GetPipeline();
-  return pipeline ? std::make_shared<SampleConverter>(par_, std::move(pipeline)) : nullptr;
+  return pipeline ? std::make_shared<SampleConverter>(GetProcLinkPar(), std::move(pipeline)) : nullptr;
 }
 
 int TProcLink::MakeAcceleration(Tables tables) {
@@ -190,27 +195,31 @@ int TProcLink::MakeAcceleration(Tables tables) {
 }
 
 void TProcLink::UnloadAcceleration() {
-  if (par_.isUserDefined && !IsPermanent()) return;
+  if (GetProcLinkPar().isUserDefined && !IsPermanent()) return;
   const std::scoped_lock lock(madeMutex_);
   tables_.reset();
 }
 
 int TProcLink::Recalculate() {
-  if (par_.isUserDefined) return -1;
+  if (GetProcLinkPar().isUserDefined) return -1;
+  const auto loading = GetLibrary()->LockLoading();
   const auto processes = GetLibrary()->GetProcFac();
   for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
-    if (processes && (par_.*proc)->IsDatabaseProc())
-      if (auto now = processes->FindProc((par_.*proc)->GetName())) Put(proc, std::move(now));
-  ForgetMade();
-  if (MakeAcceleration(Tables::anew) != 0) return -1;
+    if (const auto& old = GetProcLinkPar().*proc; processes && old->IsDatabaseProc())
+      if (auto now = processes->FindProc(old->GetName())) Put(proc, std::move(now));
+  ForgetPipelines();
+  // Meanwhile others convert with the old tables.
+  if (MakeAcceleration(Tables::anew) != 0) {
+    SetTables(nullptr);
+    return -1;
+  }
   const fs::path file = IsListed() ? GetFilePath() : fs::path();
   return file.empty() ? 0 : WriteFile(file, [this] { return registration_->Put(*this); });
 }
 
-void TProcLink::ForgetMade() {
+void TProcLink::ForgetPipelines() {
   const std::scoped_lock lock(madeMutex_);
   for (auto& pipeline : pipelines_) pipeline.reset();
-  if (!par_.isUserDefined) tables_.reset();
   contentHash_.clear();
 }
 
@@ -225,12 +234,12 @@ std::string_view TProcLink::GetFileExtension(ProcLink::FileType type) {
 void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration) {
   Assign([&] {
     registration_.swap(registration);
-    fileName_ = par_.name;
+    fileName_ = GetProcLinkPar().name;
   });
 }
 
 // Under another name there is another link.
-bool TProcLink::IsListed() const { return IsPermanent() && EqualsCi(fileName_, par_.name); }
+bool TProcLink::IsListed() const { return IsPermanent() && EqualsCi(fileName_, GetProcLinkPar().name); }
 
 int TProcLink::WriteEntry() {
   const auto loading = GetLibrary()->LockLoading();
@@ -239,8 +248,9 @@ int TProcLink::WriteEntry() {
 
 fs::path TProcLink::GetFilePath() const {
   if (!IsPermanent()) return {};
-  const FoundFile found = GetLibrary()->SearchFile(par_.product, fileName_, GetFileExtension(GetFileType()),
-                                                   FileName::encoded, ReportMissing::no);
+  const FoundFile found =
+      GetLibrary()->SearchFile(GetProcLinkPar().product, fileName_, GetFileExtension(GetFileType()),
+                               FileName::encoded, ReportMissing::no);
   return found.status == 0 ? found.path : fs::path();
 }
 
@@ -290,10 +300,14 @@ void TProcLink::SetName(std::string_view name) { Put(&TProcLinkPar::name, std::s
 void TProcLink::SetUCPL(int ucpl) { Put(&TProcLinkPar::ucpl, ucpl); }
 
 void TProcLink::SetRenderingIntent(TQor::RenderingIntent intent) {
-  if (par_.intent == intent) return;
+  const TProcLinkPar& par = GetProcLinkPar();
+  if (par.intent == intent) return;
+  const auto loading = GetLibrary()->LockLoading();
   Put(&TProcLinkPar::intent, intent);
-  if (!par_.isUserDefined) fileDigest_ = kNoFile;
-  ForgetMade();
+  ForgetPipelines();
+  if (par.isUserDefined) return;
+  Assign([&] { fileDigest_ = kNoFile; });
+  SetTables(nullptr);
 }
 
 bool TProcLink::ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination) {
@@ -301,8 +315,8 @@ bool TProcLink::ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<
     bool failed = false, otherFailed = false;
     return EqualsCi(a.GetContentHash(failed), b.GetContentHash(otherFailed)) && !failed && !otherFailed;
   };
-  if (!source || !destination || !areEqual(*source, *par_.source) ||
-      !areEqual(*destination, *par_.destination))
+  if (!source || !destination || !areEqual(*source, *GetProcLinkPar().source) ||
+      !areEqual(*destination, *GetProcLinkPar().destination))
     return false;
   Put(&TProcLinkPar::source, std::move(source));
   Put(&TProcLinkPar::destination, std::move(destination));

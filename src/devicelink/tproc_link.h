@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <forward_list>
 #include <functional>
 #include <iosfwd>
 #include <memory>
@@ -23,8 +25,8 @@ class TProcLinkRegAndBuild;
 
 // Converts images and colours from one process to another.
 //
-// Images go through tables, which are made when the first one comes. Any number of threads convert at once;
-// whoever changes, recalculates or saves a link has it for himself.
+// Images go through tables, which are made when the first one comes. Any number of threads convert at once,
+// also while another one changes, recalculates or saves the link.
 //
 // This class alone converts colour by colour. Each kind of table is a class of its own, over what stands
 // under "what a kind brings". Objects are made by std::make_shared. Functions that answer an int answer 0
@@ -34,9 +36,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   explicit TProcLink(TProcLinkPar par);
   ~TProcLink() override;
 
-  const TProcLinkPar& GetProcLinkPar() const { return par_; }
-  const std::string& GetName() const { return par_.name; }
-  const std::string& GetProduct() const { return par_.product; }
+  const TProcLinkPar& GetProcLinkPar() const { return *par_; }
+  const std::string& GetName() const { return GetProcLinkPar().name; }
+  const std::string& GetProduct() const { return GetProcLinkPar().product; }
   bool IsUnified() const { return GetFileType() == ProcLink::FileType::Unified; }
   // The links that a composite one consists of; else the link itself.
   virtual std::vector<std::shared_ptr<TProcLink>> GetSubLinks() { return {shared_from_this()}; }
@@ -136,7 +138,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- what a kind brings ----
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
-  virtual bool CanComputeTables() const { return !par_.isUserDefined; }
+  virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
   // For few pixels, without tables. It may run without the lock.
   virtual std::shared_ptr<const LinkConverter> MakeSampleConverter();
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
@@ -160,10 +162,12 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   void Assign(const std::function<void()>& assign) const;
   template <class T>
   void Put(T TProcLinkPar::*setting, std::type_identity_t<T> value);
-  void ForgetMade();
+  void ForgetPipelines();
   bool IsListed() const;
 
-  TProcLinkPar par_;
+  // The last one holds. Others stay, since somebody may be converting with them.
+  std::forward_list<TProcLinkPar> pars_;
+  std::atomic<const TProcLinkPar*> par_;
   std::string fileName_, fileDigest_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
   Progress progress_;

@@ -141,15 +141,18 @@ int TProcLinkMc::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, 
                         .count = count});
 }
 
+const std::string* TProcLinkMc::FindPrivateTag(std::string_view name) const {
+  const auto tag =
+      std::ranges::find_if(privateTags_, [&](const auto& tag) { return EqualsCi(tag.first, name); });
+  return tag == privateTags_.end() ? nullptr : &tag->second;
+}
+
 int TProcLinkMc::AddPrivateTag(std::string_view name, std::string_view value) {
-  if (name.empty() || MakeAcceleration() != 0 || GetPrivateTag(name)) return -1;
+  if (name.empty() || MakeAcceleration() != 0 || FindPrivateTag(name)) return -1;
   privateTags_.emplace_back(name, value);
   return 0;
 }
 
 const std::string* TProcLinkMc::GetPrivateTag(std::string_view name) {
-  if (name.empty() || MakeAcceleration() != 0) return nullptr;
-  const auto tag =
-      std::ranges::find_if(privateTags_, [&](const auto& tag) { return EqualsCi(tag.first, name); });
-  return tag == privateTags_.end() ? nullptr : &tag->second;
+  return !name.empty() && MakeAcceleration() == 0 ? FindPrivateTag(name) : nullptr;
 }

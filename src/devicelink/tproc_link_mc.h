@@ -1,5 +1,6 @@
 #pragma once
 
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -42,5 +43,7 @@ class TProcLinkMc : public TProcLink {
   };
   std::optional<WayOverLab> MakeWayOverLab(Output output) const;
 
-  std::vector<std::pair<std::string, std::string>> privateTags_;
+  const std::string* FindPrivateTag(std::string_view name) const;
+
+  std::list<std::pair<std::string, std::string>> privateTags_;  // which hosts point into
 };

@@ -149,6 +149,8 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   ManyInkTables tables{std::move(all)};
   for (std::size_t i = 0; i < groups.size(); ++i)
     tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
-  privateTags_ = std::move(tags);
+  // Those that came after the file was written stay.
+  for (auto& tag : tags)
+    if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
   return std::make_shared<ManyInkConverter>(std::move(tables), par);
 }

@@ -77,6 +77,7 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, before.data(), 4, count), 0);
   ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
 
+  ASSERT_EQ(link->AddPrivateTag("Shop", "next door"), 0);
   link->UnloadAcceleration();
   bool isComputed = false;
   link->SetProgressCallback([&](TProcLink*, int, int) { return isComputed = true; });
@@ -86,6 +87,7 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   const std::string* const tag = link->GetPrivateTag("JOB");
   ASSERT_TRUE(tag);
   EXPECT_EQ(*tag, "a brown box");
+  EXPECT_TRUE(link->GetPrivateTag("Shop"));
 }
 
 TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {

@@ -44,11 +44,15 @@ TEST_F(LinksOnManyThreads, ConvertTheSameWhateverElseIsDoneWithThem) {
   const Bytes printed = Convert(press);
   const auto other = TQor_Init(sample.root.string(), "", nullptr, false, true);
 
+  const fs::path profile = sample.root / "r/icc" / kCoated;
+  const std::string coated = ReadFile(profile).value();
   const auto convert = [&](int) { EXPECT_EQ(Convert(press), printed); };
   const std::function<void(int)> tasks[] = {
       convert,
       convert,
-      [&](int) { EXPECT_EQ(Convert(TQor_ProcLinkDBNew(library, "dorvu", "Press", 0, 255, 0, 255)), printed); },
+      [&](int) {
+        EXPECT_EQ(Convert(TQor_ProcLinkDBNew(library, "dorvu", "Press", 0, 255, 0, 255)), printed);
+      },
       [&](int) { TQor_ProcLinkUnloadAcceleration(press); },
       [&](int) { EXPECT_TRUE(TQorDB_ProcLinkRecalculate(library, "dorvu", "Press")); },
       [&](int i) {
@@ -72,6 +76,8 @@ TEST_F(LinksOnManyThreads, ConvertTheSameWhateverElseIsDoneWithThem) {
         TQorDB_ProcLinkSetUCPL(library, "dorvu", "Press", 0);
       },
       [&](int i) {
+        // Another object with the same colours.
+        SaveFile(profile, coated);
         TQorDB_ProcLinkCopy(other, "dorvu", "Press", ("Copy " + std::to_string(i)).c_str(), "");
         TQor_Synchronize(library);
       },
