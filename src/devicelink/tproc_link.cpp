@@ -271,7 +271,10 @@ int TProcLink::WriteFile(const fs::path& path, const std::function<int()>& list)
   if (!file.Flush()) return -1;
   const auto exchangeDigests = [&] { fileDigest_.swap(digest); };
   Assign(exchangeDigests);
-  if (list() == 0 && file.Commit()) return 0;
+  // Even when the program is killed in between, what is listed has a file.
+  const bool isNew = !GetFileState(path);
+  if (isNew ? file.Commit() && list() == 0 : list() == 0 && file.Commit()) return 0;
+  if (isNew) TLibrary::RemoveFile(path);
   Assign(exchangeDigests);
   return -1;
 }

@@ -103,8 +103,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   void SetFileDigest(std::string digest) { fileDigest_ = std::move(digest); }
   fs::path GetFilePath() const;      // empty without a file
   std::int64_t GetFileTime() const;  // seconds since 1970; -1 without one
-  // The tables, which are made where they are missing. The file takes the place of an old one when `list` has
-  // told the library of it, with the new digest; a failure leaves the old one.
+  // The tables, which are made where they are missing. `list` tells the library of the file, with its digest.
+  // A failure leaves an old file as it was, and no new one.
   int WriteFile(const fs::path& file, const std::function<int()>& list);
   // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer
   // -1 and null.
