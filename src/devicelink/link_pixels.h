@@ -32,6 +32,8 @@ class LinkConverter {
   // Makes what only images need, once and for all threads. It comes before the first Convert, and never in
   // the body of a parallel loop. False when there is not enough room.
   virtual bool Prepare() const { return true; }
+  // Calculates what a file holds and no image has needed yet. False when a colour fails.
+  virtual bool Complete() const { return true; }
   // 0 or -1.
   virtual int Convert(const LinkPixels& pixels) const = 0;
 };

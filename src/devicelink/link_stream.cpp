@@ -269,6 +269,7 @@ bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
     writeSettings();
     return out.good();
   }
+  if (!CompleteTables()) return false;
   const auto loading = GetLibrary()->LockLoading();
   const auto made = MakeTables(Tables::storedOrNew);
   std::ostringstream tables;

@@ -194,6 +194,11 @@ int TProcLink::MakeAcceleration(Tables tables) {
   }
 }
 
+bool TProcLink::CompleteTables() {
+  const auto tables = MakeTables(Tables::storedOrNew);
+  return tables && tables->Complete();
+}
+
 void TProcLink::UnloadAcceleration() {
   if (GetProcLinkPar().isUserDefined && !IsPermanent()) return;
   const std::scoped_lock lock(madeMutex_);

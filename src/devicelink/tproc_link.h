@@ -74,6 +74,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // -2 when there is not enough memory.
   int MakeAcceleration(Tables tables = Tables::storedOrNew);
   void UnloadAcceleration();
+  // Calculates all that is to be stored. It comes before any lock, since functions of hosts that are asked
+  // use the library themselves. False when a colour fails.
+  bool CompleteTables();
   // The points on each ink of the source; -1 for links without a table.
   virtual int GetTableResolution() const { return -1; }
   // Makes the tables anew from the processes that have the names by now, and stores them where the link is

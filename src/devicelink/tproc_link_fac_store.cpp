@@ -191,6 +191,7 @@ void TProcLinkFac::PutStored(const std::shared_ptr<TProcLink>& older,
 
 int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   if (!link->CanBeSaved()) return Fail("TProcLink::Save : Unable to save this type of device link");
+  if (!link->CompleteTables()) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const TProcLinkPar& par = link->GetProcLinkPar();
   if (!HasLastingProcesses(par) || NewProduct(par.product, TLibrary::Areas::onlyWritable) != 0) return -1;

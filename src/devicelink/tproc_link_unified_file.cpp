@@ -60,6 +60,7 @@ bool TProcLinkUnified::WriteTables(std::ostream& out, const LinkConverter& conve
     error_mess_fl("TProcLinkUnified::DoSave : A function for so many inks cannot be saved");
     return false;
   }
+  if (!tables.Complete()) return false;
   const auto values = tables.GetValuesAhead();
   const auto write = [&](std::string_view key, const auto& writeValue) {
     WriteWord(out, key);

@@ -191,15 +191,21 @@ bool UnifiedTables::CalculateAhead(const Advance& advance) {
   return places.empty() || calculate();
 }
 
+bool UnifiedTables::Complete() const {
+  if (grid_.inksAhead == 0) return true;
+  VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
+  for (auto at = table.GetBufferStart(false); !at.end && !hasFailed_; table.GetNextBufferPoint(at))
+    table.EnsureIteratorHasConversion(at);
+  return !hasFailed_;
+}
+
 std::vector<float> UnifiedTables::GetValuesAhead() const {
   std::vector<float> all;
   if (grid_.inksAhead == 0) return all;
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
   all.reserve(table.GetBufferSize() * colours_.valuesPerPoint);
-  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at)) {
-    table.EnsureIteratorHasConversion(at);
+  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
     all.insert(all.end(), at.values, at.values + colours_.valuesPerPoint);
-  }
   return all;
 }
 

@@ -74,7 +74,8 @@ class UnifiedTables : public LinkConverter {
   // done; its false stops the work. Only before the first conversion.
   using Advance = std::function<bool(std::size_t done, std::size_t all)>;
   bool CalculateAhead(const Advance& advance);
-  // The values of these points. Those that are missing are calculated.
+  bool Complete() const override;
+  // The values of these points, when they are complete.
   std::vector<float> GetValuesAhead() const;
   // False when they are too many or too few. Only before the first conversion.
   bool SetValuesAhead(std::span<const float> values);

@@ -92,4 +92,21 @@ TEST_F(LinksOnManyThreads, ConvertTheSameWhateverElseIsDoneWithThem) {
   isOver = true;
 }
 
+TEST_F(LinksOnManyThreads, AskFunctionsThatUseTheLibrary) {
+  const auto like = Make({}), helper = Make({}, kUncoated);
+  for (int i = 0; i < 5; ++i) {
+    const auto link =
+        TQor_ProcLinkUnifiedNewUserDefined(like, [&](const double* screen, double* inks, double*) {
+          std::copy_n(screen, 3, inks);
+          return TQor_ProcLinkMakeAcceleration(helper, false);
+        });
+    const std::jthread converting([&] { Convert(link); });
+    bool failed = true;
+    TQor_ProcLinkGetContentHash(link, failed);
+    EXPECT_FALSE(failed);
+    TQor_ProcLinkSetName(link, "Host");
+    EXPECT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+  }
+}
+
 }  // namespace

@@ -205,6 +205,13 @@ TEST_F(LinkExports, AskAFunctionOfTheHostForNewColours) {
     EXPECT_THAT(inks, ElementsAre(10, 200, 30, 0));
     EXPECT_EQ(std::exchange(calls, 0) > 0, isNew);
   }
+
+  const auto failing = TQor_ProcLinkUnifiedNewUserDefined(
+      Make(), [](const double* screen, double*, double*) { return screen[0] < 0.1 ? -1 : 0; });
+  bool failed = false;
+  TQor_ProcLinkGetContentHash(failing, failed);
+  EXPECT_TRUE(failed);
+  EXPECT_EQ(TQor_ProcLinkSaveInDB(failing, 0), -1);
 }
 
 TEST(LinkExportsWithout, LibraryOrLinkAnswerSo) {
