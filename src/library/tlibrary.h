@@ -13,6 +13,7 @@
 #include "tqor/colour.h"
 #include "tqor/library.h"
 
+class TColTransfFac;
 class TConfig;
 class TCurveFactory;
 class TGcrBlackGenerationVeltraPresetFac;
@@ -105,6 +106,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TProcLinkRefinementFactory> GetProcLinkRefinementFactory() const;
   std::shared_ptr<TRealPitCache> GetRealPitCache() const;
   std::shared_ptr<TCurveFactory> GetCurveFactory() const;
+  std::shared_ptr<TColTransfFac> GetColTransfFac() const;
 
   // Whoever loads a process or an ink on first use holds this. It comes before every lock of the stores, and
   // the body of a parallel loop never takes it.
@@ -166,6 +168,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TProcLinkGCRParFac> blackGeneration;
     std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> blackGenerationPresets;
     std::shared_ptr<TProcLinkRefinementFactory> linkRefinements;
+    std::shared_ptr<TColTransfFac> strategies;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
   } stores_;
   template <class Store>

@@ -53,6 +53,7 @@ std::shared_ptr<TProcLinkRefinementFactory> TLibrary::GetProcLinkRefinementFacto
 }
 std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&Stores::dotGains); }
 std::shared_ptr<TCurveFactory> TLibrary::GetCurveFactory() const { return Get(&Stores::curves); }
+std::shared_ptr<TColTransfFac> TLibrary::GetColTransfFac() const { return Get(&Stores::strategies); }
 
 std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
 

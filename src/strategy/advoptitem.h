@@ -1,0 +1,39 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tqor/inkinfo.h"
+#include "tqor/kinds.h"
+#include "tqor/strategy_options.h"
+
+// How a strategy puts one ink into the output.
+struct AdvOptItem {
+  TQor::InkInfo ink;
+  TQor::ColTransfInkOption option;
+  std::string table{};  // the conversion table of the ink's book, with that option alone
+  // Percent of each custom channel: the inks of the destination, and the extra output inks that take part.
+  // Empty for options without values.
+  std::vector<double> values{};
+  using Lab = std::array<double, 3>;
+  std::optional<Lab> measuredLab{}, adjustedTargetLab{};
+  std::int64_t lastModified = -1;  // milliseconds since 1970; -1: never by the strategy
+  std::string description{};
+
+  bool IsConversionTable() const { return option == TQor::ColTransfInkOption::ConversionTable; }
+  bool IsKeepInOutput() const { return option == TQor::ColTransfInkOption::KeepInOutput; }
+  // Whether the option goes with stored values.
+  bool UsesValues() const;
+  bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;
+};
+
+// The options of a kind of strategy, in the order in which people see them. The tables of a special ink book
+// come before them.
+std::span<const TQor::ColTransfInkOption> GetInkOptions(TQor::ColTransfType type);
+bool OffersInkOption(TQor::ColTransfType type, TQor::ColTransfInkOption option);
+std::string_view GetInkOptionName(TQor::ColTransfInkOption option);

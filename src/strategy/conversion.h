@@ -1,0 +1,117 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "devicelink/link_pixels.h"
+#include "devicelink/tproc_link_par.h"
+#include "ink/tink.h"
+#include "platform/curves/tonecurve.h"
+#include "tqor/inkinfo.h"
+
+class TFNgb;
+class TProcLink;
+
+// What a host asks for when it begins a job.
+struct ConversionRequest {
+  std::vector<InkHandle> inks;      // one for each plane
+  std::vector<double> opacities{};  // of each ink, 0 to 1; for spot inks the least
+  LinkEncoding encoding{};
+  std::ptrdiff_t inStep = 1, outStep = 1;  // bytes between neighbouring samples of a plane
+  int fixedCount = 0;                      // of samples when a call gives none
+  using Progress = std::function<int(TProcLink* link, int total, int done)>;
+  Progress progress{};          // while tables are made
+  std::vector<bool> inkMask{};  // of the destination; empty: as the strategy leaves free
+  using Finish = std::function<void(const LinkPixels& output)>;
+  Finish finish{};          // the host's own last step, in place
+  bool makesTables = true;  // else single samples take the exact way
+};
+
+// The channels that a job prints: the inks of the destination, the extra inks, and the double strikes.
+struct OutputSpace {
+  std::vector<InkHandle> inputs;
+  int destinationInks = 0;
+  std::vector<TQor::InkInfo> extraInks{};
+  // For each ink of the destination the channel that prints what is above 100 percent, or -1.
+  std::vector<int> doubleStrikes{};
+
+  int GetNrDoubleStrikes() const;
+  int GetNrChannels() const {
+    return destinationInks + static_cast<int>(extraInks.size()) + GetNrDoubleStrikes();
+  }
+};
+
+// A job made ready. Every road that an ink can take was decided once, so that the run only walks arrays, on
+// any number of threads. Inputs and channels are told by number.
+struct Conversion {
+  LinkEncoding encoding;
+  std::ptrdiff_t inStep, outStep;
+  int inputs, channels;
+  int fixedCount;
+
+  // ---- what happens to the inputs, in this order ----
+  std::vector<ByteTable> inputCurves{};  // one for each, or none at all
+  // Where the ink prints, the others are left out; more so the more opaque it is.
+  struct KnockOut {
+    int input;
+    double strength;
+    std::vector<int> targets;
+  };
+  std::vector<KnockOut> knockOuts{};
+
+  // ---- roads into the inks of the destination, printed over each other ----
+  // For each ink of a link the inputs that print it: none for a blank plane, several over each other.
+  using LinkInputs = std::vector<std::vector<int>>;
+  struct LinkRoad {
+    std::shared_ptr<TProcLink> link;
+    LinkInputs inputs;
+    std::shared_ptr<const LinkConverter> refinement{};  // of what the link prints, unless it refines itself
+  };
+  std::optional<LinkRoad> process{};  // with a unified link, the spot inks too
+  struct Direct {
+    int input, channel;
+  };
+  std::vector<Direct> directInks{};
+  struct SpotRoad {
+    std::shared_ptr<TProcLink> link;
+    LinkInputs inputs;
+    std::shared_ptr<const TFNgb> hiding{};  // how much of what lies under them the inks hide; null: nothing
+    // What the link prints without ink, and the scale that makes no ink of it, for each channel.
+    std::vector<double> white{}, scale{};
+  };
+  std::vector<SpotRoad> spots{};
+  // Of all inks of the destination together.
+  std::shared_ptr<const LinkConverter> outputRefinement{};
+
+  // ---- inks printed over that, solid by solid ----
+  struct OpaqueInk {
+    int input;
+    double opacity;
+    std::vector<std::uint8_t> solid;  // in each channel
+  };
+  std::vector<OpaqueInk> opaqueInks{};
+  std::shared_ptr<const TFNgb> opaqueHiding{};
+  // What the bare paper of the source becomes in each channel; empty unless that is printed.
+  std::vector<std::uint8_t> background{};
+
+  // ---- extra output inks ----
+  struct ExtraInk {
+    int input;
+    double opacity;  // of what it hides of the extra inks before it
+    std::vector<int> channels;
+  };
+  std::vector<ExtraInk> extraInks{};
+
+  // ---- at the end, in all channels ----
+  std::shared_ptr<TProcLink> outputLink{};
+  std::vector<ByteTable> outputCurves{};  // one for each channel, or none at all
+  ConversionRequest::Finish finish{};
+};
+
+// Converts samples; 0, or -1 when a link fails, with the output written in part. The host's last step is
+// called once, on this thread.
+int RunConversion(const Conversion& conversion, const LinkPixels& pixels);

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "devicelink/clean_colors_settings.h"
+#include "devicelink/tproc_link_gcr_par.h"
+#include "ink/tinkmodification.h"
+#include "strategy/advoptitem.h"
+#include "strategy/tstabilizepar.h"
+#include "tqor/inkinfo.h"
+#include "tqor/rendering.h"
+#include "tqor/strategy_options.h"
+
+class TCorrectionPit;
+
+// Where strategies begin that nobody gave a process.
+inline constexpr std::string_view kDefaultProcess = "ISOCoated_v2_eci.icc";
+
+// How colours become inks: there is one for process inks, and one for all others.
+struct InkChoice {
+  TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Separation;
+  std::shared_ptr<const TProcLinkGCRPar> gcr = TProcLinkGCRPar::NewDefault();  // never null
+  bool useB2A = true;
+  TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
+  TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
+  double tolerance = 0;  // of the policy WithinTolerance
+};
+
+// One ink that is to be printed as another one.
+struct InkMapping {
+  TQor::InkInfo from, to;
+};
+
+// The inks of a book that are to be printed as those of another one. Where that lacks an ink of the same
+// name, the beginning and the end of the name that people see are replaced.
+struct InkBookMapping {
+  std::string from, to;
+  std::string prefixFrom{}, prefixTo{}, suffixFrom{}, suffixTo{};
+};
+
+// A printed ink beyond those of the destination.
+struct ExtraOutputInk {
+  TQor::InkInfo ink;
+  int customValue = -1;  // its place among the custom values behind the destination's inks; -1: it has none
+};
+
+// A dot-gain curve for one ink; null stands for none.
+struct InkCurve {
+  TQor::InkInfo ink;
+  std::shared_ptr<const TCorrectionPit> curve;
+};
+
+// What is chosen of a special ink book: a position among its conversion tables, or behind them for the output
+// profile. The table is told by name, too, since a change of inks brings other tables.
+struct SpecialBookChoice {
+  int option = 0;
+  std::string table{};  // empty for the output profile
+};
+inline constexpr std::size_t kSpecialBooks = 2;
+
+// All that a strategy is set to, and that its file holds. As constructed, it is what a strategy has that no
+// kind and no file has changed.
+struct StrategySettings {
+  explicit StrategySettings(TQor::ColTransfType type) : stabilizePar(type) {}
+
+  // ---- from where to where ----
+  std::string source{}, destination{};  // an empty destination is the source
+  TQor::ColTransfDeviceLinkPolicy linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
+  // The named link, or the cached one once it is made.
+  std::string linkProduct{}, linkName{};
+  TQor::Resolution resolution{1};  // of links that are made
+  std::string illuminant = "CIE Illuminant D50";
+  TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
+  bool blackPointCompensation = false;
+  InkChoice process{}, special{};
+  bool unifiedForProcess = false;  // a unified device link also for process inks
+  int maxCoverage = 0;             // percent of one solid; 0: any amount
+  std::string linkRefinement{};    // empty: none
+  bool refinesSpotColors = false;
+  TCleanColorsSettings cleanColors{};
+  // An ink that everything is printed on, in place of the paper; empty for the paper.
+  TQor::InkInfo substrate{};
+
+  // ---- single inks ----
+  TQor::ColTransfMatch match = TQor::ColTransfMatch::Inks;
+  TQor::OverprintModel overprintModel = TQor::OverprintModel::Classic;
+  TQor::UnprofiledInksTintBehavior tintBehavior = TQor::UnprofiledInksTintBehavior::OfInk;
+  double maxBackgroundDeltaE = -1;  // up to which papers count as alike; -1: the default
+  int useStabilizedBuilds = 0;
+  TStabilizePar stabilizePar;  // its difference function is that of the strategy
+  int convertOpaqueInks = 1, convertUnregisteredInks = 1;
+  std::vector<AdvOptItem> items{};  // at most one for each ink
+  std::array<SpecialBookChoice, kSpecialBooks> specialBooks{};
+  std::vector<InkMapping> inkMappings{};
+  std::vector<InkBookMapping> inkBookMappings{};
+  std::vector<TInkModification> inkModifications{};  // at most one for each ink
+
+  // ---- output ----
+  std::vector<ExtraOutputInk> extraOutputInks{};
+  std::vector<TQor::InkInfo> mcInks{};  // inks of the destination that converted colours leave free
+  int putOpaqueInksLast = 0, errorOnIgnoredProfile = 0;  // for hosts
+
+  // ---- curves ----
+  std::string defaultDgc{};  // of all inks without one of their own; may lack its ".dgc"
+  std::vector<InkCurve> inkBasedDgcs{}, tuningCurves{};  // of inputs, and of outputs
+  bool useOptimizedDgc = true, linearizeSpotColors = false;
+};

@@ -1,0 +1,105 @@
+#include "strategy/tcoltransf.h"
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tbackground.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "strategy/coltransf_ink_simulator.h"
+#include "tqor/conversion_log.h"
+
+// What a strategy is, its processes, and what goes when a setting changes.
+
+namespace {
+
+// Hosts switch the log on for all strategies of a program, before the first one is made.
+bool IsLoggingAsked() {
+  static const bool asked = lognam("ZEL_LOG_COLTRANSF") == "1";
+  return asked;
+}
+
+}  // namespace
+
+TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
+    : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {
+  if (!lognam("TQOR_COLOR_MATCH").empty()) settings_.resolution = TQor::Resolution{2};
+}
+
+TColTransf::~TColTransf() = default;
+
+void TColTransf::SetName(std::string_view name) {
+  if (!name.empty() && !EqualsCi(name, name_)) isSaved_ = false;
+  name_ = name;
+}
+
+int TColTransf::Fail(std::string_view text) {
+  SetError(text, false);
+  error_mess_fl(text);
+  return -1;
+}
+
+const char* TColTransf::Lend(std::string_view what, std::string text) {
+  auto lent = lent_.find(what);
+  if (lent == lent_.end()) lent = lent_.emplace(what, std::string()).first;
+  lent->second = std::move(text);
+  return lent->second.c_str();
+}
+
+void TColTransf::Discard(unsigned also) {
+  referencedInks_.reset();
+  if (also & kLinks) UnloadLinks();
+  if ((also & kSimulations) && simulator_) simulator_->Reset();
+}
+
+// ---- processes ----
+
+bool TColTransf::IsOverStoredLink() const {
+  using Policy = TQor::ColTransfDeviceLinkPolicy;
+  const bool hasLink = settings_.linkPolicy == Policy::Named ||
+                       (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty());
+  return hasLink && !substrate_;
+}
+
+TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {
+  Profiles profiles{settings_.source, settings_.destination, settings_.intent,
+                    settings_.process.blackGeneration, settings_.process.gamutMapping};
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (!links || !IsOverStoredLink()) return profiles;
+  const std::string &product = settings_.linkProduct, &name = settings_.linkName;
+  const auto names = links->GetProcNames(product, name).value_or(TProcLinkFac::ProcNames{});
+  return {names.source, names.destination, links->GetCMatch(product, name), links->GetBlackMap(product, name),
+          links->GetGamutMappingTechnique(product, name)};
+}
+
+std::shared_ptr<TProc> TColTransf::LoadProc(const std::string& name, std::string_view function,
+                                            std::string_view role) {
+  const auto processes = GetLibrary()->GetProcFac();
+  auto proc = processes ? processes->MakeProc(name) : nullptr;
+  if (!proc)
+    Fail("TColTransf::" + std::string(function) + " : Unable to load strategy " + std::string(role) +
+         " profile " + name);
+  return proc;
+}
+
+std::shared_ptr<TProc> TColTransf::LoadSrcProc() {
+  GetSubstrateWfc();
+  const Profiles names = GetSrcDstProfileNames();
+  return LoadProc(names.source.empty() ? std::string(kDefaultProcess) : names.source, "LoadSrcProc",
+                  "source");
+}
+
+std::shared_ptr<TProc> TColTransf::LoadDstProc() {
+  GetSubstrateWfc();
+  const Profiles names = GetSrcDstProfileNames();
+  const std::string& name = names.destination.empty() ? names.source : names.destination;
+  return LoadProc(name.empty() ? std::string(kDefaultProcess) : name, "LoadDstProc", "destination");
+}
+
+std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() {
+  if (settings_.substrate.IsEmpty() || substrate_) return substrate_;
+  const auto inks = GetLibrary()->GetInkDatabase();
+  if (const InkHandle ink = inks ? inks->NewInkByInfo(settings_.substrate) : nullptr)
+    substrate_ = std::make_shared<const TWFC>(
+        TWFC{.background = std::make_shared<const TBackground>(ink), .keepsLab = IsProof()});
+  return substrate_;
+}

@@ -1,0 +1,441 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "devicelink/tproc_link.h"
+#include "ink/tink.h"
+#include "library/time_stamp.h"
+#include "library/tqorobj.h"
+#include "platform/curves/tonecurve.h"
+#include "strategy/conversion.h"
+#include "strategy/strategy_settings.h"
+#include "tqor/kinds.h"
+
+class ColTransfLogger;
+class TColTransfInkSimulator;
+class TopicText;
+struct ConversionTableNames;
+struct Rdb;
+struct TWFC;
+
+// Inks of the destination that converted colours may use from now on, and those that they may not, by number.
+struct InkChange {
+  std::vector<int> freed{}, taken{};
+  TQor::ColTransfRecalculateAdvItem whenFreed{}, whenTaken{};
+};
+
+// A colour strategy: the named recipe that turns the inks of a job into those of a press.
+//
+// A host changes it, begins a job with InitConvert, converts, and ends the job. Whoever does any of that has
+// the strategy for himself; the conversion itself uses all cores. Functions that answer an int answer 0 when
+// done and -1 when not, and most of them leave the reason in GetError.
+//
+// Ink values are device values, 1.0 for no ink and 0.0 for solid, one for each ink of the destination;
+// percents of ink are called so.
+class TColTransf : public TQorObj {
+ public:
+  // ---- making: tcoltransf_kinds.cpp ----
+  // As a new one of its kind, from the default process to itself.
+  static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type);
+  struct Between {
+    std::string product, source, destination;
+    TQor::Resolution resolution{1};
+    TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Separation;
+    TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
+  };
+  static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
+                                         const Between& processes);
+  // Over a stored device link.
+  static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
+                                         std::string_view product, std::string_view link,
+                                         TQor::Resolution resolution);
+  // The stored one of that name; the error tells when it could not be read.
+  static std::shared_ptr<TColTransf> Load(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
+                                          std::string_view name);
+
+  // Without what is special about the kind.
+  TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type);
+  ~TColTransf() override;
+
+  // ---- what it is: tcoltransf.cpp ----
+  TQor::ColTransfType GetType() const { return type_; }
+  bool IsClassic() const { return type_ == TQor::ColTransfType::Classic; }
+  bool IsOrlend() const { return type_ == TQor::ColTransfType::Orlend; }
+  bool IsDigital() const { return type_ == TQor::ColTransfType::Digital; }
+  bool IsProof() const { return type_ == TQor::ColTransfType::Proof; }
+
+  const std::string& GetName() const { return name_; }
+  void SetName(std::string_view name);
+  // Whether it is not stored under its name.
+  bool IsUnsaved() const { return !isSaved_; }
+
+  // A warning goes with a strategy that works all the same.
+  struct Error {
+    std::string text{};
+    bool isWarning = false;
+  };
+  const Error& GetError() const { return error_; }
+  void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
+  // Without an error, or with a warning.
+  bool IsUsable() const { return error_.text.empty() || error_.isWarning; }
+
+  const StrategySettings& GetSettings() const { return settings_; }
+
+  // ---- processes and device links: tcoltransf_links.cpp ----
+  // What it converts between and how: its own settings, or those of its stored link. Names may be empty.
+  struct Profiles {
+    std::string source, destination;
+    TQor::RenderingIntent intent;
+    TQor::BlackGeneration blackGeneration;
+    TQor::GamutMapping gamutMapping;
+  };
+  Profiles GetSrcDstProfileNames() const;
+  // The processes themselves; null, with the error set, when the library lacks one.
+  std::shared_ptr<TProc> LoadSrcProc();
+  std::shared_ptr<TProc> LoadDstProc();
+  // The substrate in place of the paper; null for the paper.
+  std::shared_ptr<const TWFC> GetSubstrateWfc();
+  // Whether process inks are converted at all.
+  bool NeedsDeviceLink();
+  // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
+  // the answer is 0, when none is needed.
+  struct LinkRequest {
+    bool makesTables = false;
+    std::vector<bool> inkMask{};  // empty: as the strategy leaves free
+    LinkEncoding encoding{};
+    TProcLink::Progress progress{};
+  };
+  int LoadCMYKProcLink(const LinkRequest& request);
+  const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
+  // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
+  void UnloadLinks();
+  // Makes a cached link anew after a change of its processes.
+  int RecalculateDeviceLink(const TProcLink::Progress& progress);
+  void DeleteCachedDeviceLink();
+  // Frees memory, and changes no setting.
+  void Unload();
+  // Also ends a job.
+  void ReleaseLoadedObjects();
+
+  // Whether process and spot inks go through one link. The static form does not count inks.
+  bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
+  static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
+                                                    TProc& destination);
+
+  // ---- settings: tcoltransf_settings.cpp; what has changed discards what was made of it ----
+  // Tells how many of the items are done.
+  using Progress = std::function<void(int total, int done)>;
+  void SetSrcDstProfiles(std::string_view source, std::string_view destination,
+                         TQor::ColTransfRecalculateAdvItem level, const Progress& progress,
+                         const TQor::ColTransfProfileUpdateSettings& update);
+  // Empty names stay as they are. A named link brings its settings. When it becomes a cached one, it can be
+  // copied to begin with.
+  enum class NamedLink { forget, copy };
+  void SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy policy, std::string_view product,
+                           std::string_view link, NamedLink namedLink = NamedLink::forget);
+  void SetRenderingIntent(TQor::RenderingIntent intent);
+  void SetIlluminantName(std::string_view name);
+  void SetCMYKPolicy(TQor::CmykPolicy policy);
+  void SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance);
+  void SetForceUseUnifiedDeviceLinksForProcess(bool force);
+  int SetProcessGCRByName(std::string_view name);
+  int SetSpecialGCRByName(std::string_view name);
+  void SetProcessGCRParam(std::shared_ptr<const TProcLinkGCRPar> set);  // null: the default
+  void SetSpecialGCRParam(std::shared_ptr<const TProcLinkGCRPar> set);
+  void SetProcLinkRefinementFile(std::string_view name);
+  // Without names there is none. -1 for an unknown ink.
+  int SetOverruleSubstrateColor(std::string_view book, std::string_view ink);
+
+  void SetBlackGeneration(TQor::BlackGeneration value) {
+    Put(settings_.process.blackGeneration, value, kLinks);
+  }
+  void SetProcessUseB2A(bool use) { Put(settings_.process.useB2A, use, kLinks); }
+  void SetGamutMappingTechnique(TQor::GamutMapping value) {
+    Put(settings_.process.gamutMapping, value, kLinks);
+  }
+  void SetSpecialBlackGeneration(TQor::BlackGeneration value) {
+    Put(settings_.special.blackGeneration, value);
+  }
+  void SetSpecialUseB2A(bool use) { Put(settings_.special.useB2A, use); }
+  void SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping value) {
+    Put(settings_.special.gamutMapping, value);
+  }
+  void SetBlackPointCompensation(bool use) { Put(settings_.blackPointCompensation, use, kLinks); }
+  void SetMaxCoverage(int percent) { Put(settings_.maxCoverage, percent, kLinks); }
+  void SetCleanColorsSettings(const TCleanColorsSettings& value) {
+    Put(settings_.cleanColors, value, kLinks);
+  }
+  void SetProcLinkRefinementSpotColors(bool refine) { Put(settings_.refinesSpotColors, refine); }
+  void SetInksOrSolidsMatch(TQor::ColTransfMatch match) { Put(settings_.match, match, kSimulations); }
+  void SetOverprintModel(TQor::OverprintModel model) { Put(settings_.overprintModel, model); }
+  void SetUnprofiledInksTintBehavior(TQor::UnprofiledInksTintBehavior value) {
+    Put(settings_.tintBehavior, value);
+  }
+  void SetMaxBackgroundDeltaEThreshold(double deltaE) { Put(settings_.maxBackgroundDeltaE, deltaE); }
+  void SetUseOptimizedDGC(bool use) { Put(settings_.useOptimizedDgc, use); }
+  void SetLinearizeSpotColors(bool linearize) { Put(settings_.linearizeSpotColors, linearize); }
+  void SetConvertOpaqueInks(int convert) { Put(settings_.convertOpaqueInks, convert); }
+  void SetConvertUnregisteredInks(int convert) { Put(settings_.convertUnregisteredInks, convert); }
+  void SetUseStabilizeColorBuilds(int use) { Put(settings_.useStabilizedBuilds, use); }
+  void SetStabilizePar(const TStabilizePar& par) { Put(settings_.stabilizePar, par); }
+  void SetDifferenceFunction(TQor::DifferenceFunction function) {
+    Put(settings_.stabilizePar.difference, function);
+  }
+
+  // What TStabilizer may change of a colour build.
+  int GetRefineColorBuildFlags();
+  // Whether the ink values come back from their own colour, within 0.3 for each ink.
+  bool ValidateCustomValues(std::span<const double> values);
+
+  // ---- special ink books, which have conversion tables: tcoltransf_special_books.cpp ----
+  static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};
+  // The number of a special book for this kind of strategy. Names match in the same letter case alone.
+  std::optional<std::size_t> FindSpecialBook(std::string_view book) const;
+  // Of any book; empty for one that is not special. The tables suit the inks of the destination.
+  std::shared_ptr<const ConversionTableNames> GetConversionTables(std::string_view book);
+  TQor::ColTransfPantoneOption GetForPantone(std::string_view book);
+  int GetForPantoneGUI(std::string_view book) const;
+  std::vector<std::string> GetForPantoneOptions(std::string_view book);
+  void SetForPantone(int option, std::string_view book);
+  // After a change of the destination's inks.
+  enum class TableChoice { keep, reset };
+  void UpdateSpecialInkConversionTables(TableChoice choice);
+
+  // ---- inks with an option of their own: tcoltransf_items.cpp ----
+  // Indices that there are not answer what an int function answers, or nothing.
+  struct NewItem {
+    TQor::InkInfo ink;
+    std::span<const double> values{};  // ink values for a new item, percents for a changed one
+    std::optional<AdvOptItem::Lab> measuredLab{}, adjustedTargetLab{};
+  };
+  int AdvItemAdd(int position, const NewItem& item,
+                 TQor::ColTransfInkOption option);  // position -1: the last
+  // The option is a position in the item's own list of options; -1 lets the strategy choose.
+  int AdvItemChange(int index, const NewItem& item, int option);
+  int AdvItemDelete(int index);
+  int AdvItemMove(int from, int to);
+  int AdvItemFindInk(const TQor::InkInfo& ink) const;  // -1 without an item
+  const AdvOptItem* GetAdvItem(int index) const;       // null
+  int AdvItemGetOptionGUI(int index);                  // its position in the list
+  std::vector<std::string> AdvItemGetOptionList(int index);
+  int AdvItemMapOption(int index, TQor::ColTransfInkOption option);
+  // Percent of each custom channel; those of a conversion table, too.
+  std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
+  bool AdvItemSetDescription(int index, std::string_view description);
+  void AdvItemUpdate(std::span<const int> indices, TQor::ColTransfRecalculateAdvItem level,
+                     const Progress& progress = {});
+  void AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem level, const Progress& progress = {});
+  // A text file, with a line of fixed columns for each item.
+  int AdvItemExport(const fs::path& file);
+
+  // ---- output channels: tcoltransf_output.cpp ----
+  // Those of the job that is prepared; without one, as many as there can be.
+  int GetNumberOfOutputInks();
+  enum class Channels { all, used };
+  enum class McInks { included, excluded };
+  std::vector<TQor::InkInfo> GetNamesOfOutputInks(Channels channels, McInks mcInks);
+  std::vector<TQor::InkInfo> GetNamesOfDstProcInks();  // empty without a destination
+  int GetNumberOfInksInDstProc();
+  // Those of the destination and the extra ones with custom values.
+  int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
+  int GetNrExtraCustomInks() const;
+
+  int AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);
+  int RemoveExtraOutputInk(const TQor::InkInfo& ink);
+  // The custom channel of the ink, or -1.
+  int AddExtraOutputInkToCustomValues(int index);
+  int RemoveExtraOutputInkFromCustomValues(int index);
+
+  int SetInksForMC(const std::vector<TQor::InkInfo>& inks, TQor::ColTransfRecalculateAdvItem whenFree,
+                   TQor::ColTransfRecalculateAdvItem whenTaken, const Progress& progress = {});
+  void ResetInksForMC(TQor::ColTransfRecalculateAdvItem level, const Progress& progress = {});
+  // Which inks of the destination converted colours may use; empty: all.
+  std::vector<bool> GetMcChannelMask();
+  TQor::InkSet GetDstInkSetExcludingInksMC(bool exact = false);
+  int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
+  bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
+
+  // ---- dot-gain curves: tcoltransf_curves.cpp ----
+  void SetDefaultDGC(std::string_view curve) { Put(settings_.defaultDgc, std::string(curve)); }
+  // Without a curve the ink has none, whatever the default. -1 when the curve cannot be read.
+  int SetInkBasedDGC(const TQor::InkInfo& ink, std::string_view curve);
+  int SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve);
+  void ClearInkBasedDGCs() { Empty(settings_.inkBasedDgcs); }
+  void ClearTuningCurves() { Empty(settings_.tuningCurves); }
+  bool UsesDGC(std::string_view curve) const;  // with its ".dgc"
+  bool UsesDotGainSimulation() const {
+    return !settings_.defaultDgc.empty() || !settings_.inkBasedDgcs.empty();
+  }
+  // Nothing, with the error set, when the library has no curves.
+  std::optional<std::vector<std::string>> GetMissingDGCs();
+
+  // ---- other inks for those of a job: tcoltransf_mappings.cpp ----
+  int AddInkMapping(const InkMapping& mapping);
+  int RemoveInkMapping(int index);
+  void ClearInkMapping();
+  int AddInkBookMapping(const InkBookMapping& mapping);
+  int RemoveInkBookMapping(int index);
+  void ClearInkBookMapping();
+  bool HasInkMappings() const { return !settings_.inkMappings.empty() || !settings_.inkBookMappings.empty(); }
+  bool InkBookMappingsUseBook(std::string_view book) const;
+  // The ink that a mapping leads to, or the ink itself. Null, with the error set, when the library lacks it.
+  InkHandle DoInkMap(const InkHandle& ink);
+  TQor::InkInfo MapInk(const TQor::InkInfo& ink);
+
+  int SetInkModification(const TInkModification& modification);
+  int RemoveInkModification(const TQor::InkInfo& ink);
+  void ClearInkModification();
+  // The ink as it was modified, or the ink itself. Null when it cannot be made.
+  InkHandle ModifyInk(const InkHandle& ink);
+
+  // ---- the inks that print one colour: tcoltransf_colours.cpp ----
+  using InkValues = std::optional<std::vector<double>>;
+  // By the profile of the destination. An empty mask is that of the strategy.
+  InkValues OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask = {});
+  struct ColorBuild {
+    std::vector<double> values;  // with one for each extra custom ink
+    bool isStabilized;
+  };
+  enum class Stabilize { asSet, no, yes };
+  enum class Mappings { applied, ignored };
+  std::optional<ColorBuild> GenerateColorimetricConversion(const TInk& ink, std::vector<bool> inkMask = {},
+                                                           Stabilize stabilize = Stabilize::asSet,
+                                                           Mappings mappings = Mappings::applied);
+  InkValues LabToDstValues(ColorIn lab);
+  InkValues GetUnifiedConversion(const TInk& ink);
+  InkValues GetProofConversion(const InkHandle& ink);
+  // The bytes of all output channels, 0 for no ink.
+  std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
+  // Turns tints of an ink into those that look even; the values are shares of ink, 1.0 for solid.
+  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid);
+  // Makes a link follow the measured tints of an ink between the points of its table.
+  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
+                                                 const LinkEncoding& encoding);
+  TColTransfInkSimulator& GetInkSimulator();
+  InkHandle AdjustInkWhitePointToSource(const TInk& ink);
+
+  // ---- converting: tcoltransf_convert.cpp ----
+  int InitConvert(const ConversionRequest& request);
+  // Steps of 0 stay as they are, and without a count it is that of the request.
+  int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
+  int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
+  // Repeated jobs find their links again when these are kept.
+  enum class SpotLinks { release, keep };
+  int EndConvert(SpotLinks links = SpotLinks::release);
+  // Prepares what tells the output channels for these inks, but no conversion. 1 when an ink is missing.
+  int InitOutputSpace(std::span<const InkHandle> inks);
+
+  // Whether inks have to be converted, or may pass into the output as they are.
+  TQor::ColTransfNeedsConvert NeedsConvert(std::span<const InkHandle> inks, std::vector<bool> inkMask);
+  // One value for each ink of the job that is prepared.
+  bool SampleNeedsConvert(std::span<const int> sample) const;
+  bool InitGetUseCurves() const;
+  // Channels of the destination with the channel of their double strike.
+  std::map<int, int> GetDoubleStrikeInksInOutput() const;
+
+  void SetLogging(bool log) { logs_ = log; }
+  fs::path GetLogPath() const;
+
+  // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp ----
+  // Whether it is complete enough to be stored.
+  bool CheckValues();
+  // Under another name it stays what it is, and the file is a copy.
+  int Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress = {});
+  // The settings from its own file, or from that of another strategy; the name stays.
+  void ReloadFromFile(std::string_view name = {});
+  bool IsFileChanged() const;
+  std::int64_t GetLastModificationDate() const;  // seconds since 1970; -1 without a file
+  // The first build of the engine that can read it.
+  int GetRequiredEngineVersion();
+  // For a hash, what says nothing about the colours is left out.
+  enum class TextFor { Storage, Hash };
+  void WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose = TextFor::Storage);
+  void ReadText(const TopicText& text);
+
+  // ---- what it refers to: referenced_inks.cpp ----
+  const std::set<TQor::InkInfo>& GetReferencedInks();
+
+  // Texts for a host, which live until it asks for the same again.
+  const char* Lend(std::string_view what, std::string text);
+
+ private:
+  friend class ConversionSetup;
+
+  // What has to go with an old setting, beside what is cached of inks.
+  enum Discard : unsigned { kNothingElse = 0, kLinks = 1, kSimulations = 2 };
+  void Discard(unsigned also);
+  // False when the setting had that value.
+  template <class T>
+  bool Put(T& setting, std::type_identity_t<T> value, unsigned also = kNothingElse) {
+    if (setting == value) return false;
+    setting = std::move(value);
+    Discard(also);
+    return true;
+  }
+  template <class T>
+  void Empty(std::vector<T>& list, unsigned also = kNothingElse) {
+    list.clear();
+    Discard(also);
+  }
+  // The error, also in the error list. Answers -1.
+  int Fail(std::string_view text);
+
+  // ---- tcoltransf_kinds.cpp ----
+  void SetKindDefaults();
+  // What follows from other processes, other policies or other free inks.
+  void ApplyProfileUpdateSettings(const TQor::ColTransfProfileUpdateSettings& update, TQor::InkSet oldInks,
+                                  TQor::InkSet newInks, std::string_view oldSource,
+                                  std::string_view oldDestination);
+  void UpdateForKind(int mode, std::string_view oldDestination);
+  void UpdateProcessGCRForKind(int mode, std::string_view oldDestination);
+  void UpdateSpecialBlackGeneration(int mode);
+
+  // ---- tcoltransf_items.cpp ----
+  void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
+  void AdvItemRemoveSourceProcessInks();
+
+  // Whether its processes are those of a stored link.
+  bool IsOverStoredLink() const;
+  std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
+
+  const TQor::ColTransfType type_;
+  std::string name_;
+  bool isSaved_ = false;
+  Error error_;
+  StrategySettings settings_;
+
+  // Under the policy Cached: the link that it had before a setting changed.
+  struct {
+    std::string product{}, name{};
+  } formerLink_;
+  std::optional<TTimeStamp> fileTime_;
+
+  // Made of the settings on first use.
+  struct {
+    std::shared_ptr<TProcLink> process{}, spots{};
+  } links_;
+  std::shared_ptr<const TWFC> substrate_;
+  std::unique_ptr<TColTransfInkSimulator> simulator_;
+  std::optional<std::set<TQor::InkInfo>> referencedInks_;
+
+  // The job that is prepared.
+  std::optional<OutputSpace> output_;
+  std::unique_ptr<const Conversion> conversion_;
+  std::vector<bool> inputNeedsConvert_;
+  bool logs_;
+  std::unique_ptr<ColTransfLogger> logger_;
+
+  std::map<std::string, std::string, std::less<>> lent_;
+};
