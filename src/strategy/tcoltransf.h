@@ -310,11 +310,12 @@ class TColTransf : public TQorObj {
   };
   enum class Stabilize { asSet, no, yes };
   enum class Mappings { applied, ignored };
-  std::optional<ColorBuild> GenerateColorimetricConversion(const TInk& ink, std::vector<bool> inkMask = {},
+  std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
+                                                           std::vector<bool> inkMask = {},
                                                            Stabilize stabilize = Stabilize::asSet,
                                                            Mappings mappings = Mappings::applied);
   InkValues LabToDstValues(ColorIn lab);
-  InkValues GetUnifiedConversion(const TInk& ink);
+  InkValues GetUnifiedConversion(const InkHandle& ink);
   InkValues GetProofConversion(const InkHandle& ink);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
