@@ -46,11 +46,12 @@ struct OutputSpace {
 };
 
 // A job made ready. Every road that an ink can take was decided once, so that the run only walks arrays, on
-// any number of threads. Inputs and channels are told by number.
+// any number of threads. Inputs and channels are told by number; the inks of the destination are the first
+// channels.
 struct Conversion {
   LinkEncoding encoding;
   std::ptrdiff_t inStep, outStep;
-  int inputs, channels;
+  int inputs, destinationInks, channels;
   int fixedCount;
 
   // ---- what happens to the inputs, in this order ----
@@ -79,9 +80,8 @@ struct Conversion {
   struct SpotRoad {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
+    std::vector<std::uint8_t> white;        // what the link prints without ink
     std::shared_ptr<const TFNgb> hiding{};  // how much of what lies under them the inks hide; null: nothing
-    // What the link prints without ink, and the scale that makes no ink of it, for each channel.
-    std::vector<double> white{}, scale{};
   };
   std::vector<SpotRoad> spots{};
   // Of all inks of the destination together.
@@ -91,10 +91,10 @@ struct Conversion {
   struct OpaqueInk {
     int input;
     double opacity;
-    std::vector<std::uint8_t> solid;  // in each channel
+    std::vector<double> solid;  // percent of ink in each channel
   };
   std::vector<OpaqueInk> opaqueInks{};
-  std::shared_ptr<const TFNgb> opaqueHiding{};
+  std::shared_ptr<const TFNgb> opaqueHiding{};  // as of spot inks, in the order of the opaque ones
   // What the bare paper of the source becomes in each channel; empty unless that is printed.
   std::vector<std::uint8_t> background{};
 

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "devicelink/tproc_link_par.h"
+#include "ink/tink.h"
+#include "platform/curves/tonecurve.h"
+#include "tqor/inkinfo.h"
+
+class TColTransf;
+class TProcLink;
+
+// What the curve of one ink of a job depends on.
+struct CurveInput {
+  InkHandle mapped;
+  // The link that converts the ink among spot inks, and the ink as that knows it; null for other inks.
+  InkHandle spotInk{};
+  std::shared_ptr<TProcLink> link{};
+  std::vector<double> opaqueSolid{};  // percent of ink in each channel; empty for other inks
+  // Light tints may need more ink: the first one above none gets `cutoff`, and from `lightest` on all get
+  // what they ask for. Device values.
+  struct Bump {
+    double cutoff = 1, lightest = 1;
+  } bump{};
+};
+
+// All that happens to the samples of each ink before they are converted, in one table; none at all when
+// nothing does. Nothing, with the strategy's error set, when a curve is missing.
+std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
+                                                      std::span<const CurveInput> inputs,
+                                                      const LinkEncoding& encoding);
+
+// The tuning curves of the output channels, in the same way.
+std::optional<std::vector<ByteTable>> MakeOutputCurves(TColTransf& strategy,
+                                                       std::span<const TQor::InkInfo> channels,
+                                                       const LinkEncoding& encoding);
