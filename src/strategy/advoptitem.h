@@ -18,7 +18,8 @@ struct AdvOptItem {
   TQor::ColTransfInkOption option;
   std::string table{};  // the conversion table of the ink's book, with that option alone
   // Percent of each custom channel: the inks of the destination, and the extra output inks that take part.
-  // Empty for options without values.
+  // They count for options that use values, and wait through the others. TColTransf::AdvItemGetValues tells
+  // what the ink gets.
   std::vector<double> values{};
   using Lab = std::array<double, 3>;
   std::optional<Lab> measuredLab{}, adjustedTargetLab{};
@@ -27,8 +28,9 @@ struct AdvOptItem {
 
   bool IsConversionTable() const { return option == TQor::ColTransfInkOption::ConversionTable; }
   bool IsKeepInOutput() const { return option == TQor::ColTransfInkOption::KeepInOutput; }
-  // Whether the option goes with stored values.
+  // Whether the option goes with stored values, and whether these are what the strategy makes of the ink.
   bool UsesValues() const;
+  bool IsConverted() const;
   bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;
 };
 

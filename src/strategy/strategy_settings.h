@@ -55,10 +55,10 @@ struct InkCurve {
   std::shared_ptr<const TCorrectionPit> curve;
 };
 
-// What is chosen of a special ink book: a position among its conversion tables, or behind them for the output
-// profile. The table is told by name, too, since a change of inks brings other tables.
+// What is chosen of a special ink book: one of its conversion tables, or the output profile. The name counts,
+// since a change of inks brings other tables; TColTransf::GetForPantoneGUI tells where people see it.
 struct SpecialBookChoice {
-  int option = 0;
+  int option = 0;       // the position that a host asked for
   std::string table{};  // empty for the output profile
 };
 inline constexpr std::size_t kSpecialBooks = 2;

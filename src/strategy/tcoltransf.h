@@ -205,11 +205,13 @@ class TColTransf : public TQorObj {
   std::optional<std::size_t> FindSpecialBook(std::string_view book) const;
   // Of any book; empty for one that is not special. The tables suit the inks of the destination.
   std::shared_ptr<const ConversionTableNames> GetConversionTables(std::string_view book);
+  // What is chosen for inks without an option of their own, also as a position among the options: the tables,
+  // and behind them the output profile.
   TQor::ColTransfPantoneOption GetForPantone(std::string_view book);
-  int GetForPantoneGUI(std::string_view book) const;
+  int GetForPantoneGUI(std::string_view book);
   std::vector<std::string> GetForPantoneOptions(std::string_view book);
   void SetForPantone(int option, std::string_view book);
-  // After a change of the destination's inks.
+  // After a change of the destination's inks. A table that there is no more gives way to the output profile.
   enum class TableChoice { keep, reset };
   void UpdateSpecialInkConversionTables(TableChoice choice);
 
@@ -404,6 +406,9 @@ class TColTransf : public TQorObj {
   void UpdateSpecialBlackGeneration(int mode);
 
   // ---- tcoltransf_items.cpp ----
+  // An item with the fields of a file, once the processes and their free inks are known. An option or a table
+  // that it cannot have falls back, with a message.
+  AdvOptItem MakeStoredItem(AdvOptItem item);
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 

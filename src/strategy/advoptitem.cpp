@@ -1,0 +1,77 @@
+#include "strategy/advoptitem.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+using Option = TQor::ColTransfInkOption;
+
+constexpr std::pair<Option, std::string_view> kNames[] = {
+    {Option::ConversionTable, "Pantone CMYK swop"},
+    {Option::OutputProfile, "Output Profile"},
+    {Option::CustomValues, "Custom Values"},
+    {Option::KeepInOutput, "Keep in output"},
+    {Option::DoNotProof, "Do not Proof"},
+    {Option::SmallestDeltaE, "Smallest CIELAB Delta E"},
+    {Option::RefinedOutputProfileValues, "Refined Output Profile Values"},
+    {Option::BestMatch, "Best Match"},
+    {Option::StabilizedColorBuild, "Stabilized Color Build"},
+    {Option::DigitalOutputProfile, "Output Profile"},
+    {Option::RefinedOnThePress, "Refined on the Press"}};
+
+constexpr Option kClassic[] = {Option::OutputProfile,  Option::KeepInOutput,
+                               Option::DoNotProof,     Option::CustomValues,
+                               Option::SmallestDeltaE, Option::RefinedOutputProfileValues};
+constexpr Option kOrlend[] = {Option::BestMatch, Option::StabilizedColorBuild, Option::CustomValues,
+                              Option::KeepInOutput};
+constexpr Option kDigital[] = {Option::DigitalOutputProfile, Option::StabilizedColorBuild,
+                               Option::KeepInOutput,         Option::DoNotProof,
+                               Option::CustomValues,         Option::RefinedOutputProfileValues,
+                               Option::RefinedOnThePress};
+constexpr Option kProof[] = {Option::OutputProfile, Option::KeepInOutput, Option::DoNotProof,
+                             Option::CustomValues, Option::RefinedOutputProfileValues};
+
+}  // namespace
+
+bool AdvOptItem::IsConverted() const {
+  return option == Option::BestMatch || option == Option::StabilizedColorBuild ||
+         option == Option::DigitalOutputProfile;
+}
+
+bool AdvOptItem::UsesValues() const {
+  return IsConverted() || option == Option::CustomValues || option == Option::RefinedOutputProfileValues ||
+         option == Option::RefinedOnThePress;
+}
+
+bool AdvOptItem::NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const {
+  using Level = TQor::ColTransfRecalculateAdvItem;
+  const bool hasValues = UsesValues() || IsConversionTable() || option == Option::SmallestDeltaE;
+  return level >= Level::All || (level == Level::WithValues && hasValues) ||
+         (level == Level::Converted && IsConverted());
+}
+
+std::span<const TQor::ColTransfInkOption> GetInkOptions(TQor::ColTransfType type) {
+  switch (type) {
+    case TQor::ColTransfType::Classic:
+      return kClassic;
+    case TQor::ColTransfType::Orlend:
+      return kOrlend;
+    case TQor::ColTransfType::Digital:
+      return kDigital;
+    case TQor::ColTransfType::Proof:
+      return kProof;
+    case TQor::ColTransfType::Unknown:
+      break;
+  }
+  return {};
+}
+
+bool OffersInkOption(TQor::ColTransfType type, TQor::ColTransfInkOption option) {
+  return std::ranges::find(GetInkOptions(type), option) != GetInkOptions(type).end();
+}
+
+std::string_view GetInkOptionName(TQor::ColTransfInkOption option) {
+  const auto* const name = std::ranges::find(kNames, option, &std::pair<Option, std::string_view>::first);
+  return name == std::end(kNames) ? "Undefined" : name->second;
+}
