@@ -3,15 +3,6 @@
 
 using ModificationHandle = std::shared_ptr<const TInkModification>;
 
-namespace {
-
-template <class Values>
-bool HasIndex(const Values& values, int index) {
-  return index >= 0 && static_cast<std::size_t>(index) < values.size();
-}
-
-}  // namespace
-
 std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, const char* ink, int count,
                                                           const double* percentages,
                                                           const double* const* differences, double opacity) {

@@ -38,11 +38,20 @@ int TColTransf::Fail(std::string_view text) {
   return -1;
 }
 
+int TColTransf::Refuse(std::string_view text) {
+  error_mess_fl(text);
+  return -1;
+}
+
 const char* TColTransf::Lend(std::string_view what, std::string text) {
   auto lent = lent_.find(what);
   if (lent == lent_.end()) lent = lent_.emplace(what, std::string()).first;
   lent->second = std::move(text);
   return lent->second.c_str();
+}
+
+const std::vector<TQor::InkInfo>& TColTransf::Lend(std::vector<TQor::InkInfo> inks) {
+  return lentInks_ = std::move(inks);
 }
 
 void TColTransf::Discard(unsigned also) {

@@ -254,8 +254,12 @@ class TColTransf : public TQorObj {
   int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
   int GetNrExtraCustomInks() const;
 
-  int AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);
-  int RemoveExtraOutputInk(const TQor::InkInfo& ink);
+  // Of inks that the library has.
+  bool IsExtraOutputInk(const TQor::InkInfo& ink) const;
+  std::optional<TQor::InkInfo> GetExtraOutputInk(int index) const;
+  // An ink that the library lacks is added all the same, with a message.
+  void AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);
+  void RemoveExtraOutputInk(const TQor::InkInfo& ink);
   // The custom channel of the ink, or -1.
   int AddExtraOutputInkToCustomValues(int index);
   int RemoveExtraOutputInkFromCustomValues(int index);
@@ -340,10 +344,16 @@ class TColTransf : public TQorObj {
   // Prepares what tells the output channels for these inks, but no conversion. 1 when an ink is missing.
   int InitOutputSpace(std::span<const InkHandle> inks);
 
-  // Whether inks have to be converted, or may pass into the output as they are.
+  // What these inks print, some of them by values of their own. They are told as the job has them, or as the
+  // mappings left them. Nothing when an ink is missing.
+  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
+
+  // Whether inks have to be converted, or may pass into the output as they are. Inks that cannot be told have
+  // to. An empty mask is that of the strategy for a list, and of all inks for one.
   TQor::ColTransfNeedsConvert NeedsConvert(std::span<const InkHandle> inks, std::vector<bool> inkMask);
+  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
   // One value for each ink of the job that is prepared.
-  bool SampleNeedsConvert(std::span<const int> sample) const;
+  bool SampleNeedsConvert(const int* sample) const;
   bool InitGetUseCurves() const;
   // Channels of the destination with the channel of their double strike.
   std::map<int, int> GetDoubleStrikeInksInOutput() const;
@@ -372,6 +382,7 @@ class TColTransf : public TQorObj {
 
   // Texts for a host, which live until it asks for the same again.
   const char* Lend(std::string_view what, std::string text);
+  const std::vector<TQor::InkInfo>& Lend(std::vector<TQor::InkInfo> inks);
 
  private:
   friend class ConversionSetup;
@@ -394,6 +405,8 @@ class TColTransf : public TQorObj {
   }
   // The error, also in the error list. Answers -1.
   int Fail(std::string_view text);
+  // What cannot be done as asked for is told in the error list alone. Answers -1.
+  static int Refuse(std::string_view text);
 
   // ---- tcoltransf_kinds.cpp ----
   void SetKindDefaults();
@@ -444,4 +457,5 @@ class TColTransf : public TQorObj {
   std::unique_ptr<ColTransfLogger> logger_;
 
   std::map<std::string, std::string, std::less<>> lent_;
+  std::vector<TQor::InkInfo> lentInks_;
 };

@@ -1,0 +1,86 @@
+#include <algorithm>
+
+#include "curve/tcorrectionpit.h"
+#include "library/tlibrary.h"
+#include "platform/curves/pondi.h"
+#include "platform/text/fold.h"
+#include "strategy/tcoltransf.h"
+
+// The dot gain that a strategy simulates of the inks of a job, and its corrections of those that it prints.
+
+namespace {
+
+std::string WithExtension(const std::string& curve) {
+  constexpr std::string_view kExtension = ".dgc";
+  const bool hasOne = curve.size() >= kExtension.size() &&
+                      EqualsCi(std::string_view(curve).substr(curve.size() - kExtension.size()), kExtension);
+  return hasOne ? curve : curve + std::string(kExtension);
+}
+
+// Replaces what the ink has. Without a name it has no curve. False, with nothing changed, when there is no
+// such curve.
+bool PutCurve(const TLibrary& library, std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
+              std::string_view name) {
+  std::shared_ptr<const TCorrectionPit> curve;
+  if (!name.empty()) {
+    curve = std::make_shared<TCorrectionPit>(library, ink.GetBookName(), ink.GetInkName(), name);
+    if (!curve->HasDotGain()) return false;
+  }
+  const auto old = std::ranges::find(curves, ink, &InkCurve::ink);
+  if (old == curves.end())
+    curves.push_back({ink, std::move(curve)});
+  else
+    *old = {ink, std::move(curve)};
+  return true;
+}
+
+}  // namespace
+
+int TColTransf::SetInkBasedDGC(const TQor::InkInfo& ink, std::string_view curve) {
+  if (ink.GetBookName().empty() || ink.GetInkName().empty())
+    return Refuse("TColTransf::SetInkBasedDGC: Invalid parametes given");
+  if (!PutCurve(*GetLibrary(), settings_.inkBasedDgcs, ink, curve))
+    return Refuse("TColTransf::SetInkBasedDGC : Cannot create Ink Based DGC");
+  Discard(kNothingElse);
+  return 0;
+}
+
+int TColTransf::SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve) {
+  if (!PutCurve(*GetLibrary(), settings_.tuningCurves, ink, curve))
+    return Refuse("TColTransf::SetTuningCurve : Cannot create Tuning Curve");
+  Discard(kNothingElse);
+  return 0;
+}
+
+bool TColTransf::UsesDGC(std::string_view curve) const {
+  const auto uses = [&](const InkCurve& used) {
+    return used.curve && EqualsCi(WithExtension(used.curve->GetNames().dotGainCurve), curve);
+  };
+  const std::string& general = settings_.defaultDgc;  // as the user wrote it
+  if (!general.empty() && (EqualsCi(general, curve) || EqualsCi(WithExtension(general), curve))) return true;
+  return std::ranges::any_of(settings_.tuningCurves, uses) ||
+         std::ranges::any_of(settings_.inkBasedDgcs, uses);
+}
+
+std::optional<std::vector<std::string>> TColTransf::GetMissingDGCs() {
+  std::vector<std::string> missing;
+  const auto look = [&](const std::string& curve) {
+    const fs::path file = GetLibrary()->GetCurvePath(curve, "dgc");
+    if (!file.empty() && !dgcif_load(file)) missing.push_back(curve);
+    return !file.empty();
+  };
+  if (!settings_.defaultDgc.empty() && !look(settings_.defaultDgc)) {
+    Fail(
+        "TColTransf::GetMissingDGCs : The default Dot Gain Simulation Curve referenced by the strategy "
+        "could not be loaded.");
+    return std::nullopt;
+  }
+  for (const auto& [ink, curve] : settings_.inkBasedDgcs)
+    if (curve && !curve->GetNames().dotGainCurve.empty() && !look(curve->GetNames().dotGainCurve)) {
+      Fail(
+          "TColTransf::GetMissingDGCs : A Dot Gain Simulation Curve referenced by the strategy could not be "
+          "loaded.");
+      return std::nullopt;
+    }
+  return missing;
+}

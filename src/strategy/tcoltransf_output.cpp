@@ -1,0 +1,306 @@
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "ink/database/inksettable.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/exported.h"
+#include "strategy/tcoltransf.h"
+
+// Which channels a strategy prints, and which inks of the destination converted colours may use.
+
+namespace {
+
+bool Contains(const std::vector<TQor::InkInfo>& inks, const TQor::InkInfo& ink) {
+  return std::ranges::find(inks, ink) != inks.end();
+}
+
+// The ink under the name that its book has for it; nothing when there is none.
+std::optional<TQor::InkInfo> FindInk(const TLibrary& library, const TQor::InkInfo& ink) {
+  const auto inks = library.GetInkDatabase();
+  const InkHandle found = inks ? inks->NewInkByInfo(ink) : nullptr;
+  return found ? std::optional(found->GetInkInfo()) : std::nullopt;
+}
+
+// Percent of the inks that print a spot ink; empty when they cannot be told.
+std::vector<double> GetValuesOfInk(TColTransf& strategy, const TQor::InkInfo& ink) {
+  int index = strategy.AdvItemFindInk(ink);
+  const bool hasItem = index >= 0;
+  if (!hasItem) {
+    // For a moment, to see what the strategy chooses.
+    if (strategy.AdvItemAdd(-1, {ink}, TQor::ColTransfInkOption::Default) != 0) return {};
+    index = static_cast<int>(strategy.GetSettings().items.size()) - 1;
+  }
+  auto values = strategy.AdvItemGetValues(*strategy.GetAdvItem(index));
+  if (!hasItem) strategy.AdvItemDelete(index);
+  return std::move(values).value_or(std::vector<double>());
+}
+
+// Whether process inks may print an ink of another process.
+std::vector<bool> FindInksOfLink(TColTransf& strategy, const TProc& destination) {
+  constexpr int kFirstInks = 4;
+  std::vector<bool> used(destination.GetNrInks(), true);
+  if (!destination.IsMCProc()) return used;
+  const bool usesFurtherInks = strategy.GetSettings().process.cmykPolicy != TQor::CmykPolicy::Always;
+  const std::vector<bool> free = strategy.GetMcChannelMask();
+  for (int i = kFirstInks; i < destination.GetNrInks(); ++i)
+    used[i] = usesFurtherInks && (free.empty() || free[i]);
+  return used;
+}
+
+// Which inks of the destination a job prints. Where that depends on the colours, all of them.
+std::vector<bool> FindUsedInks(TColTransf& strategy, const std::vector<InkHandle>& job) {
+  const auto source = strategy.LoadSrcProc(), destination = strategy.LoadDstProc();
+  if (!source || !destination) return {};
+  const std::vector<bool> all(destination->GetNrInks(), true);
+  if (!strategy.IsOrlend() && !strategy.IsDigital()) return all;
+
+  std::vector<bool> used(all.size());
+  const bool isSame = source == destination;
+  const auto isProcessInk = [&](const InkHandle& ink) { return strategy.InkIsProcessInk(ink->GetInkInfo()); };
+  if (std::ranges::any_of(job, isProcessInk)) {
+    if (strategy.IsOrlend() && isSame && !strategy.GetSettings().linkName.empty()) return all;
+    if (strategy.IsDigital() && strategy.GetDstInkSetExcludingInksMC() == TQor::InkSet::CMY) {
+      std::fill_n(used.begin(), 3, true);
+      return used;
+    }
+    if (!isSame) used = FindInksOfLink(strategy, *destination);
+  }
+  for (const InkHandle& ink : job) {
+    const int own = strategy.GetProcessInkIndex(ink->GetInkInfo());
+    if (own >= 0) {
+      if (isSame) used[own] = true;
+      continue;
+    }
+    const std::vector<double> values = GetValuesOfInk(strategy, ink->GetInkInfo());
+    for (std::size_t i = 0; i < std::min(used.size(), values.size()); ++i)
+      if (values[i] > 0) used[i] = true;
+  }
+  return used;
+}
+
+}  // namespace
+
+int OutputSpace::GetNrDoubleStrikes() const {
+  return static_cast<int>(std::ranges::count_if(doubleStrikes, [](int channel) { return channel >= 0; }));
+}
+
+// ---- the inks of the processes ----
+
+std::vector<TQor::InkInfo> TColTransf::GetNamesOfDstProcInks() {
+  if (const auto destination = LoadDstProc()) return destination->GetInkInfo();
+  Refuse("TColTransf::GetNamesOfDstProcInks : Unable to load destination profile");
+  return {};
+}
+
+int TColTransf::GetNumberOfInksInDstProc() {
+  const auto destination = LoadDstProc();
+  return destination ? destination->GetNrInks() : 0;
+}
+
+int TColTransf::GetProcessInkIndex(const TQor::InkInfo& ink) {
+  const auto source = LoadSrcProc();
+  if (!source)
+    return Refuse("TColTransf::GetProcessInkIndex : Source profile not found for strategy " + name_);
+  const auto inks = source->GetInkInfo();
+  const auto found = std::ranges::find(inks, ink);
+  return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
+}
+
+// ---- output channels ----
+
+int TColTransf::GetNumberOfOutputInks() {
+  if (output_) return output_->GetNrChannels();
+  return GetNumberOfInksInDstProc() + static_cast<int>(settings_.extraOutputInks.size());
+}
+
+std::vector<TQor::InkInfo> TColTransf::GetNamesOfOutputInks(Channels channels, McInks mcInks) {
+  const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
+  std::vector<bool> isPrinted(destination.size(), true);
+  if (output_ && channels == Channels::used) isPrinted = FindUsedInks(*this, output_->inputs);
+  std::vector<TQor::InkInfo> names;
+  for (std::size_t i = 0; i < isPrinted.size(); ++i)
+    if (isPrinted[i] && (mcInks == McInks::included || !Contains(settings_.mcInks, destination[i])))
+      names.push_back(destination[i]);
+
+  if (output_) {
+    std::ranges::copy(output_->extraInks, std::back_inserter(names));
+    for (const auto& [ink, channel] : GetDoubleStrikeInksInOutput()) names.push_back(destination.at(ink));
+    return names;
+  }
+  for (const ExtraOutputInk& extra : settings_.extraOutputInks) {
+    const auto ink = FindInk(*GetLibrary(), extra.ink);
+    if (!ink) {
+      Refuse("TColTransf::GetNamesOfOutputInks : Unable to load extra output ink " +
+             std::to_string(&extra - settings_.extraOutputInks.data()) + " " + extra.ink.GetBookName() + " " +
+             extra.ink.GetInkName() + " in strategy " + name_);
+      return {};
+    }
+    names.push_back(*ink);
+  }
+  return names;
+}
+
+std::optional<OutputSpace> TColTransf::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings) {
+  const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
+  if (destination.empty()) return std::nullopt;
+  const std::size_t count = destination.size();
+  OutputSpace output{
+      .inputs = {}, .destinationInks = static_cast<int>(count), .doubleStrikes = std::vector<int>(count, -1)};
+  const auto addExtraInk = [&](const std::optional<TQor::InkInfo>& ink) {
+    if (ink && !Contains(output.extraInks, *ink)) output.extraInks.push_back(*ink);
+  };
+  const auto findCustomInk = [&](std::size_t number) {
+    const auto& extras = settings_.extraOutputInks;
+    const auto extra = std::ranges::find(extras, static_cast<int>(number), &ExtraOutputInk::customValue);
+    return extra == extras.end() ? std::nullopt : FindInk(*GetLibrary(), extra->ink);
+  };
+
+  std::vector<bool> isAboveSolid(count);
+  for (const InkHandle& given : inks) {
+    const InkHandle ink = mappings == Mappings::applied ? DoInkMap(given) : given;
+    if (!ink) return std::nullopt;
+    output.inputs.push_back(ink);
+    const TQor::InkInfo info = ink->GetInkInfo();
+    if (IsExtraOutputInk(info)) addExtraInk(info);
+    const AdvOptItem* const item = GetAdvItem(AdvItemFindInk(info));
+    const auto values = item ? AdvItemGetValues(*item) : std::nullopt;
+    for (std::size_t i = 0; values && i < values->size(); ++i) {
+      const double percent = (*values)[i];
+      if (i < count && percent > 100) isAboveSolid[i] = true;
+      if (i >= count && percent > 0) addExtraInk(findCustomInk(i - count));
+    }
+  }
+
+  for (std::size_t i = 0; i < count; ++i) {
+    if (!isAboveSolid[i]) continue;
+    if (!FindInk(*GetLibrary(), destination[i])) {
+      Fail("TColTransf::LoadDoubleStrikeInksInInput : Unable to load double strike ink " +
+           destination[i].GetInkName());
+      return std::nullopt;
+    }
+    output.doubleStrikes[i] = output.GetNrChannels();
+  }
+  return output;
+}
+
+std::map<int, int> TColTransf::GetDoubleStrikeInksInOutput() const {
+  std::map<int, int> channels;
+  for (int i = 0; output_ && i < output_->destinationInks; ++i)
+    if (output_->doubleStrikes[i] >= 0) channels[i] = output_->doubleStrikes[i];
+  return channels;
+}
+
+// ---- extra output inks ----
+
+bool TColTransf::IsExtraOutputInk(const TQor::InkInfo& ink) const {
+  return std::ranges::any_of(settings_.extraOutputInks, [&](const ExtraOutputInk& extra) {
+    return FindInk(*GetLibrary(), extra.ink) == ink;
+  });
+}
+
+std::optional<TQor::InkInfo> TColTransf::GetExtraOutputInk(int index) const {
+  if (!HasIndex(settings_.extraOutputInks, index)) {
+    Refuse("TColTransf::GetExtraOutputInk : Extra output ink number " + std::to_string(index) +
+           " from strategy " + name_ + " not found in database.");
+    return std::nullopt;
+  }
+  const TQor::InkInfo& ink = settings_.extraOutputInks[index].ink;
+  return FindInk(*GetLibrary(), ink).value_or(ink);
+}
+
+void TColTransf::AddExtraOutputInk(const TQor::InkInfo& ink, int customValue) {
+  settings_.extraOutputInks.push_back({ink, customValue});
+  Discard(kNothingElse);
+  if (!FindInk(*GetLibrary(), ink))
+    Refuse("TColTransf::AddExtraOutputInk : Unable to load the extra output ink " + ink.GetBookName() + " " +
+           ink.GetInkName());
+}
+
+void TColTransf::RemoveExtraOutputInk(const TQor::InkInfo& ink) {
+  auto& extras = settings_.extraOutputInks;
+  const auto found = std::ranges::find_if(extras, [&](const ExtraOutputInk& extra) {
+    return FindInk(*GetLibrary(), extra.ink).value_or(extra.ink) == ink;
+  });
+  if (found == extras.end()) return;
+  RemoveExtraOutputInkFromCustomValues(static_cast<int>(found - extras.begin()));
+  extras.erase(found);
+  Discard(kNothingElse);
+}
+
+int TColTransf::GetNrExtraCustomInks() const {
+  return static_cast<int>(std::ranges::count_if(
+      settings_.extraOutputInks, [](const ExtraOutputInk& extra) { return extra.customValue >= 0; }));
+}
+
+int TColTransf::AddExtraOutputInkToCustomValues(int index) {
+  if (!HasIndex(settings_.extraOutputInks, index)) return -1;
+  const int next = GetNrExtraCustomInks();
+  int& customValue = settings_.extraOutputInks[index].customValue;
+  if (customValue < 0) {
+    customValue = next;
+    for (AdvOptItem& item : settings_.items)
+      if (!item.values.empty()) item.values.push_back(0);
+    Discard(kNothingElse);
+  }
+  return GetNumberOfInksInDstProc() + customValue;
+}
+
+int TColTransf::RemoveExtraOutputInkFromCustomValues(int index) {
+  if (!HasIndex(settings_.extraOutputInks, index)) return -1;
+  const int removed = std::exchange(settings_.extraOutputInks[index].customValue, -1);
+  if (removed < 0) return 0;
+  // Those of the extra inks are the last values of an item, whatever the destination is.
+  const int fromEnd = GetNrExtraCustomInks() + 1 - removed;
+  for (AdvOptItem& item : settings_.items)
+    if (std::cmp_less_equal(fromEnd, item.values.size())) item.values.erase(item.values.end() - fromEnd);
+  for (ExtraOutputInk& extra : settings_.extraOutputInks)
+    if (extra.customValue > removed) --extra.customValue;
+  Discard(kNothingElse);
+  return 0;
+}
+
+// ---- inks that converted colours leave free ----
+
+std::vector<bool> TColTransf::GetMcChannelMask() {
+  std::vector<bool> mask;
+  if (settings_.mcInks.empty()) return mask;
+  for (const TQor::InkInfo& ink : GetNamesOfDstProcInks()) mask.push_back(!Contains(settings_.mcInks, ink));
+  return mask;
+}
+
+TQor::InkSet TColTransf::GetDstInkSetExcludingInksMC(bool exact) {
+  auto inks = GetNamesOfDstProcInks();
+  std::erase_if(inks, [&](const TQor::InkInfo& ink) { return Contains(settings_.mcInks, ink); });
+  const auto database = GetLibrary()->GetInkDatabase();
+  return database && !inks.empty() ? GetInkSetNumberOfInks(*database, inks, exact) : TQor::InkSet::Unknown;
+}
+
+int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
+                             TQor::ColTransfRecalculateAdvItem whenFree,
+                             TQor::ColTransfRecalculateAdvItem whenTaken, const Progress& progress) {
+  const std::vector<bool> before = GetMcChannelMask();
+  if (!Put(settings_.mcInks, inks, kLinks)) return 0;
+  UpdateSpecialInkConversionTables(TableChoice::keep);
+  const int count = GetNumberOfInksInDstProc();
+  if (count == 0) return Refuse("TColTransf::SetInksForMC : Could not get destination profile");
+
+  const std::vector<bool> after = GetMcChannelMask();
+  InkChange change{.whenFreed = whenFree, .whenTaken = whenTaken};
+  constexpr int kFirstOfOthers = 3;  // every colour may use cyan, magenta and yellow
+  for (int ink = kFirstOfOthers; ink < count; ++ink) {
+    const bool wasFree = before.empty() || before[ink], isFree = after.empty() || after[ink];
+    if (wasFree != isFree) (isFree ? change.freed : change.taken).push_back(ink);
+  }
+  const int items = static_cast<int>(settings_.items.size());
+  for (int item = 0; item < items; ++item) {
+    AdvItemRecalculate(item, TQor::ColTransfRecalculateAdvItem::None, change);
+    if (progress) progress(items, item + 1);
+  }
+  UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});
+  return 0;
+}
+
+void TColTransf::ResetInksForMC(TQor::ColTransfRecalculateAdvItem level, const Progress& progress) {
+  SetInksForMC({}, level, TQor::ColTransfRecalculateAdvItem::WithValues, progress);
+}

@@ -1,0 +1,53 @@
+#include <algorithm>
+
+#include "strategy/tcoltransf.h"
+
+// What hosts ask before and while they convert a job.
+
+int TColTransf::InitOutputSpace(std::span<const InkHandle> inks) {
+  if (!LoadDstProc()) return -1;
+  auto output = MakeOutputSpace(inks, Mappings::applied);
+  if (!output) return 1;
+  output_ = std::move(output);
+  return 0;
+}
+
+bool TColTransf::InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask) {
+  // An ink that cannot be mapped comes back as null, which is another one, too.
+  if (!ink || GetSubstrateWfc() || DoInkMap(ink) != ink || !settings_.defaultDgc.empty()) return true;
+  if (!settings_.tuningCurves.empty()) {
+    const auto printed = GetNamesOfDstProcInks();
+    const auto tuned = std::ranges::find_first_of(printed, settings_.tuningCurves, {}, {}, &InkCurve::ink);
+    if (printed.empty() || tuned != printed.end()) return true;
+  }
+  const TQor::InkInfo info = ink->GetInkInfo();
+  const auto dotGain = std::ranges::find(settings_.inkBasedDgcs, info, &InkCurve::ink);
+  if (dotGain != settings_.inkBasedDgcs.end() && dotGain->curve) return true;
+
+  const int index = GetProcessInkIndex(info);
+  if (index < 0) return !IsExtraOutputInk(info);
+  const bool isFree = inkMask.empty() || (std::cmp_less(index, inkMask.size()) && inkMask[index]);
+  return !isFree || NeedsDeviceLink();
+}
+
+TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> inks,
+                                                     std::vector<bool> inkMask) {
+  using enum TQor::ColTransfNeedsConvert;
+  if (settings_.intent == TQor::RenderingIntent::Absolute) return All;
+  if (inkMask.empty()) inkMask = GetMcChannelMask();
+  const auto converted =
+      std::ranges::count_if(inks, [&](const InkHandle& ink) { return InkNeedsConvert(ink, inkMask); });
+  if (converted == 0) return None;
+  return std::cmp_equal(converted, inks.size()) ? All : Some;
+}
+
+bool TColTransf::SampleNeedsConvert(const int* sample) const {
+  if (settings_.intent == TQor::RenderingIntent::Absolute) return true;
+  for (std::size_t i = 0; i < inputNeedsConvert_.size(); ++i)
+    if (inputNeedsConvert_[i] && sample[i] != 0) return true;
+  return false;
+}
+
+bool TColTransf::InitGetUseCurves() const {
+  return conversion_ && !(conversion_->inputCurves.empty() && conversion_->outputCurves.empty());
+}
