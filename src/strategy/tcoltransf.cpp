@@ -62,11 +62,10 @@ void TColTransf::Discard(unsigned also) {
 
 // ---- processes ----
 
-bool TColTransf::IsOverStoredLink() const {
+bool TColTransf::HasStoredLink() const {
   using Policy = TQor::ColTransfDeviceLinkPolicy;
-  const bool hasLink = settings_.linkPolicy == Policy::Named ||
-                       (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty());
-  return hasLink && !substrate_;
+  return settings_.linkPolicy == Policy::Named ||
+         (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty());
 }
 
 TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -28,6 +29,7 @@ class TColTransfInkSimulator;
 class TopicText;
 struct ConversionTableNames;
 struct Rdb;
+struct SpotInks;
 struct TWFC;
 
 // Inks of the destination that converted colours may use from now on, and those that they may not, by number.
@@ -425,8 +427,14 @@ class TColTransf : public TQorObj {
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 
-  // Whether its processes are those of a stored link.
-  bool IsOverStoredLink() const;
+  // ---- tcoltransf_links.cpp ----
+  // Whether the link for process inks is a stored one, and whether the processes are those of that.
+  bool HasStoredLink() const;
+  bool IsOverStoredLink() const { return HasStoredLink() && !substrate_; }
+  // Null, with the error set.
+  std::shared_ptr<TProcLink> LoadStoredLink(const LinkRequest& request);
+  std::shared_ptr<TProcLink> MakeOwnLink(const LinkRequest& request);
+  TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
 
   const TQor::ColTransfType type_;
@@ -443,7 +451,10 @@ class TColTransf : public TQorObj {
 
   // Made of the settings on first use.
   struct {
-    std::shared_ptr<TProcLink> process{}, spots{};
+    std::shared_ptr<TProcLink> process{};
+    // The last ones for process inks: jobs differ in their bytes and in the inks that they leave free.
+    std::vector<std::shared_ptr<TProcLink>> recent{};
+    std::shared_ptr<const SpotInks> spots{};  // of the last job
   } links_;
   std::shared_ptr<const TWFC> substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
@@ -451,8 +462,9 @@ class TColTransf : public TQorObj {
 
   // The job that is prepared.
   std::optional<OutputSpace> output_;
-  std::unique_ptr<const Conversion> conversion_;
+  std::unique_ptr<Conversion> conversion_;
   std::vector<bool> inputNeedsConvert_;
+  std::chrono::steady_clock::duration convertingTime_{};
   bool logs_;
   std::unique_ptr<ColTransfLogger> logger_;
 

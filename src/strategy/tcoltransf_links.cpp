@@ -1,0 +1,195 @@
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_unified.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "process/tprocfac.h"
+#include "strategy/coltransf_ink_simulator.h"
+#include "strategy/link_settings.h"
+#include "strategy/tcoltransf.h"
+
+// The link for process inks: when there is one, what it does, and when it goes.
+
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+
+namespace {
+
+constexpr int kNoMemory = -2;
+
+// Lets a host hear of the work on a link. Links are shared: meanwhile nobody else works on one.
+template <class Work>
+int WithProgress(TProcLink& link, const TProcLink::Progress& progress, Work work) {
+  if (!progress) return work();
+  const auto loading = link.GetLibrary()->LockLoading();
+  link.SetProgressCallback(progress);
+  const int result = work();
+  link.SetProgressCallback({});
+  return result;
+}
+
+void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link) {
+  constexpr std::size_t kMost = 4;
+  std::erase(recent, link);
+  recent.push_back(link);
+  if (recent.size() > kMost) recent.erase(recent.begin());
+}
+
+}  // namespace
+
+// ---- whether there is one ----
+
+bool TColTransf::NeedsDeviceLink() {
+  if (settings_.linkPolicy == Policy::Named) return true;
+  GetSubstrateWfc();
+  const Profiles names = GetSrcDstProfileNames();
+  const std::string source = names.source.empty() ? std::string(kDefaultProcess) : names.source;
+  if (!names.destination.empty() && !EqualsCi(names.destination, source)) return true;
+  if (settings_.linkPolicy != Policy::Cached) return false;
+  // The other inks take over from black.
+  const auto mask = GetMcChannelMask();
+  const auto destination = mask.empty() ? nullptr : LoadDstProc();
+  return destination && destination->IsCMYMask(mask);
+}
+
+bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
+  const auto source = LoadSrcProc(), destination = source ? LoadDstProc() : nullptr;
+  if (!destination || inks > static_cast<std::size_t>(TProcLinkUnified::GetMaxInks())) return false;
+  const TProcLinkGCRPar& gcr = *settings_.process.gcr;
+  if (IsDigital()) return !gcr.IsEmpty() && gcr.GetKind() == TProcLinkGCRPar::Kind::Preset;
+  return UseUnifiedDeviceLinkForProcessAndSpot(type_, *source, *destination);
+}
+
+bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
+                                                       TProc& destination) {
+  const bool suits = !destination.IsMCProc() || destination.IsExtendedGamutProc();
+  return type == TQor::ColTransfType::Proof && suits && !EqualsCi(source.GetName(), destination.GetName());
+}
+
+// ---- making it ----
+
+TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
+                              const LinkEncoding& encoding, std::vector<bool> inkMask) {
+  const StrategySettings& settings = strategy.GetSettings();
+  return {.illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
+          .inNoInk = encoding.inNoInk,
+          .inSolid = encoding.inSolid,
+          .outNoInk = encoding.outNoInk,
+          .outSolid = encoding.outSolid,
+          .intent = settings.intent,
+          .blackMap = choice.blackGeneration,
+          .useB2A = choice.useB2A,
+          .gamutMapping = choice.gamutMapping,
+          .resolution = settings.resolution,
+          .cmykPolicy = choice.cmykPolicy,
+          .tolerance = choice.tolerance,
+          .gcr = choice.gcr,
+          .inkMask = std::move(inkMask),
+          .cleanColors = std::make_shared<const TCleanColorsSettings>(settings.cleanColors),
+          .maxCoverage = settings.maxCoverage};
+}
+
+int TColTransf::LoadCMYKProcLink(const LinkRequest& request) {
+  if (!NeedsDeviceLink()) return 0;
+  GetSubstrateWfc();
+  links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
+  if (!links_.process) return -1;
+  Remember(links_.recent, links_.process);
+  if (!request.makesTables) return 0;
+  const int made =
+      WithProgress(*links_.process, request.progress, [this] { return links_.process->MakeAcceleration(); });
+  if (made == 0) return 0;
+  links_ = {};
+  return Fail(made == kNoMemory
+                  ? "TColTransf::LoadCMYKProcLink : The application went out of memory while calculating the "
+                    "Device Link for process inks.\nIf the problem persists, try creating a CMYK profile "
+                    "instead."
+                  : "TColTransf::LoadCMYKProcLink : An error occurred while calculating the Device Link for "
+                    "process inks.");
+}
+
+std::shared_ptr<TProcLink> TColTransf::LoadStoredLink(const LinkRequest& request) {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  auto link =
+      links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, request.encoding) : nullptr;
+  if (!link) Fail("TColTransf::LoadCMYKProcLink : Unable to load device link " + settings_.linkName);
+  // A named link knows the paper alone. Where it could be made of its processes, the substrate takes part.
+  const bool lacksSubstrate = substrate_ && settings_.linkPolicy == Policy::Named;
+  return link && lacksSubstrate && link->GetProcLinkPar().ucpl == 0 ? MakeOwnLink(request) : link;
+}
+
+std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const auto processes = GetLibrary()->GetProcFac();
+  auto source = LoadSrcProc();
+  const auto destination = source ? LoadDstProc() : nullptr;
+  if (!links || !processes || !destination) return nullptr;
+  const auto par = MakeOwnLinkPar(request, *source);
+  if (substrate_) source = processes->MakeProc(source->GetName(), substrate_);
+  // A cached link belongs to this strategy alone: the factory doesn't find it.
+  if (const auto wanted = TProcLinkPar::Make(settings_.linkProduct, source, destination, par))
+    for (const auto& link : links_.recent)
+      if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
+  auto link = links->MakeProcLink(settings_.linkProduct, source, destination, par);
+  if (!link) Fail("TColTransf::LoadCMYKProcLink : Error creating CMYK device link");
+  return link;
+}
+
+TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
+  constexpr TQor::Resolution kStored{2}, kFinest{5};
+  const bool isForced = settings_.unifiedForProcess;
+  auto par = MakeLinkPar(*this, settings_.process, request.encoding,
+                         request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
+  if (substrate_) par.intent = TQor::RenderingIntent::Absolute;
+  par.blackPointCompensation = settings_.blackPointCompensation;
+  par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
+  // Spot inks that come later need Lab, too.
+  const bool hasLab = isForced || (IsProof() && UseUnifiedDeviceLinkForProcessAndSpot(0));
+  par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
+  par.blackSettingsMode = isForced && IsDigital();
+  if (settings_.linkPolicy != Policy::FromSettings && par.resolution != kFinest) par.resolution = kStored;
+  par.reuse = settings_.linkPolicy != Policy::Cached;
+  // What is stored would stay when the refinement changes, and unified links don't know it.
+  if (settings_.linkPolicy == Policy::FromSettings && !par.unified && !settings_.refinesSpotColors)
+    par.refinement = settings_.linkRefinement;
+  return par;
+}
+
+// ---- letting it go ----
+
+void TColTransf::UnloadLinks() {
+  links_ = {};
+  if (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty())
+    formerLink_ = {settings_.linkProduct, std::exchange(settings_.linkName, {})};
+}
+
+int TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
+  if (settings_.linkPolicy != Policy::Cached) return 0;
+  // Where it isn't stored, it is made of the processes that there are when somebody needs it.
+  links_ = {};
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const auto stored = links ? links->FindProcLink(settings_.linkProduct, settings_.linkName) : nullptr;
+  return stored ? WithProgress(*stored, progress, [&] { return stored->Recalculate(); }) : 0;
+}
+
+void TColTransf::DeleteCachedDeviceLink() {
+  if (settings_.linkPolicy != Policy::Cached) return;
+  UnloadLinks();
+  const auto former = std::exchange(formerLink_, {});
+  const auto links = GetLibrary()->GetProcLinkFac();
+  // Settings that were read from another strategy come with the link of that one.
+  if (links && !name_.empty() && EqualsCi(former.name, name_))
+    links->DeleteProcLink(former.product, former.name);
+}
+
+void TColTransf::Unload() {
+  if (links_.process) links_.process->UnloadAcceleration();
+  links_ = {};
+  for (const auto& proc : {LoadSrcProc(), LoadDstProc()})
+    if (proc) proc->Unload();
+}
+
+void TColTransf::ReleaseLoadedObjects() {
+  if (simulator_) simulator_->Reset();
+  EndConvert();
+  links_ = {};
+  substrate_.reset();
+}
