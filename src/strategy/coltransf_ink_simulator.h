@@ -4,14 +4,14 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <string_view>
 #include <utility>
 
 #include "ink/tink.h"
 #include "strategy/tcoltransf.h"
 
 // Tells which colour an ink of a job is to have in the end: after the mappings and modifications of a
-// strategy, printed by its source on the substrate, in its light. Each colour is calculated once.
+// strategy, printed by its source on the substrate, in its light. It is relative to the ink's paper, unless
+// the strategy matches solids or absolute colours. Each colour is calculated once.
 class TColTransfInkSimulator {
  public:
   explicit TColTransfInkSimulator(TColTransf& strategy) : strategy_(strategy) {}
@@ -22,17 +22,28 @@ class TColTransfInkSimulator {
   // Whether it lacks a source process.
   bool HasFailed() const { return hasFailed_; }
 
+  // Also for inks that are mapped to this one.
   void InvalidateInk(const TQor::InkInfo& ink);
   void Reset();
 
  private:
   bool Prepare();
-  InkHandle Simulate(const InkHandle& ink, TColTransf::Mappings mappings);
+  // Of an ink after the mappings.
+  std::optional<Lab> Simulate(const InkHandle& ink);
+  InkHandle Print(InkHandle ink);
+  InkHandle ApplyAdjustedTarget(const InkHandle& ink);
 
   TColTransf& strategy_;
   bool hasFailed_ = false;
-  std::shared_ptr<TProc> source_, sourceOnSubstrate_;
+  std::shared_ptr<TProc> source_, sourceOnSubstrate_;  // the same without a substrate
   InkHandle substrate_;
   const TIlluminant* illuminant_ = nullptr;
-  std::map<std::pair<TQor::InkInfo, TColTransf::Mappings>, std::optional<Lab>> labs_;
+  struct Simulation {
+    TQor::InkInfo printed;  // after the mappings
+    std::optional<Lab> lab;
+  };
+  std::map<std::pair<TQor::InkInfo, TColTransf::Mappings>, Simulation> simulations_;
 };
+
+// Whether the ink was measured on the paper of a process, or on one that counts as alike for the strategy.
+bool IsOnPaperOf(TProc& process, const TInk& ink, const TColTransf& strategy);

@@ -327,8 +327,10 @@ class TColTransf : public TQorObj {
   InkValues GetProofConversion(const InkHandle& ink);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
-  // Turns tints of an ink into those that look even; the values are shares of ink, 1.0 for solid.
-  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid);
+  // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its
+  // solid prints with: shares of the destination's inks, 1.0 for solid.
+  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid,
+                                                      const LinkEncoding& encoding);
   // Makes a link follow the measured tints of an ink between the points of its table.
   std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
                                                  const LinkEncoding& encoding);
@@ -436,6 +438,10 @@ class TColTransf : public TQorObj {
   std::shared_ptr<TProcLink> MakeOwnLink(const LinkRequest& request);
   TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
+
+  // ---- tcoltransf_colours.cpp ----
+  // A job of one ink. Nothing while another job is prepared.
+  std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 
   const TQor::ColTransfType type_;
   std::string name_;

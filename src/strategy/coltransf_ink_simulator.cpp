@@ -1,0 +1,101 @@
+#include "strategy/coltransf_ink_simulator.h"
+
+#include <cmath>
+
+#include "ink/database/tinkdatabase.h"
+#include "ink/tbackground.h"
+#include "ink/tprocunified.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+
+using TQor::RenderingIntent;
+
+std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::GetReferenceLab(
+    const InkHandle& ink, TColTransf::Mappings mappings) {
+  if (!ink || !Prepare()) return std::nullopt;
+  const std::pair key{ink->GetInkInfo(), mappings};
+  if (const auto known = simulations_.find(key); known != simulations_.end()) return known->second.lab;
+
+  const InkHandle mapped = mappings == TColTransf::Mappings::applied ? strategy_.DoInkMap(ink) : ink;
+  const auto lab = mapped ? Simulate(mapped) : std::nullopt;
+  // Inks without a book may have the same name and other colours.
+  if (!EqualsCi(ink->GetBookName(), TLooseInks::kBook))
+    simulations_.emplace(key, Simulation{mapped ? mapped->GetInkInfo() : TQor::InkInfo(), lab});
+  return lab;
+}
+
+void TColTransfInkSimulator::InvalidateInk(const TQor::InkInfo& ink) {
+  std::erase_if(simulations_,
+                [&](const auto& known) { return known.first.first == ink || known.second.printed == ink; });
+}
+
+void TColTransfInkSimulator::Reset() {
+  simulations_.clear();
+  source_ = sourceOnSubstrate_ = nullptr;
+  substrate_ = nullptr;
+}
+
+bool TColTransfInkSimulator::Prepare() {
+  if (source_ || hasFailed_) return !hasFailed_;
+  const auto library = strategy_.GetLibrary();
+  const auto processes = library->GetProcFac();
+  source_ = strategy_.LoadSrcProc();
+  hasFailed_ = !source_;
+  if (hasFailed_) return false;
+  const auto substrate = strategy_.GetSubstrateWfc();
+  sourceOnSubstrate_ = substrate ? processes->MakeProc(source_->GetName(), substrate) : nullptr;
+  if (!sourceOnSubstrate_) sourceOnSubstrate_ = source_;
+  substrate_ = substrate ? substrate->background->GetInk() : nullptr;
+  illuminant_ = library->GetIlluminant(strategy_.GetSettings().illuminant);
+  return true;
+}
+
+std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::Simulate(const InkHandle& ink) {
+  const InkHandle printed = Print(ApplyAdjustedTarget(ink));
+  if (!printed) return std::nullopt;
+  const bool isAbsolute = strategy_.GetSettings().match == TQor::ColTransfMatch::Solids ||
+                          strategy_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
+  return printed->GetLabValue(illuminant_, nullptr,
+                              isAbsolute ? TInk::RelativeTo::light : TInk::RelativeTo::paper);
+}
+
+InkHandle TColTransfInkSimulator::ApplyAdjustedTarget(const InkHandle& ink) {
+  const AdvOptItem* const item =
+      strategy_.IsDigital() ? strategy_.GetAdvItem(strategy_.AdvItemFindInk(ink->GetInkInfo())) : nullptr;
+  if (!item || !item->adjustedTargetLab) return ink;
+  return strategy_.GetLibrary()->GetInkDatabase()->NewColorInk("lab", *item->adjustedTargetLab,
+                                                               ink->GetOpacity());
+}
+
+InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
+  const StrategySettings& settings = strategy_.GetSettings();
+  if (!ink || settings.match == TQor::ColTransfMatch::Solids) return ink;
+  const auto inks = strategy_.GetLibrary()->GetInkDatabase();
+  if (inks->GetTypeOfBook(ink->GetBookName()) == TQor::InkBookType::ColourLibrary) {
+    const InkHandle adjusted = strategy_.AdjustInkWhitePointToSource(*ink);
+    return adjusted ? adjusted : ink;
+  }
+  ink = strategy_.ModifyInk(ink);
+  if (!ink) return nullptr;
+
+  const bool isAbsolute = strategy_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
+  const bool isUnified = strategy_.UseUnifiedDeviceLinkForProcessAndSpot(1);
+  if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, strategy_))
+    return isAbsolute ? ink : TProcUnified::MakeAdjustedInk(*ink, *source_);
+  if (!isAbsolute && !substrate_) return ink;
+
+  InkHandle substrate = substrate_;
+  if (substrate && isUnified) {
+    const auto paper = TProcUnified::CalculateStartBackground(*sourceOnSubstrate_);
+    substrate = paper ? inks->NewColorInk("spec", *paper, 0) : nullptr;
+    if (!substrate) return nullptr;
+  }
+  return inks->SimulateInkOnProcess(*ink, source_->GetName(), substrate.get(), illuminant_);
+}
+
+bool IsOnPaperOf(TProc& process, const TInk& ink, const TColTransf& strategy) {
+  const StrategySettings& settings = strategy.GetSettings();
+  const double threshold = std::trunc(settings.maxBackgroundDeltaE);  // whole numbers count
+  return TProcUnified::MatchInkColour(&ink, &process, threshold, settings.stabilizePar.difference) !=
+         TProcUnified::Papers::Different;
+}

@@ -1,0 +1,180 @@
+#include "strategy/tcoltransf.h"
+
+#include <algorithm>
+
+#include "devicelink/tproc_link_unified.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tconfig.h"
+#include "library/tlibrary.h"
+#include "strategy/coltransf_ink_simulator.h"
+#include "strategy/tstabilizer.h"
+
+// The inks of the destination that print one colour.
+
+using TQor::RenderingIntent;
+
+namespace {
+
+// How the strategy finds inks for colours that are not those of process inks.
+TProc::FromLabOptions OptionsOf(const TColTransf& strategy, std::vector<bool> inkMask) {
+  constexpr TQor::Resolution kFine{2};
+  const StrategySettings& settings = strategy.GetSettings();
+  const InkChoice& choice = settings.special;
+  return {.intent = strategy.GetSrcDstProfileNames().intent,
+          .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
+          .resolution = kFine,
+          .inkMask = std::move(inkMask),
+          .prefersProfileTable = choice.useB2A,
+          .cmykPolicy = choice.cmykPolicy,
+          .tolerance = choice.tolerance,
+          .blackGeneration = choice.blackGeneration,
+          .gamutMapping = choice.gamutMapping};
+}
+
+bool MayUseUnifiedLink(const TLibrary& library) {
+  constexpr int kByProcess = 2;
+  const auto config = library.GetConfig();
+  return !config || config->GetInt("B2A", "b2aconversionmode", 0) != kByProcess;
+}
+
+// The same colour in light that has no paper.
+std::optional<std::array<double, 3>> ToAbsolute(ColorIn lab, TProc& paper, const TIlluminant* illuminant) {
+  std::array<double, 3> white, light, absolute;
+  if (paper.GetWhiteXYZ(illuminant, nullptr, white) != 0) return std::nullopt;
+  paper.GetLibrary()->GetWhiteXYZ(illuminant, nullptr, light);
+  TLabSpace::LabToLab(white, light, lab, absolute);
+  return absolute;
+}
+
+}  // namespace
+
+TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask) {
+  const auto destination = LoadDstProc();
+  if (!destination) return std::nullopt;
+  TProc::FromLabOptions options = OptionsOf(*this, inkMask.empty() ? GetMcChannelMask() : std::move(inkMask));
+  options.intent = RenderingIntent::Absolute;
+  // Measured processes of many inks prefer the first four.
+  if (options.blackGeneration == TQor::BlackGeneration::Separation && destination->IsMCProc()) {
+    options.cmykPolicy = TQor::CmykPolicy::WithinTolerance;
+    options.tolerance = 1;
+  }
+  auto printed = ink.GetValue(destination->GetName(), options);
+  if (!printed) return std::nullopt;
+  return std::move(printed->values);
+}
+
+std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(const InkHandle& ink,
+                                                                                 std::vector<bool> inkMask,
+                                                                                 Stabilize stabilize,
+                                                                                 Mappings mappings) {
+  const auto destination = LoadDstProc();
+  if (!destination || !ink) return std::nullopt;
+  ColorBuild build{std::vector<double>(GetNrCustomChannels(), 1.0), false};
+  const std::span values = std::span(build.values).first(destination->GetNrInks());
+
+  if (IsOrlend() && std::ranges::count(settings_.mcInks, ink->GetInkInfo()) == 0) {
+    const auto inks = destination->GetInkInfo();
+    const auto own = std::ranges::find(inks, ink->GetInkInfo());
+    if (own != inks.end()) {
+      values[own - inks.begin()] = 0;
+      return build;
+    }
+  }
+
+  auto target = GetInkSimulator().GetReferenceLab(ink, mappings);
+  if (!target) return std::nullopt;
+  const auto options = OptionsOf(*this, inkMask.empty() ? GetMcChannelMask() : std::move(inkMask));
+  TProc::StartFunction findStart;
+  if (IsProof()) {
+    // The search begins with what the link prints, which takes colours by the intent.
+    if (const auto start = LabToDstValues(*target))
+      findStart = [start](std::span<double> device, ColorIn) { std::ranges::copy(*start, device.begin()); };
+    if (options.intent != RenderingIntent::Absolute)
+      target = ToAbsolute(*target, *destination, options.illuminant);
+    if (!target) return std::nullopt;
+  }
+
+  TStabilizer stabilizer(destination);
+  const bool isStable =
+      stabilize == Stabilize::asSet ? settings_.useStabilizedBuilds != 0 : stabilize == Stabilize::yes;
+  const int flags = GetRefineColorBuildFlags();
+  const auto status =
+      isStable ? stabilizer.GenerateStabilizedColorBuild(settings_.stabilizePar, *target, values, options,
+                                                         flags, build.isStabilized, findStart)
+               : stabilizer.GenerateBestMatchColorBuild(settings_.stabilizePar.difference, *target, values,
+                                                        options, flags, findStart);
+  if (status != TStabilizer::done) return std::nullopt;
+  return build;
+}
+
+TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab) {
+  const auto destination = LoadDstProc();
+  if (!destination) return std::nullopt;
+  std::vector<double> values(destination->GetNrInks(), 1.0);
+  int result;
+  if (MayUseUnifiedLink(*GetLibrary()) && NeedsDeviceLink() && LoadCMYKProcLink({}) == 0 &&
+      GetProcLink()->IsUnified()) {
+    const auto link = std::static_pointer_cast<TProcLinkUnified>(GetProcLink());
+    result = link->GetInkInfo(lab, values, GetSubstrateWfc().get());
+  } else {
+    result = destination->FromLab(lab, values, {}, OptionsOf(*this, {}));
+  }
+  if (result != 0) return std::nullopt;
+  return values;
+}
+
+TColTransf::InkValues TColTransf::GetUnifiedConversion(const InkHandle& ink) {
+  const auto lab = GetInkSimulator().GetReferenceLab(ink, Mappings::applied);
+  return lab ? LabToDstValues(*lab) : std::nullopt;
+}
+
+TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
+  const bool hasPreset = settings_.process.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  if (!ink || !(IsProof() || (IsDigital() && hasPreset))) return std::nullopt;
+  const auto source = LoadSrcProc(), destination = LoadDstProc();
+  if (!source || !destination) return std::nullopt;
+  if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return OutputProfileConversion(*ink);
+
+  if (IsOnPaperOf(*source, *ink, *this)) {
+    const auto build = GenerateColorimetricConversion(ink);
+    if (!build) return std::nullopt;
+    const std::span values = std::span(build->values).first(destination->GetNrInks());
+    return ValidateCustomValues(values) ? build->values : GetUnifiedConversion(ink);
+  }
+  const auto solid = ConvertSolid(ink);
+  if (!solid) return std::nullopt;
+  std::vector<double> values;
+  for (int channel = 0; channel < destination->GetNrInks(); ++channel)
+    values.push_back(1 - (*solid)[channel] / 255.0);
+  return values;
+}
+
+std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const TQor::InkInfo& ink) {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  return ConvertSolid(inks ? inks->NewInkByInfo(ink) : nullptr);
+}
+
+std::optional<std::vector<std::uint8_t>> TColTransf::ConvertSolid(const InkHandle& ink) {
+  if (!ink || conversion_) return std::nullopt;
+  constexpr std::uint8_t kSolid = 255;
+  std::vector<std::uint8_t> channels;
+  int result = InitConvert({.inks = {ink}, .fixedCount = 1, .makesTables = false});
+  if (result == 0) {
+    channels.resize(GetNumberOfOutputInks());
+    result = ConvertAligned(&kSolid, channels.data(), 1);
+  }
+  EndConvert(SpotLinks::keep);
+  if (result != 0) return std::nullopt;
+  return channels;
+}
+
+TColTransfInkSimulator& TColTransf::GetInkSimulator() {
+  if (!simulator_) simulator_ = std::make_unique<TColTransfInkSimulator>(*this);
+  return *simulator_;
+}
+
+InkHandle TColTransf::AdjustInkWhitePointToSource(const TInk& ink) {
+  const auto source = LoadSrcProc();
+  const auto inks = GetLibrary()->GetInkDatabase();
+  return source && inks ? inks->AdjustInkWhitePointToProfile(ink, *source) : nullptr;
+}
