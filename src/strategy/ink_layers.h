@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// How the inks of a job cover and replace each other. Planes have no gaps, and don't overlap. `hiding` tells
+// how much of what was printed before the new inks hide, from 0 to 255.
+
+// The bytes that stand for no ink and for solid.
+struct InkCodes {
+  int noInk, solid;
+
+  bool operator==(const InkCodes&) const = default;
+};
+
+// Leaves an ink out where another one prints: more so the more of it there is, and all of it under a solid of
+// strength 1.
+void KnockOut(const std::uint8_t* by, double strength, std::uint8_t* ink, std::size_t count, InkCodes codes);
+
+// Adds amounts, up to the solid.
+void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count, InkCodes codes);
+
+// Prints inks over others where both bring the colour of the paper, which is to count once. `paper` is what
+// they print for it.
+void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
+                       std::uint8_t* printed, std::size_t count, InkCodes codes);
+
+// Prints an ink that has a solid of its own. With an opacity of 0 it multiplies with what is there, with 1 it
+// replaces that.
+struct SolidInk {
+  const std::uint8_t* ink;
+  InkCodes inkCodes;
+  double opacity;
+  std::uint8_t solid;  // in the codes of the layer
+};
+void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count, InkCodes codes);
+
+// Prints a layer of such inks over all others. Of the paper's colour, which others have printed, it leaves as
+// much as its inks don't cover.
+struct SolidLayer {
+  const std::uint8_t *layer, *hiding;
+  const std::uint8_t* covered;
+  InkCodes coveredCodes;
+  std::uint8_t paper;
+};
+void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::size_t count, InkCodes codes);
