@@ -50,6 +50,14 @@ const char* TColTransf::Lend(std::string_view what, std::string text) {
   return lent->second.c_str();
 }
 
+const char* const* TColTransf::Lend(std::string_view what, std::vector<std::string> texts) {
+  std::vector<const char*>& list = lentLists_[std::string(what)];
+  list.clear();
+  for (std::string& text : texts)
+    list.push_back(Lend(std::string(what) + " " + std::to_string(list.size()), std::move(text)));
+  return list.data();
+}
+
 const std::vector<TQor::InkInfo>& TColTransf::Lend(std::vector<TQor::InkInfo> inks) {
   return lentInks_ = std::move(inks);
 }

@@ -255,6 +255,8 @@ class TColTransf : public TQorObj {
   // Those of the destination and the extra ones with custom values.
   int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
   int GetNrExtraCustomInks() const;
+  // Of the job that is prepared.
+  const std::optional<OutputSpace>& GetOutputSpace() const { return output_; }
 
   // Of inks that the library has.
   bool IsExtraOutputInk(const TQor::InkInfo& ink) const;
@@ -386,6 +388,7 @@ class TColTransf : public TQorObj {
 
   // Texts for a host, which live until it asks for the same again.
   const char* Lend(std::string_view what, std::string text);
+  const char* const* Lend(std::string_view what, std::vector<std::string> texts);
   const std::vector<TQor::InkInfo>& Lend(std::vector<TQor::InkInfo> inks);
 
  private:
@@ -426,6 +429,8 @@ class TColTransf : public TQorObj {
   // An item with the fields of a file, once the processes and their free inks are known. An option or a table
   // that it cannot have falls back, with a message.
   AdvOptItem MakeStoredItem(AdvOptItem item);
+  // In the place of another one, with what follows from it.
+  void PutAdvItem(int index, AdvOptItem item);
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 
@@ -475,5 +480,6 @@ class TColTransf : public TQorObj {
   std::unique_ptr<ColTransfLogger> logger_;
 
   std::map<std::string, std::string, std::less<>> lent_;
+  std::map<std::string, std::vector<const char*>, std::less<>> lentLists_;
   std::vector<TQor::InkInfo> lentInks_;
 };

@@ -1,16 +1,246 @@
 #include <algorithm>
+#include <ctime>
+#include <numeric>
+#include <utility>
 
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "platform/text/messages.h"
+#include "platform/text/numbers.h"
+#include "platform/text/words.h"
+#include "process/tprocfac.h"
+#include "strategy/coltransf_ink_simulator.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 
+// Inks with an option of their own.
+
+namespace {
+
+using Option = TQor::ColTransfInkOption;
+using Stabilize = TColTransf::Stabilize;
+
+// The first ones, with no ink in the channels that have none.
+std::vector<double> TakePercents(std::span<const double> percents, int channels) {
+  std::vector<double> taken(channels);
+  std::ranges::copy(percents.first(std::min(percents.size(), taken.size())), taken.begin());
+  return taken;
+}
+
+std::vector<double> ToPercents(std::span<const double> inkValues) {
+  std::vector<double> percents;
+  for (const double value : inkValues) percents.push_back((1 - value) * 100);
+  return percents;
+}
+
+bool IsAnyUsed(std::span<const double> percents, std::span<const int> channels) {
+  return std::ranges::any_of(channels, [&](int channel) {
+    return std::cmp_less(channel, percents.size()) && percents[channel] > 0;
+  });
+}
+
+// What a conversion table tells, which knows only the inks that converted colours may use.
+std::vector<double> Spread(const std::vector<double>& percents, const std::vector<bool>& inkMask,
+                           int channels) {
+  if (inkMask.empty() || std::cmp_greater_equal(percents.size(), channels))
+    return TakePercents(percents, channels);
+  std::vector<double> spread(channels);
+  std::size_t next = 0;
+  for (std::size_t ink = 0; ink < inkMask.size() && next < percents.size(); ++ink)
+    if (inkMask[ink]) spread[ink] = percents[next++];
+  return spread;
+}
+
+// Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
+std::vector<double> Fit(std::vector<double> percents, int inks, int extraInks) {
+  const auto stored = std::max<std::ptrdiff_t>(std::ssize(percents) - extraInks, 0);
+  if (stored > inks)
+    percents.erase(percents.begin() + inks, percents.begin() + stored);
+  else
+    percents.insert(percents.begin() + stored, inks - stored, 0);
+  percents.resize(inks + extraInks);
+  return percents;
+}
+
+bool HasTable(TColTransf& strategy, const AdvOptItem& item) {
+  const auto tables = strategy.GetConversionTables(item.ink.GetBookName());
+  return std::ranges::find(tables->names, item.table) != tables->names.end();
+}
+
+// By the colour of the ink, for kinds of strategies that do so. An unknown ink keeps its values. False when
+// the ink cannot be converted.
+bool ConvertInk(TColTransf& strategy, AdvOptItem& item, Stabilize stabilize) {
+  item.option = GetInkOptions(strategy.GetType()).front();
+  item.table.clear();
+  if (!item.IsConverted()) return true;
+  const int channels = strategy.GetNrCustomChannels();
+  const auto inks = strategy.GetLibrary()->GetInkDatabase();
+  const InkHandle ink = inks ? inks->NewInkByInfo(item.ink) : nullptr;
+  if (!ink) {
+    item.values.resize(channels);
+    return true;
+  }
+  const auto& gcr = strategy.GetSettings().process.gcr;
+  if (strategy.IsDigital() && gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) {
+    const auto values = strategy.GetUnifiedConversion(ink);
+    if (values) item.values = TakePercents(ToPercents(*values), channels);
+    return values.has_value();
+  }
+  const auto build = strategy.GenerateColorimetricConversion(ink, {}, stabilize);
+  if (!build) return false;
+  if (build->isStabilized) item.option = Option::StabilizedColorBuild;
+  item.values = TakePercents(ToPercents(build->values), channels);
+  return true;
+}
+
+// The option and the values of an ink that nobody told them for. False when the ink cannot be converted.
+bool Choose(TColTransf& strategy, AdvOptItem& item) {
+  const std::string& book = item.ink.GetBookName();
+  if (strategy.GetForPantone(book) == TQor::ColTransfPantoneOption::ConversionTable) {
+    AdvOptItem byTable = item;
+    byTable.option = Option::ConversionTable;
+    byTable.table = strategy.GetSettings().specialBooks[*strategy.FindSpecialBook(book)].table;
+    if (strategy.AdvItemGetValues(byTable)) {
+      item = std::move(byTable);
+      return true;
+    }
+  }
+  return ConvertInk(strategy, item, Stabilize::asSet);
+}
+
+bool HasValues(const AdvOptItem& item) { return item.UsesValues() || item.IsConversionTable(); }
+
+// Gives an item values for the option that was chosen for it. Without some of the user they are calculated,
+// or go on from what the ink had before. False when the ink cannot be converted.
+bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
+                const AdvOptItem& before) {
+  if (!item.UsesValues()) return true;
+  if (!percents.empty()) {
+    item.values = TakePercents(percents, strategy.GetNrCustomChannels());
+    return true;
+  }
+  if (item.IsConverted())
+    return ConvertInk(strategy, item,
+                      item.option == Option::StabilizedColorBuild ? Stabilize::yes : Stabilize::no);
+  AdvOptItem start = before;
+  start.ink = item.ink;
+  if (!HasValues(start) && !ConvertInk(strategy, start, Stabilize::asSet)) return false;
+  const auto values = HasValues(start) ? strategy.AdvItemGetValues(start) : std::nullopt;
+  if (values) item.values = *values;
+  return true;
+}
+
+// The option at a position of the list that people see. Beyond it, the first one behind the tables.
+void Select(TColTransf& strategy, AdvOptItem& item, std::size_t position) {
+  const auto tables = strategy.GetConversionTables(item.ink.GetBookName());
+  const auto options = GetInkOptions(strategy.GetType());
+  const std::size_t count = tables->names.size();
+  item.table = position < count ? tables->names[position] : std::string();
+  item.option = position < count                    ? Option::ConversionTable
+                : position - count < options.size() ? options[position - count]
+                                                    : options.front();
+}
+
+// The ink that gets a channel of its own; empty for none.
+TQor::InkInfo GetKeptInk(const AdvOptItem& item) {
+  return item.IsKeepInOutput() ? item.ink : TQor::InkInfo();
+}
+
+// A line of fixed columns, which are counted in bytes.
+std::string Describe(const TInkDatabase& inks, const AdvOptItem& item, std::string_view option) {
+  constexpr std::size_t kTextColumn = 30, kNumberColumn = 10;
+  std::string line;
+  const auto put = [&](std::string_view text, std::size_t width) {
+    const std::size_t end = line.size() + width;
+    line += CutText(text, width);
+    line.resize(end, ' ');
+  };
+  const auto putNumbers = [&](std::span<const double> numbers) {
+    for (const double number : numbers) put(FormatFixed(number, 1, 5), kNumberColumn);
+  };
+  const std::string& book = item.ink.GetBookName();
+  put(inks.GetGUINameOfInk(book, item.ink.GetInkName()), kTextColumn);
+  put(inks.GetGUINameOfBook(book), kTextColumn);
+  put(option, kTextColumn);
+  if (item.UsesValues()) putNumbers(item.values);
+  if (item.measuredLab) putNumbers(*item.measuredLab);
+  return line;
+}
+
+}  // namespace
+
+// ---- asking ----
+
+int TColTransf::AdvItemFindInk(const TQor::InkInfo& ink) const {
+  const auto item = std::ranges::find(settings_.items, ink, &AdvOptItem::ink);
+  if (item == settings_.items.end() || ink.IsEmpty()) return -1;
+  return static_cast<int>(item - settings_.items.begin());
+}
+
+const AdvOptItem* TColTransf::GetAdvItem(int index) const {
+  return index >= 0 && index < std::ssize(settings_.items) ? &settings_.items[index] : nullptr;
+}
+
+int TColTransf::AdvItemGetOptionGUI(int index) {
+  const AdvOptItem* const item = GetAdvItem(index);
+  if (!item) return 0;
+  if (!item->IsConversionTable()) return AdvItemMapOption(index, item->option);
+  const auto tables = GetConversionTables(item->ink.GetBookName());
+  return static_cast<int>(std::ranges::find(tables->names, item->table) - tables->names.begin());
+}
+
+std::vector<std::string> TColTransf::AdvItemGetOptionList(int index) {
+  const AdvOptItem* const item = GetAdvItem(index);
+  if (!item) return {};
+  std::vector<std::string> names = GetConversionTables(item->ink.GetBookName())->guiNames;
+  for (const Option option : GetInkOptions(type_)) names.emplace_back(GetInkOptionName(option));
+  return names;
+}
+
+int TColTransf::AdvItemMapOption(int index, Option option) {
+  const AdvOptItem* const item = GetAdvItem(index);
+  if (!item || !OffersInkOption(type_, option)) return -1;
+  const auto options = GetInkOptions(type_);
+  const auto tables = std::ssize(GetConversionTables(item->ink.GetBookName())->names);
+  return static_cast<int>(tables + (std::ranges::find(options, option) - options.begin()));
+}
+
+std::optional<std::vector<double>> TColTransf::AdvItemGetValues(const AdvOptItem& item) {
+  const int channels = GetNrCustomChannels();
+  if (item.IsConversionTable()) {
+    const std::string &book = item.ink.GetBookName(), &ink = item.ink.GetInkName();
+    const auto inks = GetLibrary()->GetInkDatabase();
+    const auto values = inks ? inks->GetConversionTableValues(item.table, book, ink) : std::nullopt;
+    if (!values) return std::nullopt;
+    return Spread(ToPercents(*values), GetMcChannelMask(), channels);
+  }
+  if (!item.UsesValues()) return std::vector<double>(channels);
+  if (!item.values.empty()) return Fit(item.values, GetNumberOfInksInDstProc(), GetNrExtraCustomInks());
+  // A file told of a table that there is no more.
+  AdvOptItem converted = item;
+  if (!item.IsConverted() || !ConvertInk(*this, converted, Stabilize::asSet)) return std::nullopt;
+  return converted.values;
+}
+
+int TColTransf::AdvItemExport(const fs::path& file) {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  if (!inks) return -1;
+  std::string text;
+  for (int index = 0; index < std::ssize(settings_.items); ++index) {
+    const std::vector<std::string> options = AdvItemGetOptionList(index);
+    text += Describe(*inks, settings_.items[index], options.at(AdvItemGetOptionGUI(index))) + "\n";
+  }
+  return SaveFile(file, text) ? 0 : -1;
+}
+
+// ---- changing ----
+
 AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
-  using Option = TQor::ColTransfInkOption;
   const std::string& book = item.ink.GetBookName();
   bool isOffered = OffersInkOption(type_, item.option);
   if (!item.table.empty() && FindSpecialBook(book)) {
-    const auto tables = GetConversionTables(book);
-    isOffered = std::ranges::find(tables->names, item.table) != tables->names.end();
+    isOffered = HasTable(*this, item);
     item.option = Option::ConversionTable;
   }
   if (!isOffered) {
@@ -23,4 +253,138 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
   if (!item.IsConversionTable()) item.table.clear();
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
   return item;
+}
+
+void TColTransf::PutAdvItem(int index, AdvOptItem item) {
+  constexpr std::int64_t kMilliseconds = 1000;
+  if (IsOrlend() || IsDigital()) item.lastModified = std::time(nullptr) * kMilliseconds;
+  if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
+  const TQor::InkInfo kept = GetKeptInk(item);
+  const AdvOptItem before = std::exchange(settings_.items[index], std::move(item));
+  if (simulator_)
+    for (const auto& ink : {before.ink, settings_.items[index].ink}) simulator_->InvalidateInk(ink);
+  if (kept != GetKeptInk(before)) {
+    if (before.IsKeepInOutput()) RemoveExtraOutputInk(before.ink);
+    if (!kept.IsEmpty()) AddExtraOutputInk(kept);
+  }
+  Discard(kNothingElse);
+}
+
+int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
+  const std::string &book = item.ink.GetBookName(), &ink = item.ink.GetInkName();
+  const auto inks = GetLibrary()->GetInkDatabase();
+  auto& items = settings_.items;
+  if (position > std::ssize(items) || book.empty() || ink.empty() || !inks || GetNumberOfInksInDstProc() == 0)
+    return -1;
+  error_ = {};
+  AdvOptItem added{.ink = {book, inks->GetCompleteInkName(book, ink)},
+                   .option = option,
+                   .measuredLab = item.measuredLab,
+                   .adjustedTargetLab = item.adjustedTargetLab};
+  if (const AdvOptItem* const other = GetAdvItem(AdvItemFindInk(added.ink)))
+    return Fail("TColTransf::AdvItemAdd : Ink " + other->ink.GetInkName() + " " + other->ink.GetBookName() +
+                " already in list");
+
+  const bool isGiven = OffersInkOption(type_, option);
+  if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty()) return -1;
+  if (!(isGiven ? FindValues(*this, added, ToPercents(item.values), {}) : Choose(*this, added)))
+    return Fail("TColTransf::AdvItemAdd : Unified conversion failed for ink " + added.ink.GetInkName() + " " +
+                book + " .");
+  const int index = position < 0 ? static_cast<int>(items.size()) : position;
+  items.emplace(items.begin() + index);
+  PutAdvItem(index, std::move(added));
+  return 0;
+}
+
+int TColTransf::AdvItemChange(int index, const NewItem& change, int option) {
+  if (!GetAdvItem(index)) return Fail("TColTransf::AdvItemChange - Invalid item index");
+  const AdvOptItem before = settings_.items[index];
+  AdvOptItem item = before;
+  const std::string &book = change.ink.GetBookName(), &ink = change.ink.GetInkName();
+  item.ink = {book.empty() ? before.ink.GetBookName() : book, ink.empty() ? before.ink.GetInkName() : ink};
+  const int other = AdvItemFindInk(item.ink);
+  if (other >= 0 && other != index) return Fail("TColTransf::AdvItemChange - Ink already in list");
+
+  const auto setTarget = [&](const std::optional<AdvOptItem::Lab>& lab) {
+    settings_.items[index].adjustedTargetLab = lab;
+    if (simulator_) simulator_->InvalidateInk(before.ink);
+  };
+  setTarget({});  // the ink is converted by its own colour
+  item.measuredLab = change.measuredLab;
+  item.adjustedTargetLab = change.adjustedTargetLab;
+  if (option >= 0) Select(*this, item, option);
+  if (!(option >= 0 ? FindValues(*this, item, change.values, before) : Choose(*this, item))) {
+    setTarget(before.adjustedTargetLab);
+    return Fail("TColTransf::AdvItemChange - Conversion failed for ink " + item.ink.GetInkName() + " " +
+                item.ink.GetBookName());
+  }
+  PutAdvItem(index, std::move(item));
+  return 0;
+}
+
+int TColTransf::AdvItemDelete(int index) {
+  if (!GetAdvItem(index)) return 0;
+  PutAdvItem(index, {});
+  settings_.items.erase(settings_.items.begin() + index);
+  return 0;
+}
+
+int TColTransf::AdvItemMove(int from, int to) {
+  if (!GetAdvItem(from) || !GetAdvItem(to)) return Fail("TColTransf::AdvItemMove : Invalid index");
+  const auto first = settings_.items.begin();
+  if (from < to) std::rotate(first + from, first + from + 1, first + to + 1);
+  if (from > to) std::rotate(first + to, first + from, first + from + 1);
+  Discard(kNothingElse);
+  return 0;
+}
+
+bool TColTransf::AdvItemSetDescription(int index, std::string_view description) {
+  if (!GetAdvItem(index)) return false;
+  settings_.items[index].description = description;
+  Discard(kNothingElse);
+  return true;
+}
+
+void TColTransf::AdvItemRemoveSourceProcessInks() {
+  const auto processes = GetLibrary()->GetProcFac();
+  if (!processes) return;
+  const std::string source = GetSrcDstProfileNames().source;
+  for (const auto& ink : processes->GetProcInfo(source.empty() ? kDefaultProcess : std::string_view(source)))
+    AdvItemDelete(AdvItemFindInk(ink));
+}
+
+// ---- converting anew ----
+
+void TColTransf::AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level,
+                                    const InkChange& change) {
+  if (!GetAdvItem(index)) return;
+  AdvOptItem item = settings_.items[index];
+  const bool losesTable = item.IsConversionTable() && !HasTable(*this, item);
+  const bool losesInk = !change.taken.empty() && item.NeedsRecalculation(change.whenTaken) &&
+                        (!item.UsesValues() || IsAnyUsed(item.values, change.taken));
+  const bool hasToChange = item.NeedsRecalculation(level) || losesTable || losesInk;
+  const bool mayChange =
+      (IsOrlend() || IsDigital()) && !change.freed.empty() && item.NeedsRecalculation(change.whenFreed);
+  if (!hasToChange && !mayChange) return;
+
+  if (!Choose(*this, item) && !losesTable) return;
+  if (!hasToChange && !IsAnyUsed(AdvItemGetValues(item).value_or(std::vector<double>()), change.freed))
+    return;
+  item.measuredLab.reset();
+  PutAdvItem(index, std::move(item));
+}
+
+void TColTransf::AdvItemUpdate(std::span<const int> indices, TQor::ColTransfRecalculateAdvItem level,
+                               const Progress& progress) {
+  int done = 0;
+  for (const int index : indices) {
+    AdvItemRecalculate(index, level);
+    if (progress) progress(static_cast<int>(settings_.items.size()), ++done);
+  }
+}
+
+void TColTransf::AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem level, const Progress& progress) {
+  std::vector<int> all(settings_.items.size());
+  std::iota(all.begin(), all.end(), 0);
+  AdvItemUpdate(all, level, progress);
 }

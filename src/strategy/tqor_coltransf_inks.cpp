@@ -1,26 +1,14 @@
 #include <algorithm>
 #include <utility>
 
-#include "library/exported.h"
-#include "platform/text/words.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/exported_strategy.h"
 #include "tqor/strategy_inks.h"
 
-using StrategyHandle = std::shared_ptr<TColTransf>;
 using InkInfos = std::vector<TQor::InkInfo>;
 using Recalculate = TQor::ColTransfRecalculateAdvItem;
 
 namespace {
-
-// What a function without an answer does.
-template <class Body>
-void Do(const StrategyHandle& strategy, Body&& body) {
-  Exported(strategy, 0, [&](TColTransf& s) {
-    std::forward<Body>(body)(s);
-    return 0;
-  });
-}
 
 template <class T>
 int CountOf(const StrategyHandle& strategy, std::vector<T> StrategySettings::*list) {
@@ -39,16 +27,6 @@ using Texts = std::initializer_list<std::pair<std::string*, std::string_view>>;
 void Write(Texts texts) {
   for (const auto& [place, text] : texts)
     if (place) *place = text;
-}
-
-void WriteName(char* buffer, std::string_view name) {
-  constexpr std::size_t kBufferSize = 256;
-  if (buffer) strncpy_w0(buffer, kBufferSize, name);
-}
-
-TColTransf::Progress ToProgress(int (*progress)(void*, int, int), void* context) {
-  if (!progress) return {};
-  return [=](int total, int done) { progress(context, total, done); };
 }
 
 // How many values were written, -1 without any.

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string_view>
+#include <utility>
+
+#include "library/exported.h"
+#include "platform/text/words.h"
+#include "strategy/tcoltransf.h"
+
+// What the functions that hosts call have in common.
+
+using StrategyHandle = std::shared_ptr<TColTransf>;
+
+// The frame of those without an answer.
+template <class Body>
+void Do(const StrategyHandle& strategy, Body&& body) {
+  Exported(strategy, 0, [&](TColTransf& s) {
+    std::forward<Body>(body)(s);
+    return 0;
+  });
+}
+
+// Into a buffer of a host, unless it is null.
+inline void WriteName(char* buffer, std::string_view name) {
+  constexpr std::size_t kBufferSize = 256;
+  if (buffer) strncpy_w0(buffer, kBufferSize, name);
+}
+
+inline TColTransf::Progress ToProgress(int (*progress)(void* context, int total, int done), void* context) {
+  if (!progress) return {};
+  return [=](int total, int done) { progress(context, total, done); };
+}
