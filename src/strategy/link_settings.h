@@ -1,14 +1,21 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
+#include "devicelink/tproc_link.h"
 #include "tqor/devicelink.h"
 
 class TColTransf;
 struct InkChoice;
-struct LinkEncoding;
 
 // What a strategy asks of every link that it makes: its light, its limits, and how these colours become inks.
 // An empty mask leaves all inks free.
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask);
+
+// As TProcLink::MakeAcceleration, while a host hears of it.
+int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress);
+
+// The bytes that a link prints without ink; none when it fails.
+std::vector<std::uint8_t> PrintPaper(TProcLink& link);

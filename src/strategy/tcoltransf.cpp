@@ -10,15 +10,10 @@
 
 // What a strategy is, its processes, and what goes when a setting changes.
 
-namespace {
-
-// Hosts switch the log on for all strategies of a program, before the first one is made.
-bool IsLoggingAsked() {
+bool TColTransf::IsLoggingAsked() {
   static const bool asked = lognam("ZEL_LOG_COLTRANSF") == "1";
   return asked;
 }
-
-}  // namespace
 
 TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
     : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {
@@ -64,6 +59,7 @@ const std::vector<TQor::InkInfo>& TColTransf::Lend(std::vector<TQor::InkInfo> in
 
 void TColTransf::Discard(unsigned also) {
   referencedInks_.reset();
+  links_.spots.reset();
   if (also & kLinks) UnloadLinks();
   if ((also & kSimulations) && simulator_) simulator_->Reset();
 }

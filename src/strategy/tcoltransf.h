@@ -438,6 +438,8 @@ class TColTransf : public TQorObj {
   // Whether the link for process inks is a stored one, and whether the processes are those of that.
   bool HasStoredLink() const;
   bool IsOverStoredLink() const { return HasStoredLink() && !substrate_; }
+  // As LoadCMYKProcLink, also between two equal processes.
+  int MakeProcLink(const LinkRequest& request);
   // Null, with the error set.
   std::shared_ptr<TProcLink> LoadStoredLink(const LinkRequest& request);
   std::shared_ptr<TProcLink> MakeOwnLink(const LinkRequest& request);
@@ -447,6 +449,11 @@ class TColTransf : public TQorObj {
   // ---- tcoltransf_colours.cpp ----
   // A job of one ink. Nothing while another job is prepared.
   std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
+
+  // ---- tcoltransf_convert.cpp ----
+  // Hosts switch the log on for all strategies of a program, before the first one is made.
+  static bool IsLoggingAsked();
+  void StartLog(const ConversionRequest& request);
 
   const TQor::ColTransfType type_;
   std::string name_;
@@ -465,7 +472,7 @@ class TColTransf : public TQorObj {
     std::shared_ptr<TProcLink> process{};
     // The last ones for process inks: jobs differ in their bytes and in the inks that they leave free.
     std::vector<std::shared_ptr<TProcLink>> recent{};
-    std::shared_ptr<const SpotInks> spots{};  // of the last job
+    std::shared_ptr<SpotInks> spots{};  // of the last job
   } links_;
   std::shared_ptr<const TWFC> substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;

@@ -1,13 +1,42 @@
 #include <algorithm>
 
 #include "ink/tbackground.h"
+#include "library/tlibrary.h"
 #include "platform/text/messages.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/conversion_setup.h"
 #include "tqor/conversion_log.h"
 
 // From the beginning of a job to its end.
 
 using Clock = std::chrono::steady_clock;
+
+int TColTransf::InitConvert(const ConversionRequest& request) {
+  const auto start = Clock::now();
+  EndConvert(SpotLinks::keep);
+  if (logs_ |= IsLoggingAsked()) StartLog(request);
+  conversion_ = ConversionSetup(*this, request).Make();
+  if (!conversion_) {
+    output_.reset();
+    return -1;
+  }
+  const auto mask = request.inkMask.empty() ? GetMcChannelMask() : request.inkMask;
+  for (const InkHandle& ink : request.inks) inputNeedsConvert_.push_back(InkNeedsConvert(ink, mask));
+  convertingTime_ = Clock::now() - start;
+  return 0;
+}
+
+void TColTransf::StartLog(const ConversionRequest& request) {
+  std::vector<TQor::InkInfo> inks;
+  for (const InkHandle& ink : request.inks) inks.push_back(ink ? ink->GetInkInfo() : TQor::InkInfo());
+  std::vector<double> opacities = request.opacities;
+  opacities.resize(inks.size());
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  if (!logger_) logger_ = std::make_unique<ColTransfLogger>();
+  logger_->StartLogging(
+      GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time), "txt", "w").native());
+  logger_->LogInitConvert(inks, opacities.data(), static_cast<int>(inks.size()));
+}
 
 int TColTransf::Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep,
                         int outStep) {
@@ -20,10 +49,7 @@ int TColTransf::Convert(const std::uint8_t* const* in, std::uint8_t* const* out,
     if (inStep != 0) job.inStep = inStep;
     if (outStep != 0) job.outStep = outStep;
   }
-  if (count < 1) {
-    error_mess_fl("Number Of Samples to convert = 0");
-    return -1;
-  }
+  if (count < 1) return Refuse("Number Of Samples to convert = 0");
   const LinkPixels pixels{.in = {in, static_cast<std::size_t>(job.inputs)},
                           .inStep = job.inStep,
                           .out = {out, static_cast<std::size_t>(job.channels)},
@@ -56,4 +82,4 @@ int TColTransf::EndConvert(SpotLinks links) {
   return 0;
 }
 
-fs::path TColTransf::GetLogPath() const { return logger_ ? logger_->GetLogFilePath() : fs::path(); }
+fs::path TColTransf::GetLogPath() const { return logger_ ? logger_->GetLogFilePath().native() : fs::path(); }

@@ -66,6 +66,10 @@ bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type,
 
 // ---- making it ----
 
+int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
+  return WithProgress(link, progress, [&] { return link.MakeAcceleration(); });
+}
+
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask) {
   const StrategySettings& settings = strategy.GetSettings();
@@ -87,15 +91,26 @@ TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choic
           .maxCoverage = settings.maxCoverage};
 }
 
+std::vector<std::uint8_t> PrintPaper(TProcLink& link) {
+  const TProcLinkPar& par = link.GetProcLinkPar();
+  const std::vector<std::uint8_t> noInk(par.source->GetNrInks(),
+                                        static_cast<std::uint8_t>(par.encoding.inNoInk));
+  std::vector<std::uint8_t> printed(par.destination->GetNrInks());
+  if (link.ConvertAligned(noInk.data(), 1, printed.data(), 1, 1) != 0) printed.clear();
+  return printed;
+}
+
 int TColTransf::LoadCMYKProcLink(const LinkRequest& request) {
-  if (!NeedsDeviceLink()) return 0;
+  return NeedsDeviceLink() ? MakeProcLink(request) : 0;
+}
+
+int TColTransf::MakeProcLink(const LinkRequest& request) {
   GetSubstrateWfc();
   links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
   if (!links_.process) return -1;
   Remember(links_.recent, links_.process);
   if (!request.makesTables) return 0;
-  const int made =
-      WithProgress(*links_.process, request.progress, [this] { return links_.process->MakeAcceleration(); });
+  const int made = MakeLinkTables(*links_.process, request.progress);
   if (made == 0) return 0;
   links_ = {};
   return Fail(made == kNoMemory

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tqor/export.h"
+#include "tqor/strategy_options.h"
+
+// Converting a job: its process and spot inks into the output channels of a colour strategy.
+//
+// A host begins the job with its inks, converts as many strips as it likes, and ends it. Whoever does that
+// has the strategy for himself; the conversion itself uses all cores. Whatever is asked of an empty strategy
+// gives the value in brackets. Functions that answer an int answer 0 when done and -1 when not, unless told
+// otherwise; TQor_ColTransfGetError tells why.
+
+class TColTransf;
+class TInk;
+class TProc;
+
+// ---- the job ----
+
+// Called at the end of each conversion, with the output as it was converted in the place of both planes. Its
+// answer does not matter.
+using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* in, int inStep,
+                                     std::uint8_t* const* out, int outStep, int count);
+
+// There is an ink for each plane of the input. Opacities are those that spot inks have at least, from 0 to 1;
+// null for none. Steps are the bytes between neighbouring samples of a plane; input that is interleaved has
+// as many as there are inks. Two bytes tell for the input, and two for the output, what stands for no ink and
+// for solid.
+//
+// With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
+// when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
+// stops the work. The mask tells which inks of the destination may print; an empty one is that of the
+// strategy. `finish` may be null. `withoutTables` suits a few single colours: they take the exact way.
+TQOR_EXPORT int TQor_ColTransfInitConvert(
+    std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks,
+    const double* opacities, int inStep, int inNoInk, int inSolid, int outStep, int outNoInk, int outSolid,
+    int isInterleaved, int count, std::function<int(void* link, int total, int done)> progress,
+    const std::vector<bool>& inkMask, void* context, TQorFinishConversion finish, bool withoutTables);
+// A plane for each ink, and one for each output channel. Steps of 0 stay as they are; others hold from now
+// on.
+TQOR_EXPORT int TQor_ColTransfConvert(std::shared_ptr<TColTransf> strategy, const std::uint8_t* const* in,
+                                      std::uint8_t* const* out, int count, int inStep, int outStep);
+// All inks of a sample side by side, and all output channels, with the steps of the job.
+TQOR_EXPORT int TQor_ColTransfConvertAligned(std::shared_ptr<TColTransf> strategy, const std::uint8_t* in,
+                                             std::uint8_t* out, int count);
+// A job with the same spot inks begins at once when their links are kept.
+TQOR_EXPORT int TQor_ColTransfEndConvert(std::shared_ptr<TColTransf> strategy, bool keepSpotLinks);
+
+// Without converting: what tells the output channels then tells those for these inks. 1 when an ink is
+// missing.
+TQOR_EXPORT int TQor_ColTransfInitOutputSpace(std::shared_ptr<TColTransf> strategy,
+                                              const std::vector<std::shared_ptr<TInk>>& inks);
+
+// ---- what there is to convert ----
+
+// Whether inks have to be converted, or may pass into the output as they are (None).
+TQOR_EXPORT TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(
+    std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks,
+    const std::vector<bool>& inkMask);
+// The same for one sample of the job that is prepared, with a value for each ink: 1 or 0.
+TQOR_EXPORT int TQor_ColTransfSampleNeedsConvert(std::shared_ptr<TColTransf> strategy, const int* sample);
+// Whether the job applies curves: 1 or 0 (0).
+TQOR_EXPORT int TQor_ColTransfInitGetUseCurves(std::shared_ptr<TColTransf> strategy);
+// Whether process inks go through a device link (false).
+TQOR_EXPORT bool TQor_ColTransfNeedsDeviceLink(std::shared_ptr<TColTransf> strategy);
+// Whether spot inks share it with them (false). Without a strategy, inks are not counted.
+TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(
+    std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks);
+TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type,
+                                                               std::shared_ptr<TProc> source,
+                                                               std::shared_ptr<TProc> destination);
+
+// ---- the log, which holds all samples of the jobs that begin from now on ----
+
+TQOR_EXPORT void TQor_ColTransfSetLogging(std::shared_ptr<TColTransf> strategy, bool log);
+// The file of the last job; empty without one ("").
+TQOR_EXPORT std::string TQor_ColTransfGetLogPath(std::shared_ptr<TColTransf> strategy);

@@ -1,0 +1,98 @@
+#include "library/exported.h"
+#include "platform/files/paths.h"
+#include "strategy/tcoltransf.h"
+#include "tqor/strategy_jobs.h"
+
+using StrategyHandle = std::shared_ptr<TColTransf>;
+using ProcHandle = std::shared_ptr<TProc>;
+using Inks = std::vector<InkHandle>;
+
+// ---- the job ----
+
+int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const double* opacities, int inStep,
+                              int inNoInk, int inSolid, int outStep, int outNoInk, int outSolid,
+                              int isInterleaved, int count,
+                              std::function<int(void* link, int total, int done)> progress,
+                              const std::vector<bool>& inkMask, void* context, TQorFinishConversion finish,
+                              bool withoutTables) {
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    ConversionRequest request{.inks = inks,
+                              .encoding = {inNoInk, inSolid, outNoInk, outSolid},
+                              .inStep = isInterleaved != 0 ? std::ssize(inks) : inStep,
+                              .outStep = outStep,
+                              .fixedCount = count,
+                              .progress = std::move(progress),
+                              .inkMask = inkMask,
+                              .makesTables = !withoutTables};
+    if (opacities) request.opacities.assign(opacities, opacities + inks.size());
+    if (finish)
+      request.finish = [=](const LinkPixels& output) {
+        finish(context, output.in.data(), static_cast<int>(output.inStep), output.out.data(),
+               static_cast<int>(output.outStep), static_cast<int>(output.count));
+      };
+    return s.InitConvert(request);
+  });
+}
+
+int TQor_ColTransfConvert(StrategyHandle strategy, const std::uint8_t* const* in, std::uint8_t* const* out,
+                          int count, int inStep, int outStep) {
+  return Exported(strategy, -1, [&](TColTransf& s) { return s.Convert(in, out, count, inStep, outStep); });
+}
+
+int TQor_ColTransfConvertAligned(StrategyHandle strategy, const std::uint8_t* in, std::uint8_t* out,
+                                 int count) {
+  return Exported(strategy, -1, [&](TColTransf& s) { return s.ConvertAligned(in, out, count); });
+}
+
+int TQor_ColTransfEndConvert(StrategyHandle strategy, bool keepSpotLinks) {
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    return s.EndConvert(keepSpotLinks ? TColTransf::SpotLinks::keep : TColTransf::SpotLinks::release);
+  });
+}
+
+int TQor_ColTransfInitOutputSpace(StrategyHandle strategy, const Inks& inks) {
+  return Exported(strategy, -1, [&](TColTransf& s) { return s.InitOutputSpace(inks); });
+}
+
+// ---- what there is to convert ----
+
+TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(StrategyHandle strategy, const Inks& inks,
+                                                       const std::vector<bool>& inkMask) {
+  return Exported(strategy, TQor::ColTransfNeedsConvert::None,
+                  [&](TColTransf& s) { return s.NeedsConvert(inks, inkMask); });
+}
+
+int TQor_ColTransfSampleNeedsConvert(StrategyHandle strategy, const int* sample) {
+  return Exported(strategy, -1, [&](TColTransf& s) { return int{s.SampleNeedsConvert(sample)}; });
+}
+
+int TQor_ColTransfInitGetUseCurves(StrategyHandle strategy) {
+  return Exported(strategy, 0, [](TColTransf& s) { return int{s.InitGetUseCurves()}; });
+}
+
+bool TQor_ColTransfNeedsDeviceLink(StrategyHandle strategy) {
+  return Exported(strategy, false, [](TColTransf& s) { return s.NeedsDeviceLink(); });
+}
+
+bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(StrategyHandle strategy, const Inks& inks) {
+  return Exported(strategy, false,
+                  [&](TColTransf& s) { return s.UseUnifiedDeviceLinkForProcessAndSpot(inks.size()); });
+}
+
+bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, ProcHandle source,
+                                                   ProcHandle destination) {
+  return Exported(destination ? source : nullptr, false, [&](TProc& s) {
+    return TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(type, s, *destination);
+  });
+}
+
+// ---- the log ----
+
+void TQor_ColTransfSetLogging(StrategyHandle strategy, bool log) {
+  if (strategy) strategy->SetLogging(log);
+}
+
+std::string TQor_ColTransfGetLogPath(StrategyHandle strategy) {
+  return Exported(strategy, std::string(),
+                  [](TColTransf& s) { return Ostrel::ToUTF8String(s.GetLogPath()); });
+}
