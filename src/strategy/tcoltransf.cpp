@@ -17,7 +17,7 @@ bool TColTransf::IsLoggingAsked() {
 
 TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
     : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {
-  if (!lognam("TQOR_COLOR_MATCH").empty()) settings_.resolution = TQor::Resolution{2};
+  SetResolution(settings_.resolution);
 }
 
 TColTransf::~TColTransf() = default;
@@ -25,6 +25,11 @@ TColTransf::~TColTransf() = default;
 void TColTransf::SetName(std::string_view name) {
   if (!name.empty() && !EqualsCi(name, name_)) isSaved_ = false;
   name_ = name;
+}
+
+void TColTransf::SetResolution(TQor::Resolution resolution) {
+  constexpr TQor::Resolution kAlike{2};
+  settings_.resolution = lognam("TQOR_COLOR_MATCH").empty() ? resolution : kAlike;
 }
 
 int TColTransf::Fail(std::string_view text) {
@@ -41,7 +46,7 @@ int TColTransf::Refuse(std::string_view text) {
 const char* TColTransf::Lend(std::string_view what, std::string text) {
   auto lent = lent_.find(what);
   if (lent == lent_.end()) lent = lent_.emplace(what, std::string()).first;
-  lent->second = std::move(text);
+  if (lent->second != text) lent->second = std::move(text);
   return lent->second.c_str();
 }
 

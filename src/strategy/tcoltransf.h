@@ -57,6 +57,7 @@ class TColTransf : public TQorObj {
     TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Separation;
     TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   };
+  // Null, with a message, for an unknown process.
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                          const Between& processes);
   // Over a stored device link.
@@ -386,7 +387,7 @@ class TColTransf : public TQorObj {
   // ---- what it refers to: referenced_inks.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
 
-  // Texts for a host, which live until it asks for the same again.
+  // Texts for a host, which live until it asks for the same and gets another one.
   const char* Lend(std::string_view what, std::string text);
   const char* const* Lend(std::string_view what, std::vector<std::string> texts);
   const std::vector<TQor::InkInfo>& Lend(std::vector<TQor::InkInfo> inks);
@@ -415,7 +416,16 @@ class TColTransf : public TQorObj {
   // What cannot be done as asked for is told in the error list alone. Answers -1.
   static int Refuse(std::string_view text);
 
+  // Hosts can have the links of all strategies made alike.
+  void SetResolution(TQor::Resolution resolution);
+
+  // ---- tcoltransf_settings.cpp ----
+  // Under the name of this strategy, which it answers. Empty when that cannot be.
+  std::string CopyNamedLink(std::string_view newProduct) const;
+  void TakeSettingsOfLink();
+
   // ---- tcoltransf_kinds.cpp ----
+  void Begin(const Between& processes);
   void SetKindDefaults();
   // What follows from other processes, other policies or other free inks.
   void ApplyProfileUpdateSettings(const TQor::ColTransfProfileUpdateSettings& update, TQor::InkSet oldInks,

@@ -1,28 +1,233 @@
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
+#include "strategy/tstabilizer.h"
 
 // How strategies are made, and what is special about each kind.
 
-std::shared_ptr<TColTransf> TColTransf::New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type) {
+using Black = TQor::BlackGeneration;
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+using StrategyHandle = std::shared_ptr<TColTransf>;
+using Type = TQor::ColTransfType;
+using Update = TQor::ColTransfProfileUpdateSettings;
+using TQor::CmykPolicy;
+
+namespace {
+
+// The products of links that are made for strategies.
+constexpr std::string_view kClassicLinks = "dorvu", kOwnLinks = "coltrfrmpl";
+
+// Null for a number that is no kind.
+StrategyHandle Make(std::shared_ptr<TLibrary> library, Type type) {
+  const bool isKind = type >= Type::Classic && type <= Type::Proof;
+  return isKind ? std::make_shared<TColTransf>(std::move(library), type) : nullptr;
+}
+
+bool IsKnown(const TLibrary& library, const std::string& process, std::string_view role) {
+  const auto processes = library.GetProcFac();
+  if (processes && processes->FindProc(process)) return true;
+  error_mess_fl("TColTransfFac::MakeColTransf : The " + std::string(role) + " process " + process +
+                " is not found in the database.");
+  return false;
+}
+
+// A press whose own profile prints spot colours best.
+bool IsGlossPress(const TProc& press) { return EqualsCi(press.GetName(), "HpIndigoGlossExp05_EPMv1.icc"); }
+
+// What becomes of a policy when the inks of the destination change.
+CmykPolicy Follow(const Update& update, TQor::InkSet oldInks, TQor::InkSet newInks, CmykPolicy policy) {
+  const bool wasCmyk = oldInks == TQor::InkSet::CMYK, isCmyk = newInks == TQor::InkSet::CMYK;
+  if (update.Mode == Update::Set) return update.UseCmykPolicy ? update.CmykPolicy : policy;
+  if (update.Mode == Update::FollowInks && wasCmyk == isCmyk) return policy;
+  return isCmyk ? CmykPolicy::Always : CmykPolicy::Off;
+}
+
+// The black of process inks where both processes have one. A single change keeps what suits the kind.
+Black ChooseProcessBlack(Type type, int mode, Black current, bool usesFurtherInks) {
+  const auto keepOr = [&](Black kept, Black otherwise) {
+    return mode != Update::FromDestination && current == kept ? kept : otherwise;
+  };
+  switch (type) {
+    case Type::Orlend:
+      return usesFurtherInks ? Black::Maximum : keepOr(Black::SamePure, Black::Separation);
+    case Type::Digital:
+      return keepOr(Black::SameAmount, Black::SamePure);
+    case Type::Proof:
+      return Black::SameAmount;
+    default:
+      return Black::SamePure;
+  }
+}
+
+}  // namespace
+
+// ---- making ----
+
+StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type) {
+  const StrategyHandle strategy = Make(std::move(library), type);
+  if (!strategy) return nullptr;
   const std::string process(kDefaultProcess);
-  return New(std::move(library), type, {.product = "dorvu", .source = process, .destination = process});
-}
-
-std::shared_ptr<TColTransf> TColTransf::New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
-                                            const Between& processes) {
-  auto strategy = std::make_shared<TColTransf>(std::move(library), type);
-  strategy->SetSrcDstProfiles(processes.source, processes.destination, {}, {}, {});
-  strategy->SetDeviceLinkPolicy(strategy->settings_.linkPolicy, processes.product, {});
-  strategy->settings_.resolution = processes.resolution;
-  strategy->settings_.process.blackGeneration = processes.blackGeneration;
-  strategy->settings_.intent = processes.intent;
+  // An Orlend strategy waits for its processes.
+  if (!strategy->IsOrlend())
+    strategy->Begin({.product = std::string(strategy->IsDigital() ? kOwnLinks : kClassicLinks),
+                     .source = process,
+                     .destination = process});
+  strategy->SetKindDefaults();
   return strategy;
 }
 
-std::shared_ptr<TColTransf> TColTransf::New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
-                                            std::string_view product, std::string_view link,
-                                            TQor::Resolution resolution) {
-  auto strategy = std::make_shared<TColTransf>(std::move(library), type);
-  strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Named, product, link);
-  strategy->settings_.resolution = resolution;
+StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, const Between& processes) {
+  const auto& [source, destination] = std::tie(processes.source, processes.destination);
+  if (!IsKnown(*library, source, "source") ||
+      !IsKnown(*library, destination.empty() ? source : destination, "destination"))
+    return nullptr;
+  const StrategyHandle strategy = Make(std::move(library), type);
+  if (!strategy) return nullptr;
+  strategy->Begin(processes);
+  strategy->SetKindDefaults();
   return strategy;
+}
+
+StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, std::string_view product,
+                               std::string_view link, TQor::Resolution resolution) {
+  const StrategyHandle strategy = Make(std::move(library), type);
+  if (!strategy) return nullptr;
+  strategy->SetDeviceLinkPolicy(Policy::Named, product, link);
+  strategy->SetResolution(resolution);
+  strategy->SetKindDefaults();
+  return strategy;
+}
+
+void TColTransf::Begin(const Between& processes) {
+  SetSrcDstProfiles(processes.source, processes.destination, {}, {}, {});
+  const auto press = LoadDstProc();
+  if (press && press->IsMCProc() && !press->IsICCProc())
+    settings_.process.cmykPolicy = settings_.special.cmykPolicy = CmykPolicy::Off;
+  settings_.linkProduct = processes.product;
+  SetResolution(processes.resolution);
+  settings_.process.blackGeneration = processes.blackGeneration;
+  settings_.intent = processes.intent;
+}
+
+void TColTransf::SetKindDefaults() {
+  if (IsClassic()) return;
+  SetUseOptimizedDGC(false);
+  if (!IsProof()) SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+  if (!IsOrlend()) SetDeviceLinkPolicy(Policy::Cached, {}, {});
+  if (IsDigital()) {
+    SetCMYKPolicy(CmykPolicy::Always);
+    UpdateForKind(Update::FromDestination, {});
+    return;
+  }
+  if (IsProof()) SetMaxBackgroundDeltaEThreshold(2);
+  if (IsOrlend()) {
+    constexpr TQor::GamutMapping kAlongHue{1};
+    SetGamutMappingTechnique(kAlongHue);
+    SetConvertOpaqueInks(0);
+    SetConvertUnregisteredInks(0);
+  }
+  const Profiles names = GetSrcDstProfileNames();
+  const TQor::InkSet inks = GetDstInkSetExcludingInksMC();
+  ApplyProfileUpdateSettings({.Mode = Update::FromDestination}, inks, inks, names.source, names.destination);
+}
+
+// ---- after a change ----
+
+void TColTransf::ApplyProfileUpdateSettings(const Update& update, TQor::InkSet oldInks, TQor::InkSet newInks,
+                                            std::string_view oldSource, std::string_view oldDestination) {
+  if (update.Mode == Update::Keep) return;
+  if (IsOrlend() && update.Mode != Update::Set) SetDeviceLinkPolicy(Policy::Cached, kOwnLinks, {});
+
+  const auto follow = [&](CmykPolicy policy) { return Follow(update, oldInks, newInks, policy); };
+  if (IsOrlend() || (IsDigital() && settings_.unifiedForProcess))
+    SetCMYKPolicy(follow(settings_.process.cmykPolicy));
+  else if (IsDigital())
+    SetCMYKPolicy(CmykPolicy::Always);
+  else if (const auto press = IsProof() ? LoadDstProc() : nullptr)
+    SetCMYKPolicy(press->IsMCProc() && press->IsExtendedGamutProc() ? CmykPolicy::Off : CmykPolicy::Always);
+  Put(settings_.special.cmykPolicy, follow(settings_.special.cmykPolicy));
+
+  UpdateForKind(update.Mode, oldDestination.empty() ? oldSource : oldDestination);
+  // Gravure needs a link for all inks.
+  if (settings_.overprintModel == TQor::OverprintModel::Gravure && !UseUnifiedDeviceLinkForProcessAndSpot(0))
+    SetOverprintModel(TQor::OverprintModel::Classic);
+}
+
+void TColTransf::UpdateForKind(int mode, std::string_view oldDestination) {
+  UpdateProcessGCRForKind(mode, oldDestination);
+  UpdateSpecialBlackGeneration(mode);
+}
+
+void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestination) {
+  // A named link brings its black.
+  if (settings_.linkPolicy == Policy::Named) return;
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto source = LoadSrcProc(), press = LoadDstProc();
+  if (!press) return;
+  if (source == press) SetBlackPointCompensation(false);
+  const std::vector<bool> mask = GetMcChannelMask();
+  const auto hasFourthBlack = [](const TProc& proc) { return proc.GetKInk() == 3; };
+  if (source == press || !hasFourthBlack(*press) || press->IsICCProc() || press->IsCMYMask(mask)) {
+    SetProcessGCRParam(nullptr);
+    if (press->IsICCProc()) SetProcessUseB2A(true);
+    if (IsDigital()) SetForceUseUnifiedDeviceLinksForProcess(false);
+    if (!IsOrlend() || mode != Update::FollowInks) SetBlackGeneration(Black::Separation);
+    return;
+  }
+
+  const bool usesFurtherInks = press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always &&
+                               !InkMaskSelectsFirstFourOnly(press->GetNrInks(), mask);
+  const Black current = settings_.process.blackGeneration;
+  const bool hasSourceBlack = source && hasFourthBlack(*source);
+  SetBlackGeneration(hasSourceBlack ? ChooseProcessBlack(type_, mode, current, usesFurtherInks)
+                                    : Black::Separation);
+  if (IsOrlend() && hasSourceBlack) SetProcessUseB2A(false);
+
+  const std::string old(oldDestination);
+  if (IsOrlend() || IsProof())
+    SetProcessGCRParam(TProcLinkGCRPar::NewDefault({.smoothBlack = true}));
+  else if (!old.empty() && (!processes->GetBPres(old) || processes->IsICCProc(old)))
+    SetProcessGCRParam(nullptr);
+  if (IsDigital() && press->IsMCProc() && !press->IsExtendedGamutProc()) {
+    const TProcLinkGCRPar& set = *settings_.process.gcr;
+    SetForceUseUnifiedDeviceLinksForProcess(set.GetKind() == TProcLinkGCRPar::Kind::Preset && !set.IsEmpty());
+  }
+}
+
+void TColTransf::UpdateSpecialBlackGeneration(int mode) {
+  const auto press = mode == Update::Keep ? nullptr : LoadDstProc();
+  if (!press) return;
+  const int inks = press->GetNrInks();
+  const bool mayUseFurtherInks = settings_.special.cmykPolicy == CmykPolicy::Off &&
+                                 !InkMaskSelectsFirstFourOnly(inks, GetMcChannelMask()) &&
+                                 !(IsProof() && press->IsExtendedGamutProc());
+  Black wanted = IsProof() ? settings_.process.blackGeneration : Black::Separation;
+  if (press->IsMCProc() && (IsOrlend() || mayUseFurtherInks)) wanted = Black::Maximum;
+
+  // These two keep what somebody chose, where it still means something.
+  const bool choosesItself = IsOrlend() || IsDigital();
+  const bool isPossible = GetDstInkSetExcludingInksMC() != TQor::InkSet::CMY &&
+                          !(inks > 4 && press->IsICCProc()) &&
+                          (settings_.special.blackGeneration != Black::OfProcess || press->IsNAndKProc());
+  if (mode != Update::FollowInks || !choosesItself || !isPossible) SetSpecialBlackGeneration(wanted);
+  if (choosesItself) SetSpecialUseB2A(press->IsICCProc() && (inks > 4 || IsGlossPress(*press)));
+}
+
+int TColTransf::GetRefineColorBuildFlags() {
+  constexpr int kRefine = 1;
+  switch (type_) {
+    case Type::Orlend:
+      return kRefine | TStabilizer::keepInksOfCmyk;
+    case Type::Digital: {
+      const auto press = LoadDstProc();
+      return press && IsGlossPress(*press) ? TStabilizer::dontRefine
+                                           : kRefine | TStabilizer::keepInksOfCmyk | TStabilizer::avoidTraces;
+    }
+    case Type::Proof:
+      return kRefine | TStabilizer::keepInks | TStabilizer::avoidTraces;
+    default:
+      return TStabilizer::dontRefine;
+  }
 }

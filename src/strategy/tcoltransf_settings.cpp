@@ -1,21 +1,216 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_gcr_par_fac.h"
+#include "ink/database/inksettable.h"
+#include "ink/database/tinkdatabase.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
 
-// What a strategy is set to.
+// What a strategy is set to, and what else follows from a change.
 
-void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view destination,
-                                   TQor::ColTransfRecalculateAdvItem, const Progress&,
-                                   const TQor::ColTransfProfileUpdateSettings&) {
-  if (source.empty()) source = kDefaultProcess;
-  settings_.source = source;
-  settings_.destination = destination.empty() ? source : destination;
-  settings_.linkName.clear();
-  links_ = {};
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+using Recalculate = TQor::ColTransfRecalculateAdvItem;
+using BlackSet = std::shared_ptr<const TProcLinkGCRPar>;
+
+namespace {
+
+// Inks that cannot be told count as cyan, magenta, yellow and black.
+TQor::InkSet GetInkSet(const std::shared_ptr<TProc>& proc) {
+  return proc ? proc->GetInkSet(true) : TQor::InkSet::CMYK;
 }
 
-void TColTransf::SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy policy, std::string_view product,
-                                     std::string_view link, NamedLink) {
+// Null for an unknown name.
+BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
+  const auto sets = library.GetGCRParFac();
+  if (const BlackSet set = sets ? sets->Find(name) : nullptr) return set;
+  const auto presets = library.GetBlackGenerationPresetFac();
+  return presets ? presets->Find(name) : nullptr;
+}
+
+}  // namespace
+
+// ---- from where to where ----
+
+void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view destination, Recalculate level,
+                                   const Progress& progress,
+                                   const TQor::ColTransfProfileUpdateSettings& update) {
+  const std::string newSource(source.empty() ? kDefaultProcess : source),
+      newDestination(destination.empty() ? newSource : destination);
+  GetSubstrateWfc();
+  const Profiles old = GetSrcDstProfileNames();
+  if (EqualsCi(newSource, old.source) && EqualsCi(newDestination, old.destination)) return;
+  const auto processes = GetLibrary()->GetProcFac();
+  const TQor::InkSet oldInks = GetInkSet(processes ? processes->FindProc(old.destination) : nullptr);
+
+  Discard(kLinks | kSimulations);
+  // A named link is one between other processes.
+  if (settings_.linkPolicy == Policy::Named) settings_.linkPolicy = Policy::FromSettings;
+  settings_.linkName.clear();
+  settings_.source = newSource;
+  settings_.destination = newDestination;
+  AdvItemRemoveSourceProcessInks();
+
+  const auto press = LoadDstProc();
+  const TQor::InkSet newInks = GetInkSet(press);
+  const bool hasOtherInks = newInks != oldInks;
+  if (press)
+    std::erase_if(settings_.mcInks, [inks = press->GetInkInfo()](const TQor::InkInfo& ink) {
+      return std::ranges::find(inks, ink) == inks.end();
+    });
+  if (hasOtherInks) {
+    constexpr int kSharedInks = 4;
+    UpdateSpecialInkConversionTables(TableChoice::keep);
+    if (!GetRelatedInkSets(newInks, kSharedInks).contains(oldInks))
+      level = std::max(level, Recalculate::WithValues);
+  }
+  ApplyProfileUpdateSettings(update, oldInks, newInks, old.source, old.destination);
+  if (level != Recalculate::None || hasOtherInks) AdvItemUpdateAll(level, progress);
+}
+
+void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, std::string_view link,
+                                     NamedLink namedLink) {
+  const bool isOtherProduct = !product.empty() && !EqualsCi(product, settings_.linkProduct);
+  const bool isOtherLink = !link.empty() && (isOtherProduct || !EqualsCi(link, settings_.linkName));
+  if (policy == settings_.linkPolicy && !(policy == Policy::Named ? isOtherLink : isOtherProduct)) return;
+
+  std::string name(policy == Policy::Named ? link : "");
+  if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
+    // A strategy that was made over a link has no other processes.
+    if (settings_.source.empty()) {
+      const Profiles ofLink = GetSrcDstProfileNames();
+      settings_.source = ofLink.source;
+      settings_.destination = ofLink.destination;
+    }
+    if (policy == Policy::Cached && namedLink == NamedLink::copy) name = CopyNamedLink(product);
+  }
+  Discard(kLinks | kSimulations);
   settings_.linkPolicy = policy;
   if (!product.empty()) settings_.linkProduct = product;
-  if (!link.empty()) settings_.linkName = link;
-  links_ = {};
+  settings_.linkName = std::move(name);
+  if (policy == Policy::Named) TakeSettingsOfLink();
+  AdvItemRemoveSourceProcessInks();
+}
+
+std::string TColTransf::CopyNamedLink(std::string_view newProduct) const {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (settings_.linkName.empty()) return {};
+  if (links && links->CopyProcessLink(settings_.linkProduct, settings_.linkName, name_, newProduct) == 0)
+    return name_;
+  error_mess_fl(
+      "TColTransf::SetDeviceLinkPolicy : Could not convert precalculated device link to cached device link");
+  return {};
+}
+
+void TColTransf::TakeSettingsOfLink() {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const auto link = links ? links->FindProcLink(settings_.linkProduct, settings_.linkName) : nullptr;
+  if (!link) return;
+  const TProcLinkPar& par = link->GetProcLinkPar();
+  settings_.intent = par.intent;
+  settings_.blackPointCompensation = par.blackPointCompensation;
+  settings_.process = {.blackGeneration = par.blackMap,
+                       .gcr = par.gcr,
+                       .useB2A = par.useB2A,
+                       .gamutMapping = par.gamutMapping,
+                       .cmykPolicy = par.cmykPolicy,
+                       .tolerance = par.tolerance};
+}
+
+// ---- how colours are converted ----
+
+void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
+  if (!Put(settings_.intent, intent, kLinks | kSimulations)) return;
+  // Only absolute colours show what they are printed on.
+  if (intent != TQor::RenderingIntent::Absolute) SetOverruleSubstrateColor({}, {});
+}
+
+void TColTransf::SetIlluminantName(std::string_view name) {
+  if (name.empty() || EqualsCi(name, settings_.illuminant)) return;
+  Put(settings_.illuminant, std::string(name), kLinks | kSimulations);
+}
+
+int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_view ink) {
+  TQor::InkInfo substrate;
+  if (!book.empty() && !ink.empty()) {
+    const auto inks = GetLibrary()->GetInkDatabase();
+    const InkHandle found = inks ? inks->NewInkByName(book, ink) : nullptr;
+    if (!found) {
+      error_mess_fl("TColTransf::SetOverruleSubstrateColor : Unable to load the substrate color " +
+                    std::string(book) + " " + std::string(ink));
+      return -1;
+    }
+    substrate = found->GetInkInfo();
+  }
+  if (Put(settings_.substrate, substrate, kLinks | kSimulations)) substrate_.reset();
+  return 0;
+}
+
+void TColTransf::SetProcLinkRefinementFile(std::string_view name) {
+  constexpr std::size_t kLongestName = 199;  // that other programs can read
+  Put(settings_.linkRefinement, std::string(name.size() > kLongestName ? "" : name));
+}
+
+// ---- inks for colours ----
+
+void TColTransf::SetCMYKPolicy(TQor::CmykPolicy policy) {
+  // A tolerance comes with a named link alone.
+  if (policy == TQor::CmykPolicy::WithinTolerance) return;
+  if (Put(settings_.process.cmykPolicy, policy, kLinks)) settings_.process.tolerance = 0;
+}
+
+void TColTransf::SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance) {
+  const bool isOther = Put(settings_.special.cmykPolicy, policy);
+  if (!Put(settings_.special.tolerance, tolerance) && !isOther) return;
+  UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});
+}
+
+void TColTransf::SetForceUseUnifiedDeviceLinksForProcess(bool force) {
+  if (!Put(settings_.unifiedForProcess, force, kLinks)) return;
+  const auto press = LoadDstProc();
+  if (!press) return;
+  const bool usesFurtherInks = force && GetInkSet(press) != TQor::InkSet::CMYK;
+  SetCMYKPolicy(usesFurtherInks ? TQor::CmykPolicy::Off : TQor::CmykPolicy::Always);
+}
+
+int TColTransf::SetProcessGCRByName(std::string_view name) {
+  const BlackSet set = FindBlackSet(*GetLibrary(), name);
+  if (!set) return -1;
+  Put(settings_.process.gcr, set, kLinks);
+  SetForceUseUnifiedDeviceLinksForProcess(set->GetKind() == TProcLinkGCRPar::Kind::Preset);
+  return 0;
+}
+
+int TColTransf::SetSpecialGCRByName(std::string_view name) {
+  const BlackSet set = FindBlackSet(*GetLibrary(), name);
+  if (!set) return -1;
+  Put(settings_.special.gcr, set);
+  return 0;
+}
+
+void TColTransf::SetProcessGCRParam(BlackSet set) {
+  if (!set) set = TProcLinkGCRPar::NewDefault();
+  if (!set->IsEqual(*settings_.process.gcr)) Put(settings_.process.gcr, set, kLinks);
+}
+
+void TColTransf::SetSpecialGCRParam(BlackSet set) {
+  Put(settings_.special.gcr, set ? set : TProcLinkGCRPar::NewDefault());
+}
+
+bool TColTransf::ValidateCustomValues(std::span<const double> values) {
+  constexpr double kTolerance = 0.3;
+  const auto press = LoadDstProc();
+  if (!press || std::cmp_not_equal(values.size(), press->GetNrInks())) return false;
+  std::array<double, 3> lab;
+  const TProc::ToXYZPar par{.intent = settings_.intent,
+                            .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)};
+  const InkValues found = press->ToLab(values, lab, par) == 0 ? LabToDstValues(lab) : std::nullopt;
+  return found &&
+         std::ranges::equal(*found, values, [](double a, double b) { return std::abs(a - b) <= kTolerance; });
 }

@@ -1,0 +1,176 @@
+#pragma once
+
+#include <memory>
+
+#include "tqor/colour.h"
+#include "tqor/export.h"
+#include "tqor/rendering.h"
+#include "tqor/strategy_options.h"
+
+// What a colour strategy is set to: its processes and device link, its black, its curves and its policies. An
+// ink that a job has beside those of the source process is a special ink here.
+//
+// Whatever is asked of an empty strategy gives the value in brackets, and sets what was to be filled to null,
+// 0 or an empty text, unless told otherwise. Places for answers may be null. Functions that answer an int
+// answer 0 when done and -1 when not. Texts that come back belong to the strategy and stay good until it
+// changes; buffers for names hold 256 bytes.
+
+class TColTransf;
+class TProcLinkGCRPar;
+
+// ---- from where to where ----
+
+// The processes; null for one that is not set, or the default with `useDefaults`: the library's for the
+// source, and the source for the destination.
+TQOR_EXPORT int TQor_ColTransfGetSrcDstProfileNames(std::shared_ptr<TColTransf> strategy, const char** source,
+                                                    const char** destination, bool useDefaults);
+// Empty names stand for the same defaults. The update tells what becomes of the CMYK policies, and the level
+// which inks with an option of their own are converted anew; more of them are when the press has other inks.
+// `progress`, unless it is null, is told how many of them are done; its answer does not matter.
+TQOR_EXPORT void TQor_ColTransfSetSrcDstProfiles(std::shared_ptr<TColTransf> strategy, const char* source,
+                                                 const char* destination,
+                                                 TQor::ColTransfRecalculateAdvItem level,
+                                                 int (*progress)(void* context, int total, int done),
+                                                 void* context, TQor::ColTransfProfileUpdateSettings update);
+// The same processes, and how they are converted between. An empty strategy has the relative intent.
+TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strategy, const char** source,
+                                             const char** destination, const char** illuminant,
+                                             TQor::RenderingIntent* intent,
+                                             TQor::BlackGeneration* blackGeneration,
+                                             TQor::GamutMapping* gamutMapping,
+                                             TQor::GamutMapping* specialGamutMapping);
+
+TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
+TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
+// Any intent but the absolute one removes the substrate, too.
+TQOR_EXPORT void TQor_ColTransfSetRenderingIntent(std::shared_ptr<TColTransf> strategy,
+                                                  TQor::RenderingIntent intent);
+// An ink that everything is printed on in place of the paper. Without names there is none.
+TQOR_EXPORT int TQor_ColTransfGetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy, char* book,
+                                                        char* ink);
+TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy,
+                                                        const char* book, const char* ink);
+
+// Where the link for process inks comes from, its name and its product (FromSettings, with nothing written).
+TQOR_EXPORT TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(
+    std::shared_ptr<TColTransf> strategy, const char** link, const char** product);
+// Takes the product first. A named link brings its settings.
+TQOR_EXPORT void TQor_ColTransfSetDeviceLinkPolicy(std::shared_ptr<TColTransf> strategy,
+                                                   TQor::ColTransfDeviceLinkPolicy policy,
+                                                   const char* product, const char* link);
+// A refinement of that link, which can also be for spot colours. Names of 200 bytes or more count as none.
+TQOR_EXPORT const char* TQor_ColTransfGetProcLinkRefinementFile(
+    std::shared_ptr<TColTransf> strategy);  // (null)
+TQOR_EXPORT int TQor_ColTransfSetProcLinkRefinementFile(std::shared_ptr<TColTransf> strategy,
+                                                        const char* name);
+TQOR_EXPORT bool TQor_ColTransfGetProcLinkRefinementSpotColors(
+    std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<TColTransf> strategy,
+                                                               bool refine);
+
+// ---- black ----
+
+TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
+                                                  TQor::BlackGeneration blackGeneration);
+TQOR_EXPORT TQor::BlackGeneration TQor_ColTransfGetSpecialBlackGeneration(
+    std::shared_ptr<TColTransf> strategy);  // (Separation)
+TQOR_EXPORT int TQor_ColTransfSetSpecialBlackGeneration(std::shared_ptr<TColTransf> strategy,
+                                                        TQor::BlackGeneration blackGeneration);
+
+// The black-generation sets; -1 for a name that the library lacks. An empty set stands for the default.
+TQOR_EXPORT int TQor_ColTransfGetProcessGCRName(std::shared_ptr<TColTransf> strategy, const char** name);
+TQOR_EXPORT int TQor_ColTransfSetProcessGCRByName(std::shared_ptr<TColTransf> strategy, const char* name);
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetProcessGCRParam(
+    std::shared_ptr<TColTransf> strategy);  // (empty)
+TQOR_EXPORT int TQor_ColTransfSetProcessGCRParam(std::shared_ptr<TColTransf> strategy,
+                                                 std::shared_ptr<const TProcLinkGCRPar> set);
+TQOR_EXPORT int TQor_ColTransfGetSpecialGCRName(std::shared_ptr<TColTransf> strategy, const char** name);
+TQOR_EXPORT int TQor_ColTransfSetSpecialGCRByName(std::shared_ptr<TColTransf> strategy, const char* name);
+TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetSpecialGCRParam(
+    std::shared_ptr<TColTransf> strategy);  // (empty)
+TQOR_EXPORT int TQor_ColTransfSetSpecialGCRParam(std::shared_ptr<TColTransf> strategy,
+                                                 std::shared_ptr<const TProcLinkGCRPar> set);
+
+// Whether inks come from the profile's own table, rather than from the inverse of its colours.
+TQOR_EXPORT bool TQor_ColTransfGetProcessUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT int TQor_ColTransfSetProcessUseB2A(std::shared_ptr<TColTransf> strategy, bool use);
+TQOR_EXPORT bool TQor_ColTransfGetSpecialUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT int TQor_ColTransfSetSpecialUseB2A(std::shared_ptr<TColTransf> strategy, bool use);
+
+TQOR_EXPORT bool TQor_ColTransfGetBlackPointCompensation(std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT void TQor_ColTransfSetBlackPointCompensation(std::shared_ptr<TColTransf> strategy, bool use);
+
+// ---- dot-gain curves ----
+
+// Of all inks without one of their own.
+TQOR_EXPORT const char* TQor_ColTransfGetDefaultDGCName(std::shared_ptr<TColTransf> strategy);  // (null)
+TQOR_EXPORT int TQor_ColTransfSetDefaultDGC(std::shared_ptr<TColTransf> strategy, const char* curve);
+// Of single inks in a job. An ink with an empty curve has none, whatever the default.
+TQOR_EXPORT int TQor_ColTransfGetNumberOfInkBasedDGCs(std::shared_ptr<TColTransf> strategy);  // (0)
+TQOR_EXPORT int TQor_ColTransfGetInkBasedDGC(std::shared_ptr<TColTransf> strategy, int index, char* book,
+                                             char* ink, char* curve);
+TQOR_EXPORT int TQor_ColTransfSetInkBasedDGC(std::shared_ptr<TColTransf> strategy, const char* book,
+                                             const char* ink, const char* curve);
+TQOR_EXPORT int TQor_ColTransfClearInkBasedDGCs(std::shared_ptr<TColTransf> strategy);
+// Those of both that cannot be read. A host gives the list back with free(), one call; it is null when none
+// is missing.
+TQOR_EXPORT int TQor_ColTransfGetMissingDGCs(std::shared_ptr<TColTransf> strategy, int* count, char*** names);
+TQOR_EXPORT bool TQor_ColTransfGetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT void TQor_ColTransfSetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy, bool use);
+// Of single printed inks.
+TQOR_EXPORT int TQor_ColTransfGetNumberOfTuningCurves(std::shared_ptr<TColTransf> strategy);  // (0)
+TQOR_EXPORT int TQor_ColTransfGetTuningCurve(std::shared_ptr<TColTransf> strategy, int index, char* book,
+                                             char* ink, char* curve);
+TQOR_EXPORT int TQor_ColTransfSetTuningCurve(std::shared_ptr<TColTransf> strategy, const char* book,
+                                             const char* ink, const char* curve);
+TQOR_EXPORT int TQor_ColTransfClearTuningCurves(std::shared_ptr<TColTransf> strategy);
+
+// ---- policies ----
+
+// For process inks and special ones. The tolerance is that of special inks; process inks take none, and stay
+// as they are by the policy WithinTolerance.
+TQOR_EXPORT void TQor_ColTransfGetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy* process,
+                                             TQor::CmykPolicy* special, double* tolerance);
+TQOR_EXPORT void TQor_ColTransfSetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy process,
+                                             TQor::CmykPolicy special, double tolerance);
+TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechnique(std::shared_ptr<TColTransf> strategy,
+                                                        TQor::GamutMapping gamutMapping);
+TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(std::shared_ptr<TColTransf> strategy,
+                                                                     TQor::GamutMapping gamutMapping);
+// Percent of one solid; 0 for any amount (0).
+TQOR_EXPORT int TQor_ColTransfGetMaxCoverage(std::shared_ptr<TColTransf> strategy);
+TQOR_EXPORT void TQor_ColTransfSetMaxCoverage(std::shared_ptr<TColTransf> strategy, int percent);
+// Whether process inks, too, take a unified device link.
+TQOR_EXPORT bool TQor_ColTransfGetForceUseUnifiedDeviceLinksForProcess(
+    std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT void TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(std::shared_ptr<TColTransf> strategy,
+                                                                       bool force);
+
+TQOR_EXPORT TQor::DifferenceFunction TQor_ColTransfGetDifferenceFunction(
+    std::shared_ptr<TColTransf> strategy);  // (CIE1976)
+TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> strategy,
+                                                    TQor::DifferenceFunction function);
+TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
+                                                    TQor::ColTransfMatch* match);
+TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
+                                                    TQor::ColTransfMatch match);
+TQOR_EXPORT void TQor_ColTransfGetOverprintModel(std::shared_ptr<TColTransf> strategy,
+                                                 TQor::OverprintModel* model);
+TQOR_EXPORT void TQor_ColTransfSetOverprintModel(std::shared_ptr<TColTransf> strategy,
+                                                 TQor::OverprintModel model);
+// The colour difference up to which two papers count as alike; -1 for the default (-1).
+TQOR_EXPORT double TQor_ColTransfGetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy);
+TQOR_EXPORT void TQor_ColTransfSetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy,
+                                                               double deltaE);
+TQOR_EXPORT TQor::UnprofiledInksTintBehavior TQor_ColTransfGetUnprofiledInksTintBehavior(
+    std::shared_ptr<TColTransf> strategy);  // (OfInk)
+TQOR_EXPORT void TQor_ColTransfSetUnprofiledInksTintBehavior(std::shared_ptr<TColTransf> strategy,
+                                                             TQor::UnprofiledInksTintBehavior behavior);
+TQOR_EXPORT bool TQor_ColtransfGetLinearizeSpotColors(std::shared_ptr<TColTransf> strategy);  // (false)
+TQOR_EXPORT int TQor_ColtransfSetLinearizeSpotColors(std::shared_ptr<TColTransf> strategy, bool linearize);
+
+// Whether inks that hide others, and inks that no book has, are converted at all: 0 for no (0).
+TQOR_EXPORT int TQor_ColTransfGetConvertOpaqueInks(std::shared_ptr<TColTransf> strategy);
+TQOR_EXPORT int TQor_ColTransfSetConvertOpaqueInks(std::shared_ptr<TColTransf> strategy, int convert);
+TQOR_EXPORT int TQor_ColTransfGetConvertUnregisteredInks(std::shared_ptr<TColTransf> strategy);
+TQOR_EXPORT int TQor_ColTransfSetConvertUnregisteredInks(std::shared_ptr<TColTransf> strategy, int convert);
