@@ -6,76 +6,24 @@
 // CMS makes its table on one thread; its speed counts the vertices of ours.
 
 #include <lcms2.h>
-#include <sched.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <cmath>
-#include <iostream>
 #include <string>
 
 #include "devicelink/link_table.h"
-#include "devicelink/tproc_link_fac.h"
-#include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
 #include "measure.h"
 #include "platform/parallel/parallel_for.h"
-#include "process/tprocfac.h"
-#include "support/photograph.h"
+#include "separations.h"
 #include "support/profiles.h"
-#include "support/sample_library.h"
 
 namespace {
 
-constexpr const char *kSource = "ISOCoated_v2_eci.icc", *kDestination = "Uncoated press.icc";
-constexpr int kWidth = 1500, kHeight = 1000;
-
-using Plane = std::vector<std::uint8_t>;
-
-void Require(bool done, const char* what) {
-  if (done) return;
-  std::cerr << what << '\n';
-  std::exit(1);
-}
-
-struct Bench {
-  std::shared_ptr<TProcLink> MakeLink(const char* from, const char* to) {
-    const auto processes = library->GetProcFac();
-    auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc(from),
-                                                        processes->MakeProc(to), {});
-    Require(link && link->MakeAcceleration() == 0, "The link cannot be made.");
-    return link;
-  }
-
-  // The photograph as the first press prints it.
-  std::vector<Plane> MakeImage() {
-    const auto link = MakeLink("lab", kSource);
-    const auto photograph = Photograph(kWidth, kHeight);
-    Plane labs(photograph.size()), inks(photograph.size() / 3 * 4);
-    for (std::size_t i = 0; i < labs.size(); i += 3)
-      link->GetProcLinkPar().source->DeviceToBytes(std::span(photograph).subspan(i, 3), 0, 255,
-                                                   std::span(labs).subspan(i, 3));
-    std::vector<Plane> planes(4, Plane(photograph.size() / 3));
-    Require(link->Convert(
-                {.in = std::array<const std::uint8_t*, 3>{labs.data(), &labs[1], &labs[2]},
-                 .inStep = 3,
-                 .out = std::array{planes[0].data(), planes[1].data(), planes[2].data(), planes[3].data()},
-                 .outStep = 1,
-                 .count = planes[0].size()}) == 0,
-            "The photograph cannot be separated.");
-    return planes;
-  }
-
+struct Bench : Separations {
   void MeasureImage(const Comparison& comparison, const std::string& threads) {
-    const auto planes = MakeImage();
+    Planes planes = MakePhotograph(), printed = MakePlanes(4, planes[0].size());
     const std::size_t count = planes[0].size();
-    std::vector<Plane> printed(4, Plane(count));
-    std::vector<const std::uint8_t*> in;
-    std::vector<std::uint8_t*> out;
-    for (int ink = 0; ink < 4; ++ink) {
-      in.push_back(planes[ink].data());
-      out.push_back(printed[ink].data());
-    }
+    const auto in = GetStarts<const std::uint8_t>(planes);
+    const auto out = GetStarts<std::uint8_t>(printed);
     const auto link = MakeLink(kSource, kDestination);
     const auto converter = link->GetConverter(count);
     const md_tetrab& table = dynamic_cast<const LinkTable&>(*converter).GetContent().table;
@@ -94,29 +42,18 @@ struct Bench {
                    [&] { TQor::ParallelFor(interpolate, static_cast<std::int32_t>(count), 8 * 4096); });
   }
 
-  // Two spot inks over a third of the photograph each, beside the same photograph without them.
+  // Beside the same photograph without the spot inks.
   void MeasureUnifiedLink(const Comparison& comparison, const std::string& threads) {
-    auto planes = MakeImage();
+    Planes planes = MakePhotographWithSpots(), printed = MakePlanes(4, planes[0].size());
     const std::size_t count = planes[0].size();
-    planes.resize(6, Plane(count));
-    for (std::size_t i = 0; i < count; ++i) {
-      const std::size_t x = i % kWidth, y = i / kWidth;
-      if (x < kWidth / 3) planes[4][i] = static_cast<std::uint8_t>(255 - 255 * y / kHeight);
-      if (y < kHeight / 3) planes[5][i] = static_cast<std::uint8_t>(255 * x / kWidth);
-    }
-    std::vector<const std::uint8_t*> in;
-    for (const Plane& plane : planes) in.push_back(plane.data());
-    std::vector<Plane> printed(4, Plane(count));
-    std::vector<std::uint8_t*> out;
-    for (Plane& plane : printed) out.push_back(plane.data());
+    const auto in = GetStarts<const std::uint8_t>(planes);
+    const auto out = GetStarts<std::uint8_t>(printed);
 
     const auto processes = library->GetProcFac();
-    const auto ink = [&](const char* book, const char* name) {
-      return library->GetInkDatabase()->NewInkByName(book, name);
-    };
     const auto source = processes->MakeUnifiedProc(
-        {.inks = {ink("process", "Cyan"), ink("process", "Magenta"), ink("process", "Yellow"),
-                  ink("process", "Black"), ink("ClassicColors", "Orange"), ink("ClassicColors", "Green")},
+        {.inks = {GetInk("process", "Cyan"), GetInk("process", "Magenta"), GetInk("process", "Yellow"),
+                  GetInk("process", "Black"), GetInk("ClassicColors", "Orange"),
+                  GetInk("ClassicColors", "Green")},
          .base = processes->MakeProc(kSource),
          .kInk = 3});
     const auto link = library->GetProcLinkFac()->MakeProcLink(
@@ -143,27 +80,7 @@ struct Bench {
                                                 INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_HIGHRESPRECALC));
         });
   }
-
-  const fs::path sample = SampleLibrary();
-  const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.string());
-  const std::shared_ptr<TLibrary> library = handle->Get();
 };
-
-// The engine has as many threads as a process has cores when it begins.
-template <class Work>
-void RunOnOneCore(const Work& work) {
-  const pid_t child = fork();
-  if (child == 0) {
-    cpu_set_t cores;
-    CPU_ZERO(&cores);
-    CPU_SET(sched_getcpu(), &cores);
-    Require(sched_setaffinity(0, sizeof cores, &cores) == 0, "The program cannot stay on one core.");
-    work();
-    std::exit(0);
-  }
-  int status = -1;
-  Require(child > 0 && waitpid(child, &status, 0) == child && status == 0, "The program on one core failed.");
-}
 
 }  // namespace
 

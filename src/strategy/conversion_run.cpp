@@ -23,14 +23,23 @@ using Converter = std::shared_ptr<const LinkConverter>;
 using Plane = const std::uint8_t*;
 using LinkInputs = Conversion::LinkInputs;
 
-void Pass(const ByteTable* curve, Plane in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
-          std::size_t count) {
-  if (!curve && inStep == 1 && outStep == 1)
+void Copy(Plane in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep, std::size_t count,
+          const ByteTable* curve) {
+  if (curve)
+    LookUpBytes(in, inStep, out, outStep, count, curve->data());
+  else if (inStep == 1 && outStep == 1)
     std::copy_n(in, count, out);
-  else if (!curve)
-    for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
   else
-    for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = (*curve)[*in];
+    for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
+}
+
+// For each plane its curve, or null where bytes stay as they are.
+std::vector<const ByteTable*> FindCurves(const std::vector<ByteTable>& tables, int planes) {
+  static const ByteTable same = MakeByteTable({});
+  std::vector<const ByteTable*> curves(planes);
+  for (std::size_t i = 0; i < tables.size(); ++i)
+    if (tables[i] != same) curves[i] = &tables[i];
+  return curves;
 }
 
 // Prints planes over each other: what both leave free of the ground is multiplied.
@@ -50,75 +59,66 @@ class Overprint {
   std::uint8_t toFree_[256], fromFree_[256];
 };
 
-// The links of a job, ready for so many samples.
-struct Links {
-  // Nothing when one of them cannot convert.
-  static std::optional<Links> Get(const Conversion& job, std::size_t samples);
+// What all strips of a call share.
+struct Run {
+  explicit Run(const Conversion& job)
+      : job(job),
+        inputCurves(FindCurves(job.inputCurves, job.inputs)),
+        outputCurves(FindCurves(job.outputCurves, job.channels)) {}
+  // False when one of them cannot convert so many samples.
+  bool GetLinks(std::size_t samples);
 
+  const Conversion& job;
+  const std::vector<const ByteTable*> inputCurves, outputCurves;
   Converter process{}, output{};  // null where there is none
   std::vector<Converter> spots{};
 };
 
-std::optional<Links> Links::Get(const Conversion& job, std::size_t samples) {
-  Links links;
+bool Run::GetLinks(std::size_t samples) {
   const auto get = [&](const std::shared_ptr<TProcLink>& link, Converter& converter) {
     return !link || (converter = link->GetConverter(samples));
   };
   const auto prepare = [](const Converter& converter) { return !converter || converter->Prepare(); };
-  if (job.process && !(get(job.process->link, links.process) && prepare(job.process->refinement))) return {};
+  if (job.process && !(get(job.process->link, process) && prepare(job.process->refinement))) return false;
   for (const auto& road : job.spots)
-    if (!get(road.link, links.spots.emplace_back())) return {};
-  if (!prepare(job.outputRefinement) || !get(job.outputLink, links.output)) return {};
-  return links;
+    if (!get(road.link, spots.emplace_back())) return false;
+  return prepare(job.outputRefinement) && get(job.outputLink, output);
 }
 
-// Planes of the output, which is changed in place.
-struct Printed {
-  std::span<std::uint8_t* const> planes;
-  std::ptrdiff_t step;
-  std::size_t count;
-
-  int Convert(const Converter& converter) const {
-    if (!converter) return 0;
-    const std::vector<Plane> in(planes.begin(), planes.end());
-    return converter->Convert({.in = in, .inStep = step, .out = planes, .outStep = step, .count = count});
-  }
-};
+// Converts inks of the destination in place.
+int Refine(const Converter& refinement, const LinkPixels& printed) {
+  if (!refinement) return 0;
+  const std::vector<Plane> in(printed.out.begin(), printed.out.end());
+  return refinement->Convert({.in = in,
+                              .inStep = printed.outStep,
+                              .out = printed.out,
+                              .outStep = printed.outStep,
+                              .count = printed.count});
+}
 
 // ---- process inks alone ----
 
-// Whether the process link takes the planes of the caller, and makes the whole output.
-bool IsLinkAlone(const Conversion& job) {
-  return job.process && job.inputCurves.empty() && job.knockOuts.empty() && job.directInks.empty() &&
-         job.spots.empty() && job.opaqueInks.empty() && job.extraInks.empty() &&
-         job.channels == job.destinationInks &&
-         std::ranges::all_of(job.process->inputs, [](const auto& ink) { return ink.size() == 1; });
+// Whether the process link makes the whole output, so that it can write where the caller wants that.
+bool IsOneLink(const Conversion& job) {
+  return job.process && job.directInks.empty() && job.spots.empty() && job.opaqueInks.empty() &&
+         job.extraInks.empty() && job.channels == job.destinationInks;
 }
 
-int ConvertByLink(const Conversion& job, const Links& links, const LinkPixels& pixels, std::size_t first,
-                  std::size_t end) {
-  const bool isAll =
-      !job.process->refinement && !job.outputRefinement && !links.output && job.outputCurves.empty();
-  // Later stages find their samples in the cache.
-  const std::size_t length = isAll ? end - first : kStrip;
-  for (; first < end; first += length) {
-    const auto start = static_cast<std::ptrdiff_t>(first);
-    std::vector<Plane> in;
-    for (const auto& ink : job.process->inputs) in.push_back(pixels.in[ink.front()] + start * pixels.inStep);
-    std::vector<std::uint8_t*> out;
-    for (std::uint8_t* plane : pixels.out) out.push_back(plane + start * pixels.outStep);
-    const Printed printed{out, pixels.outStep, std::min(length, end - first)};
-    if (links.process->Convert({.in = in,
-                                .inStep = pixels.inStep,
-                                .out = out,
-                                .outStep = printed.step,
-                                .count = printed.count}) != 0 ||
-        printed.Convert(job.process->refinement) != 0 || printed.Convert(job.outputRefinement) != 0 ||
-        printed.Convert(links.output) != 0)
-      return -1;
-    for (std::size_t channel = 0; channel < job.outputCurves.size(); ++channel)
-      Pass(&job.outputCurves[channel], out[channel], printed.step, out[channel], printed.step, printed.count);
-  }
+// Whether it can read there, too.
+bool TakesInputs(const Run& run) {
+  return run.job.knockOuts.empty() && std::ranges::all_of(run.job.process->inputs, [&](const auto& ink) {
+           return ink.size() == 1 && !run.inputCurves[ink.front()];
+         });
+}
+
+// From the inks of the link to the whole output.
+int ConvertByLink(const Run& run, const LinkPixels& pixels) {
+  if (run.process->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
+      Refine(run.job.outputRefinement, pixels) != 0 || Refine(run.output, pixels) != 0)
+    return -1;
+  for (int channel = 0; channel < run.job.channels; ++channel)
+    if (const ByteTable* curve = run.outputCurves[channel])
+      Copy(pixels.out[channel], pixels.outStep, pixels.out[channel], pixels.outStep, pixels.count, curve);
   return 0;
 }
 
@@ -162,6 +162,8 @@ class Planes {
       : bytes_(planes * samples, static_cast<std::uint8_t>(fill)) {
     for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
   }
+  Planes(const Planes&) = delete;
+
   std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
   std::span<std::uint8_t* const> First(std::size_t planes) const { return std::span(planes_).first(planes); }
 
@@ -174,25 +176,34 @@ class Planes {
 // be those that are read.
 class Strip {
  public:
-  Strip(const Conversion& job, const Links& links, const Tables& tables, std::size_t mostSamples);
+  Strip(const Run& run, const Tables& tables, std::size_t mostSamples);
 
   int Convert(const LinkPixels& pixels, std::size_t first, std::size_t count);
 
  private:
   void ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first);
+  // Samples that nothing changes are read where they lie.
+  void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
   int PrintLinks();
   int PrintSpots(std::size_t number, bool isFirst);
   void PrintOpaqueInks();
+  // False when none of the inks prints there.
+  bool MakeLayer(const std::vector<Plane>& inks, int channel);
   void PrintExtraInks();
 
+  // The inks of the destination.
+  LinkPixels Into(const Planes& printed, std::span<const Plane> in = {}) const {
+    return {.in = in, .inStep = 1, .out = printed.First(job_.destinationInks), .outStep = 1, .count = count_};
+  }
   Plane InOutputCodes(int input);
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
-  template <class Inks>
-  std::vector<Plane> GetPlanesOf(const Inks& inks);
-  bool HaveInk(const std::vector<Plane>& planes) const;
+  bool HasInk(Plane plane) const { return std::memcmp(plane, blankInput_[0], count_) != 0; }
+  bool HaveInk(const std::vector<Plane>& planes) const {
+    return std::ranges::any_of(planes, [this](Plane plane) { return HasInk(plane); });
+  }
 
+  const Run& run_;
   const Conversion& job_;
-  const Links& links_;
   const Tables& tables_;
 
   std::size_t count_ = 0;
@@ -203,17 +214,23 @@ class Strip {
   Planes scratch_, hiding_, covered_;
 };
 
-Strip::Strip(const Conversion& job, const Links& links, const Tables& tables, std::size_t most)
-    : job_(job),
-      links_(links),
+std::size_t CountLinkInputs(const Conversion& job) {
+  std::size_t most = job.process ? job.process->inputs.size() : 0;
+  for (const auto& road : job.spots) most = std::max(most, road.inputs.size());
+  return most;
+}
+
+Strip::Strip(const Run& run, const Tables& tables, std::size_t most)
+    : run_(run),
+      job_(run.job),
       tables_(tables),
-      inputs_(job.inputs),
-      ownInputs_(job.inputs, most),
-      blended_(job.process ? job.process->inputs.size() : 0, most),
-      printed_(job.channels, most),
-      added_(job.destinationInks, most),
-      blankInput_(1, most, job.encoding.inNoInk),
-      blankOutput_(1, most, job.encoding.outNoInk),
+      inputs_(job_.inputs),
+      ownInputs_(job_.inputs, most),
+      blended_(CountLinkInputs(job_), most),
+      printed_(job_.channels, most),
+      added_(job_.destinationInks, most),
+      blankInput_(1, most, job_.encoding.inNoInk),
+      blankOutput_(1, most, job_.encoding.outNoInk),
       nothing_(1, most),
       scratch_(1, most),
       hiding_(1, most),
@@ -223,31 +240,43 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   count_ = count;
   const auto start = static_cast<std::ptrdiff_t>(first);
   ReadInputs(pixels, start);
+  std::vector<std::uint8_t*> out;
+  for (std::uint8_t* plane : pixels.out) out.push_back(plane + start * pixels.outStep);
+  if (IsOneLink(job_))
+    return ConvertByLink(run_, {.in = GetPlanes(job_.process->inputs),
+                                .inStep = 1,
+                                .out = out,
+                                .outStep = pixels.outStep,
+                                .count = count});
+
   for (int channel = 0; channel < job_.channels; ++channel)
-    std::fill_n(printed_[channel], count, static_cast<std::uint8_t>(job_.encoding.outNoInk));
-  const Printed destination{printed_.First(job_.destinationInks), 1, count};
-  if (PrintLinks() != 0 || destination.Convert(job_.outputRefinement) != 0) return -1;
+    std::copy_n(blankOutput_[0], count, printed_[channel]);
+  const LinkPixels destination = Into(printed_);
+  if (PrintLinks() != 0 || Refine(job_.outputRefinement, destination) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
-  if (destination.Convert(links_.output) != 0) return -1;
+  if (Refine(run_.output, destination) != 0) return -1;
   for (int channel = 0; channel < job_.channels; ++channel)
-    Pass(job_.outputCurves.empty() ? nullptr : &job_.outputCurves[channel], printed_[channel], 1,
-         pixels.out[channel] + start * pixels.outStep, pixels.outStep, count);
+    Copy(printed_[channel], 1, out[channel], pixels.outStep, count, run_.outputCurves[channel]);
   return 0;
 }
 
 void Strip::ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first) {
-  // Samples that nothing changes are read where they lie.
-  const bool areRead = job_.inputCurves.empty() && job_.knockOuts.empty() && pixels.inStep == 1;
   for (int input = 0; input < job_.inputs; ++input) {
-    const Plane plane = pixels.in[input] + first * pixels.inStep;
-    inputs_[input] = areRead ? plane : ownInputs_[input];
-    if (!areRead)
-      Pass(job_.inputCurves.empty() ? nullptr : &job_.inputCurves[input], plane, pixels.inStep,
-           ownInputs_[input], 1, count_);
+    const ByteTable* const curve = run_.inputCurves[input];
+    inputs_[input] = pixels.in[input] + first * pixels.inStep;
+    if (curve || pixels.inStep != 1) TakeOver(input, pixels.inStep, curve);
   }
   for (const auto& [by, strength, targets] : job_.knockOuts)
-    for (const int target : targets) KnockOut(inputs_[by], strength, ownInputs_[target], count_, tables_.in);
+    for (const int target : targets) {
+      if (inputs_[target] != ownInputs_[target]) TakeOver(target, 1, nullptr);
+      KnockOut(inputs_[by], strength, ownInputs_[target], count_, tables_.in);
+    }
+}
+
+void Strip::TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve) {
+  Copy(inputs_[input], step, ownInputs_[input], 1, count_, curve);
+  inputs_[input] = ownInputs_[input];
 }
 
 // ---- links, and what goes past them into the inks of the destination ----
@@ -256,17 +285,12 @@ int Strip::PrintLinks() {
   for (const auto& [input, channel] : job_.directInks)
     tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
   bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
-  const int inks = job_.destinationInks;
   if (job_.process) {
-    const Printed process{(isFirst ? printed_ : added_).First(inks), 1, count_};
-    if (links_.process->Convert({.in = GetPlanes(job_.process->inputs),
-                                 .inStep = 1,
-                                 .out = process.planes,
-                                 .outStep = 1,
-                                 .count = count_}) != 0 ||
-        process.Convert(job_.process->refinement) != 0)
+    const Planes& printed = isFirst ? printed_ : added_;
+    if (run_.process->Convert(Into(printed, GetPlanes(job_.process->inputs))) != 0 ||
+        Refine(job_.process->refinement, Into(printed)) != 0)
       return -1;
-    for (int ink = 0; ink < inks && !isFirst; ++ink)
+    for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.outputs.Print(added_[ink], printed_[ink], count_);
     isFirst = false;
   }
@@ -282,9 +306,7 @@ int Strip::PrintSpots(std::size_t number, bool isFirst) {
   const bool printsPaper = std::ranges::count(white, tables_.out.noInk) < std::ssize(white);
   if (!HaveInk(in) && (sharePaper || !printsPaper)) return 0;
 
-  const auto out = (isFirst ? printed_ : added_).First(job_.destinationInks);
-  if (links_.spots[number]->Convert({.in = in, .inStep = 1, .out = out, .outStep = 1, .count = count_}) != 0)
-    return -1;
+  if (run_.spots[number]->Convert(Into(isFirst ? printed_ : added_, in)) != 0) return -1;
   if (isFirst) return 0;
   if (hiding) hiding->Convert(in.data(), 1, hiding_.First(1).data(), 1, count_);
   for (int ink = 0; ink < job_.destinationInks; ++ink)
@@ -299,33 +321,42 @@ int Strip::PrintSpots(std::size_t number, bool isFirst) {
 // ---- inks over all others ----
 
 void Strip::PrintOpaqueInks() {
-  const std::vector<Plane> inks = GetPlanesOf(job_.opaqueInks);
+  std::vector<Plane> inks;
+  for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
   if (!HaveInk(inks)) return;
-  if (job_.opaqueHiding) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.First(1).data(), 1, count_);
-  const bool hasPaper = !job_.background.empty();
+  const bool hides = job_.opaqueHiding != nullptr, hasPaper = !job_.background.empty();
+  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.First(1).data(), 1, count_);
   if (hasPaper) {
     std::copy_n(blankInput_[0], count_, covered_[0]);
     for (const Plane ink : inks) AddInk(ink, covered_[0], count_, tables_.in);
   }
-  for (int channel = 0; channel < job_.channels; ++channel) {
-    std::copy_n(blankOutput_[0], count_, scratch_[0]);
-    for (std::size_t i = 0; i < inks.size(); ++i)
-      PrintSolid({inks[i], tables_.in, job_.opaqueInks[i].opacity, tables_.solids[i][channel]}, scratch_[0],
-                 count_, tables_.out);
-    PrintLayer({.layer = scratch_[0],
-                .hiding = (job_.opaqueHiding ? hiding_ : nothing_)[0],
-                .covered = (hasPaper ? covered_ : blankInput_)[0],
-                .coveredCodes = tables_.in,
-                .paper = hasPaper ? job_.background[channel] : blankOutput_[0][0]},
-               printed_[channel], count_, tables_.out);
+  for (int channel = 0; channel < job_.channels; ++channel)
+    if (MakeLayer(inks, channel) || hides || hasPaper)
+      PrintLayer({.layer = scratch_[0],
+                  .hiding = (hides ? hiding_ : nothing_)[0],
+                  .covered = (hasPaper ? covered_ : blankInput_)[0],
+                  .coveredCodes = tables_.in,
+                  .paper = hasPaper ? job_.background[channel] : blankOutput_[0][0]},
+                 printed_[channel], count_, tables_.out);
+}
+
+bool Strip::MakeLayer(const std::vector<Plane>& inks, int channel) {
+  std::copy_n(blankOutput_[0], count_, scratch_[0]);
+  bool hasInk = false;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const std::uint8_t solid = tables_.solids[i][channel];
+    if (!HasInk(inks[i]) || (!hasInk && solid == blankOutput_[0][0])) continue;
+    PrintSolid({inks[i], tables_.in, job_.opaqueInks[i].opacity, solid}, scratch_[0], count_, tables_.out);
+    hasInk = true;
   }
+  return hasInk;
 }
 
 void Strip::PrintExtraInks() {
   for (std::size_t i = 0; i < job_.extraInks.size(); ++i) {
     const auto& [input, opacity, channels] = job_.extraInks[i];
     if (opacity > kTransparent) {
-      Pass(&tables_.extraHiding[i], inputs_[input], 1, hiding_[0], 1, count_);
+      Copy(inputs_[input], 1, hiding_[0], 1, count_, &tables_.extraHiding[i]);
       for (const auto& before : std::span(job_.extraInks).first(i))
         for (const int channel : before.channels)
           tables_.outputs.Print(blankOutput_[0], printed_[channel], count_, hiding_[0]);
@@ -338,7 +369,7 @@ void Strip::PrintExtraInks() {
 
 Plane Strip::InOutputCodes(int input) {
   if (tables_.in == tables_.out) return inputs_[input];
-  Pass(&tables_.toOutput, inputs_[input], 1, scratch_[0], 1, count_);
+  Copy(inputs_[input], 1, scratch_[0], 1, count_, &tables_.toOutput);
   return scratch_[0];
 }
 
@@ -357,38 +388,49 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
   return planes;
 }
 
-template <class Inks>
-std::vector<Plane> Strip::GetPlanesOf(const Inks& inks) {
-  std::vector<Plane> planes;
-  for (const auto& ink : inks) planes.push_back(inputs_[ink.input]);
-  return planes;
+// ---- all strips ----
+
+// Calls convert(first, count) for each strip, after prepare() on each thread.
+template <class Prepare>
+int ForStrips(std::size_t samples, const Prepare& prepare) {
+  const auto strips = static_cast<std::int32_t>((samples + kStrip - 1) / kStrip);
+  const auto convertSome = [&](std::int32_t first, std::int32_t end) {
+    const std::size_t last = std::min(end * kStrip, samples);
+    auto convert = prepare();
+    for (std::size_t at = first * kStrip; at < last; at += kStrip)
+      if (convert(at, std::min(kStrip, last - at)) != 0) return -1;
+    return 0;
+  };
+  return TQor::ParallelFor(convertSome, strips, kThreshold);
 }
 
-bool Strip::HaveInk(const std::vector<Plane>& planes) const {
-  return std::ranges::any_of(planes,
-                             [&](Plane plane) { return std::memcmp(plane, blankInput_[0], count_) != 0; });
+int ConvertAllByLink(const Run& run, LinkPixels pixels) {
+  std::vector<Plane> inks;
+  for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
+  pixels.in = inks;
+  return ForStrips(pixels.count, [&] {
+    return [&](std::size_t first, std::size_t count) {
+      return ConvertByLink(run, PartOfPixels(pixels, first, first + count).Get());
+    };
+  });
+}
+
+int ConvertAll(const Run& run, const LinkPixels& pixels) {
+  const Tables tables(run.job);
+  return ForStrips(pixels.count, [&] {
+    return [&, strip = Strip(run, tables, std::min(kStrip, pixels.count))](
+               std::size_t first, std::size_t count) mutable { return strip.Convert(pixels, first, count); };
+  });
 }
 
 }  // namespace
 
 int RunConversion(const Conversion& job, const LinkPixels& pixels) {
-  const auto links = Links::Get(job, pixels.count);
-  if (!links) return -1;
-  const bool isLinkAlone = IsLinkAlone(job);
-  std::optional<Tables> tables;
-  if (!isLinkAlone) tables.emplace(job);
-
-  const auto convert = [&](std::int32_t firstStrip, std::int32_t endStrip) {
-    const std::size_t first = firstStrip * kStrip, end = std::min(endStrip * kStrip, pixels.count);
-    if (isLinkAlone) return ConvertByLink(job, *links, pixels, first, end);
-    Strip strip(job, *links, *tables, std::min(kStrip, end - first));
-    for (std::size_t at = first; at < end; at += kStrip)
-      if (strip.Convert(pixels, at, std::min(kStrip, end - at)) != 0) return -1;
-    return 0;
-  };
-  const auto strips = static_cast<std::int32_t>((pixels.count + kStrip - 1) / kStrip);
-  if (TQor::ParallelFor(convert, strips, kThreshold) != 0) return -1;
-
+  Run run(job);
+  if (!run.GetLinks(pixels.count)) return -1;
+  const int result =
+      IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+  if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());
     job.finish({.in = printed,

@@ -11,6 +11,10 @@ constexpr std::uint8_t mul(std::uint8_t a, std::uint8_t b) {
   return static_cast<std::uint8_t>((t + (t >> 8)) >> 8);
 }
 
+// What a table of 256 entries has for each byte. Both planes may be the same.
+void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
+                 std::size_t count, const std::uint8_t* table);
+
 // Multiplies a plane into the accumulated one: acc = from[mul(to[acc], to[in])]. Where a pixel has a weight
 // w, the new value replaces the product in part: from[mul(mul(to[acc], to[in]), 255 - w) + mul(w, to[in])].
 // Weights are one byte for each pixel, without gaps, or null.

@@ -16,7 +16,32 @@ HWY_BEFORE_NAMESPACE();
 namespace {
 namespace HWY_NAMESPACE {
 
+namespace hn = hwy::HWY_NAMESPACE;
+
 constexpr std::ptrdiff_t kBlock = 256;
+
+void LookUp(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
+            std::ptrdiff_t count, const std::uint8_t* table) {
+  std::ptrdiff_t p = 0;
+  if (inStep == 1 && outStep == 1) {
+    // Processors look up 16 entries at once. A byte finds its own in one of the table's rows, and in all
+    // others 0, which stands for an index with the highest bit.
+    const hn::ScalableTag<std::uint8_t> d;
+    const auto lanes = static_cast<std::ptrdiff_t>(hn::Lanes(d));
+    const auto beyondRow = hn::Set(d, 0x70), index = hn::Set(d, 0x8f);
+    for (; p + lanes <= count; p += lanes) {
+      const auto bytes = hn::LoadU(d, in + p);
+      auto found = hn::Zero(d);
+      for (int row = 0; row < 256; row += 16) {
+        const auto inRow = hn::Xor(bytes, hn::Set(d, static_cast<std::uint8_t>(row)));
+        found = hn::Or(found, hn::TableLookupBytesOr0(hn::LoadDup128(d, table + row),
+                                                      hn::And(hn::SaturatedAdd(inRow, beyondRow), index)));
+      }
+      hn::StoreU(found, d, out + p);
+    }
+  }
+  for (; p < count; ++p) out[p * outStep] = table[in[p * inStep]];
+}
 
 // Passes bytes through a map. Nearly all maps are v or 255 - v, which need no look-ups.
 class Map {
@@ -31,7 +56,7 @@ class Map {
     if (isFlip_ && inStep == 1 && outStep == 1)
       for (std::ptrdiff_t p = 0; p < count; ++p) out[p] = in[p] ^ flip_;
     else
-      for (std::ptrdiff_t p = 0; p < count; ++p) out[p * outStep] = table_[in[p * inStep]];
+      LookUp(in, inStep, out, outStep, count, table_);
   }
 
  private:
@@ -97,6 +122,7 @@ HWY_AFTER_NAMESPACE();
 
 #if HWY_ONCE
 namespace {
+HWY_EXPORT(LookUp);
 HWY_EXPORT(BlendMul);
 HWY_EXPORT(MixCorners);
 
@@ -110,6 +136,11 @@ void Blend(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std
 }
 
 }  // namespace
+
+void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
+                 std::size_t count, const std::uint8_t* table) {
+  HWY_DYNAMIC_DISPATCH(LookUp)(in, inStep, out, outStep, static_cast<std::ptrdiff_t>(count), table);
+}
 
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
               const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
