@@ -23,7 +23,7 @@ constexpr std::ptrdiff_t kBlock = 256;
 void LookUp(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
             std::ptrdiff_t count, const std::uint8_t* table) {
   std::ptrdiff_t p = 0;
-  if (inStep == 1 && outStep == 1) {
+  if (HWY_TARGET != HWY_SCALAR && inStep == 1 && outStep == 1) {
     // Processors look up 16 entries at once. A byte finds its own in one of the table's rows, and in all
     // others 0, which stands for an index with the highest bit.
     const hn::ScalableTag<std::uint8_t> d;
