@@ -15,6 +15,13 @@ using Lab = std::array<double, 3>;
 
 namespace {
 
+lin_interp_double Identity() {
+  lin_interp_double curve;
+  curve.insert(0, 0);
+  curve.insert(1, 1);
+  return curve;
+}
+
 // Of a curve between device values.
 ByteTable ToBytes(const lin_interp_double& curve, const LinkEncoding& encoding) {
   const double solid = encoding.inSolid, range = encoding.inNoInk - solid;
@@ -83,16 +90,15 @@ std::optional<ByteTable> TColTransf::MakeSpotLinearizationCurve(std::span<const 
   for (int step = 0; step <= kSteps; ++step)
     toneValues.insert(1 - static_cast<double>(step) / kSteps,
                       1 - TLabSpace::CalcSCTV(labOf(step), labOf(0), labOf(kSteps)));
-  return ToBytes(toneValues.invert(), encoding);
+  const lin_interp_double curve = toneValues.invert();
+  return ToBytes(curve.num() > 1 ? curve : Identity(), encoding);  // it may print nothing that can be seen
 }
 
 std::optional<ByteTable> TColTransf::MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
                                                            const LinkEncoding& encoding) {
   const auto measured = ink.GetRealInk();
   if (!measured) return std::nullopt;
-  lin_interp_double curve;
-  curve.insert(0, 0);
-  curve.insert(1, 1);
+  lin_interp_double curve = Identity();
   const double cells = link.GetTableResolution() - 1;
   if (cells < 1) return ToBytes(curve, encoding);  // no table to make up for
 

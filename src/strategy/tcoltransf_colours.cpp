@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "strategy/coltransf_ink_simulator.h"
+#include "strategy/link_settings.h"
 #include "strategy/tstabilizer.h"
 
 // The inks of the destination that print one colour.
@@ -46,6 +48,29 @@ std::optional<std::array<double, 3>> ToAbsolute(ColorIn lab, TProc& paper, const
   return absolute;
 }
 
+// Profiles print with all inks that they know, and with as much as they like.
+bool IsWithinLimits(std::span<const double> values, const std::vector<bool>& inkMask, int maxCoverage) {
+  double sum = 0;
+  for (std::size_t ink = 0; ink < values.size(); ++ink) {
+    const double amount = 1 - values[ink];
+    if (amount > 0 && ink < inkMask.size() && !inkMask[ink]) return false;
+    sum += 100 * amount;
+  }
+  return maxCoverage <= 0 || sum <= maxCoverage;
+}
+
+// Prints the same colour as far as the limits of the strategy allow.
+TColTransf::InkValues KeepLimits(const TColTransf& strategy, const std::shared_ptr<TProc>& destination,
+                                 std::vector<double> values, const std::vector<bool>& inkMask) {
+  TQor::ProcLinkPar request = MakeLinkPar(strategy, strategy.GetSettings().special, {}, inkMask);
+  request.illuminant = nullptr;
+  request.intent = RenderingIntent::Absolute;
+  const auto par = TProcLinkPar::Make({}, destination, destination, request);
+  const auto pipeline = par ? LinkPipeline::Make(*par, {}) : nullptr;
+  if (!pipeline || pipeline->MakeSample()(std::vector(values), values, nullptr) != 0) return std::nullopt;
+  return values;
+}
+
 }  // namespace
 
 TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask) {
@@ -60,7 +85,9 @@ TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::
   }
   auto printed = ink.GetValue(destination->GetName(), options);
   if (!printed) return std::nullopt;
-  return std::move(printed->values);
+  if (IsWithinLimits(printed->values, options.inkMask, settings_.maxCoverage))
+    return std::move(printed->values);
+  return KeepLimits(*this, destination, std::move(printed->values), options.inkMask);
 }
 
 std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(const InkHandle& ink,

@@ -1,0 +1,111 @@
+#include "strategy/coltransf_ink_simulator.h"
+
+#include "ink/tprocunified.h"
+#include "platform/colour/labspace.h"
+#include "strategies.h"
+
+namespace {
+
+using Lab = TColTransfInkSimulator::Lab;
+using Mappings = TColTransf::Mappings;
+using TQor::ColTransfType;
+
+constexpr const char* kBook = "pms1000c";
+
+class InkSimulator : public testing::Test {
+ protected:
+  Lab OnPaper(std::string_view ink) const {
+    return *library.Ink(kBook, ink)->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper);
+  }
+  Lab InLight(std::string_view ink) const {
+    return *library.Ink(kBook, ink)->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+  }
+  static void ExpectNear(const std::optional<Lab>& lab, const Lab& expected, double most, const char* what) {
+    ASSERT_TRUE(lab) << what;
+    EXPECT_LT(TLabSpace::CalcSquareDeltaEConvertedStatic(*lab, expected, {}), most * most)
+        << what << ": " << testing::PrintToString(*lab) << " for " << testing::PrintToString(expected);
+  }
+
+  const StrategyLibrary library;
+  const InkHandle brick = library.Ink(kBook, "Brick");
+};
+
+TEST_F(InkSimulator, FollowsWhatTheStrategyDoesToAnInk) {
+  const auto strategy = library.New();
+  auto& simulator = strategy->GetInkSimulator();
+  const auto expect = [&](const Lab& expected, const char* what, Mappings mappings = Mappings::applied) {
+    ExpectNear(simulator.GetReferenceLab(brick, mappings), expected, 0.1, what);
+  };
+  expect(OnPaper("Brick"), "the ink itself");
+  strategy->AddInkMapping({{kBook, "Brick"}, {kBook, "Petrol"}});
+  expect(OnPaper("Petrol"), "a mapped ink");
+  expect(OnPaper("Brick"), "without mappings", Mappings::ignored);
+  strategy->ClearInkMapping();
+
+  strategy->SetInkModification({.ink = {kBook, "Brick"}, .labOffsets = {{100, {5, 0, 0}}}});
+  const auto modified = simulator.GetReferenceLab(brick, Mappings::applied);
+  ASSERT_TRUE(modified);
+  EXPECT_NEAR((*modified)[0], OnPaper("Brick")[0] + 5, 0.5);
+  strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+  expect(InLight("Brick"), "the solid as it was measured");
+}
+
+TEST_F(InkSimulator, PrintsInksAsTheSourceDoes) {
+  const auto strategy = library.New(kUncoated, kCoated);
+  strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  const auto source = strategy->LoadSrcProc();
+  const auto printed = brick->GetValue(kUncoated, {});
+  Lab lab;
+  ASSERT_EQ(source->ToLab(printed->values, lab, {}), 0);
+  ExpectNear(strategy->GetInkSimulator().GetReferenceLab(brick, Mappings::applied), lab, 0.1, "absolute");
+
+  // Proofs keep to the inks themselves, on the paper of the source.
+  const auto proof = library.New(kUncoated, kCoated, ColTransfType::Proof);
+  const InkHandle onPaper = TProcUnified::MakeAdjustedInk(*brick, *source);
+  ExpectNear(proof->GetInkSimulator().GetReferenceLab(brick, Mappings::applied),
+             *onPaper->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper), 0.1, "a proof");
+}
+
+TEST_F(InkSimulator, KnowsSubstrates) {
+  const auto strategy = library.New(kCoated, kUncoated);
+  strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  auto& simulator = strategy->GetInkSimulator();
+  const auto onPaper = simulator.GetReferenceLab(brick, Mappings::applied);
+  ASSERT_EQ(strategy->SetOverruleSubstrateColor(kBook, "Petrol"), 0);
+  const auto onPetrol = simulator.GetReferenceLab(brick, Mappings::applied);
+  ASSERT_TRUE(onPaper && onPetrol);
+  EXPECT_LT((*onPetrol)[0], (*onPaper)[0] - 10);
+}
+
+TEST_F(InkSimulator, AimsAtAdjustedTargets) {
+  const auto strategy = library.New(kCoated, kUncoated, ColTransfType::Digital);
+  const TQor::InkInfo petrol(kBook, "Petrol");
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = petrol}, TQor::ColTransfInkOption::Default), 0);
+  strategy->AddInkMapping({{kBook, "Brick"}, petrol});
+  auto& simulator = strategy->GetInkSimulator();
+  ExpectNear(simulator.GetReferenceLab(brick, Mappings::applied), InLight("Petrol"), 0.1, "before");
+  const Lab target{40, 10, -20};
+  const int refined = strategy->AdvItemMapOption(0, TQor::ColTransfInkOption::RefinedOnThePress);
+  ASSERT_EQ(strategy->AdvItemChange(0, {.ink = petrol, .adjustedTargetLab = target}, refined), 0);
+  ExpectNear(simulator.GetReferenceLab(brick, Mappings::applied), target, 0.1, "mapped to it");
+}
+
+TEST_F(InkSimulator, TellsInksWithoutABookApart) {
+  const auto strategy = library.New();
+  const auto inks = library.Get()->GetInkDatabase();
+  for (const Lab& lab : {Lab{50, 20, 30}, Lab{60, -20, 10}})
+    ExpectNear(
+        strategy->GetInkSimulator().GetReferenceLab(inks->NewColorInk("lab", lab, 0), Mappings::applied), lab,
+        0.1, "loose");
+}
+
+TEST_F(InkSimulator, NeedsASource) {
+  const auto strategy = library.New();
+  strategy->SetSrcDstProfiles("no such process", kCoated, {}, {}, {});
+  auto& simulator = strategy->GetInkSimulator();
+  EXPECT_FALSE(simulator.GetReferenceLab(brick, Mappings::applied));
+  EXPECT_TRUE(simulator.HasFailed());
+  EXPECT_FALSE(library.New()->GetInkSimulator().GetReferenceLab(nullptr, Mappings::applied));
+}
+
+}  // namespace

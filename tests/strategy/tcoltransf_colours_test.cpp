@@ -1,0 +1,151 @@
+#include <chrono>
+#include <cmath>
+#include <numeric>
+
+#include "platform/colour/labspace.h"
+#include "strategies.h"
+#include "strategy/coltransf_ink_simulator.h"
+
+namespace {
+
+using Lab = std::array<double, 3>;
+using TQor::ColTransfType;
+using TQor::RenderingIntent;
+using Clock = std::chrono::steady_clock;
+
+constexpr const char* kBook = "pms1000c";
+
+Lab LabOf(TColTransf& strategy, std::span<const double> values, RenderingIntent intent) {
+  const auto proc = strategy.LoadDstProc();
+  Lab lab;
+  EXPECT_EQ(proc->ToLab(values.first(proc->GetNrInks()), lab, {.intent = intent}), 0);
+  return lab;
+}
+
+double Difference(const Lab& a, const Lab& b) {
+  return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, {}));
+}
+
+TEST(StrategyColours, AreThoseThatInksAreToHave) {
+  const StrategyLibrary library;
+  const struct {
+    ColTransfType type;
+    RenderingIntent intent, comparedBy;
+  } cases[] = {{ColTransfType::Orlend, RenderingIntent::Relative, RenderingIntent::Absolute},
+               {ColTransfType::Orlend, RenderingIntent::Absolute, RenderingIntent::Absolute},
+               {ColTransfType::Digital, RenderingIntent::Relative, RenderingIntent::Absolute},
+               {ColTransfType::Proof, RenderingIntent::Relative, RenderingIntent::Relative},
+               {ColTransfType::Proof, RenderingIntent::Perceptual, RenderingIntent::Relative},
+               {ColTransfType::Proof, RenderingIntent::Absolute, RenderingIntent::Absolute}};
+  for (const auto& [type, intent, comparedBy] : cases) {
+    const auto strategy = library.New(kCoated, kSevenInks, type);
+    strategy->SetRenderingIntent(intent);
+    for (const char* name : {"Brick", "Petrol", "Sand", "Plum", "Moss"}) {
+      const InkHandle ink = library.Ink(kBook, name);
+      const auto build = strategy->GenerateColorimetricConversion(ink);
+      const auto wanted = strategy->GetInkSimulator().GetReferenceLab(ink, TColTransf::Mappings::applied);
+      ASSERT_TRUE(build && wanted) << name;
+      EXPECT_LT(Difference(*wanted, LabOf(*strategy, build->values, comparedBy)), 1)
+          << static_cast<int>(type) << ' ' << static_cast<int>(intent) << ' ' << name;
+    }
+  }
+}
+
+// A drop/force rule for all inks, and the amounts that break it.
+constexpr double kLeast = 15, kMost = 85;
+bool IsUnstable(double value) {
+  const double percent = 100 * (1 - value);
+  return (percent > 1e-6 && percent < kLeast - 1e-6) || (percent > kMost + 1e-6 && percent < 100 - 1e-6);
+}
+
+TEST(StrategyColours, AreStableWhereThatIsAskedFor) {
+  StrategyLibrary library;
+  constexpr int kSpots = 50;
+  WriteBook(library.copy.root, "Spots", kSpots);
+  ASSERT_EQ(library.Get()->ReloadInkDatabase(), 0);
+  for (const char* press : {kUncoated, kSevenInks})
+    for (const auto type : {ColTransfType::Digital, ColTransfType::Proof}) {
+      const auto strategy = library.New(kCoated, press, type);
+      strategy->SetRenderingIntent(RenderingIntent::Relative);
+      TStabilizePar par(type);
+      par.dropForceRules = {{.ApplyDrop = true,
+                             .DropPercentage = kLeast,
+                             .ApplyForceSolid = true,
+                             .ForceSolidPercentage = kMost}};
+      strategy->SetStabilizePar(par);
+      strategy->SetUseStabilizeColorBuilds(1);
+      const auto inks = library.Get()->GetInkDatabase()->GetInks("Spots");
+      ASSERT_EQ(inks.size(), std::size_t{kSpots});
+      strategy->GenerateColorimetricConversion(inks[0]);  // reads processes and links
+      int stabilized = 0;
+      for (const InkHandle& ink : inks) {
+        const auto start = Clock::now();
+        const auto build = strategy->GenerateColorimetricConversion(ink);
+        const std::chrono::duration<double> time = Clock::now() - start;
+        ASSERT_TRUE(build);
+        EXPECT_EQ(std::ranges::count_if(build->values, IsUnstable), 0)
+            << testing::PrintToString(build->values);
+        EXPECT_LT(time.count(), 1) << press << ' ' << ink->GetName();
+        stabilized += build->isStabilized;
+        const auto plain = strategy->GenerateColorimetricConversion(ink, {}, TColTransf::Stabilize::no);
+        EXPECT_EQ(build->isStabilized, plain->values != build->values);
+      }
+      EXPECT_GT(stabilized, 0) << press;
+    }
+}
+
+TEST(StrategyColours, KeepInksOfTheDestination) {
+  const StrategyLibrary library;
+  const auto strategy = library.New(kCoated, kSevenInks, ColTransfType::Orlend);
+  const InkHandle orange = library.Ink("ClassicColors", "Orange");
+  const std::vector<double> pure{1, 1, 1, 1, 0, 1, 1};
+  EXPECT_EQ(strategy->GenerateColorimetricConversion(orange)->values, pure);
+  strategy->SetInksForMC({orange->GetInkInfo()}, {}, {});
+  const auto others = strategy->GenerateColorimetricConversion(orange);
+  ASSERT_TRUE(others);
+  EXPECT_EQ(others->values[4], 1) << "is left free";
+  EXPECT_LT(others->values[1], 1);
+
+  strategy->AddExtraOutputInk({kBook, "Plum"}, 0);
+  EXPECT_EQ(strategy->GenerateColorimetricConversion(orange)->values.size(), 8u);
+}
+
+TEST(StrategyColours, ComeFromTheProfile) {
+  const StrategyLibrary library;
+  const auto strategy = library.New(kCoated, kSevenInks);
+  const InkHandle brick = library.Ink(kBook, "Brick");
+  const auto values = strategy->OutputProfileConversion(*brick);
+  ASSERT_TRUE(values);
+  EXPECT_LT(Difference(*brick->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light),
+                       LabOf(*strategy, *values, RenderingIntent::Absolute)),
+            1.5);
+  // Within what the strategy allows.
+  const std::vector<bool> withoutBlack{true, true, true, false, true, true, true};
+  const auto others = strategy->OutputProfileConversion(*brick, withoutBlack);
+  ASSERT_TRUE(others);
+  EXPECT_EQ(others->at(3), 1);
+  EXPECT_LT(Difference(LabOf(*strategy, *values, RenderingIntent::Absolute),
+                       LabOf(*strategy, *others, RenderingIntent::Absolute)),
+            1.5);
+  strategy->SetMaxCoverage(150);
+  const auto less = strategy->OutputProfileConversion(*brick);
+  ASSERT_TRUE(less);
+  EXPECT_GT(std::accumulate(less->begin(), less->end(), 0.0), 7 - 1.501);
+}
+
+// Through the unified link of a proof, and by the process of others.
+TEST(StrategyColours, AreFoundForALab) {
+  const StrategyLibrary library;
+  for (const auto type : {ColTransfType::Classic, ColTransfType::Proof}) {
+    const auto strategy = library.New(kCoated, kUncoated, type);
+    strategy->SetRenderingIntent(RenderingIntent::Relative);
+    for (const Lab& lab : {Lab{100, 0, 0}, Lab{70, 20, 30}, Lab{50, 0, 0}}) {
+      const auto values = strategy->LabToDstValues(lab);
+      ASSERT_TRUE(values);
+      EXPECT_LT(Difference(lab, LabOf(*strategy, *values, RenderingIntent::Relative)), 1.5)
+          << static_cast<int>(type) << testing::PrintToString(lab);
+    }
+  }
+}
+
+}  // namespace
