@@ -71,9 +71,9 @@ struct StrategySettings {
   // ---- from where to where ----
   std::string source{}, destination{};  // an empty destination is the source
   TQor::ColTransfDeviceLinkPolicy linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
+  TQor::Resolution resolution{1};  // of links that are made
   // The named link, or the cached one once it is made.
   std::string linkProduct{}, linkName{};
-  TQor::Resolution resolution{1};  // of links that are made
   std::string illuminant = "CIE Illuminant D50";
   TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   bool blackPointCompensation = false;

@@ -196,11 +196,12 @@ int TColTransf::SetSpecialGCRByName(std::string_view name) {
 
 void TColTransf::SetProcessGCRParam(BlackSet set) {
   if (!set) set = TProcLinkGCRPar::NewDefault();
-  if (!set->IsEqual(*settings_.process.gcr)) Put(settings_.process.gcr, set, kLinks);
+  if (!set->IsEqual(*settings_.process.gcr)) Put(settings_.process.gcr, std::move(set), kLinks);
 }
 
 void TColTransf::SetSpecialGCRParam(BlackSet set) {
-  Put(settings_.special.gcr, set ? set : TProcLinkGCRPar::NewDefault());
+  if (!set) set = TProcLinkGCRPar::NewDefault();
+  Put(settings_.special.gcr, std::move(set));
 }
 
 bool TColTransf::ValidateCustomValues(std::span<const double> values) {

@@ -1,12 +1,9 @@
 #include "curve/tcorrectionpit.h"
-#include "library/exported.h"
 #include "library/rendering_intents.h"
 #include "platform/curves/mavel.h"
-#include "platform/text/words.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/exported_strategy.h"
 #include "tqor/strategy_settings.h"
 
-using StrategyHandle = std::shared_ptr<TColTransf>;
 using BlackSetHandle = std::shared_ptr<const TProcLinkGCRPar>;
 using Settings = StrategySettings;
 
@@ -41,11 +38,6 @@ const char* GetText(const StrategyHandle& strategy, std::string Settings::*setti
 template <class T>
 void Write(T* place, const std::type_identity_t<T>& value) {
   if (place) *place = value;
-}
-
-void WriteName(char* buffer, std::string_view name) {
-  constexpr std::size_t kBufferSize = 256;
-  if (buffer) strncpy_w0(buffer, kBufferSize, name);
 }
 
 int GetGCRName(const StrategyHandle& strategy, InkChoice Settings::*inks, const char** name) {
@@ -92,9 +84,8 @@ void TQor_ColTransfSetSrcDstProfiles(StrategyHandle strategy, const char* source
                                      TQor::ColTransfRecalculateAdvItem level,
                                      int (*progress)(void*, int, int), void* context,
                                      TQor::ColTransfProfileUpdateSettings update) {
-  TColTransf::Progress tell;
-  if (progress) tell = [=](int total, int done) { progress(context, total, done); };
-  Call(strategy, &TColTransf::SetSrcDstProfiles, View(source), View(destination), level, tell, update);
+  Call(strategy, &TColTransf::SetSrcDstProfiles, View(source), View(destination), level,
+       ToProgress(progress, context), update);
 }
 
 int TQor_ColTransfGetProfileInfo(StrategyHandle strategy, const char** source, const char** destination,

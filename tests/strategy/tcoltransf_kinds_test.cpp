@@ -1,4 +1,3 @@
-#include "devicelink/tproc_link_fac.h"
 #include "platform/text/messages.h"
 #include "process/filter_press.h"
 #include "process/tproc_registration.h"

@@ -1,0 +1,153 @@
+#include <gmock/gmock.h>
+
+#include "devicelink/tproc_link_fac.h"
+#include "platform/text/messages.h"
+#include "strategies.h"
+
+using Level = TQor::ColTransfRecalculateAdvItem;
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+using TQor::CmykPolicy;
+using TQor::RenderingIntent;
+using Type = TQor::ColTransfType;
+
+namespace {
+
+constexpr const char* kLink = "Back to coated";
+
+class ChangedStrategy : public testing::Test {
+ protected:
+  // From uncoated paper to coated, while the strategies here go the other way.
+  void StoreLink() const {
+    const auto links = library_.Get()->GetProcLinkFac();
+    const auto processes = library_.Get()->GetProcFac();
+    const auto link =
+        links->MakeProcLink("dorvu", processes->MakeProc(kUncoated), processes->MakeProc(kCoated),
+                            {.intent = RenderingIntent::Saturation, .blackPointCompensation = true});
+    link->SetName(kLink);
+    ASSERT_EQ(links->SaveProcLinkInDB(link), 0);
+  }
+
+  const StrategyLibrary library_;
+  const std::shared_ptr<TColTransf> strategy_ = library_.New();
+  const StrategySettings& settings_ = strategy_->GetSettings();
+};
+
+TEST_F(ChangedStrategy, KeepsItsLinkWhereTheChangeDoesNotMatter) {
+  const struct {
+    const char* name;
+    std::function<void(TColTransf&)> change;
+    bool keepsLink;
+  } cases[] = {
+      {"same light", [](TColTransf& s) { s.SetIlluminantName("cie illuminant d50"); }, true},
+      {"other light", [](TColTransf& s) { s.SetIlluminantName("CIE Illuminant D65"); }, false},
+      {"same processes",
+       [](TColTransf& s) { s.SetSrcDstProfiles("isocoated_v2_ECI.icc", kUncoated, {}, {}, {}); }, true},
+      {"other press", [](TColTransf& s) { s.SetSrcDstProfiles(kCoated, kSevenInks, {}, {}, {}); }, false},
+      {"same product", [](TColTransf& s) { s.SetDeviceLinkPolicy(Policy::FromSettings, "DORVU", {}); }, true},
+      {"other policy", [](TColTransf& s) { s.SetDeviceLinkPolicy(Policy::Cached, {}, {}); }, false},
+      {"tolerance for process inks", [](TColTransf& s) { s.SetCMYKPolicy(CmykPolicy::WithinTolerance); },
+       true},
+      {"default black", [](TColTransf& s) { s.SetProcessGCRParam(nullptr); }, true},
+      {"unknown black", [](TColTransf& s) { EXPECT_EQ(s.SetProcessGCRByName("nothing"), -1); }, true},
+      {"strong black", [](TColTransf& s) { EXPECT_EQ(s.SetProcessGCRByName("gcr strong"), 0); }, false},
+      {"spot colours", [](TColTransf& s) { s.SetConvertOpaqueInks(0); }, true},
+  };
+  for (const auto& [name, change, keepsLink] : cases) {
+    const auto strategy = library_.New();
+    ASSERT_EQ(strategy->LoadCMYKProcLink({}), 0);
+    change(*strategy);
+    EXPECT_EQ(strategy->GetProcLink() != nullptr, keepsLink) << name;
+  }
+}
+
+TEST_F(ChangedStrategy, TakesTheSettingsOfANamedLink) {
+  StoreLink();
+  strategy_->SetDeviceLinkPolicy(Policy::Named, "dorvu", kLink);
+  EXPECT_EQ(strategy_->GetSrcDstProfileNames().source, kUncoated);
+  EXPECT_EQ(settings_.intent, RenderingIntent::Saturation);
+  EXPECT_TRUE(settings_.blackPointCompensation);
+
+  strategy_->SetSrcDstProfiles(kUncoated, kCoated, {}, {}, {});
+  EXPECT_EQ(settings_.linkName, kLink);
+  strategy_->SetSrcDstProfiles(kCoated, kUncoated, {}, {}, {});
+  EXPECT_EQ(settings_.linkPolicy, Policy::FromSettings);
+  EXPECT_EQ(strategy_->GetSrcDstProfileNames().source, kCoated);
+}
+
+TEST_F(ChangedStrategy, CanCopyItsNamedLinkToBeginWith) {
+  StoreLink();
+  for (const bool isFree : {true, false}) {
+    strategy_->SetName("Mine");
+    strategy_->SetDeviceLinkPolicy(Policy::Named, "dorvu", kLink);
+    TakeMessages();
+    strategy_->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {}, TColTransf::NamedLink::copy);
+    EXPECT_EQ(settings_.linkName, isFree ? "Mine" : "");
+    EXPECT_EQ(library_.Get()->GetProcLinkFac()->IsProcLinkPresent("coltrfrmpl", "Mine"), true);
+    EXPECT_EQ(TakeMessages().empty(), isFree);
+  }
+}
+
+TEST_F(ChangedStrategy, KeepsTheProcessesOfTheLinkThatItWasMadeOver) {
+  StoreLink();
+  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof}) {
+    const auto strategy = TColTransf::New(library_.Get(), type, "dorvu", kLink, TQor::Resolution{1});
+    const auto names = strategy->GetSrcDstProfileNames();
+    EXPECT_EQ(names.source, kUncoated) << static_cast<int>(type);
+    EXPECT_EQ(names.destination, kCoated) << static_cast<int>(type);
+  }
+}
+
+TEST_F(ChangedStrategy, ConvertsInksAnewThatThePressLacks) {
+  const std::array ownValues{0.9, 0.8, 0.7, 1.};
+  ASSERT_EQ(strategy_->AdvItemAdd(-1, {TQor::InkInfo("ClassicColors", "Orange"), ownValues},
+                                  TQor::ColTransfInkOption::CustomValues),
+            0);
+  ASSERT_EQ(strategy_->SetInksForMC({TQor::InkInfo(TQor::InkSetInk::Black)}, {}, {}), 0);
+  std::vector<std::pair<int, int>> steps;
+  const auto progress = [&](int total, int done) { steps.emplace_back(total, done); };
+  const struct {
+    const char* press;
+    TQor::ColTransfInkOption option;
+    std::size_t leftFree;
+  } cases[] = {{kSevenInks, TQor::ColTransfInkOption::CustomValues, 1},
+               {kScreen, TQor::ColTransfInkOption::OutputProfile, 0}};
+  for (const auto& [press, option, leftFree] : cases) {
+    strategy_->SetSrcDstProfiles(kCoated, press, Level::None, progress, {});
+    EXPECT_EQ(settings_.items.at(0).option, option) << press;
+    EXPECT_EQ(settings_.mcInks.size(), leftFree) << press;
+  }
+  EXPECT_THAT(steps, testing::ElementsAre(std::pair(1, 1), std::pair(1, 1)));
+}
+
+TEST_F(ChangedStrategy, ShowsItsSubstrateInAbsoluteColoursAlone) {
+  TakeMessages();
+  EXPECT_EQ(strategy_->SetOverruleSubstrateColor("process", "Beige"), -1);
+  EXPECT_EQ(TakeMessages().back().text,
+            "TColTransf::SetOverruleSubstrateColor : Unable to load the substrate color process Beige");
+  EXPECT_TRUE(strategy_->IsUsable());
+  ASSERT_EQ(strategy_->SetOverruleSubstrateColor("PROCESS", "yellow"), 0);
+  strategy_->SetRenderingIntent(RenderingIntent::Absolute);
+  EXPECT_EQ(settings_.substrate.GetInkName(), "Yellow");
+  EXPECT_TRUE(strategy_->GetSubstrateWfc());
+  strategy_->SetRenderingIntent(RenderingIntent::Relative);
+  EXPECT_TRUE(settings_.substrate.IsEmpty());
+  EXPECT_FALSE(strategy_->GetSubstrateWfc());
+}
+
+TEST_F(ChangedStrategy, AcceptsCustomValuesThatItWouldPrintItself) {
+  const auto own = strategy_->LabToDstValues(std::array{40., 2., 3.});
+  ASSERT_TRUE(own);
+  EXPECT_TRUE(strategy_->ValidateCustomValues(*own));
+  EXPECT_FALSE(strategy_->ValidateCustomValues(std::vector<double>(3, 0.5)));
+  // A dark grey without black, of which the strategy makes some.
+  EXPECT_FALSE(strategy_->ValidateCustomValues(std::array{0., 0.05, 0.05, 1.}));
+}
+
+TEST_F(ChangedStrategy, HasNoRefinementByANameThatFilesCannotHold) {
+  strategy_->SetProcLinkRefinementFile(std::string(199, 'r'));
+  EXPECT_EQ(settings_.linkRefinement.size(), 199);
+  strategy_->SetProcLinkRefinementFile(std::string(200, 'r'));
+  EXPECT_EQ(settings_.linkRefinement, "");
+}
+
+}  // namespace

@@ -1,0 +1,233 @@
+#include <array>
+#include <cstdlib>
+
+#include "devicelink/tproc_link_gcr_par.h"
+#include "strategies.h"
+#include "tqor/strategy_settings.h"
+
+using StrategyHandle = std::shared_ptr<TColTransf>;
+
+namespace {
+
+class HostsOfStrategies : public testing::Test {
+ protected:
+  // Gives a value to the strategy and reads it back. An empty strategy takes nothing and answers `ofEmpty`.
+  template <class Set, class Get, class T>
+  void ExpectKept(Set set, Get get, T value, T ofEmpty) const {
+    if constexpr (std::is_void_v<decltype(set(strategy_, value))>) {
+      set(strategy_, value);
+      set(nullptr, value);
+    } else {
+      EXPECT_EQ(set(strategy_, value), 0);
+      EXPECT_EQ(set(nullptr, value), -1);
+    }
+    EXPECT_EQ(get(strategy_), value);
+    EXPECT_EQ(get(nullptr), ofEmpty);
+  }
+
+  const StrategyLibrary library_;
+  const StrategyHandle strategy_ = library_.New();
+};
+
+TEST_F(HostsOfStrategies, SetValuesAndFlags) {
+  ExpectKept(TQor_ColTransfSetProcLinkRefinementSpotColors, TQor_ColTransfGetProcLinkRefinementSpotColors,
+             true, false);
+  ExpectKept(TQor_ColTransfSetSpecialBlackGeneration, TQor_ColTransfGetSpecialBlackGeneration,
+             TQor::BlackGeneration::Maximum, TQor::BlackGeneration::Separation);
+  ExpectKept(TQor_ColTransfSetProcessUseB2A, TQor_ColTransfGetProcessUseB2A, true, false);
+  ExpectKept(TQor_ColTransfSetSpecialUseB2A, TQor_ColTransfGetSpecialUseB2A, true, false);
+  ExpectKept(TQor_ColTransfSetBlackPointCompensation, TQor_ColTransfGetBlackPointCompensation, true, false);
+  ExpectKept(TQor_ColTransfSetUseOptimizedDGC, TQor_ColTransfGetUseOptimizedDGC, true, false);
+  ExpectKept(TQor_ColTransfSetMaxCoverage, TQor_ColTransfGetMaxCoverage, 300, 0);
+  ExpectKept(TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess,
+             TQor_ColTransfGetForceUseUnifiedDeviceLinksForProcess, true, false);
+  ExpectKept(TQor_ColTransfSetDifferenceFunction, TQor_ColTransfGetDifferenceFunction,
+             TQor::DifferenceFunction::CIE2000, TQor::DifferenceFunction::CIE1976);
+  ExpectKept(TQor_ColTransfSetMaxBackgroundDeltaEThreshold, TQor_ColTransfGetMaxBackgroundDeltaEThreshold,
+             2.5, -1.);
+  ExpectKept(TQor_ColTransfSetUnprofiledInksTintBehavior, TQor_ColTransfGetUnprofiledInksTintBehavior,
+             TQor::UnprofiledInksTintBehavior::OfDestination, TQor::UnprofiledInksTintBehavior::OfInk);
+  ExpectKept(TQor_ColtransfSetLinearizeSpotColors, TQor_ColtransfGetLinearizeSpotColors, true, false);
+  ExpectKept(TQor_ColTransfSetConvertOpaqueInks, TQor_ColTransfGetConvertOpaqueInks, 1, 0);
+  ExpectKept(TQor_ColTransfSetConvertUnregisteredInks, TQor_ColTransfGetConvertUnregisteredInks, 1, 0);
+
+  // These write into a place of the host.
+  const auto written = [](auto get, auto before) {
+    return [=](const StrategyHandle& strategy) {
+      auto value = before;
+      get(strategy, &value);
+      return value;
+    };
+  };
+  ExpectKept(TQor_ColTransfSetInksOrSolidsMatch,
+             written(TQor_ColTransfGetInksOrSolidsMatch, TQor::ColTransfMatch{7}),
+             TQor::ColTransfMatch::Solids, TQor::ColTransfMatch::Inks);
+  ExpectKept(TQor_ColTransfSetOverprintModel,
+             written(TQor_ColTransfGetOverprintModel, TQor::OverprintModel{7}), TQor::OverprintModel::Generic,
+             TQor::OverprintModel::Classic);
+}
+
+TEST_F(HostsOfStrategies, SetTexts) {
+  using SetText = int (*)(StrategyHandle, const char*);
+  using GetText = const char* (*)(StrategyHandle);
+  const auto nameOf = [](auto get) {
+    return [=](const StrategyHandle& strategy) {
+      const char* name = "before";
+      EXPECT_EQ(get(strategy, &name), strategy ? 0 : -1);
+      return name;
+    };
+  };
+  const struct {
+    SetText set;
+    std::function<const char*(StrategyHandle)> get;
+    const char* text;
+  } cases[] = {
+      {TQor_ColTransfSetIlluminantName, GetText(TQor_ColTransfGetIlluminantName), "CIE Illuminant D65"},
+      {TQor_ColTransfSetProcLinkRefinementFile, GetText(TQor_ColTransfGetProcLinkRefinementFile), "Finer"},
+      {TQor_ColTransfSetDefaultDGC, GetText(TQor_ColTransfGetDefaultDGCName), "More"},
+      {TQor_ColTransfSetProcessGCRByName, nameOf(TQor_ColTransfGetProcessGCRName), "GCR light"},
+      {TQor_ColTransfSetSpecialGCRByName, nameOf(TQor_ColTransfGetSpecialGCRName), "GCR strong"},
+  };
+  for (const auto& [set, get, text] : cases) {
+    EXPECT_EQ(set(strategy_, text), 0) << text;
+    EXPECT_STREQ(get(strategy_), text);
+    EXPECT_EQ(set(nullptr, text), -1) << text;
+    EXPECT_EQ(get(nullptr), nullptr) << text;
+  }
+}
+
+TEST_F(HostsOfStrategies, ChooseProcessesAndLinks) {
+  const char *source = "before", *destination = "before", *illuminant = "before";
+  auto intent = TQor::RenderingIntent::None;
+  auto black = TQor::BlackGeneration::None;
+  TQor::GamutMapping mapping{7}, specialMapping{7};
+  const auto getInfo = [&](const StrategyHandle& strategy) {
+    return TQor_ColTransfGetProfileInfo(strategy, &source, &destination, &illuminant, &intent, &black,
+                                        &mapping, &specialMapping);
+  };
+  EXPECT_EQ(getInfo(nullptr), -1);
+  for (const char* name : {source, destination, illuminant}) EXPECT_EQ(name, nullptr);
+  EXPECT_EQ(intent, TQor::RenderingIntent::Relative);
+  EXPECT_EQ(black, TQor::BlackGeneration::Separation);
+  EXPECT_EQ(mapping, TQor::GamutMapping{0});
+  EXPECT_EQ(specialMapping, TQor::GamutMapping{0});
+
+  for (const auto& strategy : {StrategyHandle(), strategy_}) {
+    TQor_ColTransfSetSrcDstProfiles(strategy, kUncoated, kCoated, {}, nullptr, nullptr, {});
+    TQor_ColTransfSetRenderingIntent(strategy, TQor::RenderingIntent{1});  // the absolute one of older hosts
+    TQor_ColTransfSetBlackGeneration(strategy, TQor::BlackGeneration::SamePure);
+    TQor_ColTransfSetGamutMappingTechnique(strategy, TQor::GamutMapping{1});
+    TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(strategy, TQor::GamutMapping{2});
+  }
+  EXPECT_EQ(getInfo(strategy_), 0);
+  EXPECT_STREQ(source, kUncoated);
+  EXPECT_STREQ(destination, kCoated);
+  EXPECT_STREQ(illuminant, "CIE Illuminant D50");
+  EXPECT_EQ(intent, TQor::RenderingIntent::Absolute);
+  EXPECT_EQ(black, TQor::BlackGeneration::SamePure);
+  EXPECT_EQ(mapping, TQor::GamutMapping{1});
+  EXPECT_EQ(specialMapping, TQor::GamutMapping{2});
+
+  // Texts stay good while the strategy doesn't change.
+  const char *again = nullptr, *link = "before", *product = "before";
+  EXPECT_EQ(TQor_ColTransfGetSrcDstProfileNames(strategy_, &again, nullptr, true), 0);
+  EXPECT_EQ(again, source);
+  const auto orlend = TColTransf::New(library_.Get(), TQor::ColTransfType::Orlend);
+  EXPECT_EQ(TQor_ColTransfGetSrcDstProfileNames(orlend, &source, &destination, false), 0);
+  EXPECT_EQ(source, nullptr);
+  EXPECT_EQ(TQor_ColTransfGetSrcDstProfileNames(orlend, &source, &destination, true), 0);
+  EXPECT_STREQ(destination, kCoated);
+
+  using Policy = TQor::ColTransfDeviceLinkPolicy;
+  EXPECT_EQ(TQor_ColTransfGetDeviceLinkPolicy(nullptr, &link, &product), Policy::FromSettings);
+  EXPECT_STREQ(link, "before");
+  for (const auto& strategy : {StrategyHandle(), strategy_})
+    TQor_ColTransfSetDeviceLinkPolicy(strategy, Policy::Named, "orlend", "A link");
+  EXPECT_EQ(TQor_ColTransfGetDeviceLinkPolicy(strategy_, &link, &product), Policy::Named);
+  EXPECT_STREQ(link, "A link");
+  EXPECT_STREQ(product, "orlend");
+}
+
+TEST_F(HostsOfStrategies, SetBlackAndPolicies) {
+  const auto set = TProcLinkGCRPar::NewDefault({.singleColorBlack = true});
+  EXPECT_EQ(TQor_ColTransfSetProcessGCRParam(strategy_, set), 0);
+  EXPECT_EQ(TQor_ColTransfGetProcessGCRParam(strategy_), set);
+  EXPECT_EQ(TQor_ColTransfSetSpecialGCRParam(strategy_, set), 0);
+  EXPECT_EQ(TQor_ColTransfGetSpecialGCRParam(strategy_), set);
+  EXPECT_EQ(TQor_ColTransfSetProcessGCRParam(nullptr, set), -1);
+  EXPECT_EQ(TQor_ColTransfSetSpecialGCRParam(nullptr, set), -1);
+  EXPECT_FALSE(TQor_ColTransfGetProcessGCRParam(nullptr));
+  EXPECT_FALSE(TQor_ColTransfGetSpecialGCRParam(nullptr));
+
+  using TQor::CmykPolicy;
+  for (const auto& strategy : {StrategyHandle(), strategy_})
+    TQor_ColTransfSetCMYKPolicy(strategy, CmykPolicy::Off, CmykPolicy::WithinTolerance, 1.5);
+  const auto expect = [](const StrategyHandle& strategy, CmykPolicy process, CmykPolicy special,
+                         double tolerance) {
+    CmykPolicy foundProcess{7}, foundSpecial{7};
+    double found = -1;
+    TQor_ColTransfGetCMYKPolicy(strategy, &foundProcess, &foundSpecial, &found);
+    EXPECT_EQ(foundProcess, process);
+    EXPECT_EQ(foundSpecial, special);
+    EXPECT_EQ(found, tolerance);
+  };
+  expect(strategy_, CmykPolicy::Off, CmykPolicy::WithinTolerance, 1.5);
+  expect(nullptr, CmykPolicy::Off, CmykPolicy::Off, 0);
+}
+
+TEST_F(HostsOfStrategies, SetCurvesForSingleInks) {
+  using Buffer = std::array<char, 256>;
+  const struct {
+    int (*set)(StrategyHandle, const char* book, const char* ink, const char* curve);
+    int (*get)(StrategyHandle, int index, char* book, char* ink, char* curve);
+    int (*count)(StrategyHandle);
+    int (*clear)(StrategyHandle);
+  } cases[] = {{TQor_ColTransfSetInkBasedDGC, TQor_ColTransfGetInkBasedDGC,
+                TQor_ColTransfGetNumberOfInkBasedDGCs, TQor_ColTransfClearInkBasedDGCs},
+               {TQor_ColTransfSetTuningCurve, TQor_ColTransfGetTuningCurve,
+                TQor_ColTransfGetNumberOfTuningCurves, TQor_ColTransfClearTuningCurves}};
+  for (const auto& [set, get, count, clear] : cases) {
+    Buffer book{"before"}, ink{"before"}, curve{"before"};
+    EXPECT_EQ(set(nullptr, "process", "Cyan", "gain15"), -1);
+    EXPECT_EQ(set(strategy_, "process", "Cyan", "gain15"), 0);
+    EXPECT_EQ(count(nullptr), 0);
+    EXPECT_EQ(count(strategy_), 1);
+    for (const auto& [strategy, index] : {std::pair(StrategyHandle(), 0), {strategy_, 1}, {strategy_, -1}}) {
+      EXPECT_EQ(get(strategy, index, book.data(), ink.data(), curve.data()), -1);
+      for (const Buffer& text : {book, ink, curve}) EXPECT_STREQ(text.data(), "");
+    }
+    EXPECT_EQ(get(strategy_, 0, book.data(), ink.data(), curve.data()), 0);
+    EXPECT_STREQ(book.data(), "process");
+    EXPECT_STREQ(ink.data(), "Cyan");
+    EXPECT_STREQ(curve.data(), "gain15");
+    EXPECT_EQ(clear(nullptr), -1);
+    EXPECT_EQ(clear(strategy_), 0);
+    EXPECT_EQ(count(strategy_), 0);
+  }
+  EXPECT_EQ(TQor_ColTransfSetInkBasedDGC(strategy_, "process", "Cyan", nullptr), -1);
+}
+
+TEST_F(HostsOfStrategies, HearOfMissingCurves) {
+  int count = 7;
+  char** names = nullptr;
+  EXPECT_EQ(TQor_ColTransfGetMissingDGCs(nullptr, &count, &names), -1);
+  EXPECT_EQ(count, 0);
+  TQor_ColTransfSetDefaultDGC(strategy_, "gone");
+  ASSERT_EQ(TQor_ColTransfGetMissingDGCs(strategy_, &count, &names), 0);
+  ASSERT_EQ(count, 1);
+  EXPECT_STREQ(names[0], "gone");
+  std::free(names);
+}
+
+TEST_F(HostsOfStrategies, SetASubstrate) {
+  std::array<char, 256> book{"before"}, ink{"before"};
+  EXPECT_EQ(TQor_ColTransfSetOverruleSubstrateColor(nullptr, "process", "Yellow"), -1);
+  EXPECT_EQ(TQor_ColTransfGetOverruleSubstrateColor(nullptr, book.data(), ink.data()), -1);
+  EXPECT_STREQ(book.data(), "");
+  EXPECT_EQ(TQor_ColTransfSetOverruleSubstrateColor(strategy_, "process", "Yellow"), 0);
+  EXPECT_EQ(TQor_ColTransfGetOverruleSubstrateColor(strategy_, book.data(), ink.data()), 0);
+  EXPECT_STREQ(book.data(), "process");
+  EXPECT_STREQ(ink.data(), "Yellow");
+}
+
+}  // namespace
