@@ -33,6 +33,13 @@ TProc::FromLabOptions OptionsOf(const TColTransf& strategy, std::vector<bool> in
           .gamutMapping = choice.gamutMapping};
 }
 
+// The number of the ink in the process, or -1.
+int FindInk(const TProc& proc, const TQor::InkInfo& ink) {
+  const auto inks = proc.GetInkInfo();
+  const auto found = std::ranges::find(inks, ink);
+  return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
+}
+
 bool MayUseUnifiedLink(const TLibrary& library) {
   constexpr int kByProcess = 2;
   const auto config = library.GetConfig();
@@ -99,13 +106,10 @@ std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion
   ColorBuild build{std::vector<double>(GetNrCustomChannels(), 1.0), false};
   const std::span values = std::span(build.values).first(destination->GetNrInks());
 
-  if (IsOrlend() && std::ranges::count(settings_.mcInks, ink->GetInkInfo()) == 0) {
-    const auto inks = destination->GetInkInfo();
-    const auto own = std::ranges::find(inks, ink->GetInkInfo());
-    if (own != inks.end()) {
-      values[own - inks.begin()] = 0;
-      return build;
-    }
+  const bool mayStay = IsOrlend() && std::ranges::count(settings_.mcInks, ink->GetInkInfo()) == 0;
+  if (const int own = mayStay ? FindInk(*destination, ink->GetInkInfo()) : -1; own >= 0) {
+    values[own] = 0;
+    return build;
   }
 
   auto target = GetInkSimulator().GetReferenceLab(ink, mappings);

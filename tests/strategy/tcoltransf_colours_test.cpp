@@ -148,4 +148,43 @@ TEST(StrategyColours, AreFoundForALab) {
   }
 }
 
+TEST(StrategyColours, AreProofedAsJobsAre) {
+  const StrategyLibrary library;
+  const InkHandle brick = library.Ink(kBook, "Brick"), orange = library.Ink("ClassicColors", "Orange");
+  EXPECT_FALSE(library.New()->GetProofConversion(brick)) << "not a proof";
+  // The orange was measured on the paper of the coated press.
+  for (const char* source : {kCoated, kUncoated}) {
+    const auto proof = library.New(source, kSevenInks, ColTransfType::Proof);
+    for (const InkHandle& ink : {brick, orange}) {
+      const auto values = proof->GetProofConversion(ink);
+      const auto solid = proof->ConvertInkSolid(ink->GetInkInfo());
+      ASSERT_TRUE(values && solid);
+      std::vector<double> byJob;
+      for (const std::uint8_t byte : *solid) byJob.push_back(1 - byte / 255.0);
+      EXPECT_LT(Difference(LabOf(*proof, *values, RenderingIntent::Absolute),
+                           LabOf(*proof, byJob, RenderingIntent::Absolute)),
+                1.5)
+          << source << ' ' << ink->GetName() << testing::PrintToString(*values)
+          << testing::PrintToString(byJob);
+    }
+  }
+}
+
+TEST(StrategyColours, LeavePreparedJobsAlone) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  const TQor::InkInfo brick(kBook, "Brick");
+  EXPECT_FALSE(strategy->ConvertInkSolid({kBook, "no such ink"}));
+  const auto solid = strategy->ConvertInkSolid(brick);
+  ASSERT_TRUE(solid);
+  ASSERT_EQ(strategy->InitConvert({.inks = {library.Ink(kBook, "Brick")}}), 0);
+  EXPECT_FALSE(strategy->ConvertInkSolid(brick));
+  const std::uint8_t full = 255;
+  std::vector<std::uint8_t> byJob(solid->size());
+  EXPECT_EQ(strategy->ConvertAligned(&full, byJob.data(), 1), 0);
+  EXPECT_EQ(byJob, *solid);
+  strategy->EndConvert();
+  EXPECT_EQ(strategy->ConvertInkSolid(brick), solid);
+}
+
 }  // namespace

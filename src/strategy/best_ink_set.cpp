@@ -1,0 +1,217 @@
+#include "tqor/best_ink_set.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <set>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/exported.h"
+#include "platform/colour/labspace.h"
+#include "platform/text/fold.h"
+#include "strategy/coltransf_ink_simulator.h"
+#include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
+
+using TQor::ColTransfInkOption;
+using Result = TQor::FindBestInkSetStruct;
+using Lab = std::array<double, 3>;
+
+namespace {
+
+// ---- how a strategy treats one ink ----
+
+struct Treatment {
+  Result::Category category;
+  bool isConverted = true;
+  const AdvOptItem* item = nullptr;
+  std::string book{}, table{};  // of a conversion table, the latter as people see it
+};
+
+// The conversion table that the strategy chose for the ink's book, when it holds the ink.
+std::optional<std::string> FindTable(TColTransf& strategy, const TQor::InkInfo& ink) {
+  const std::string& book = ink.GetBookName();
+  if (strategy.GetForPantone(book) != TQor::ColTransfPantoneOption::ConversionTable) return std::nullopt;
+  const auto tables = strategy.GetConversionTables(book);
+  const int chosen = strategy.GetForPantoneGUI(book);
+  const auto inks = strategy.GetLibrary()->GetInkDatabase();
+  if (!inks->GetConversionTableValues(tables->names.at(chosen), book, ink.GetInkName())) return std::nullopt;
+  return tables->guiNames.at(chosen);
+}
+
+std::string GetGuiNameOfTable(TColTransf& strategy, const AdvOptItem& item) {
+  const auto tables = strategy.GetConversionTables(item.ink.GetBookName());
+  const auto place = std::ranges::find(tables->names, item.table);
+  return place == tables->names.end() ? item.table : tables->guiNames.at(place - tables->names.begin());
+}
+
+Treatment TreatByItem(TColTransf& strategy, const AdvOptItem& item) {
+  switch (item.option) {
+    case ColTransfInkOption::ConversionTable:
+      return {Result::ByConversionTable, true, &item, item.ink.GetBookName(),
+              GetGuiNameOfTable(strategy, item)};
+    case ColTransfInkOption::CustomValues:
+      return {Result::CustomValues, true, &item};
+    case ColTransfInkOption::KeepInOutput:
+      return {Result::KeptInOutput, false};
+    case ColTransfInkOption::DoNotProof:
+      return {Result::NotPrinted, false};
+    case ColTransfInkOption::RefinedOutputProfileValues:
+    case ColTransfInkOption::RefinedOnThePress:
+      return {item.measuredLab ? Result::RefinedAndMeasured : Result::Refined, true, &item};
+    case ColTransfInkOption::StabilizedColorBuild:
+      return {Result::StabilizedColorBuild};
+    default:
+      return {Result::Converted};
+  }
+}
+
+Treatment Treat(TColTransf& strategy, const TInk& ink, double opacity) {
+  constexpr double kTransparent = 0.02;
+  const StrategySettings& settings = strategy.GetSettings();
+  const TQor::InkInfo info = strategy.MapInk(ink.GetInkInfo());
+  if (strategy.InkIsProcessInk(info)) return {Result::ProcessInk, false};
+  if (EqualsCi(ink.GetBookName(), TLooseInks::kBook))
+    return {Result::Unregistered, !strategy.IsOrlend() || settings.convertUnregisteredInks != 0};
+  if (const AdvOptItem* const item = strategy.GetAdvItem(strategy.AdvItemFindInk(info)))
+    return TreatByItem(strategy, *item);
+  if (const auto table = FindTable(strategy, info))
+    return {Result::ByConversionTable, true, nullptr, info.GetBookName(), *table};
+  const bool isOpaque = std::max(ink.GetOpacity(), opacity) > kTransparent;
+  if (strategy.IsOrlend() && settings.convertOpaqueInks == 0 && isOpaque)
+    return {Result::KeptInOutput, false};
+  return {Result::Converted};
+}
+
+// ---- what it prints ----
+
+// Shares of the destination's inks for the solid of each ink. Nothing when the job cannot be done.
+std::optional<std::vector<std::vector<double>>> ConvertSolids(TColTransf& strategy,
+                                                              const std::vector<InkHandle>& inks) {
+  struct Job {
+    TColTransf& strategy;
+    ~Job() { strategy.EndConvert(TColTransf::SpotLinks::keep); }
+  } job{strategy};
+  if (strategy.InitConvert({.inks = inks, .makesTables = false}) != 0) {
+    error_mess_fl("TQor_ColTransfFindBestInkSet : InitConvert failed for strategy " + strategy.GetName());
+    return std::nullopt;
+  }
+  // One sample for each ink, with the others left out.
+  const std::size_t count = inks.size(), channels = strategy.GetNumberOfOutputInks();
+  std::vector<std::uint8_t> input(count * count), output(channels * count);
+  std::vector<const std::uint8_t*> in;
+  std::vector<std::uint8_t*> out;
+  for (std::size_t ink = 0; ink < count; ++ink) {
+    input[ink * count + ink] = 255;
+    in.push_back(&input[ink * count]);
+  }
+  for (std::size_t channel = 0; channel < channels; ++channel) out.push_back(&output[channel * count]);
+  if (strategy.Convert(in.data(), out.data(), static_cast<int>(count), 1, 1) != 0) return std::nullopt;
+
+  std::vector<std::vector<double>> solids(count);
+  for (std::size_t ink = 0; ink < count; ++ink)
+    for (int channel = 0; channel < strategy.GetNumberOfInksInDstProc(); ++channel)
+      solids[ink].push_back(out[channel][ink] / 255.0);
+  return solids;
+}
+
+// The colours of these shares, as the strategy compares them with those that inks are to have.
+std::optional<std::vector<Lab>> GetLabs(TColTransf& strategy,
+                                        const std::vector<std::vector<double>>& solids) {
+  using enum TQor::RenderingIntent;
+  const StrategySettings& settings = strategy.GetSettings();
+  const auto destination = strategy.LoadDstProc();
+  if (!destination) return std::nullopt;
+  const bool isAbsolute = strategy.IsDigital() || strategy.IsOrlend() ||
+                          settings.match == TQor::ColTransfMatch::Solids ||
+                          strategy.GetSrcDstProfileNames().intent == Absolute;
+  const TProc::ToXYZPar par{.intent = isAbsolute ? Absolute : Relative,
+                            .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant)};
+  std::vector<Lab> labs(solids.size());
+  for (std::size_t i = 0; i < solids.size(); ++i) {
+    std::vector<double> device;
+    for (const double share : solids[i]) device.push_back(1 - share);
+    if (destination->ToLab(device, labs[i], par) != 0) return std::nullopt;
+  }
+  return labs;
+}
+
+std::vector<double> GetStoredShares(TColTransf& strategy, const AdvOptItem& item, int channels) {
+  std::vector<double> shares = strategy.AdvItemGetValues(item).value_or(std::vector<double>());
+  shares.resize(channels);
+  for (double& share : shares) share /= 100;
+  return shares;
+}
+
+// An ink that is converted and compared.
+struct Candidate {
+  std::size_t number;
+  bool isStored = false;          // whether the strategy has its values
+  std::optional<Lab> measured{};  // of those values
+};
+
+// Tells what becomes of the inks, and answers those that are to be converted.
+std::vector<Candidate> Classify(TColTransf& strategy, const std::vector<InkHandle>& inks,
+                                const std::vector<double>& opacities, bool useFirstTable, Result& result) {
+  strategy.InitOutputSpace(inks);
+  const int channels = strategy.GetNumberOfOutputInks();
+  strategy.EndConvert(TColTransf::SpotLinks::keep);
+  std::vector<Candidate> candidates;
+  std::set<std::string> books;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const Treatment treatment = Treat(strategy, *inks[i], i < opacities.size() ? opacities[i] : 0);
+    result.category[i] = treatment.category;
+    result.tableName[i] = treatment.table;
+    if (!treatment.isConverted) continue;
+    Candidate& candidate = candidates.emplace_back(Candidate{i});
+    if (!treatment.book.empty()) books.insert(treatment.book);
+    candidate.isStored = treatment.book.empty() ? treatment.item != nullptr : useFirstTable;
+    if (!candidate.isStored || !treatment.item) continue;
+    result.outputValues[i] = GetStoredShares(strategy, *treatment.item, channels);
+    if (treatment.category == Result::RefinedAndMeasured) candidate.measured = treatment.item->measuredLab;
+  }
+  if (useFirstTable)
+    for (const std::string& book : books) strategy.SetForPantone(0, book);
+  return candidates;
+}
+
+int FindBestInkSet(TColTransf& strategy, double maxDeltaE, const std::vector<InkHandle>& inks, Result& result,
+                   TQor::DifferenceFunction difference, bool useFirstTable,
+                   const std::vector<double>& opacities) {
+  const std::size_t count = inks.size();
+  result = {.deltaE = std::vector(count, -1.0),
+            .category = std::vector<std::int32_t>(count, Result::NotAnalysed),
+            .tableName = std::vector<std::string>(count),
+            .outputValues = std::vector<std::vector<double>>(count)};
+  const auto candidates = Classify(strategy, inks, opacities, useFirstTable, result);
+  if (candidates.empty()) return 0;
+
+  std::vector<InkHandle> converted;
+  for (const Candidate& candidate : candidates) converted.push_back(inks[candidate.number]);
+  const auto solids = ConvertSolids(strategy, converted);
+  const auto labs = solids ? GetLabs(strategy, *solids) : std::nullopt;
+  if (!labs) return -1;
+  TColTransfInkSimulator& simulator = strategy.GetInkSimulator();
+  for (std::size_t i = 0; i < candidates.size(); ++i) {
+    const auto& [number, isStored, measured] = candidates[i];
+    const Lab wanted = simulator.GetReferenceLab(converted[i], TColTransf::Mappings::applied).value_or(Lab());
+    const Lab printed = measured.value_or((*labs)[i]);
+    const double deltaE = std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, printed, difference));
+    result.deltaE[number] = deltaE;
+    if (!isStored) result.outputValues[number] = (*solids)[i];
+    if (!(deltaE <= maxDeltaE)) result.withinTolerance = false;
+  }
+  return 0;
+}
+
+}  // namespace
+
+int TQor_ColTransfFindBestInkSet(std::shared_ptr<TColTransf> strategy, double maxDeltaE,
+                                 const std::vector<InkHandle>& inks, Result* result,
+                                 TQor::DifferenceFunction difference, bool useFirstTable,
+                                 const std::vector<double>& opacities, bool) {
+  const bool isComplete = result && maxDeltaE > 0 && !inks.empty() && std::ranges::count(inks, nullptr) == 0;
+  return Exported(isComplete ? strategy : nullptr, -1, [&](TColTransf& s) {
+    return FindBestInkSet(s, maxDeltaE, inks, *result, difference, useFirstTable, opacities);
+  });
+}
