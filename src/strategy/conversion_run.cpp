@@ -65,7 +65,7 @@ struct Run {
       : job(job),
         inputCurves(FindCurves(job.inputCurves, job.inputs)),
         outputCurves(FindCurves(job.outputCurves, job.channels)) {}
-  // False when one of them cannot convert so many samples.
+  // False when one cannot convert so many samples.
   bool GetLinks(std::size_t samples);
 
   const Conversion& job;
@@ -145,7 +145,8 @@ Tables::Tables(const Conversion& job)
   for (const auto& ink : job.opaqueInks) {
     auto& solid = solids.emplace_back();
     for (const double percent : ink.solid)
-      solid.push_back(static_cast<std::uint8_t>(out.noInk + percent * (out.solid - out.noInk) / 100 + 0.5));
+      solid.push_back(
+          static_cast<std::uint8_t>(std::lround(out.noInk + percent * (out.solid - out.noInk) / 100)));
   }
   for (const auto& ink : job.extraInks) {
     const double opacity = ink.opacity > kTransparent ? ink.opacity : 0;
@@ -390,36 +391,35 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
 
 // ---- all strips ----
 
-// Calls convert(first, count) for each strip, after prepare() on each thread.
-template <class Prepare>
-int ForStrips(std::size_t samples, const Prepare& prepare) {
+template <class Convert>
+int OnAllCores(std::size_t samples, const Convert& convert) {
   const auto strips = static_cast<std::int32_t>((samples + kStrip - 1) / kStrip);
-  const auto convertSome = [&](std::int32_t first, std::int32_t end) {
-    const std::size_t last = std::min(end * kStrip, samples);
-    auto convert = prepare();
-    for (std::size_t at = first * kStrip; at < last; at += kStrip)
-      if (convert(at, std::min(kStrip, last - at)) != 0) return -1;
-    return 0;
-  };
-  return TQor::ParallelFor(convertSome, strips, kThreshold);
+  return TQor::ParallelFor(
+      [&](std::int32_t first, std::int32_t end) {
+        return convert(first * kStrip, std::min(end * kStrip, samples));
+      },
+      strips, kThreshold);
 }
 
 int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   std::vector<Plane> inks;
   for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
   pixels.in = inks;
-  return ForStrips(pixels.count, [&] {
-    return [&](std::size_t first, std::size_t count) {
-      return ConvertByLink(run, PartOfPixels(pixels, first, first + count).Get());
-    };
+  return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
+    for (; first < end; first += kStrip)
+      if (ConvertByLink(run, PartOfPixels(pixels, first, std::min(first + kStrip, end)).Get()) != 0)
+        return -1;
+    return 0;
   });
 }
 
 int ConvertAll(const Run& run, const LinkPixels& pixels) {
   const Tables tables(run.job);
-  return ForStrips(pixels.count, [&] {
-    return [&, strip = Strip(run, tables, std::min(kStrip, pixels.count))](
-               std::size_t first, std::size_t count) mutable { return strip.Convert(pixels, first, count); };
+  return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
+    Strip strip(run, tables, std::min(kStrip, end - first));
+    for (; first < end; first += kStrip)
+      if (strip.Convert(pixels, first, std::min(kStrip, end - first)) != 0) return -1;
+    return 0;
   });
 }
 
