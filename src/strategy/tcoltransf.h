@@ -441,6 +441,8 @@ class TColTransf : public TQorObj {
   AdvOptItem MakeStoredItem(AdvOptItem item);
   // In the place of another one, with what follows from it.
   void PutAdvItem(int index, AdvOptItem item);
+  // Without one the ink is converted by its own colour.
+  void SetAdjustedTarget(int index, const std::optional<AdvOptItem::Lab>& lab);
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 

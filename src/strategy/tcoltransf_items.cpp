@@ -134,12 +134,15 @@ bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> 
 // The option at a position of the list that people see. Beyond it, the first one behind the tables.
 void Select(TColTransf& strategy, AdvOptItem& item, std::size_t position) {
   const auto tables = strategy.GetConversionTables(item.ink.GetBookName());
-  const auto options = GetInkOptions(strategy.GetType());
   const std::size_t count = tables->names.size();
-  item.table = position < count ? tables->names[position] : std::string();
-  item.option = position < count                    ? Option::ConversionTable
-                : position - count < options.size() ? options[position - count]
-                                                    : options.front();
+  if (position < count) {
+    item.option = Option::ConversionTable;
+    item.table = tables->names[position];
+    return;
+  }
+  const auto options = GetInkOptions(strategy.GetType());
+  item.option = options[position - count < options.size() ? position - count : 0];
+  item.table.clear();
 }
 
 // The ink that gets a channel of its own; empty for none.
@@ -255,6 +258,12 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
   return item;
 }
 
+void TColTransf::SetAdjustedTarget(int index, const std::optional<AdvOptItem::Lab>& lab) {
+  AdvOptItem& item = settings_.items[index];
+  item.adjustedTargetLab = lab;
+  if (simulator_) simulator_->InvalidateInk(item.ink);
+}
+
 void TColTransf::PutAdvItem(int index, AdvOptItem item) {
   constexpr std::int64_t kMilliseconds = 1000;
   if (IsOrlend() || IsDigital()) item.lastModified = std::time(nullptr) * kMilliseconds;
@@ -305,16 +314,12 @@ int TColTransf::AdvItemChange(int index, const NewItem& change, int option) {
   const int other = AdvItemFindInk(item.ink);
   if (other >= 0 && other != index) return Fail("TColTransf::AdvItemChange - Ink already in list");
 
-  const auto setTarget = [&](const std::optional<AdvOptItem::Lab>& lab) {
-    settings_.items[index].adjustedTargetLab = lab;
-    if (simulator_) simulator_->InvalidateInk(before.ink);
-  };
-  setTarget({});  // the ink is converted by its own colour
+  SetAdjustedTarget(index, {});
   item.measuredLab = change.measuredLab;
   item.adjustedTargetLab = change.adjustedTargetLab;
   if (option >= 0) Select(*this, item, option);
   if (!(option >= 0 ? FindValues(*this, item, change.values, before) : Choose(*this, item))) {
-    setTarget(before.adjustedTargetLab);
+    SetAdjustedTarget(index, before.adjustedTargetLab);
     return Fail("TColTransf::AdvItemChange - Conversion failed for ink " + item.ink.GetInkName() + " " +
                 item.ink.GetBookName());
   }
@@ -367,9 +372,11 @@ void TColTransf::AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem
       (IsOrlend() || IsDigital()) && !change.freed.empty() && item.NeedsRecalculation(change.whenFreed);
   if (!hasToChange && !mayChange) return;
 
-  if (!Choose(*this, item) && !losesTable) return;
-  if (!hasToChange && !IsAnyUsed(AdvItemGetValues(item).value_or(std::vector<double>()), change.freed))
-    return;
+  SetAdjustedTarget(index, {});
+  const bool isConverted = Choose(*this, item);
+  const bool changes =
+      hasToChange || IsAnyUsed(AdvItemGetValues(item).value_or(std::vector<double>()), change.freed);
+  if (!changes || !(isConverted || losesTable)) return SetAdjustedTarget(index, item.adjustedTargetLab);
   item.measuredLab.reset();
   PutAdvItem(index, std::move(item));
 }
