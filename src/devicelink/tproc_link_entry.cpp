@@ -156,16 +156,6 @@ void ForEachInkSavingValue(Values& values, Visit&& visit) {
 // Neither listed in a file nor one that every library has.
 bool IsPassing(const TProc& proc) { return !proc.IsDatabaseProc() && !proc.IsPseudoProc(); }
 
-std::string ProcessItem(const TProc& proc) {
-  constexpr std::array<std::string_view, 2> kProfiles{".icc", ".icm"};
-  const std::string& name = StoredName(proc);
-  const bool isProfile = std::ranges::any_of(kProfiles, [&](std::string_view end) {
-    return name.size() > end.size() && EqualsCi(std::string_view(name).substr(name.size() - end.size()), end);
-  });
-  return isProfile ? TQor_EncodeIllegalCharactersWithoutSuffix(name, kNameSetButBlank, kProfiles)
-                   : TQor_EncodeIllegalCharacters(name);
-}
-
 // Whether the destination has further inks, which are used where the first four don't suffice.
 bool UsesFurtherInks(const TProcLinkPar& par) {
   return par.destination->IsMCProc() && par.cmykPolicy != CmykPolicy::Always &&
@@ -246,8 +236,8 @@ Items GetLinkItems(const TProcLink& link) {
     if (std::string text = AsText(value); !text.empty()) items.emplace_back(item, std::move(text));
   };
   const auto isBlackMap = [&](auto... maps) { return ((par.blackMap == maps) || ...); };
-  add("src_process", ProcessItem(*par.source));
-  add("dst_process", ProcessItem(*par.destination));
+  add("src_process", EncodeProcessName(StoredName(*par.source)));
+  add("dst_process", EncodeProcessName(StoredName(*par.destination)));
   add("kmap", isBlackMap(BlackGeneration::Black));
   add("nobm", isBlackMap(BlackGeneration::SameAmount, BlackGeneration::SamePure));
   add("singlecolorblack", isBlackMap(BlackGeneration::SamePure));

@@ -30,6 +30,7 @@ class TopicText;
 struct ConversionTableNames;
 struct Rdb;
 struct SpotInks;
+struct StrategyFile;
 struct TWFC;
 
 // Inks of the destination that converted colours may use from now on, and those that they may not, by number.
@@ -64,9 +65,12 @@ class TColTransf : public TQorObj {
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                          std::string_view product, std::string_view link,
                                          TQor::Resolution resolution);
-  // The stored one of that name; the error tells when it could not be read.
+  // The stored one of that name; the error tells when it could not be read. Whoever has its file read already
+  // gives that, and the type that it tells.
   static std::shared_ptr<TColTransf> Load(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                           std::string_view name);
+  static std::shared_ptr<TColTransf> Load(std::shared_ptr<TLibrary> library, std::string_view name,
+                                          const StrategyFile& file);
 
   // Without what is special about the kind.
   TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type);
@@ -434,6 +438,18 @@ class TColTransf : public TQorObj {
   void UpdateForKind(int mode, std::string_view oldDestination);
   void UpdateProcessGCRForKind(int mode, std::string_view oldDestination);
   void UpdateSpecialBlackGeneration(int mode);
+
+  // ---- tcoltransf_load.cpp ----
+  void TakeFile(const StrategyFile& file);
+  // What the file does not tell, or tells only for the inks of the destination; null without that.
+  void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
+  void CheckStoredTables();
+
+  // ---- tcoltransf_save.cpp ----
+  // The link for process inks under that name, in place of whatever has it.
+  bool StoreLink(std::string_view name);
+  // The one that a strategy of that name no longer has, unless its new one took the place.
+  void DeleteFormerLink(std::string_view name, bool hasLink);
 
   // ---- tcoltransf_items.cpp ----
   // An item with the fields of a file, once the processes and their free inks are known. An option or a table

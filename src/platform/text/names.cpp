@@ -1,6 +1,7 @@
 #include "platform/text/names.h"
 
 #include <algorithm>
+#include <array>
 #include <random>
 
 #include "platform/text/fold.h"
@@ -52,6 +53,15 @@ std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std
   };
   const auto suffix = std::ranges::find_if(suffixes, ends);
   return EncodeStart(name, name.size() - (suffix == suffixes.end() ? 0 : suffix->size()), set);
+}
+
+std::string EncodeProcessName(std::string_view name) {
+  constexpr std::array<std::string_view, 2> kProfiles{".icc", ".icm"};
+  const bool isProfile = std::ranges::any_of(kProfiles, [&](std::string_view extension) {
+    return name.size() > extension.size() && EqualsCi(name.substr(name.size() - extension.size()), extension);
+  });
+  return isProfile ? TQor_EncodeIllegalCharactersWithoutSuffix(name, kNameSetButBlank, kProfiles)
+                   : TQor_EncodeIllegalCharacters(name);
 }
 
 std::string TQor_DecodeIllegalCharacters(std::string_view name) {

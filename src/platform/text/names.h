@@ -26,6 +26,10 @@ std::string TQor_EncodeIllegalCharacters(std::string_view name, std::string_view
 std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std::string_view set,
                                                       std::span<const std::string_view> suffixes);
 
+// The name of a process in the files of device links and strategies. That of an ICC profile keeps its blanks
+// and the full stop of its extension.
+std::string EncodeProcessName(std::string_view name);
+
 // Undoes one encoding, whatever its set. A name without escapes comes back unchanged.
 std::string TQor_DecodeIllegalCharacters(std::string_view name);
 

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+
+#include "library/time_stamp.h"
+#include "platform/files/paths.h"
+#include "platform/text/topic_text.h"
+#include "strategy/strategy_settings.h"
+#include "tqor/kinds.h"
+
+class TLibrary;
+struct Rdb;
+
+// The newest build of the engine whose strategies this one reads.
+inline constexpr int kEngineVersion = 26200;
+
+// The file of a strategy, as it was read.
+struct StrategyFile {
+  TopicText text;
+  TTimeStamp time;  // of the file
+
+  // Nothing for a file that is missing or empty. Any thread may read.
+  static std::optional<StrategyFile> Read(const fs::path& file);
+
+  // What tells whether and how to make the strategy.
+  TQor::ColTransfType GetType() const;
+  int GetEngineVersion() const;  // the first build of the engine that reads it
+};
+
+// What files tell beside the settings.
+struct StrategyFacts {
+  TQor::ColTransfType type;
+  int engineVersion;
+  bool needsDeviceLink;      // for process inks
+  bool isForStorage = true;  // else for a hash, which leaves out what says nothing about the colours
+};
+
+void WriteSettings(Rdb& file, const StrategySettings& settings, const StrategyFacts& facts);
+// What is missing is as a new strategy has it, or as older files mean it. What follows from processes is for
+// TColTransf::ReadText: black generation that the file doesn't tell is None, special books have only the name
+// of their table, and items may have options that the kind doesn't offer.
+StrategySettings ReadSettings(const TopicText& text, TQor::ColTransfType type, const TLibrary& library);

@@ -1,0 +1,150 @@
+#include <algorithm>
+#include <utility>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "platform/text/numbers.h"
+#include "process/tproc.h"
+#include "strategy/strategy_file.h"
+#include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
+
+// How a strategy comes out of its file.
+
+using TQor::BlackGeneration;
+
+namespace {
+
+// What the flags of older files mean.
+BlackGeneration FindOldBlackGeneration(const TopicText& text, bool hasLink) {
+  const auto find = [&](std::string_view item, int otherwise) {
+    std::string value;
+    if (!str_search_rdb(text, "ICC Process Link Definition for CMYK", item, value)) return otherwise;
+    std::string_view rest = value;
+    return ScanNumber<int>(rest).value_or(0);
+  };
+  if (const int mapping = find("Black Mapping", 0); mapping != 0) return BlackGeneration{mapping};
+  if (find("No Black Mapping", hasLink) != 1) return BlackGeneration::Separation;
+  return find("Single Color Black", 0) == 1 ? BlackGeneration::SamePure : BlackGeneration::SameAmount;
+}
+
+// Damaged files may tell any places.
+void CloseGaps(std::vector<ExtraOutputInk>& inks) {
+  std::vector<ExtraOutputInk*> inOrder;
+  for (ExtraOutputInk& ink : inks)
+    if (ink.customValue >= 0) inOrder.push_back(&ink);
+  std::ranges::stable_sort(inOrder, {}, &ExtraOutputInk::customValue);
+  for (std::size_t i = 0; i < inOrder.size(); ++i) inOrder[i]->customValue = static_cast<int>(i);
+}
+
+}  // namespace
+
+std::shared_ptr<TColTransf> TColTransf::Load(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
+                                             std::string_view name) {
+  auto strategy = std::make_shared<TColTransf>(std::move(library), type);
+  strategy->name_ = name;
+  strategy->ReloadFromFile();
+  return strategy;
+}
+
+std::shared_ptr<TColTransf> TColTransf::Load(std::shared_ptr<TLibrary> library, std::string_view name,
+                                             const StrategyFile& file) {
+  auto strategy = std::make_shared<TColTransf>(std::move(library), file.GetType());
+  strategy->name_ = name;
+  strategy->TakeFile(file);
+  return strategy;
+}
+
+void TColTransf::ReloadFromFile(std::string_view name) {
+  ReleaseLoadedObjects();
+  const bool isOwn = name.empty() || EqualsCi(name, name_);
+  if (isOwn) {
+    formerLink_ = {};
+    isSaved_ = false;
+    fileTime_.reset();
+  } else {
+    UnloadLinks();
+  }
+  SetError({}, false);
+  settings_ = TColTransf(GetLibrary(), type_).settings_;
+  Discard(kNothingElse);
+
+  const std::string source(isOwn ? name_ : name);
+  if (source.empty()) return UpdateSpecialInkConversionTables(TableChoice::reset);
+  const auto found =
+      GetLibrary()->SearchFile("coltrfrm", source, "ctr", FileName::encoded, ReportMissing::no);
+  const auto file = found.status == 0 ? StrategyFile::Read(found.path) : std::nullopt;
+  if (!file) {
+    Fail("TColTransf::LoadColTransf() : Color Strategy " + source +
+         (found.status == 0 ? " could not be loaded: empty file" : " not found"));
+    return;
+  }
+  if (isOwn) return TakeFile(*file);
+  const std::string own = std::exchange(name_, source);
+  ReadText(file->text);
+  name_ = own;
+}
+
+void TColTransf::TakeFile(const StrategyFile& file) {
+  ReadText(file.text);
+  fileTime_ = file.time;
+  isSaved_ = true;
+}
+
+void TColTransf::ReadText(const TopicText& text) {
+  SetError({}, false);
+  StrategySettings settings = ReadSettings(text, type_, *GetLibrary());
+  settings.resolution = settings_.resolution;
+  settings_ = std::move(settings);
+  if (std::string value; !str_search_rdb(text, "put opaque inks last", "value", value))
+    settings_.putOpaqueInksLast = EqualsCi(name_, "linear");
+  CloseGaps(settings_.extraOutputInks);
+
+  // The rest asks for processes, which are the same on any substrate: that ink need not be made.
+  TQor::InkInfo substrate = std::exchange(settings_.substrate, {});
+  const auto destination = LoadDstProc();
+  CompleteBlackGeneration(text, destination.get());
+  if (destination) {
+    CheckStoredTables();
+    const int values = destination->GetNrInks() + GetNrExtraCustomInks();
+    for (AdvOptItem& item : settings_.items) {
+      item = MakeStoredItem(std::move(item));
+      if (!item.values.empty()) item.values.resize(values);
+    }
+  }
+  settings_.substrate = std::move(substrate);
+}
+
+void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* destination) {
+  InkChoice &process = settings_.process, &special = settings_.special;
+  if (process.blackGeneration == BlackGeneration::None) {
+    process.blackGeneration = FindOldBlackGeneration(text, !settings_.linkName.empty());
+    if (destination && destination->IsMCProc() && process.cmykPolicy != TQor::CmykPolicy::Always &&
+        !InkMaskSelectsFirstFourOnly(destination->GetNrInks(), GetMcChannelMask()))
+      process.blackGeneration = BlackGeneration::Maximum;
+  }
+  if (special.blackGeneration != BlackGeneration::None) return;
+  special.blackGeneration = BlackGeneration::Separation;
+  if (!destination) return;
+  UpdateSpecialBlackGeneration(2);
+  if (settings_.match == TQor::ColTransfMatch::Solids && destination->IsNAndKProc())
+    special.blackGeneration = BlackGeneration::OfProcess;
+}
+
+void TColTransf::CheckStoredTables() {
+  for (std::size_t book = 0; book < kSpecialBooks; ++book) {
+    std::string& table = settings_.specialBooks[book].table;
+    const std::string name(kSpecialBookNames[book]);
+    if (table.empty() || std::ranges::count(GetConversionTables(name)->names, table) > 0) continue;
+    table.clear();
+    const auto inks = GetLibrary()->GetInkDatabase();
+    SetError(
+        "TColTransf::LoadColTransf : The Color Strategy refers to an unknown conversion table for ink book " +
+            (inks ? inks->GetGUINameOfBook(name) : name) +
+            ".\nThe conversion table will be reset to default.",
+        true);
+    dbg(error_.text);
+  }
+}

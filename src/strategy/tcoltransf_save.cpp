@@ -1,0 +1,121 @@
+#include <algorithm>
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/resourcedb/resource_file.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "process/tprocfac.h"
+#include "strategy/strategy_file.h"
+#include "strategy/tcoltransf.h"
+
+// How a strategy gets into its file, with the device link that is stored for it.
+
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+
+bool TColTransf::CheckValues() {
+  const std::string caller = "TColTransf::CheckValues : ";
+  SetError({}, false);
+  const auto fail = [&](const std::string& reason) { return Fail(caller + reason) == 0; };
+  if (settings_.linkPolicy == Policy::Named && settings_.linkName.empty())
+    return fail("No Process Link selected for CMYK.");
+  if (!NeedsDeviceLink()) return true;
+
+  const bool isStored = settings_.linkPolicy != Policy::FromSettings && !settings_.linkName.empty();
+  if (isStored && !GetLibrary()->GetProcLinkFac()->GetProcNames(settings_.linkProduct, settings_.linkName))
+    return fail("Cannot get name of source or destination process for process link " + settings_.linkName +
+                " in " + settings_.linkProduct);
+  const std::string& destination = settings_.destination.empty() ? settings_.source : settings_.destination;
+  if (!isStored && !GetLibrary()->GetProcFac()->MakeProc(destination))
+    return fail("The profile " + destination + " can not be loaded");
+
+  for (const AdvOptItem& item : settings_.items) {
+    if (GetLibrary()->GetInkDatabase()->NewInkByInfo(item.ink)) continue;
+    SetError(caller + "Ink " + item.ink.GetInkName() + " doesn't exist in book " + item.ink.GetBookName(),
+             true);
+    dbg(error_.text);
+    return false;
+  }
+  return true;
+}
+
+bool TColTransf::IsFileChanged() const { return IsUsable() && fileTime_ && !fileTime_->IsUpToDate(); }
+
+std::int64_t TColTransf::GetLastModificationDate() const { return fileTime_ ? fileTime_->GetTime() : -1; }
+
+int TColTransf::Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress) {
+  const std::string caller = "TColTransf::Save : ";
+  if (name.empty()) return Fail(caller + "Cannot save strategy without name");
+  const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
+  if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
+
+  const bool hasLink = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
+  const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, name);
+  if (hasLink && LoadCMYKProcLink({.makesTables = isLinkNew, .progress = progress}) != 0) return -1;
+
+  const auto text = rdb_open();
+  WriteRdbOutput(*text, hasLink ? name : settings_.linkName);
+  AtomicFile file(path);
+  file.Stream() << rdb_text(*text).Format("=\t");
+  // The link stands before the file tells of it, but a full disk shows before the old link is replaced.
+  const auto fail = [&] {
+    return Fail("TColTransf::WriteRdbOutput : Cannot create file " + Ostrel::ToUTF8String(path));
+  };
+  if (!file.Flush()) return fail();
+  if (isLinkNew && !StoreLink(name)) return -1;
+  if (!file.Commit()) return fail();
+
+  DeleteFormerLink(name, hasLink);
+  if (!EqualsCi(name, name_)) return 0;
+  if (hasLink) settings_.linkName = name;
+  formerLink_ = {};
+  fileTime_.emplace(path, false);
+  isSaved_ = true;
+  return 0;
+}
+
+bool TColTransf::StoreLink(std::string_view name) {
+  TProcLink& link = *links_.process;
+  const std::string former = link.GetName();
+  link.SetName(name);
+  if (GetLibrary()->GetProcLinkFac()->SaveProcLinkInDB(links_.process) == 0) {
+    link.UnloadAcceleration();
+    return true;
+  }
+  link.SetName(former);
+  Fail("TColTransf::WriteColTransf : " + std::string(settings_.linkName.empty() ? "Saving" : "Copying") +
+       " of cmykproclink goes wrong");
+  return false;
+}
+
+void TColTransf::DeleteFormerLink(std::string_view name, bool hasLink) {
+  if (!EqualsCi(formerLink_.name, name)) return;
+  const bool isReplaced = hasLink && EqualsCi(formerLink_.product, settings_.linkProduct);
+  if (!isReplaced) GetLibrary()->GetProcLinkFac()->DeleteProcLink(formerLink_.product, formerLink_.name);
+  formerLink_ = {};
+}
+
+void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose) {
+  const bool isForStorage = purpose == TextFor::Storage;
+  const StrategyFacts facts{type_, GetRequiredEngineVersion(), NeedsDeviceLink(), isForStorage};
+  const auto warn = [&](const std::string& text) {
+    SetError("TColTransf::WriteRdbOutput : " + text, true);
+    error_mess_fl(error_.text);
+  };
+  const auto namesOf = [](const TQor::InkInfo& ink) { return ink.GetBookName() + " " + ink.GetInkName(); };
+
+  StrategySettings settings = settings_;
+  settings.linkName = isForStorage || settings.linkPolicy != Policy::Cached ? linkName : "";
+  for (const ExtraOutputInk& extra : settings.extraOutputInks)
+    if (!GetLibrary()->GetInkDatabase()->NewInkByInfo(extra.ink))
+      warn("Missing extra output ink " + namesOf(extra.ink));
+  std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
+    constexpr std::size_t kMost = 50;  // that older engines have room for
+    if (modification.labOffsets.size() <= kMost) return false;
+    warn("Too many percentages of ink " + namesOf(modification.ink));
+    return true;
+  });
+  WriteSettings(file, settings, facts);
+}

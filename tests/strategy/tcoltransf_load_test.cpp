@@ -1,0 +1,142 @@
+#include <boost/filesystem/operations.hpp>
+
+#include "platform/files/files.h"
+#include "platform/text/messages.h"
+#include "strategies.h"
+#include "strategy/strategy_file.h"
+
+namespace {
+
+using TQor::BlackGeneration;
+using TQor::ColTransfInkOption;
+using TQor::ColTransfType;
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+
+const std::string kConversions = "[Default Conversions]\n",
+                  kProcesses = "[ICC Process Link Definition for CMYK]\n";
+
+struct StrategyFiles : StrategyLibrary {
+  void Write(std::string_view name, std::string_view text, std::string_view area = "w") const {
+    fs::create_directories(copy.root / std::string(area) / "coltrfrm");
+    ASSERT_TRUE(SaveFile(copy.root / std::string(area) / "coltrfrm" / (std::string(name) + ".ctr"), text));
+  }
+  std::shared_ptr<TColTransf> Read(std::string_view text, ColTransfType type = ColTransfType::Classic) const {
+    auto strategy = std::make_shared<TColTransf>(Get(), type);
+    strategy->ReadText(TopicText::Parse(text));
+    return strategy;
+  }
+};
+
+TEST(StrategyReading, FindsWhatOlderFilesMean) {
+  const StrategyFiles library;
+  struct {
+    std::string text;
+    ColTransfType type;
+    bool (*isRead)(const StrategySettings&);
+  } cases[] = {
+      {"", ColTransfType::Classic,
+       [](const StrategySettings& s) {
+         return s.source == kCoated && s.destination == kCoated && s.linkPolicy == Policy::FromSettings &&
+                s.illuminant == "CIE Illuminant D50" && !s.useOptimizedDgc;
+       }},
+      {kConversions + "CMYK=0", ColTransfType::Classic,
+       [](const StrategySettings& s) { return s.linkPolicy == Policy::FromSettings; }},
+      {kConversions + "CMYK=0", ColTransfType::Digital,
+       [](const StrategySettings& s) { return s.linkPolicy == Policy::Cached; }},
+      {kConversions + "CMYK=1\nCMYK Product Name=verolt\nCMYK Process Link=My~20link", ColTransfType::Classic,
+       [](const StrategySettings& s) {
+         return s.linkPolicy == Policy::Named && s.linkProduct == "dorvr" && s.linkName == "My link" &&
+                s.source.empty() && s.process.blackGeneration == BlackGeneration::SameAmount;
+       }},
+      {kProcesses + "src Process=Seven inks.icc\nRendering Intent=1\nCMYK Policy=0\nTolerance=   1.50",
+       ColTransfType::Classic,
+       [](const StrategySettings& s) {
+         return s.destination == kSevenInks && s.intent == TQor::RenderingIntent::Absolute &&
+                s.special.cmykPolicy == TQor::CmykPolicy::Off && s.special.tolerance == 1.5;
+       }},
+      {kProcesses + "Black Mapping=1\nNo Black Mapping=1", ColTransfType::Classic,
+       [](const StrategySettings& s) { return s.process.blackGeneration == BlackGeneration::Black; }},
+      {kProcesses + "No Black Mapping=1\nSingle Color Black=1", ColTransfType::Classic,
+       [](const StrategySettings& s) { return s.process.blackGeneration == BlackGeneration::SamePure; }},
+      {"[Black Generation]\nspecial_blackgen=3", ColTransfType::Orlend,
+       [](const StrategySettings& s) { return s.special.blackGeneration == BlackGeneration::SamePure; }},
+      {"[Color Strategy]\nZelQor=1299\n[Black Generation]\nspecial_blackgen2=3", ColTransfType::Digital,
+       [](const StrategySettings& s) { return s.special.blackGeneration != BlackGeneration::SamePure; }},
+      {"[Row0]\nInk=Spot 1\nBook=pms1000c\nOption=14\nRefined Values=4   1.5  20.0   0.0 100.0",
+       ColTransfType::Digital,
+       [](const StrategySettings& s) {
+         return s.items.size() == 1 && s.items[0].ink == TQor::InkInfo("pms1000c", "Spot 1") &&
+                s.items[0].values == std::vector<double>{1.5, 20, 0, 100} && s.items[0].lastModified == -1;
+       }},
+  };
+  for (const auto& [text, type, isRead] : cases)
+    EXPECT_TRUE(isRead(library.Read(text, type)->GetSettings())) << text << "\n" << static_cast<int>(type);
+}
+
+TEST(StrategyReading, TakesNoMoreThanDamagedFilesHold) {
+  const StrategyFiles library;
+  const auto strategy = library.Read(
+      "[InkMapping]\nUseInkMapping=1\nNumberOfInkMapping=2000000000\n[INKMAP 0]\nSrcInkName=A\n"
+      "[InkModification]\nUseInkModification=1\nNumberOfInkModification=1\n[INKMOD 0]\nInkName=A\n"
+      "NumberOfPercentages=2000000000\nPercentages=50 100\nModification 0=1\n"
+      "[Extra output inks]\nuse extra output inks=1\nnumber of extra output inks=2\n"
+      "[EOI 0]\ninkbookname=goec\ninkname=A\nCustomValuesIndex=2000000000\n"
+      "[EOI 1]\ninkbookname=goec\ninkname=B\nCustomValuesIndex=7\n"
+      "[Row0]\nInk=C\nBook=goec\nOption=4\nCustom Values=2000000000  10.0\n");
+  const StrategySettings& settings = strategy->GetSettings();
+  EXPECT_EQ(settings.inkMappings.size(), 1);
+  ASSERT_EQ(settings.inkModifications.size(), 1);
+  EXPECT_EQ(settings.inkModifications[0].labOffsets.size(), 2);
+  ASSERT_EQ(settings.extraOutputInks.size(), 2);
+  EXPECT_EQ(settings.extraOutputInks[0].customValue, 1);
+  EXPECT_EQ(settings.extraOutputInks[1].customValue, 0);
+  ASSERT_EQ(settings.items.size(), 3);
+  EXPECT_EQ(settings.items[0].values, (std::vector<double>{10, 0, 0, 0, 0, 0}));
+}
+
+TEST(StrategyReading, TellsWhyThereIsNone) {
+  const StrategyFiles library;
+  library.Write("Empty", "");
+  for (const auto& [name, reason] : {std::pair{"Missing", "Color Strategy Missing not found"},
+                                     {"Empty", "Color Strategy Empty could not be loaded: empty file"}}) {
+    const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, name);
+    EXPECT_EQ(strategy->GetError().text, std::string("TColTransf::LoadColTransf() : ") + reason);
+    EXPECT_FALSE(strategy->IsUsable());
+    EXPECT_TRUE(strategy->IsUnsaved());
+  }
+}
+
+TEST(StrategyReading, PrefersTheWriteArea) {
+  const StrategyFiles library;
+  library.Write("A~20B", kProcesses + "dst Process=Seven inks.icc", "r");
+  const auto load = [&] { return TColTransf::Load(library.Get(), ColTransfType::Classic, "A B"); };
+  EXPECT_EQ(load()->GetSettings().destination, kSevenInks);
+  library.Write("A~20B", kProcesses + "dst Process=Uncoated press.icc");
+  EXPECT_EQ(load()->GetSettings().destination, kUncoated);
+}
+
+TEST(StrategyReading, BringsTheSettingsOfAnotherStrategyUnderTheOldName) {
+  const StrategyFiles library;
+  library.Write("A", kProcesses + "dst Process=Seven inks.icc");
+  library.Write("Linear", kProcesses + "dst Process=Uncoated press.icc");
+  const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "A");
+  strategy->ReloadFromFile("Linear");
+  EXPECT_EQ(strategy->GetName(), "A");
+  EXPECT_EQ(strategy->GetSettings().destination, kUncoated);
+  EXPECT_EQ(strategy->GetSettings().putOpaqueInksLast, 1);
+  strategy->ReloadFromFile();
+  EXPECT_EQ(strategy->GetSettings().destination, kSevenInks);
+  EXPECT_EQ(strategy->GetSettings().putOpaqueInksLast, 0);
+}
+
+TEST(StrategyReading, SeesThatTheFileHasChanged) {
+  const StrategyFiles library;
+  library.Write("A", kProcesses);
+  const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "A");
+  EXPECT_FALSE(strategy->IsFileChanged());
+  EXPECT_FALSE(library.New()->IsFileChanged());
+  fs::last_write_time(library.copy.root / "w/coltrfrm/A.ctr", strategy->GetLastModificationDate() + 10);
+  EXPECT_TRUE(strategy->IsFileChanged());
+}
+
+}  // namespace

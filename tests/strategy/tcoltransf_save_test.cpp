@@ -1,0 +1,241 @@
+#include <boost/filesystem/operations.hpp>
+#include <tuple>
+
+#include "curve/tcorrectionpit.h"
+#include "devicelink/tproc_link_fac.h"
+#include "platform/files/files.h"
+#include "platform/text/topic_text.h"
+#include "strategies.h"
+#include "support/full_disk.h"
+
+namespace {
+
+using TQor::ColTransfInkOption;
+using TQor::ColTransfType;
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+
+const TQor::InkInfo kBrick("goec", "Brick"), kPetrol("goec", "Petrol"), kSand("pms1000c", "Sand"),
+    kPlum("pms1000c", "Plum");
+
+// Everything that a file holds, away from what a new strategy has.
+void ChangeAll(TColTransf& strategy) {
+  strategy.SetSrcDstProfiles(kCoated, kSevenInks, {}, {}, {});
+  strategy.SetDeviceLinkPolicy(Policy::FromSettings, "coltrfrmpl", {});
+  strategy.SetRenderingIntent(TQor::RenderingIntent::Saturation);
+  strategy.SetIlluminantName("CIE Illuminant D65");
+  strategy.SetForceUseUnifiedDeviceLinksForProcess(true);
+  strategy.SetBlackPointCompensation(true);
+  strategy.SetMaxCoverage(320);
+  strategy.SetCleanColorsSettings(TCleanColorsSettings(3));
+  strategy.SetProcLinkRefinementFile("Less red");
+  strategy.SetProcLinkRefinementSpotColors(true);
+  strategy.SetOverruleSubstrateColor("goec", "Moss");
+
+  strategy.SetBlackGeneration(TQor::BlackGeneration::SamePure);
+  strategy.SetProcessUseB2A(false);
+  strategy.SetGamutMappingTechnique(TQor::GamutMapping{1});
+  strategy.SetCMYKPolicy(TQor::CmykPolicy::Off);
+  strategy.SetProcessGCRParam(std::make_shared<TProcLinkGCRParClassic>(
+      "GCR own",
+      TProcLinkGCRParClassic::Values{
+          1.25, 0.5, 0.125, 70, {0, 0.25, 0.5, 1}, {1, 0.75, 0.5, 0}, {0.1, 0.2, 0.3}},
+      GCRFlags{.smoothBlack = true, .singleColorBlack = true}));
+  strategy.SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::WithinTolerance, 2.25);
+  strategy.SetSpecialBlackGeneration(TQor::BlackGeneration::SameAmount);
+  strategy.SetSpecialUseB2A(false);
+  strategy.SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping{1});
+  strategy.SetSpecialGCRParam(TProcLinkGCRPar::NewDefault({.smoothBlack = true}));
+
+  strategy.SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+  strategy.SetOverprintModel(TQor::OverprintModel::Gravure);
+  strategy.SetUnprofiledInksTintBehavior(TQor::UnprofiledInksTintBehavior::OfDestination);
+  strategy.SetMaxBackgroundDeltaEThreshold(3.5);
+  strategy.SetUseStabilizeColorBuilds(1);
+  strategy.SetDifferenceFunction(TQor::DifferenceFunction::CIE2000);
+  strategy.SetConvertOpaqueInks(0);
+  strategy.SetConvertUnregisteredInks(0);
+  strategy.SetUseOptimizedDGC(true);
+  strategy.SetLinearizeSpotColors(true);
+  strategy.SetForPantone(0, "goec");
+
+  strategy.AddInkMapping({kBrick, kSand});
+  strategy.AddInkBookMapping({"goec", "pms1000c", "a ", "b ", " c", ""});
+  strategy.SetInkModification({kBrick, {{50, {1, -2.5, 1 / 3.0}}, {100, {0, 4, 0}}}, 0.5});
+  strategy.SetInksForMC({strategy.GetNamesOfDstProcInks().back()}, {}, {});
+  strategy.AddExtraOutputInk(kPetrol, 0);
+  strategy.SetDefaultDGC("gain15");
+  strategy.SetInkBasedDGC(kBrick, "identity.dgc");
+  strategy.SetInkBasedDGC(kSand, "");
+  strategy.SetTuningCurve(kPetrol, "gain15.dgc");
+
+  const std::vector<double> values{0, 0.5, 1, 0.25, 1, 1, 1, 0};
+  strategy.AdvItemAdd(-1, {.ink = kBrick, .values = values}, ColTransfInkOption::CustomValues);
+  strategy.AdvItemSetDescription(0, "For the cover:\n= [half] a \\ tint " + std::string(300, 'x'));
+  strategy.AdvItemAdd(-1, {.ink = kPlum}, ColTransfInkOption::DoNotProof);
+  strategy.AdvItemAdd(-1, {.ink = kPetrol}, ColTransfInkOption::KeepInOutput);
+}
+
+template <class List, class Values>
+auto Each(const List& list, Values values) {
+  std::vector<decltype(values(list.front()))> all;
+  for (const auto& element : list) all.push_back(values(element));
+  return all;
+}
+
+void ExpectEqual(const StrategySettings& a, const StrategySettings& b) {
+  const auto processes = [](const StrategySettings& s) {
+    return std::tuple(s.source, s.destination, s.linkPolicy, s.linkProduct, s.linkName, s.illuminant,
+                      s.intent, s.blackPointCompensation, s.unifiedForProcess, s.maxCoverage,
+                      s.linkRefinement, s.refinesSpotColors);
+  };
+  EXPECT_EQ(processes(a), processes(b));
+  const auto plain = [](const StrategySettings& s) {
+    return std::tuple(s.match, s.overprintModel, s.tintBehavior, s.maxBackgroundDeltaE, s.useStabilizedBuilds,
+                      s.convertOpaqueInks, s.convertUnregisteredInks, s.useOptimizedDgc,
+                      s.linearizeSpotColors, s.putOpaqueInksLast, s.errorOnIgnoredProfile, s.defaultDgc);
+  };
+  EXPECT_EQ(plain(a), plain(b));
+  const auto choice = [](const InkChoice& c) {
+    return std::tuple(c.blackGeneration, c.useB2A, c.gamutMapping, c.cmykPolicy, c.tolerance);
+  };
+  EXPECT_EQ(choice(a.process), choice(b.process));
+  EXPECT_EQ(choice(a.special), choice(b.special));
+  EXPECT_TRUE(a.process.gcr->IsEqual(*b.process.gcr));
+  EXPECT_TRUE(a.special.gcr->IsEqual(*b.special.gcr));
+  EXPECT_TRUE(a.cleanColors == b.cleanColors);
+  EXPECT_TRUE(a.stabilizePar == b.stabilizePar);
+  EXPECT_TRUE(a.substrate == b.substrate);
+  EXPECT_TRUE(a.mcInks == b.mcInks);
+
+  const auto item = [](const AdvOptItem& i) {
+    return std::tuple(i.ink, i.option, i.table, i.values, i.measuredLab, i.adjustedTargetLab, i.lastModified,
+                      i.description);
+  };
+  EXPECT_EQ(Each(a.items, item), Each(b.items, item));
+  const auto table = [](const SpecialBookChoice& c) { return c.table; };
+  EXPECT_EQ(Each(a.specialBooks, table), Each(b.specialBooks, table));
+  const auto mapping = [](const InkMapping& m) { return std::pair(m.from, m.to); };
+  EXPECT_EQ(Each(a.inkMappings, mapping), Each(b.inkMappings, mapping));
+  const auto book = [](const InkBookMapping& m) {
+    return std::tuple(m.from, m.to, m.prefixFrom, m.prefixTo, m.suffixFrom, m.suffixTo);
+  };
+  EXPECT_EQ(Each(a.inkBookMappings, book), Each(b.inkBookMappings, book));
+  const auto modification = [](const TInkModification& m) {
+    return std::tuple(m.ink, m.labOffsets, m.opacity);
+  };
+  EXPECT_EQ(Each(a.inkModifications, modification), Each(b.inkModifications, modification));
+  const auto extra = [](const ExtraOutputInk& e) { return std::pair(e.ink, e.customValue); };
+  EXPECT_EQ(Each(a.extraOutputInks, extra), Each(b.extraOutputInks, extra));
+  const auto curve = [](const InkCurve& c) {
+    return std::pair(c.ink, c.curve ? c.curve->GetNames().dotGainCurve : "none");
+  };
+  EXPECT_EQ(Each(a.inkBasedDgcs, curve), Each(b.inkBasedDgcs, curve));
+  EXPECT_EQ(Each(a.tuningCurves, curve), Each(b.tuningCurves, curve));
+}
+
+TEST(StrategySaving, KeepsEverySettingForOtherPrograms) {
+  const StrategyLibrary library;
+  const auto strategy = library.New(kCoated, kSevenInks, ColTransfType::Digital);
+  ChangeAll(*strategy);
+  strategy->SetName("Every setting");
+  ASSERT_EQ(strategy->Save("Every setting", "w"), 0) << strategy->GetError().text;
+  EXPECT_FALSE(strategy->IsUnsaved());
+
+  const auto other = TQor_Init(library.copy.root.string(), "", nullptr, false, true);
+  const auto again = TColTransf::Load(other->Get(), ColTransfType::Digital, "Every setting");
+  EXPECT_EQ(again->GetError().text, "");
+  ExpectEqual(strategy->GetSettings(), again->GetSettings());
+}
+
+// ---- with a device link of its own ----
+
+struct CachedStrategy : StrategyLibrary {
+  std::shared_ptr<TColTransf> strategy = New();
+  const fs::path file = copy.root / "w/coltrfrm/A.ctr", link = copy.root / "w/coltrfrmpl/A.pl";
+
+  CachedStrategy() {
+    strategy->SetName("A");
+    strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  }
+};
+
+TEST(StrategySaving, StoresItsDeviceLinkUnderItsName) {
+  const CachedStrategy a;
+  ASSERT_EQ(a.strategy->Save("A", "w"), 0) << a.strategy->GetError().text;
+  EXPECT_EQ(a.strategy->GetSettings().linkName, "A");
+  const auto first = ReadFile(a.link);
+  ASSERT_TRUE(first);
+
+  // A copy under another name has a link of its own, and leaves this one alone.
+  ASSERT_EQ(a.strategy->Save("B", "w"), 0) << a.strategy->GetError().text;
+  EXPECT_EQ(a.strategy->GetSettings().linkName, "A");
+  const auto b = TColTransf::Load(a.Get(), ColTransfType::Classic, "B");
+  EXPECT_EQ(b->GetSettings().linkName, "B");
+  EXPECT_TRUE(IsExistingNonDirectory(a.copy.root / "w/coltrfrmpl/B.pl"));
+
+  a.strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  EXPECT_EQ(ReadFile(a.link), first);
+  ASSERT_EQ(a.strategy->Save("A", "w"), 0) << a.strategy->GetError().text;
+  EXPECT_NE(ReadFile(a.link), first);
+  EXPECT_EQ(a.strategy->GetSettings().linkName, "A");
+
+  a.strategy->SetDeviceLinkPolicy(Policy::FromSettings, {}, {});
+  ASSERT_EQ(a.strategy->Save("A", "w"), 0) << a.strategy->GetError().text;
+  EXPECT_FALSE(IsExistingNonDirectory(a.link));
+}
+
+TEST(StrategySaving, LosesNothingWhenItFails) {
+  const CachedStrategy a;
+  ASSERT_EQ(a.strategy->Save("A", "w"), 0) << a.strategy->GetError().text;
+  const auto file = ReadFile(a.file), link = ReadFile(a.link);
+  a.strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  const StrategySettings settings = a.strategy->GetSettings();
+  const auto expectFailure = [&](std::string_view reason) {
+    EXPECT_EQ(a.strategy->Save("A", "w"), -1);
+    EXPECT_EQ(a.strategy->GetError().text.substr(0, reason.size()), reason);
+    ExpectEqual(a.strategy->GetSettings(), settings);
+  };
+  {
+    const FullDisk full;
+    expectFailure("TColTransf::WriteRdbOutput : Cannot create file ");
+  }
+  // The registry of its links cannot be written.
+  const fs::path registry = a.link.parent_path() / "zelqor_proc_link.res", aside = a.copy.root / "aside";
+  fs::rename(registry, aside);
+  fs::create_directory(registry);
+  expectFailure("TColTransf::WriteColTransf : Saving of cmykproclink goes wrong");
+  fs::remove(registry);
+  fs::rename(aside, registry);
+  EXPECT_EQ(ReadFile(a.file), file);
+  EXPECT_EQ(ReadFile(a.link), link);
+
+  EXPECT_EQ(a.strategy->Save("A", "w"), 0) << a.strategy->GetError().text;
+  EXPECT_NE(ReadFile(a.link), link);
+}
+
+TEST(StrategyChecks, TellWhatIsMissing) {
+  const StrategyLibrary library;
+  const std::string link = "[Default Conversions]\nCMYK Product=dorvu\nCMYK=1\nCMYK Process Link=",
+                    destination = "[ICC Process Link Definition for CMYK]\ndst Process=",
+                    ink = "[Row0]\nBook=goec\nOption=8\nInk=";
+  struct {
+    std::string text, error;
+    bool isWarning = false;
+  } cases[] = {
+      {destination + "Uncoated press.icc\n" + ink + "Brick", ""},
+      {ink + "None", ""},  // without a device link no ink is converted
+      {link, "No Process Link selected for CMYK."},
+      {link + "None", "Cannot get name of source or destination process for process link None in dorvu"},
+      {destination + "None.icc", "The profile None.icc can not be loaded"},
+      {destination + "Uncoated press.icc\n" + ink + "None", "Ink None doesn't exist in book goec", true},
+  };
+  for (const auto& [text, error, isWarning] : cases) {
+    const auto strategy = library.New();
+    strategy->ReadText(TopicText::Parse(text));
+    EXPECT_EQ(strategy->CheckValues(), error.empty()) << text;
+    EXPECT_EQ(strategy->GetError().text, error.empty() ? "" : "TColTransf::CheckValues : " + error);
+    EXPECT_EQ(strategy->GetError().isWarning, isWarning) << text;
+  }
+}
+
+}  // namespace
