@@ -23,6 +23,10 @@ const TQor::InkInfo kWhiteInk("designer", "HPI-White");
 
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   if (!LoadProcesses() || !LoadInks()) return nullptr;
+  constexpr std::size_t kMostKnownInks = 100;
+  auto& known = strategy_.links_.spots;
+  if (!known || known->inks.size() > kMostKnownInks) known = std::make_shared<SpotInks>();
+  spots_ = known;
   job_ = std::make_unique<Conversion>(Conversion{.encoding = request_.encoding,
                                                  .inStep = request_.inStep,
                                                  .outStep = request_.outStep,
@@ -33,6 +37,10 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                                                  .finish = request_.finish});
   for (Input& input : inputs_)
     if (!ChooseRoad(input)) return nullptr;
+  // Process inks alone have a link already.
+  isUnified_ = isUnified_ && std::ranges::any_of(inputs_, [](const Input& input) {
+                 return input.IsSpot() && input.road == Road::link;
+               });
   KnockOut();
 
   AddOwnInks();
@@ -40,7 +48,6 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
   AddRefinement();
   if (!AddBackground() || !AddSolids() || !AddCurves()) return nullptr;
-  strategy_.links_.spots = spots_;
   return std::move(job_);
 }
 

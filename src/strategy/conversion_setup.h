@@ -15,8 +15,8 @@
 #include "strategy/opaque_solids.h"
 #include "strategy/tcoltransf.h"
 
-// What a job has made of its spot inks. The next one asks for its links with the very same objects, and so
-// finds them. Any change of a setting lets them go.
+// What the last jobs have made of their spot inks. The next one asks for its links with the very same
+// objects, and so finds them. Any change of a setting lets them go.
 struct SpotInks {
   struct Ink {
     InkHandle ofJob{};
@@ -29,7 +29,6 @@ struct SpotInks {
     std::map<double, std::array<double, 3>> tints{};
   };
   std::deque<Ink> inks{};
-  std::shared_ptr<TProc> unified{};  // the source of a unified link
   std::vector<std::shared_ptr<TProcLink>> links{};
 };
 
@@ -122,6 +121,6 @@ class ConversionSetup {
   TQor::RenderingIntent intent_{};
   std::vector<Input> inputs_;
   std::shared_ptr<TProcLink> processLink_;
-  const std::shared_ptr<SpotInks> spots_ = std::make_shared<SpotInks>();
+  std::shared_ptr<SpotInks> spots_;
   std::unique_ptr<Conversion> job_;
 };

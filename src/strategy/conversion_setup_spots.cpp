@@ -15,9 +15,8 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
     return known.opacity == opacity && known.ofJob->GetInkInfo() == ink->GetInkInfo() &&
            known.ofJob->IsSameInk(*ink);
   };
-  if (const auto& last = strategy_.links_.spots)
-    if (const auto known = std::ranges::find_if(last->inks, isKnown); known != last->inks.end())
-      return spots_->inks.emplace_back(*known);
+  if (const auto known = std::ranges::find_if(spots_->inks, isKnown); known != spots_->inks.end())
+    return *known;
 
   const auto inks = strategy_.GetLibrary()->GetInkDatabase();
   InkHandle printed = strategy_.ModifyInk(ink);
@@ -52,7 +51,7 @@ bool ConversionSetup::AddSpotLinks() {
   const auto whole = strategy_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
                                                                             destination_, par);
   if (!whole) return Fail("Error creating device linkfor spot color conversion");
-  spots_->links.push_back(whole);
+  Remember(spots_->links, whole);
 
   // Many inks have a link for each group of them, in their order.
   const auto links = whole->GetSubLinks();

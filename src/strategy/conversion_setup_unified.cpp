@@ -30,43 +30,32 @@ bool IsSame(const InkHandle& a, const InkHandle& b) {
 
 bool ConversionSetup::AddUnifiedLink() {
   const auto library = strategy_.GetLibrary();
-  auto par = MakeLinkPar(strategy_, settings_.special, request_.encoding, inkMask_);
-  TProcFac::Unified wanted{
-      .inks = {},
-      .base = library->GetProcFac()->MakeProc(source_->GetName(), strategy_.GetSubstrateWfc()),
-      .illuminant = par.illuminant,
-      .background = strategy_.GetSubstrateWfc(),
-      .inkModel = settings_.overprintModel};
+  // Process inks come this way, too, and are to look as through their own link. Its tables can be taken over.
+  auto par = strategy_.MakeOwnLinkPar({.inkMask = inkMask_, .encoding = request_.encoding}, *source_);
+  par.intent = intent_;
+  par.blackMap = processLink_->GetProcLinkPar().blackMap;
+  par.baseLink = processLink_;
+  par.unified = par.reuse = true;
+  par.unifiedMode = TQor::UnifiedMode::Lab;
+  par.refinement.clear();
+
+  const auto background = strategy_.GetSubstrateWfc();
+  TProcFac::Unified wanted{.inks = {},
+                           .base = library->GetProcFac()->MakeProc(source_->GetName(), background),
+                           .illuminant = par.illuminant,
+                           .background = background,
+                           .inkModel = settings_.overprintModel};
   Conversion::LinkRoad road{};
   if (!GatherUnifiedInks(wanted, par.solids, road.inputs)) return false;
-  std::shared_ptr<TProc> source;
-  if (std::ranges::any_of(inputs_, [](const Input& i) { return i.IsSpot() && i.road == Road::link; })) {
-    source = spots_->unified = MakeUnifiedProc(wanted);
-  } else {
-    // Without spot inks the process itself prints the same, and its link is there already.
-    source = wanted.base;
-    road.inputs = GetInputsOfProcess();
-    par.solids.clear();
-    if (wanted.inks.empty() && intent_ != TQor::RenderingIntent::Absolute) return true;
-  }
+  const auto source = MakeUnifiedProc(wanted);
   if (!source) return Fail("Error creating source profile for unified process and spot color conversion");
-
-  par.unified = true;
-  par.intent = intent_;
-  // Process inks come this way, too: they look as through their own link, whose tables can be taken over.
-  const TProcLinkPar& ofProcess = processLink_->GetProcLinkPar();
-  par.baseLink = processLink_;
-  par.resolution = ofProcess.resolution;
-  par.blackMap = ofProcess.blackMap;
-  par.blackSettingsMode = settings_.unifiedForProcess && strategy_.IsDigital();
-  par.blackPointCompensation = settings_.blackPointCompensation;
   road.link = library->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, source, destination_, par);
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
+  Remember(spots_->links, road.link);
   if (request_.makesTables && MakeLinkTables(*road.link, request_.progress) != 0)
     return Fail("Acceleration of partproclink 0 goes wrong");
   for (Input& input : inputs_)
     if (input.curve.spotInk) input.curve.link = road.link;
-  spots_->links.push_back(road.link);
   job_->process = std::move(road);
   return true;
 }
@@ -78,46 +67,53 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
   for (Input& input : inputs_) {
     if (input.road != Road::link) continue;
     if (!input.IsSpot()) {
-      const auto [place, isNew] = processInks.try_emplace(input.processInk, inputs.size());
+      const auto [known, isNew] = processInks.try_emplace(input.processInk, inputs.size());
       if (!isNew) {
-        inputs[place->second].push_back(NumberOf(input));
+        inputs[known->second].push_back(NumberOf(input));
         continue;
       }
       if (input.processInk == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
     }
     inputs.push_back({NumberOf(input)});
-    SpotInks::Ink processInk{.printed = input.ink};
-    SpotInks::Ink& ink = input.IsSpot() ? FindSpotInk(input.ink, input.opacity) : processInk;
-    if (input.IsSpot() && !ink.isMatched && !MatchSolid(ink, input)) return false;
-    if (input.IsSpot()) input.curve.spotInk = ink.printed;
-    wanted.inks.push_back(ink.printed);
-    wanted.tintTargets.push_back(ink.tints);
-    solids.push_back(ink.solid);
+    wanted.inks.push_back(input.ink);
+    wanted.tintTargets.emplace_back();
+    solids.emplace_back();
+    if (!input.IsSpot()) continue;
+    SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
+    if (!ink.isMatched && !MatchSolid(ink, input)) return false;
+    wanted.inks.back() = input.curve.spotInk = ink.printed;
+    wanted.tintTargets.back() = ink.tints;
+    solids.back() = ink.solid;
   }
   return true;
 }
 
 // The factory always makes a new one, whose links nobody has yet.
 std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified& wanted) {
-  const auto last = strategy_.links_.spots ? strategy_.links_.spots->unified : nullptr;
-  const auto* const unified = dynamic_cast<const TProcUnified*>(last.get());
-  const bool isSame = unified && unified->GetProcOfInks() == wanted.base && last->GetKInk() == wanted.kInk &&
-                      std::ranges::equal(last->GetInks(), wanted.inks, IsSame);
-  return isSame ? last : strategy_.GetLibrary()->GetProcFac()->MakeUnifiedProc(wanted);
+  for (const auto& link : spots_->links) {
+    const auto& source = link->GetProcLinkPar().source;
+    const auto* const unified = dynamic_cast<const TProcUnified*>(source.get());
+    if (unified && unified->GetProcOfInks() == wanted.base && source->GetKInk() == wanted.kInk &&
+        source->GetOverprintModel() == wanted.inkModel &&
+        std::ranges::equal(source->GetInks(), wanted.inks, IsSame))
+      return source;
+  }
+  return strategy_.GetLibrary()->GetProcFac()->MakeUnifiedProc(wanted);
 }
 
 // ---- solids of spot inks ----
 
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
-  const TProcLinkGCRPar& gcr = *settings_.process.gcr;
-  ink.isMatched = true;
-  ink.solid = input.customValues;
-  if (ink.solid.empty() && strategy_.IsDigital() && gcr.GetKind() == TProcLinkGCRPar::Kind::Preset) {
-    // The link finds the inks.
-    return strategy_.GetUnifiedConversion(ink.printed) ||
-           Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
+  const bool leavesItToLink =
+      strategy_.IsDigital() && settings_.process.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  if (leavesItToLink &&
+      !strategy_.GetInkSimulator().GetReferenceLab(ink.printed, TColTransf::Mappings::applied))
+    return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
-  }
+  ink.isMatched = true;
+  if (leavesItToLink) return true;
+
+  ink.solid = input.customValues;
   if (ink.solid.empty()) {
     auto build = strategy_.GenerateColorimetricConversion(ink.printed, inkMask_, TColTransf::Stabilize::asSet,
                                                           TColTransf::Mappings::ignored);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "devicelink/tproc_link.h"
@@ -13,6 +14,9 @@ struct InkChoice;
 // An empty mask leaves all inks free.
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask);
+
+// Holds the last links that were used, so that their factory finds them.
+void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link);
 
 // As TProcLink::MakeAcceleration, while a host hears of it.
 int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress);

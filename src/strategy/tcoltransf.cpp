@@ -64,7 +64,8 @@ const std::vector<TQor::InkInfo>& TColTransf::Lend(std::vector<TQor::InkInfo> in
 
 void TColTransf::Discard(unsigned also) {
   referencedInks_.reset();
-  links_.spots.reset();
+  // Proofs match the solids of spot inks by all their settings.
+  if (also != kNothingElse || IsProof()) links_.spots.reset();
   if (also & kLinks) UnloadLinks();
   if ((also & kSimulations) && simulator_) simulator_->Reset();
 }
@@ -81,9 +82,15 @@ TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {
   Profiles profiles{settings_.source, settings_.destination, settings_.intent,
                     settings_.process.blackGeneration, settings_.process.gamutMapping};
   const auto links = GetLibrary()->GetProcLinkFac();
-  if (!links || !IsOverStoredLink()) return profiles;
+  // On a substrate the link is made anew, but a strategy that was made over one has no other processes.
+  if (!links || !HasStoredLink() || (substrate_ && !settings_.source.empty())) return profiles;
   const std::string &product = settings_.linkProduct, &name = settings_.linkName;
   const auto names = links->GetProcNames(product, name).value_or(TProcLinkFac::ProcNames{});
+  if (substrate_) {
+    profiles.source = names.source;
+    profiles.destination = names.destination;
+    return profiles;
+  }
   return {names.source, names.destination, links->GetCMatch(product, name), links->GetBlackMap(product, name),
           links->GetGamutMappingTechnique(product, name)};
 }

@@ -463,9 +463,8 @@ class TColTransf : public TQorObj {
   void AdvItemRemoveSourceProcessInks();
 
   // ---- tcoltransf_links.cpp ----
-  // Whether the link for process inks is a stored one, and whether the processes are those of that.
+  // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
-  bool IsOverStoredLink() const { return HasStoredLink() && !substrate_; }
   // As LoadCMYKProcLink, also between two equal processes.
   int MakeProcLink(const LinkRequest& request);
   // Null, with the error set.

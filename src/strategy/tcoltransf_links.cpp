@@ -26,13 +26,6 @@ int WithProgress(TProcLink& link, const TProcLink::Progress& progress, Work work
   return result;
 }
 
-void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link) {
-  constexpr std::size_t kMost = 4;
-  std::erase(recent, link);
-  recent.push_back(link);
-  if (recent.size() > kMost) recent.erase(recent.begin());
-}
-
 }  // namespace
 
 // ---- whether there is one ----
@@ -65,6 +58,13 @@ bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type,
 }
 
 // ---- making it ----
+
+void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link) {
+  constexpr std::size_t kMost = 4;
+  std::erase(recent, link);
+  recent.push_back(link);
+  if (recent.size() > kMost) recent.erase(recent.begin());
+}
 
 int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
   return WithProgress(link, progress, [&] { return link.MakeAcceleration(); });

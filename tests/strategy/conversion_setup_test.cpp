@@ -1,0 +1,389 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <random>
+
+#include "ink/database/tinkdatabase.h"
+#include "strategy/strategies.h"
+#include "support/photograph.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using TQor::ColTransfType;
+using TQor::RenderingIntent;
+
+constexpr std::array kAllKinds{ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital,
+                               ColTransfType::Proof};
+
+class ConversionSetup : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { library = new StrategyLibrary; }
+  static void TearDownTestSuite() { delete std::exchange(library, nullptr); }
+
+  using Inks = std::vector<InkHandle>;
+  static InkHandle Spot(const char* name) { return library->Ink("pms1000c", name); }
+  static Inks ProcessInks() {
+    Inks inks;
+    for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
+      inks.push_back(library->Ink("process", name));
+    return inks;
+  }
+  static Inks WithSpot(const char* name) {
+    Inks inks = ProcessInks();
+    inks.push_back(Spot(name));
+    return inks;
+  }
+
+  static std::shared_ptr<TColTransf> New(ColTransfType type,
+                                         RenderingIntent intent = RenderingIntent::Relative,
+                                         const char* source = kUncoated, const char* destination = kCoated) {
+    return TColTransf::New(
+        library->Get(), type,
+        {.product = "dorvu", .source = source, .destination = destination, .intent = intent});
+  }
+  static std::shared_ptr<TProc> Process(const char* name) {
+    return library->Get()->GetProcFac()->MakeProc(name);
+  }
+
+  // All inks of a pixel side by side, 0 for none.
+  static Bytes Convert(TColTransf& strategy, ConversionRequest request, const Bytes& pixels) {
+    EXPECT_EQ(strategy.InitOutputSpace(request.inks), 0) << strategy.GetError().text;
+    const std::size_t count = pixels.size() / request.inks.size();
+    Bytes printed(count * strategy.GetNumberOfOutputInks());
+    request.inStep = std::ssize(request.inks);
+    request.outStep = strategy.GetNumberOfOutputInks();
+    EXPECT_EQ(strategy.InitConvert(request), 0) << strategy.GetError().text;
+    EXPECT_EQ(strategy.ConvertAligned(pixels.data(), printed.data(), static_cast<int>(count)), 0);
+    strategy.EndConvert(TColTransf::SpotLinks::keep);
+    return printed;
+  }
+
+  static std::vector<double> LabOf(TProc& process, const Bytes& pixels, RenderingIntent intent) {
+    std::vector<double> device;
+    for (const std::uint8_t byte : pixels) device.push_back(1 - byte / 255.0);
+    std::vector<double> lab(pixels.size() / process.GetNrInks() * 3);
+    EXPECT_EQ(process.ToLab(device, lab, {.intent = intent}), 0);
+    return lab;
+  }
+
+  static StrategyLibrary* library;
+};
+StrategyLibrary* ConversionSetup::library = nullptr;
+
+struct Difference {
+  double average, nearlyWorst;  // the second is that of the 99th percentile
+};
+Difference Compare(const std::vector<double>& a, const std::vector<double>& b) {
+  std::vector<double> differences;
+  double sum = 0;
+  for (std::size_t i = 0; i < a.size(); i += 3) {
+    differences.push_back(std::hypot(a[i] - b[i], a[i + 1] - b[i + 1], a[i + 2] - b[i + 2]));
+    sum += differences.back();
+  }
+  std::ranges::sort(differences);
+  return {sum / differences.size(), differences[differences.size() * 99 / 100]};
+}
+
+TEST_F(ConversionSetup, PhotographsKeepTheirColours) {
+  const auto source = Process(kUncoated), destination = Process(kCoated);
+  const std::vector<double> photograph = Photograph(200, 150);
+  std::vector<double> device(photograph.size() / 3 * 4);
+  ASSERT_EQ(source->FromLab(photograph, device, {}, {.intent = RenderingIntent::Relative}), 0);
+  Bytes pixels;
+  for (const double value : device)
+    pixels.push_back(static_cast<std::uint8_t>(std::lround(255 - 255 * value)));
+
+  for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute})
+    for (const ColTransfType type : kAllKinds) {
+      const Bytes printed = Convert(*New(type, intent), {.inks = ProcessInks()}, pixels);
+      const auto [average, nearlyWorst] =
+          Compare(LabOf(*source, pixels, intent), LabOf(*destination, printed, intent));
+      EXPECT_LT(average, 1) << static_cast<int>(type);
+      EXPECT_LT(nearlyWorst, 3) << static_cast<int>(type);
+    }
+}
+
+// Proofs show them over the process inks, as one press prints them all.
+TEST_F(ConversionSetup, SpotColoursKeepTheirColours) {
+  const auto processes = library->Get()->GetProcFac();
+  const auto destination = Process(kCoated);
+  const Bytes tints{255, 204, 153, 102, 51, 0};
+  std::vector<double> wanted, found;
+  for (const InkHandle& ink : library->Get()->GetInkDatabase()->GetInks("pms1000c")) {
+    const auto press = processes->MakeProc({.inks = {ink}});
+    std::ranges::copy(LabOf(*press, tints, RenderingIntent::Relative), std::back_inserter(wanted));
+    const Bytes printed = Convert(*New(ColTransfType::Classic), {.inks = {ink}}, tints);
+    std::ranges::copy(LabOf(*destination, printed, RenderingIntent::Relative), std::back_inserter(found));
+  }
+  const auto [average, nearlyWorst] = Compare(wanted, found);
+  EXPECT_LT(average, 0.5);
+  EXPECT_LT(nearlyWorst, 1);
+}
+
+TEST_F(ConversionSetup, ProofsShowHowSpotInksPrintOverProcessInks) {
+  std::mt19937 random(1);
+  Bytes pixels(5 * 500);
+  for (std::size_t i = 0; i < pixels.size(); ++i) pixels[i] = i % 5 == 3 ? 0 : random() % 128;
+  const auto spots = library->Get()->GetInkDatabase();
+  for (const double opacity : {0, 1})
+    for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute}) {
+      Inks inks = WithSpot("Sand");
+      inks.back() = spots->NewChangedOpacity(*inks.back(), opacity);
+      const auto press = library->Get()->GetProcFac()->MakeUnifiedProc(
+          {.inks = inks, .base = Process(kUncoated), .kInk = 3});
+      const Bytes printed = Convert(*New(ColTransfType::Proof, intent),
+                                    {.inks = WithSpot("Sand"), .opacities = {0, 0, 0, 0, opacity}}, pixels);
+      const auto [average, nearlyWorst] =
+          Compare(LabOf(*press, pixels, intent), LabOf(*Process(kCoated), printed, intent));
+      EXPECT_LT(average, 1);
+      EXPECT_LT(nearlyWorst, 3);
+    }
+}
+
+TEST_F(ConversionSetup, ProcessInksOfTheSameProcessStayAsTheyAre) {
+  std::mt19937 random(1);
+  Bytes pixels(4 * 1000);
+  std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
+  for (const ColTransfType type : kAllKinds)
+    EXPECT_EQ(
+        Convert(*New(type, RenderingIntent::Relative, kCoated, kCoated), {.inks = ProcessInks()}, pixels),
+        pixels);
+
+  // Where black may not print, the others make its greys.
+  const Bytes greys{0, 0, 0, 100, 0, 0, 0, 50, 0, 0, 0, 0};
+  const Bytes printed = Convert(*New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kCoated),
+                                {.inks = ProcessInks(), .inkMask = {true, true, true, false}}, greys);
+  for (std::size_t i = 3; i < printed.size(); i += 4) EXPECT_EQ(printed[i], 0);
+  const auto process = Process(kCoated);
+  EXPECT_LT(Compare(LabOf(*process, greys, RenderingIntent::Relative),
+                    LabOf(*process, printed, RenderingIntent::Relative))
+                .nearlyWorst,
+            2);
+}
+
+TEST_F(ConversionSetup, JobsAreTheSameForAnyBytesPlanesAndStrips) {
+  constexpr int kWidth = 97, kHeight = 61, kPixels = kWidth * kHeight;
+  const auto strategy = New(ColTransfType::Classic);
+  strategy->AddExtraOutputInk({"pms1000c", "Moss"});
+  ConversionRequest request{.inks = WithSpot("Brick"), .opacities = {0, 0, 0, 0, 0.7, 0.3}};
+  request.inks.push_back(Spot("Moss"));
+  const std::size_t inputs = request.inks.size(), channels = 5;
+  std::mt19937 random(1);
+  Bytes pixels(kPixels * inputs);
+  for (std::uint8_t& byte : pixels) byte = random() % 3 ? 0 : static_cast<std::uint8_t>(random());
+  const Bytes wanted = Convert(*strategy, request, pixels);
+
+  for (const int inNoInk : {0, 255})
+    for (const int outNoInk : {0, 255})
+      for (const bool isPacked : {false, true}) {
+        request.encoding = {inNoInk, 255 - inNoInk, outNoInk, 255 - outNoInk};
+        request.inStep = isPacked ? inputs : 1;
+        request.outStep = isPacked ? channels : 1;
+        ASSERT_EQ(strategy->InitConvert(request), 0);
+        const auto at = [&](int pixel, std::size_t plane, std::size_t planes) {
+          return isPacked ? pixel * planes + plane : plane * kPixels + pixel;
+        };
+        Bytes in(pixels.size()), out(kPixels * channels);
+        for (int pixel = 0; pixel < kPixels; ++pixel)
+          for (std::size_t plane = 0; plane < inputs; ++plane)
+            in[at(pixel, plane, inputs)] =
+                static_cast<std::uint8_t>(inNoInk ^ pixels[pixel * inputs + plane]);
+        int first = 0;
+        for (int height = 1; first < kHeight; first += height, height = height * 2 % 13 + 1) {
+          height = std::min(height, kHeight - first);
+          std::vector<const std::uint8_t*> inPlanes;
+          std::vector<std::uint8_t*> outPlanes;
+          for (std::size_t plane = 0; plane < inputs; ++plane)
+            inPlanes.push_back(&in[at(first * kWidth, plane, inputs)]);
+          for (std::size_t plane = 0; plane < channels; ++plane)
+            outPlanes.push_back(&out[at(first * kWidth, plane, channels)]);
+          ASSERT_EQ(strategy->Convert(inPlanes.data(), outPlanes.data(), height * kWidth, 0, 0), 0);
+        }
+        int most = 0;
+        for (int pixel = 0; pixel < kPixels; ++pixel)
+          for (std::size_t plane = 0; plane < channels; ++plane)
+            most = std::max(most, std::abs((outNoInk ^ out[at(pixel, plane, channels)]) -
+                                           wanted[pixel * channels + plane]));
+        EXPECT_LE(most, 2) << inNoInk << " " << outNoInk;  // levels are cut at the other end
+        strategy->EndConvert(TColTransf::SpotLinks::keep);
+      }
+}
+
+TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
+  using Option = TQor::ColTransfInkOption;
+  const auto choose = [](Option option, std::vector<double> device = {}) {
+    return [=](TColTransf& strategy) {
+      EXPECT_EQ(strategy.AdvItemAdd(-1, {.ink = {"pms1000c", "Brick"}, .values = device}, option), 0);
+    };
+  };
+  const auto addChannel = [](TColTransf& strategy) { strategy.AddExtraOutputInk({"pms1000c", "Brick"}); };
+  // Process inks pass as they are. Behind them comes Brick, and what it leaves of them is plain to see.
+  const struct {
+    const char* what;
+    std::function<void(TColTransf&)> set;
+    double opacity;
+    Bytes pixel, printed;
+  } cases[] = {
+      {"not printed", choose(Option::DoNotProof), 0, {100, 0, 0, 20, 255}, {100, 0, 0, 20}},
+      {"kept", choose(Option::KeepInOutput), 0, {100, 0, 0, 20, 200}, {100, 0, 0, 20, 200}},
+      {"custom values",
+       choose(Option::CustomValues, {1, 0.2, 0.4, 1}),
+       0,
+       {100, 0, 0, 20, 255},
+       {100, 204, 153, 20}},
+      {"a tint of them", choose(Option::CustomValues, {1, 0.2, 0.4, 1}), 0, {0, 0, 0, 0, 85}, {0, 68, 51, 0}},
+      {"opaque", choose(Option::CustomValues, {1, 0.2, 0.4, 1}), 1, {100, 0, 0, 20, 255}, {0, 204, 153, 0}},
+      {"more than solid",
+       choose(Option::CustomValues, {1, -0.3, 1, 1}),
+       0,
+       {0, 0, 0, 0, 255},
+       {0, 255, 0, 0, 77}},
+      {"extra channel", addChannel, 0, {100, 0, 0, 20, 200}, {100, 0, 0, 20, 200}},
+      {"opaque extra channel", addChannel, 1, {100, 0, 0, 20, 255}, {0, 0, 0, 0, 255}}};
+  for (const auto& [what, set, opacity, pixel, printed] : cases) {
+    const auto strategy = New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kCoated);
+    set(*strategy);
+    EXPECT_EQ(Convert(*strategy, {.inks = WithSpot("Brick"), .opacities = {0, 0, 0, 0, opacity}}, pixel),
+              printed)
+        << what;
+  }
+
+  // The press prints with it already.
+  const auto strategy = New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kSevenInks);
+  const TQor::InkInfo orange("ClassicColors", "Orange");
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = orange}, Option::KeepInOutput), 0);
+  strategy->RemoveExtraOutputInk(orange);
+  EXPECT_EQ(Convert(*strategy, {.inks = {library->Ink("ClassicColors", "Orange")}}, {200}),
+            Bytes({0, 0, 0, 0, 200, 0, 0}));
+}
+
+// Brick lies somewhere among the process inks. What it hides of them is missing where it prints.
+TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
+  const struct {
+    std::ptrdiff_t place;
+    double opacity;
+    Bytes pixel, same;  // the second is for a transparent ink
+  } cases[] = {{4, 1, {255, 0, 0, 128, 255}, {0, 0, 0, 0, 255}},
+               {4, 1, {200, 100, 50, 0, 0}, {200, 100, 50, 0, 0}},
+               {1, 1, {255, 255, 100, 0, 0}, {0, 255, 100, 0, 0}},
+               {2, 0.5, {200, 100, 255, 0, 0}, {100, 50, 255, 0, 0}},
+               {0, 1, {255, 128, 100, 0, 0}, {255, 128, 100, 0, 0}}};
+  const auto strategy = New(ColTransfType::Classic);
+  for (const auto& [place, opacity, pixel, same] : cases) {
+    ConversionRequest request{.inks = ProcessInks(), .opacities = std::vector<double>(5)};
+    request.inks.insert(request.inks.begin() + place, Spot("Brick"));
+    const Bytes wanted = Convert(*strategy, request, same);
+    request.opacities[place] = opacity;
+    EXPECT_EQ(Convert(*strategy, request, pixel), wanted) << place << " " << opacity;
+  }
+}
+
+TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
+  int tables = 0;
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type);
+    ConversionRequest request{.inks = WithSpot("Brick"),
+                              .opacities = {0, 0, 0, 0, 1},
+                              .progress = [&](TProcLink*, int, int) { return ++tables, 0; }};
+    const auto begin = [&](int noInk) {
+      request.encoding = {noInk, 255 - noInk, noInk, 255 - noInk};
+      EXPECT_EQ(strategy->InitConvert(request), 0);
+      strategy->EndConvert(TColTransf::SpotLinks::keep);
+      return std::exchange(tables, 0);
+    };
+    EXPECT_GT(begin(0), 0);
+    EXPECT_GT(begin(255), 0);
+    EXPECT_EQ(begin(0), 0);
+    EXPECT_EQ(begin(255), 0);
+  }
+}
+
+TEST_F(ConversionSetup, ProofsPrintSolidsAsTheyAreSetTo) {
+  const auto strategy = New(ColTransfType::Proof);
+  auto build = strategy->GenerateColorimetricConversion(Spot("Moss"));
+  ASSERT_TRUE(build);
+  build->values[0] -= 0.1;
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = {"pms1000c", "Moss"}, .values = build->values},
+                                 TQor::ColTransfInkOption::CustomValues),
+            0);
+  const Bytes printed = Convert(*strategy, {.inks = WithSpot("Moss")}, {0, 0, 0, 0, 255});
+  for (std::size_t ink = 0; ink < printed.size(); ++ink)
+    EXPECT_NEAR(printed[ink], 255 - 255 * build->values[ink], 1) << ink;
+}
+
+TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
+  const Inks spot{Spot("Brick")}, process = ProcessInks();
+  const auto stop = [](TProcLink*, int, int) { return 1; };
+  const auto noMemory = [](TProcLink*, int, int) -> int { throw std::bad_alloc(); };
+  const auto otherLight = [](TColTransf& strategy) { strategy.SetIlluminantName("CIE Illuminant A"); };
+  const auto overLink = [](TColTransf& strategy) {
+    strategy.SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Named, "dorvu", "lost");
+  };
+  const auto nothing = [](TColTransf&) {};
+  const struct {
+    const char *source, *destination;
+    std::function<void(TColTransf&)> set;
+    ConversionRequest request;
+    const char* text;
+  } cases[] = {
+      {kCoated,
+       kUncoated,
+       nothing,
+       {.inks = {process[0], nullptr}},
+       "InitConvert : Could not load ink nr 1 in strategy Job"},
+      {"Lost.icc",
+       kCoated,
+       nothing,
+       {.inks = process},
+       "LoadSrcProc : Unable to load strategy source profile Lost.icc"},
+      {kCoated,
+       "Lost.icc",
+       nothing,
+       {.inks = process},
+       "LoadDstProc : Unable to load strategy destination profile Lost.icc"},
+      {kCoated, kUncoated, overLink, {.inks = process}, "LoadCMYKProcLink : Unable to load device link lost"},
+      {kCoated,
+       kUncoated,
+       otherLight,
+       {.inks = process},
+       "LoadCMYKProcLink : Error creating CMYK device link"},
+      {kCoated,
+       kUncoated,
+       nothing,
+       {.inks = process, .progress = stop},
+       "LoadCMYKProcLink : An error occurred while calculating the Device Link for process inks."},
+      {kCoated,
+       kUncoated,
+       nothing,
+       {.inks = process, .progress = noMemory},
+       "LoadCMYKProcLink : The application went out of memory while calculating the Device Link for process "
+       "inks.\nIf the problem persists, try creating a CMYK profile instead."},
+      {kCoated,
+       kCoated,
+       otherLight,
+       {.inks = spot},
+       "InitConvert : Error creating device linkfor spot color conversion"},
+      {kCoated,
+       kUncoated,
+       nothing,
+       {.inks = spot, .progress = stop},
+       "InitConvert : Acceleration of partproclink 0 goes wrong"},
+  };
+  for (const auto& [source, destination, set, request, text] : cases) {
+    const auto strategy = New(ColTransfType::Classic);
+    strategy->SetName("Job");
+    strategy->SetSrcDstProfiles(source, destination, {}, {}, {});
+    set(*strategy);
+    EXPECT_EQ(strategy->InitConvert(request), -1) << text;
+    EXPECT_EQ(strategy->GetError().text, std::string("TColTransf::") + text);
+    Bytes sample(8, 7);
+    EXPECT_EQ(strategy->ConvertAligned(sample.data(), sample.data(), 1), -1);
+    EXPECT_EQ(sample, Bytes(8, 7));
+  }
+}
+
+}  // namespace
