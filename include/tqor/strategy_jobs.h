@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "tqor/export.h"
+#include "tqor/kinds.h"
 #include "tqor/strategy_options.h"
 
 // Converting a job: its process and spot inks into the output channels of a colour strategy.

@@ -80,6 +80,7 @@ class ConversionSetup {
   Conversion::LinkInputs GetInputsOfProcess() const;
   bool AddProcessLink();
   void AddRefinement();
+  std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();
   bool AddCurves();

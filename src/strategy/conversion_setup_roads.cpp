@@ -1,5 +1,7 @@
 #include <algorithm>
 
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_pl.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -8,38 +10,6 @@
 #include "strategy/link_settings.h"
 
 // What each road needs.
-
-namespace {
-
-// Corrects what is printed, in place.
-class RefinementConverter : public LinkConverter {
- public:
-  RefinementConverter(std::shared_ptr<const TProcLinkRefinement> refinement, std::shared_ptr<TProc> process,
-                      const LinkEncoding& encoding)
-      : refinement_(std::move(refinement)), process_(std::move(process)), encoding_(encoding) {}
-
-  int Convert(const LinkPixels& pixels) const override {
-    const int noInk = encoding_.outNoInk, solid = encoding_.outSolid;
-    std::vector<std::uint8_t> bytes(pixels.in.size());
-    std::vector<double> device(bytes.size());
-    for (std::size_t i = 0; i < pixels.count; ++i) {
-      const auto at = static_cast<std::ptrdiff_t>(i);
-      for (std::size_t ink = 0; ink < bytes.size(); ++ink) bytes[ink] = pixels.in[ink][at * pixels.inStep];
-      process_->BytesToDevice(bytes, noInk, solid, device);
-      refinement_->Apply(device);
-      process_->DeviceToBytes(device, noInk, solid, bytes);
-      for (std::size_t ink = 0; ink < bytes.size(); ++ink) pixels.out[ink][at * pixels.outStep] = bytes[ink];
-    }
-    return 0;
-  }
-
- private:
-  const std::shared_ptr<const TProcLinkRefinement> refinement_;
-  const std::shared_ptr<TProc> process_;
-  const LinkEncoding encoding_;
-};
-
-}  // namespace
 
 // ---- as they are ----
 
@@ -89,18 +59,43 @@ bool ConversionSetup::AddProcessLink() {
 }
 
 void ConversionSetup::AddRefinement() {
-  const auto stored = strategy_.GetLibrary()->GetProcLinkRefinementFactory();
-  if (!needsLink_ || !stored || settings_.linkRefinement.empty()) return;
+  const std::string& name = settings_.linkRefinement;
   // A link that the strategy has made for itself can refine what it prints.
-  if (EqualsCi(processLink_->GetProcLinkPar().refinement, settings_.linkRefinement)) return;
-  auto refinement = stored->Load(settings_.linkRefinement);
-  if (!refinement || refinement->GetNrChannels() != destination_->GetNrInks()) return;
-  auto converter =
-      std::make_shared<const RefinementConverter>(std::move(refinement), destination_, request_.encoding);
+  if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return;
+  const auto link = MakeRefinementLink(name);
+  if (!link) return;
   if (settings_.refinesSpotColors)
-    job_->outputRefinement = std::move(converter);
+    job_->outputRefinement = link->GetConverter(SIZE_MAX);
   else if (job_->process)
-    job_->process->refinement = std::move(converter);
+    job_->process->refinement = link->GetConverter(SIZE_MAX);
+}
+
+// From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
+std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
+  const LinkEncoding& ofJob = request_.encoding;
+  const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
+  for (const auto& link : spots_->links) {
+    const TProcLinkPar& par = link->GetProcLinkPar();
+    if (par.isUserDefined && par.refinement == name && par.destination == destination_ &&
+        par.encoding == encoding)
+      return link;
+  }
+  const auto library = strategy_.GetLibrary();
+  const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
+  if (!refinement || refinement->GetNrChannels() != destination_->GetNrInks()) return nullptr;
+  const auto refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
+    std::ranges::copy(printed, refined.begin());
+    refinement->Apply(refined);
+    return 0;
+  };
+  auto par = MakeLinkPar(strategy_, settings_.process, encoding, {});
+  par.refinement = name;
+  const auto links = library->GetProcLinkFac();
+  const auto like = links->MakeProcLink(settings_.linkProduct, destination_, destination_, par);
+  auto link =
+      like ? links->MakeUserDefinedProcLink(*like, TQor::BlackGeneration::Separation, refine, {}) : nullptr;
+  if (link) Remember(spots_->links, link);
+  return link;
 }
 
 // Solids must know what lies between them.

@@ -60,7 +60,7 @@ bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type,
 // ---- making it ----
 
 void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link) {
-  constexpr std::size_t kMost = 4;
+  constexpr std::size_t kMost = 8;
   std::erase(recent, link);
   recent.push_back(link);
   if (recent.size() > kMost) recent.erase(recent.begin());

@@ -6,6 +6,7 @@
 #include <functional>
 #include <random>
 
+#include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "strategy/strategies.h"
 #include "support/photograph.h"
@@ -313,6 +314,56 @@ TEST_F(ConversionSetup, ProofsPrintSolidsAsTheyAreSetTo) {
   const Bytes printed = Convert(*strategy, {.inks = WithSpot("Moss")}, {0, 0, 0, 0, 255});
   for (std::size_t ink = 0; ink < printed.size(); ++ink)
     EXPECT_NEAR(printed[ink], 255 - 255 * build->values[ink], 1) << ink;
+}
+
+TEST_F(ConversionSetup, RefinementsCorrectWhatIsPrinted) {
+  std::vector<int> corrections;
+  for (const int percent : {6, -4, 5, -3}) {
+    corrections.push_back(0);  // the paper stays
+    corrections.insert(corrections.end(), TProcLinkRefinement::kRegions - 1, percent);
+  }
+  const auto refinement = TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections);
+  const auto stored = library->Get()->GetProcLinkRefinementFactory();
+  ASSERT_EQ(stored->Save(*refinement, "Warmer"), 0);
+
+  const Bytes processInks{0, 0, 0, 0, 0, 200, 60, 20, 0, 0, 60, 120, 220, 40, 0}, spotInk{0, 0, 0, 0, 255};
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof})
+    for (const bool refinesSpots : {false, true})
+      for (const Bytes& pixels : {processInks, spotInk}) {
+        const auto strategy = New(type);
+        const Bytes plain = Convert(*strategy, {.inks = WithSpot("Brick")}, pixels);
+        strategy->SetProcLinkRefinementFile("Warmer");
+        strategy->SetProcLinkRefinementSpotColors(refinesSpots);
+        const Bytes refined = Convert(*strategy, {.inks = WithSpot("Brick")}, pixels);
+        // A link for both kinds of inks refines both.
+        const bool isRefined = pixels == processInks || refinesSpots || type == ColTransfType::Proof;
+        double missed = 0, corrected = 0;
+        for (std::size_t i = 0; i < plain.size(); i += 4) {
+          std::array<double, 4> wanted;
+          std::transform(&plain[i], &plain[i] + 4, wanted.begin(), [](int byte) { return 1 - byte / 255.0; });
+          if (isRefined) refinement->Apply(wanted);
+          for (int ink = 0; ink < 4; ++ink) {
+            const double byte = 255 - 255 * wanted[ink];
+            missed += std::abs(refined[i + ink] - byte) / plain.size();
+            corrected += std::abs(plain[i + ink] - byte) / plain.size();
+          }
+        }
+        EXPECT_LT(missed, 1);
+        EXPECT_EQ(corrected > 3, isRefined) << corrected;
+      }
+}
+
+TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
+  const auto source = Process(kUncoated), destination = Process(kCoated);
+  const auto paper = LabOf(*source, {0, 0, 0, 0}, RenderingIntent::Absolute);
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, RenderingIntent::Absolute);
+    // Also where the job has no process inks.
+    for (const Inks& inks : {ProcessInks(), Inks{Spot("Brick")}}) {
+      const Bytes printed = Convert(*strategy, {.inks = inks}, Bytes(inks.size()));
+      EXPECT_LT(Compare(LabOf(*destination, printed, RenderingIntent::Absolute), paper).average, 1);
+    }
+  }
 }
 
 TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {

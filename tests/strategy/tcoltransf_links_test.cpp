@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <new>
-
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_refinement.h"
+#include "ink/tbackground.h"
 #include "strategy/strategies.h"
+#include "tqor/strategy_jobs.h"
 
 namespace {
 
@@ -14,15 +13,21 @@ using TQor::RenderingIntent;
 
 class StrategyLinks : public testing::Test {
  protected:
-  // A link in the library, between the usual processes.
+  // Between the usual processes.
   void StoreLink(const std::string& name) {
     const auto strategy = library.New();
     ASSERT_EQ(strategy->LoadCMYKProcLink({}), 0);
     strategy->GetProcLink()->SetName(name);
-    ASSERT_EQ(library.Get()->GetProcLinkFac()->SaveProcLinkInDB(strategy->GetProcLink()), 0);
+    ASSERT_EQ(links->SaveProcLinkInDB(strategy->GetProcLink()), 0);
+  }
+  static std::shared_ptr<TProcLink> LinkOf(TColTransf& strategy,
+                                           const TColTransf::LinkRequest& request = {}) {
+    EXPECT_EQ(strategy.LoadCMYKProcLink(request), 0) << strategy.GetError().text;
+    return strategy.GetProcLink();
   }
 
   const StrategyLibrary library;
+  const std::shared_ptr<TProcLinkFac> links = library.Get()->GetProcLinkFac();
 };
 
 TEST_F(StrategyLinks, AreNeededWhereProcessesDiffer) {
@@ -43,9 +48,76 @@ TEST_F(StrategyLinks, AreNeededWhereProcessesDiffer) {
     strategy->SetDeviceLinkPolicy(policy, "dorvu", "stored");
     strategy->SetInksForMC(freeInks, {}, {});
     EXPECT_EQ(strategy->NeedsDeviceLink(), isNeeded) << static_cast<int>(policy) << source << destination;
-    EXPECT_EQ(strategy->LoadCMYKProcLink({}), 0) << strategy->GetError().text;
-    EXPECT_EQ(strategy->GetProcLink() != nullptr, isNeeded);
+    EXPECT_EQ(LinkOf(*strategy) != nullptr, isNeeded);
   }
+}
+
+TEST_F(StrategyLinks, AreSharedWithSpotInksByProofs) {
+  const struct {
+    ColTransfType type;
+    const char *source, *destination;
+    std::size_t inks;
+    bool isShared;
+  } cases[] = {{ColTransfType::Proof, kCoated, kUncoated, 15, true},
+               {ColTransfType::Proof, kCoated, kUncoated, 16, false},
+               {ColTransfType::Proof, kCoated, kCoated, 5, false},
+               {ColTransfType::Classic, kCoated, kUncoated, 5, false},
+               {ColTransfType::Digital, kCoated, kUncoated, 5, false}};
+  for (const auto& [type, source, destination, inks, isShared] : cases)
+    EXPECT_EQ(library.New(source, destination, type)->UseUnifiedDeviceLinkForProcessAndSpot(inks), isShared);
+}
+
+TEST_F(StrategyLinks, FollowWhatIsAskedFor) {
+  const auto strategy = library.New();
+  const auto usual = LinkOf(*strategy);
+  EXPECT_EQ(LinkOf(*strategy), usual);
+  // They stay at hand for the next job.
+  const TColTransf::LinkRequest otherBytes{.encoding = {255, 0, 255, 0}},
+      withoutBlack{.inkMask = {true, true, true, false}};
+  const auto inverted = LinkOf(*strategy, otherBytes), coloured = LinkOf(*strategy, withoutBlack);
+  EXPECT_EQ(inverted->GetProcLinkPar().encoding, otherBytes.encoding);
+  EXPECT_EQ(coloured->GetProcLinkPar().inkMask, withoutBlack.inkMask);
+  EXPECT_EQ(LinkOf(*strategy), usual);
+  EXPECT_EQ(LinkOf(*strategy, otherBytes), inverted);
+
+  strategy->SetBlackGeneration(TQor::BlackGeneration::Maximum);
+  EXPECT_EQ(strategy->GetProcLink(), nullptr);
+  EXPECT_EQ(LinkOf(*strategy)->GetProcLinkPar().blackMap, TQor::BlackGeneration::Maximum);
+}
+
+TEST_F(StrategyLinks, OfThePaperGiveWayToASubstrate) {
+  StoreLink("stored");
+  const auto strategy = TColTransf::New(library.Get(), ColTransfType::Classic, "dorvu", "stored", {});
+  EXPECT_EQ(LinkOf(*strategy), links->FindProcLink("dorvu", "stored"));
+  strategy->SetRenderingIntent(RenderingIntent::Absolute);
+  ASSERT_EQ(strategy->SetOverruleSubstrateColor("pms1000c", "Sand"), 0);
+  const TProcLinkPar& par = LinkOf(*strategy)->GetProcLinkPar();
+  EXPECT_EQ(par.source->GetName(), kCoated);
+  EXPECT_EQ(par.destination->GetName(), kUncoated);
+  EXPECT_EQ(par.intent, RenderingIntent::Absolute);
+  ASSERT_TRUE(par.source->GetWFC());
+  EXPECT_EQ(par.source->GetWFC()->background->GetInk()->GetName(), "Sand");
+}
+
+TEST_F(StrategyLinks, ThatAreCachedGoWithTheirStrategy) {
+  const auto strategy = library.New();
+  strategy->SetName("Press");
+  strategy->SetDeviceLinkPolicy(Policy::Cached, {}, {});
+  ASSERT_EQ(strategy->Save("Press", "w"), 0) << strategy->GetError().text;
+  const std::string product = strategy->GetSettings().linkProduct;
+  const auto stored = links->FindProcLink(product, "Press");
+  ASSERT_TRUE(stored);
+  EXPECT_EQ(LinkOf(*strategy), stored);
+  EXPECT_EQ(strategy->RecalculateDeviceLink({}), 0);
+
+  // Settings of another strategy don't make its link one's own.
+  const auto other = library.New();
+  other->SetName("Other");
+  other->ReloadFromFile("Press");
+  other->DeleteCachedDeviceLink();
+  EXPECT_TRUE(links->FindProcLink(product, "Press"));
+  strategy->DeleteCachedDeviceLink();
+  EXPECT_FALSE(links->IsProcLinkPresent(product, "Press"));
 }
 
 }  // namespace

@@ -1,0 +1,114 @@
+#include "tqor/strategy_jobs.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "strategy/strategies.h"
+#include "tqor/conversion_log.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+class Jobs : public testing::Test {
+ protected:
+  struct Steps {
+    int in = 1, out = 1, isInterleaved = 0, count = 0;
+  };
+  int Begin(const Steps& steps) {
+    const double opacities[] = {0, 0};
+    return TQor_ColTransfInitConvert(strategy, inks, opacities, steps.in, 0, 255, steps.out, 255, 0,
+                                     steps.isInterleaved, steps.count, {}, {}, &finished, &CountSamples,
+                                     false);
+  }
+  static int CountSamples(void* context, const std::uint8_t* const*, int, std::uint8_t* const*, int,
+                          int count) {
+    *static_cast<int*>(context) += count;
+    return 0;
+  }
+
+  const StrategyLibrary library;
+  // Nothing is converted, but solid is 0 in the output.
+  const std::shared_ptr<TColTransf> strategy = library.New(kCoated, kCoated);
+  const std::vector<InkHandle> inks{library.Ink("process", "Cyan"), library.Ink("process", "Black")};
+  int finished = 0;
+};
+
+TEST_F(Jobs, ConvertAsManySamplesAsHostsAskFor) {
+  const Bytes in{10, 20, 30, 40, 50, 60};
+  const Bytes first{245, 255, 255, 235}, second{225, 255, 255, 215};
+  const Steps packed{.out = 4, .isInterleaved = 1}, two{.out = 4, .isInterleaved = 1, .count = 2},
+      one{.out = 4, .isInterleaved = 1, .count = 1};
+  const struct {
+    const char* what;
+    Steps begun;
+    int count, inStep, outStep;
+    int result, samples;
+  } cases[] = {{"packed", packed, 2, 0, 0, 0, 2},       {"with steps of its own", {}, 2, 2, 4, 0, 2},
+               {"none", packed, 0, 0, 0, -1, 0},        {"as many as the job tells", two, 0, 9, 9, 0, 2},
+               {"fewer than that", two, 1, 0, 0, 0, 1}, {"no more than that", one, 3, 0, 0, 0, 1}};
+  for (const auto& [what, begun, count, inStep, outStep, result, samples] : cases) {
+    ASSERT_EQ(Begin(begun), 0);
+    Bytes out(12, 1), wanted = out;
+    if (samples > 0) std::ranges::copy(first, wanted.begin());
+    if (samples > 1) std::ranges::copy(second, wanted.begin() + 4);
+    const std::uint8_t* const inPlanes[] = {&in[0], &in[1]};
+    std::uint8_t* const outPlanes[] = {&out[0], &out[1], &out[2], &out[3]};
+    EXPECT_EQ(TQor_ColTransfConvert(strategy, inPlanes, outPlanes, count, inStep, outStep), result) << what;
+    EXPECT_EQ(out, wanted) << what;
+    EXPECT_EQ(std::exchange(finished, 0), samples) << what;
+    EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
+  }
+}
+
+TEST_F(Jobs, AreLogged) {
+  TQor_ColTransfSetLogging(strategy, true);
+  ASSERT_EQ(Begin({.out = 4, .isInterleaved = 1}), 0);
+  const Bytes in{10, 20, 30, 40};
+  Bytes out(8);
+  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 2), 0);
+  EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
+  const ColTransfLog log = ColTransfLogger::ReadLog(TQor_ColTransfGetLogPath(strategy));
+  ASSERT_EQ(log.inks.size(), 2);
+  EXPECT_EQ(log.inks[1], TQor::InkInfo("process", "Black"));
+  EXPECT_EQ(log.records, std::vector<Bytes>{in});
+}
+
+TEST_F(Jobs, TellWhatNeedsToBeConverted) {
+  using Needs = TQor::ColTransfNeedsConvert;
+  std::vector<InkHandle> withSpot = inks;
+  withSpot.push_back(library.Ink("pms1000c", "Moss"));
+  EXPECT_EQ(TQor_ColTransfNeedsConvert(strategy, inks, {}), Needs::None);
+  EXPECT_EQ(TQor_ColTransfNeedsConvert(strategy, withSpot, {}), Needs::Some);
+  EXPECT_EQ(TQor_ColTransfNeedsConvert(library.New(), withSpot, {}), Needs::All);
+  EXPECT_FALSE(TQor_ColTransfNeedsDeviceLink(strategy));
+  EXPECT_TRUE(TQor_ColTransfNeedsDeviceLink(library.New()));
+
+  ASSERT_EQ(strategy->InitConvert({.inks = withSpot}), 0);
+  const int processOnly[] = {100, 50, 0}, spot[] = {0, 0, 1};
+  EXPECT_EQ(TQor_ColTransfSampleNeedsConvert(strategy, processOnly), 0);
+  EXPECT_EQ(TQor_ColTransfSampleNeedsConvert(strategy, spot), 1);
+  EXPECT_EQ(TQor_ColTransfInitGetUseCurves(strategy), 0);
+}
+
+TEST(JobsOfNobody, AnswerWhatHeadersTell) {
+  const int sample = 0;
+  EXPECT_EQ(
+      TQor_ColTransfInitConvert({}, {}, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr, nullptr, false),
+      -1);
+  EXPECT_EQ(TQor_ColTransfConvert({}, nullptr, nullptr, 1, 1, 1), -1);
+  EXPECT_EQ(TQor_ColTransfConvertAligned({}, nullptr, nullptr, 1), -1);
+  EXPECT_EQ(TQor_ColTransfEndConvert({}, false), -1);
+  EXPECT_EQ(TQor_ColTransfInitOutputSpace({}, {}), -1);
+  EXPECT_EQ(TQor_ColTransfNeedsConvert({}, {}, {}), TQor::ColTransfNeedsConvert::None);
+  EXPECT_EQ(TQor_ColTransfSampleNeedsConvert({}, &sample), -1);
+  EXPECT_EQ(TQor_ColTransfInitGetUseCurves({}), 0);
+  EXPECT_FALSE(TQor_ColTransfNeedsDeviceLink({}));
+  EXPECT_FALSE(TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(std::shared_ptr<TColTransf>(), {}));
+  EXPECT_FALSE(TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType::Proof, {}, {}));
+  TQor_ColTransfSetLogging({}, true);
+  EXPECT_EQ(TQor_ColTransfGetLogPath({}), "");
+}
+
+}  // namespace
