@@ -68,10 +68,9 @@ bool ConversionSetup::LoadProcesses() {
 bool ConversionSetup::LoadInks() {
   const auto& inks = request_.inks;
   const auto missing = std::ranges::find(inks, nullptr);
-  if (missing != inks.end()) {
+  if (missing != inks.end())
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
                 strategy_.GetName());
-  }
   strategy_.output_ = strategy_.MakeOutputSpace(inks, TColTransf::Mappings::applied);
   if (!strategy_.output_) return false;
 
@@ -104,7 +103,11 @@ double ConversionSetup::FindOpacity(const Input& input) const {
 bool ConversionSetup::ChooseRoad(Input& input) {
   const auto& extraInks = strategy_.output_->extraInks;
   const Option option = input.item ? input.item->option : Option::Default;
-  const bool isFree = inkMask_.empty() || input.IsSpot() || inkMask_[input.processInk];
+  // Without a link, the inks of the source are those of the destination.
+  const auto isFree = [&] {
+    const std::size_t ink = input.processInk;
+    return ink >= inkMask_.size() || inkMask_[ink];
+  };
 
   if (option == Option::DoNotProof) {
     input.road = Road::none;
@@ -113,7 +116,7 @@ bool ConversionSetup::ChooseRoad(Input& input) {
   } else if (option == Option::KeepInOutput) {
     input.road = Road::ownInk;
   } else if (!input.IsSpot()) {
-    input.road = needsLink_ || !isFree ? Road::link : Road::ownInk;
+    input.road = needsLink_ || !isFree() ? Road::link : Road::ownInk;
   } else {
     if (input.item)
       ChooseSolidOfItem(input);
@@ -197,9 +200,8 @@ void ConversionSetup::KnockOut() {
     for (auto under = inputs_.begin(); under != ink; ++under)
       if (under->road != Road::none && under->road != Road::extraChannel &&
           (!hides || layerOf(*under) > layer))
-        gaps.push_back(static_cast<int>(under - inputs_.begin()));
-    if (!gaps.empty())
-      job_->knockOuts.push_back({static_cast<int>(ink - inputs_.begin()), ink->opacity, std::move(gaps)});
+        gaps.push_back(NumberOf(*under));
+    if (!gaps.empty()) job_->knockOuts.push_back({NumberOf(*ink), ink->opacity, std::move(gaps)});
     // Extra channels hide each other all the same.
     if (!hides && ink->road != Road::extraChannel) ink->opacity = 0;
   }

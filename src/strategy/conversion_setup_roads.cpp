@@ -15,20 +15,20 @@
 
 void ConversionSetup::AddOwnInks() {
   const auto inks = destination_->GetInkInfo();
-  for (std::size_t i = 0; i < inputs_.size(); ++i) {
-    const auto own = std::ranges::find(inks, inputs_[i].info);
-    if (inputs_[i].road == Road::ownInk && own != inks.end())
-      job_->directInks.push_back({static_cast<int>(i), static_cast<int>(own - inks.begin())});
+  for (const Input& input : inputs_) {
+    const auto own = std::ranges::find(inks, input.info);
+    if (input.road == Road::ownInk && own != inks.end())
+      job_->directInks.push_back({NumberOf(input), static_cast<int>(own - inks.begin())});
   }
 }
 
 void ConversionSetup::AddExtraInks() {
   const auto& inks = strategy_.output_->extraInks;
-  for (std::size_t i = 0; i < inputs_.size(); ++i) {
-    if (inputs_[i].road != Road::extraChannel) continue;
-    const auto channel = std::ranges::find(inks, inputs_[i].info) - inks.begin();
-    job_->extraInks.push_back({.input = static_cast<int>(i),
-                               .opacity = inputs_[i].opacity,
+  for (const Input& input : inputs_) {
+    if (input.road != Road::extraChannel) continue;
+    const auto channel = std::ranges::find(inks, input.info) - inks.begin();
+    job_->extraInks.push_back({.input = NumberOf(input),
+                               .opacity = input.opacity,
                                .channels = {destination_->GetNrInks() + static_cast<int>(channel)}});
   }
 }
@@ -98,7 +98,7 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
   return link;
 }
 
-// Solids must know what lies between them.
+// The paper of the source is printed once. Spot inks and solids must know what it is there.
 bool ConversionSetup::AddBackground() {
   if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
   std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link);

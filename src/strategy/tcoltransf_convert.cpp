@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <new>
 
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
@@ -13,7 +14,8 @@ using Clock = std::chrono::steady_clock;
 int TColTransf::InitConvert(const ConversionRequest& request) {
   const auto start = Clock::now();
   EndConvert(SpotLinks::keep);
-  if (logs_ |= IsLoggingAsked()) StartLog(request);
+  logs_ |= IsLoggingAsked();
+  if (logs_) StartLog(request);
   conversion_ = ConversionSetup(*this, request).Make();
   if (!conversion_) {
     output_.reset();
@@ -56,7 +58,15 @@ int TColTransf::Convert(const std::uint8_t* const* in, std::uint8_t* const* out,
                           .outStep = job.outStep,
                           .count = static_cast<std::size_t>(count)};
   if (logger_) logger_->LogConvert(in, count, static_cast<int>(job.inStep));
-  const int result = RunConversion(job, pixels);
+  const auto convert = [&] {
+    try {
+      return RunConversion(job, pixels);
+    } catch (const std::bad_alloc&) {
+      return Fail("TColTransf::Convert : Unable to allocate memory for " + std::to_string(count) +
+                  " samples in strategy " + name_);
+    }
+  };
+  const int result = convert();
   convertingTime_ += Clock::now() - start;
   return result;
 }

@@ -15,16 +15,25 @@ namespace {
 
 constexpr int kNoMemory = -2;
 
-// Lets a host hear of the work on a link. Links are shared: meanwhile nobody else works on one.
-template <class Work>
-int WithProgress(TProcLink& link, const TProcLink::Progress& progress, Work work) {
-  if (!progress) return work();
-  const auto loading = link.GetLibrary()->LockLoading();
-  link.SetProgressCallback(progress);
-  const int result = work();
-  link.SetProgressCallback({});
-  return result;
-}
+// As long as it lives, a host hears of the work on a link. Links are shared: meanwhile nobody else works on
+// one.
+class Listening {
+ public:
+  Listening(TProcLink& link, const TProcLink::Progress& progress) {
+    if (!progress) return;
+    loading_ = link.GetLibrary()->LockLoading();
+    link_ = &link;
+    link.SetProgressCallback(progress);
+  }
+  Listening(const Listening&) = delete;
+  ~Listening() {
+    if (link_) link_->SetProgressCallback({});
+  }
+
+ private:
+  std::unique_lock<std::recursive_mutex> loading_;
+  TProcLink* link_ = nullptr;
+};
 
 }  // namespace
 
@@ -67,7 +76,8 @@ void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared
 }
 
 int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
-  return WithProgress(link, progress, [&] { return link.MakeAcceleration(); });
+  const Listening listening(link, progress);
+  return link.MakeAcceleration();
 }
 
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
@@ -182,7 +192,9 @@ int TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
   links_ = {};
   const auto links = GetLibrary()->GetProcLinkFac();
   const auto stored = links ? links->FindProcLink(settings_.linkProduct, settings_.linkName) : nullptr;
-  return stored ? WithProgress(*stored, progress, [&] { return stored->Recalculate(); }) : 0;
+  if (!stored) return 0;
+  const Listening listening(*stored, progress);
+  return stored->Recalculate();
 }
 
 void TColTransf::DeleteCachedDeviceLink() {

@@ -166,52 +166,63 @@ TEST_F(ConversionSetup, ProcessInksOfTheSameProcessStayAsTheyAre) {
             2);
 }
 
+// Takes packed pixels and gives them, 0 for no ink, while the job has other bytes, its own planes, and strips
+// of any height.
+Bytes ConvertInStrips(TColTransf& strategy, ConversionRequest request, const Bytes& pixels, bool isPacked) {
+  constexpr int kWidth = 97;
+  const std::size_t inputs = request.inks.size(), count = pixels.size() / inputs;
+  EXPECT_EQ(strategy.InitOutputSpace(request.inks), 0);
+  const std::size_t channels = strategy.GetNumberOfOutputInks();
+  const auto at = [&](std::size_t pixel, std::size_t plane, std::size_t planes) {
+    return isPacked ? pixel * planes + plane : plane * count + pixel;
+  };
+  Bytes in(pixels.size()), out(count * channels), printed(out.size());
+  for (std::size_t i = 0; i < pixels.size(); ++i)
+    in[at(i / inputs, i % inputs, inputs)] = static_cast<std::uint8_t>(request.encoding.inNoInk ^ pixels[i]);
+  request.inStep = isPacked ? inputs : 1;
+  request.outStep = isPacked ? channels : 1;
+  EXPECT_EQ(strategy.InitConvert(request), 0) << strategy.GetError().text;
+  for (std::size_t first = 0, height = 1; first < count;
+       first += height * kWidth, height = height * 2 % 13 + 1) {
+    std::vector<const std::uint8_t*> inPlanes;
+    std::vector<std::uint8_t*> outPlanes;
+    for (std::size_t plane = 0; plane < inputs; ++plane) inPlanes.push_back(&in[at(first, plane, inputs)]);
+    for (std::size_t plane = 0; plane < channels; ++plane)
+      outPlanes.push_back(&out[at(first, plane, channels)]);
+    const int samples = static_cast<int>(std::min(height * kWidth, count - first));
+    EXPECT_EQ(strategy.Convert(inPlanes.data(), outPlanes.data(), samples, 0, 0), 0);
+  }
+  strategy.EndConvert(TColTransf::SpotLinks::keep);
+  for (std::size_t i = 0; i < printed.size(); ++i)
+    printed[i] =
+        static_cast<std::uint8_t>(request.encoding.outNoInk ^ out[at(i / channels, i % channels, channels)]);
+  return printed;
+}
+
 TEST_F(ConversionSetup, JobsAreTheSameForAnyBytesPlanesAndStrips) {
-  constexpr int kWidth = 97, kHeight = 61, kPixels = kWidth * kHeight;
-  const auto strategy = New(ColTransfType::Classic);
-  strategy->AddExtraOutputInk({"pms1000c", "Moss"});
   ConversionRequest request{.inks = WithSpot("Brick"), .opacities = {0, 0, 0, 0, 0.7, 0.3}};
   request.inks.push_back(Spot("Moss"));
-  const std::size_t inputs = request.inks.size(), channels = 5;
   std::mt19937 random(1);
-  Bytes pixels(kPixels * inputs);
+  Bytes pixels(6000 * request.inks.size());
   for (std::uint8_t& byte : pixels) byte = random() % 3 ? 0 : static_cast<std::uint8_t>(random());
-  const Bytes wanted = Convert(*strategy, request, pixels);
-
-  for (const int inNoInk : {0, 255})
-    for (const int outNoInk : {0, 255})
-      for (const bool isPacked : {false, true}) {
-        request.encoding = {inNoInk, 255 - inNoInk, outNoInk, 255 - outNoInk};
-        request.inStep = isPacked ? inputs : 1;
-        request.outStep = isPacked ? channels : 1;
-        ASSERT_EQ(strategy->InitConvert(request), 0);
-        const auto at = [&](int pixel, std::size_t plane, std::size_t planes) {
-          return isPacked ? pixel * planes + plane : plane * kPixels + pixel;
-        };
-        Bytes in(pixels.size()), out(kPixels * channels);
-        for (int pixel = 0; pixel < kPixels; ++pixel)
-          for (std::size_t plane = 0; plane < inputs; ++plane)
-            in[at(pixel, plane, inputs)] =
-                static_cast<std::uint8_t>(inNoInk ^ pixels[pixel * inputs + plane]);
-        int first = 0;
-        for (int height = 1; first < kHeight; first += height, height = height * 2 % 13 + 1) {
-          height = std::min(height, kHeight - first);
-          std::vector<const std::uint8_t*> inPlanes;
-          std::vector<std::uint8_t*> outPlanes;
-          for (std::size_t plane = 0; plane < inputs; ++plane)
-            inPlanes.push_back(&in[at(first * kWidth, plane, inputs)]);
-          for (std::size_t plane = 0; plane < channels; ++plane)
-            outPlanes.push_back(&out[at(first * kWidth, plane, channels)]);
-          ASSERT_EQ(strategy->Convert(inPlanes.data(), outPlanes.data(), height * kWidth, 0, 0), 0);
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
+    const auto strategy = New(type);
+    strategy->AddExtraOutputInk({"pms1000c", "Moss"});
+    const Bytes wanted = Convert(*strategy, request, pixels);
+    for (const int inNoInk : {0, 255})
+      for (const int outNoInk : {0, 255})
+        for (const bool isPacked : {false, true}) {
+          request.encoding = {inNoInk, 255 - inNoInk, outNoInk, 255 - outNoInk};
+          const Bytes printed = ConvertInStrips(*strategy, request, pixels, isPacked);
+          ASSERT_EQ(printed.size(), wanted.size());
+          int most = 0;
+          for (std::size_t i = 0; i < wanted.size(); ++i)
+            most = std::max(most, std::abs(printed[i] - wanted[i]));
+          // Parts of a level are dropped towards the other end.
+          EXPECT_LE(most, 2) << inNoInk << " " << outNoInk;
         }
-        int most = 0;
-        for (int pixel = 0; pixel < kPixels; ++pixel)
-          for (std::size_t plane = 0; plane < channels; ++plane)
-            most = std::max(most, std::abs((outNoInk ^ out[at(pixel, plane, channels)]) -
-                                           wanted[pixel * channels + plane]));
-        EXPECT_LE(most, 2) << inNoInk << " " << outNoInk;  // levels are cut at the other end
-        strategy->EndConvert(TColTransf::SpotLinks::keep);
-      }
+    request.encoding = {};
+  }
 }
 
 TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {

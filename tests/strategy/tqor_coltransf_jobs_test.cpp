@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <new>
 
 #include "strategy/strategies.h"
 #include "tqor/conversion_log.h"
@@ -60,6 +61,17 @@ TEST_F(Jobs, ConvertAsManySamplesAsHostsAskFor) {
     EXPECT_EQ(std::exchange(finished, 0), samples) << what;
     EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
   }
+}
+
+TEST_F(Jobs, TellWhenMemoryIsShort) {
+  strategy->SetName("Poster");
+  const auto fill = [](const LinkPixels&) { throw std::bad_alloc(); };
+  ASSERT_EQ(strategy->InitConvert({.inks = inks, .finish = fill}), 0);
+  const Bytes in{10, 20};
+  Bytes out(4);
+  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 1), -1);
+  EXPECT_EQ(strategy->GetError().text,
+            "TColTransf::Convert : Unable to allocate memory for 1 samples in strategy Poster");
 }
 
 TEST_F(Jobs, AreLogged) {
