@@ -51,9 +51,9 @@ std::vector<bool> FindInksOfLink(TColTransf& strategy, const TProc& destination)
 // Which inks of the destination a job prints. Where that depends on the colours, all of them.
 std::vector<bool> FindUsedInks(TColTransf& strategy, const std::vector<InkHandle>& job) {
   const auto source = strategy.LoadSrcProc(), destination = strategy.LoadDstProc();
-  if (!source || !destination) return {};
+  if (!destination) return {};
   const std::vector<bool> all(destination->GetNrInks(), true);
-  if (!strategy.IsOrlend() && !strategy.IsDigital()) return all;
+  if (!source || !(strategy.IsOrlend() || strategy.IsDigital())) return all;
 
   std::vector<bool> used(all.size());
   const bool isSame = source == destination;
