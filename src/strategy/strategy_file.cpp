@@ -155,7 +155,7 @@ void VisitModifications(File& file, Settings& settings) {
                 ReadOffsets(topic, modification);
               else
                 WriteOffsets(topic, modification);
-              topic.Item("Opacity", modification.opacity, Decimals{3, 5});
+              topic.Item("Opacity", modification.opacity, Decimals{3});
             });
 }
 
@@ -171,7 +171,7 @@ void VisitProcesses(File& file, Settings& settings) {
   file.Tell("Single Color Black", black == BlackGeneration::SamePure);
   file.Item("Gamut Mapping", settings.process.gamutMapping);
   file.Item("CMYK Policy", settings.process.cmykPolicy);
-  file.Item("Tolerance", settings.process.tolerance, Decimals{2, 7});
+  file.Item("Tolerance", settings.process.tolerance, Decimals{2});
   file.Item("Black Point Compensation", settings.blackPointCompensation);
   file.Item("Force UDL", settings.unifiedForProcess);
   if constexpr (File::kReads) {
@@ -189,11 +189,11 @@ constexpr int kPreset = 6;
 
 template <class File, class Values>
 void VisitClassicSet(File& file, const std::string& use, Values& values) {
-  constexpr Decimals kForm{3, 5};
+  constexpr Decimals kForm{3};
   file.Item(use + "gcr_str", values.strength, kForm);
   file.Item(use + "gcr_start", values.start, kForm);
   file.Item(use + "gcr_max_k", values.maxK, kForm);
-  file.Item(use + "ucr_sel", values.ucrSelection, Decimals{1, 5});
+  file.Item(use + "ucr_sel", values.ucrSelection, Decimals{1});
   file.Item(use + "gcr_keep", values.keep, kForm);
   file.Item(use + "gcr_break", values.breaks, kForm);
   file.Item(use + "gcr_end_cmy", values.endCMY, kForm);
@@ -227,8 +227,9 @@ void WriteBlack(Writer& file, const StrategySettings& settings) {
     file.Item("process_gcr_name", process.GetName(), Text::name);
     WriteSetValues(file, "process_", process);
   }
-  const bool isSmooth = process.GetUseSmoothBlack();  // also an empty set may say so
-  if (isSmooth || (process.GetKind() == TProcLinkGCRPar::Kind::Classic && !process.IsEmpty()))
+  // Also an empty set may smooth black.
+  const bool isSmooth = process.GetUseSmoothBlack();
+  if (process.IsEmpty() ? isSmooth : process.GetKind() == TProcLinkGCRPar::Kind::Classic)
     file.Tell("process_usesmoothblack", isSmooth);
   file.Item("process_useB2A", settings.process.useB2A);
   file.Item("process_blackgen", settings.process.blackGeneration);
@@ -291,8 +292,8 @@ void VisitOverprintModel(File& file, Model& model) {
       {TQor::OverprintModel::Classic, "Classic"},
       {TQor::OverprintModel::Generic, "Generic"},
       {TQor::OverprintModel::Gravure, "Gravure"}};
-  std::string name;
   if constexpr (File::kReads) {
+    std::string name;
     file.Item("Overprint Model", name, Text::plain);
     for (const auto& known : kModels)
       if (EqualsCi(known.second, name)) model = known.first;
@@ -311,7 +312,7 @@ void VisitPrintInput(File& file, Settings& settings) {
   file.Topic("Advanced Options for Print Input");
   file.Item("Gamut Mapping For Special Inks", settings.special.gamutMapping);
   file.Item("CMYK Policy For Special Inks", settings.special.cmykPolicy);
-  file.Item("Tolerance For Special Inks", settings.special.tolerance, Decimals{2, 7});
+  file.Item("Tolerance For Special Inks", settings.special.tolerance, Decimals{2});
   file.Item("Match Inks or Solids", settings.match);
   VisitOverprintModel(file, settings.overprintModel);
   file.Item("Use Optimized DGCs", settings.useOptimizedDgc);
@@ -332,11 +333,7 @@ void VisitHistory(File& file, Item& item, bool tellsDate = true) {
 
 template <class File, class Item>
 void VisitItem(File& file, Item& item) {
-  const auto isRefined = [&] {
-    return item.option == ColTransfInkOption::RefinedOutputProfileValues ||
-           item.option == ColTransfInkOption::RefinedOnThePress;
-  };
-  file.Tell("Ink", "");  // comes first
+  file.Tell("Ink", "");  // so it comes first
   file.Ink({"Book", "Ink"}, item.ink);
   file.Item("Option", item.option);
   if (File::kReads || item.IsConversionTable()) file.Item("Convertion Table", item.table, Text::plain);
@@ -344,7 +341,9 @@ void VisitItem(File& file, Item& item) {
     if (!file.Item("Custom Values", item.values, CountedTenths()))
       file.Item("Refined Values", item.values, CountedTenths());
   } else if (item.UsesValues()) {
-    file.Item(isRefined() ? "Refined Values" : "Custom Values", item.values, CountedTenths());
+    const bool isRefined = item.option == ColTransfInkOption::RefinedOutputProfileValues ||
+                           item.option == ColTransfInkOption::RefinedOnThePress;
+    file.Item(isRefined ? "Refined Values" : "Custom Values", item.values, CountedTenths());
   }
   file.Item("Measured Lab Values", item.measuredLab, Tenths());
   file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());

@@ -5,9 +5,9 @@
 
 namespace {
 
-std::string ToTenths(std::span<const double> values) {
-  std::string text;
-  for (const double value : values) text += FormatFixed(value, 1, 4) + "  ";
+// Blanks at the start of an item would be escaped, which other readers may not know.
+std::string ToTenths(std::string text, std::span<const double> values) {
+  for (const double value : values) text += FormatFixed(value, 1, text.empty() ? 0 : 4) + "  ";
   return text;
 }
 
@@ -19,7 +19,7 @@ std::string ToText(const std::string& text, Text form) {
   return TQor_EncodeIllegalCharacters(text, form == Text::name ? kNameSet : kNameSetButBlank);
 }
 
-std::string ToText(double value, Decimals form) { return FormatFixed(value, form.count, form.width); }
+std::string ToText(double value, Decimals form) { return FormatFixed(value, form.count); }
 
 std::string ToText(const std::vector<double>& values) {
   constexpr std::size_t kLongest = 255;
@@ -27,10 +27,10 @@ std::string ToText(const std::vector<double>& values) {
 }
 
 std::string ToText(const std::vector<double>& values, CountedTenths) {
-  return std::to_string(values.size()) + "  " + ToTenths(values);
+  return ToTenths(std::to_string(values.size()) + "  ", values);
 }
 
-std::string ToText(const std::array<double, 3>& values, Tenths) { return ToTenths(values); }
+std::string ToText(const std::array<double, 3>& values, Tenths) { return ToTenths({}, values); }
 
 std::int64_t ToNumber(std::string_view text) { return ScanNumber<std::int64_t>(text).value_or(0); }
 

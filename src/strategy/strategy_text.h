@@ -24,9 +24,9 @@
 // Names are escaped; a spacedName keeps its blanks.
 enum class Text { plain, name, spacedName, process };
 struct Decimals {
-  int count, width = 0;
+  int count;
 };
-// With two blanks behind each; the second form begins with their number.
+// In columns, with two blanks behind each; the second form begins with their number.
 struct Tenths {};
 struct CountedTenths {};
 

@@ -386,6 +386,7 @@ class TColTransf : public TQorObj {
   // For a hash, what says nothing about the colours is left out.
   enum class TextFor { Storage, Hash };
   void WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose = TextFor::Storage);
+  // All settings anew, for a strategy that has nothing loaded.
   void ReadText(const TopicText& text);
 
   // ---- what it refers to: referenced_inks.cpp ----

@@ -18,21 +18,28 @@ using Policy = TQor::ColTransfDeviceLinkPolicy;
 bool TColTransf::CheckValues() {
   const std::string caller = "TColTransf::CheckValues : ";
   SetError({}, false);
-  const auto fail = [&](const std::string& reason) { return Fail(caller + reason) == 0; };
+  const auto fail = [&](const std::string& reason) {
+    Fail(caller + reason);
+    return false;
+  };
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto inks = GetLibrary()->GetInkDatabase();
+  if (!links || !processes || !inks) return fail("The library is closed.");
   if (settings_.linkPolicy == Policy::Named && settings_.linkName.empty())
     return fail("No Process Link selected for CMYK.");
   if (!NeedsDeviceLink()) return true;
 
   const bool isStored = settings_.linkPolicy != Policy::FromSettings && !settings_.linkName.empty();
-  if (isStored && !GetLibrary()->GetProcLinkFac()->GetProcNames(settings_.linkProduct, settings_.linkName))
+  if (isStored && !links->GetProcNames(settings_.linkProduct, settings_.linkName))
     return fail("Cannot get name of source or destination process for process link " + settings_.linkName +
                 " in " + settings_.linkProduct);
   const std::string& destination = settings_.destination.empty() ? settings_.source : settings_.destination;
-  if (!isStored && !GetLibrary()->GetProcFac()->MakeProc(destination))
+  if (!isStored && !processes->MakeProc(destination))
     return fail("The profile " + destination + " can not be loaded");
 
   for (const AdvOptItem& item : settings_.items) {
-    if (GetLibrary()->GetInkDatabase()->NewInkByInfo(item.ink)) continue;
+    if (inks->NewInkByInfo(item.ink)) continue;
     SetError(caller + "Ink " + item.ink.GetInkName() + " doesn't exist in book " + item.ink.GetBookName(),
              true);
     dbg(error_.text);
@@ -48,6 +55,7 @@ std::int64_t TColTransf::GetLastModificationDate() const { return fileTime_ ? fi
 int TColTransf::Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress) {
   const std::string caller = "TColTransf::Save : ";
   if (name.empty()) return Fail(caller + "Cannot save strategy without name");
+  if (!GetLibrary()->GetProcLinkFac()) return Fail(caller + "The library is closed.");
   const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
   if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
 
@@ -57,6 +65,7 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
 
   const auto text = rdb_open();
   WriteRdbOutput(*text, hasLink ? name : settings_.linkName);
+  GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
   AtomicFile file(path);
   file.Stream() << rdb_text(*text).Format("=\t");
   // The link stands before the file tells of it, but a full disk shows before the old link is replaced.

@@ -94,6 +94,15 @@ TEST(StrategyReading, TakesNoMoreThanDamagedFilesHold) {
   EXPECT_EQ(settings.items[0].values, (std::vector<double>{10, 0, 0, 0, 0, 0}));
 }
 
+TEST(StrategyReading, GoesOnWithoutAConversionTableThatThereIsNoMore) {
+  const StrategyFiles library;
+  const auto strategy = library.Read(kConversions + "GoeGuide Convertion Table=Gone");
+  EXPECT_TRUE(strategy->GetError().text.starts_with(
+      "TColTransf::LoadColTransf : The Color Strategy refers to an unknown conversion table for ink book "));
+  EXPECT_TRUE(strategy->IsUsable());
+  EXPECT_EQ(strategy->GetSettings().specialBooks[1].table, "");
+}
+
 TEST(StrategyReading, TellsWhyThereIsNone) {
   const StrategyFiles library;
   library.Write("Empty", "");

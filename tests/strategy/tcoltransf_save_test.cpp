@@ -19,11 +19,16 @@ const TQor::InkInfo kBrick("goec", "Brick"), kPetrol("goec", "Petrol"), kSand("p
 
 // Everything that a file holds, away from what a new strategy has.
 void ChangeAll(TColTransf& strategy) {
+  // For these there are no functions.
+  strategy.ReadText(
+      TopicText::Parse("[put opaque inks last]\nvalue=1\nGive Error On Profile Ignored=1\n"
+                       "[ICC Process Link Definition for CMYK]\nTolerance=1.25\nCMYK Policy=1"));
   strategy.SetSrcDstProfiles(kCoated, kSevenInks, {}, {}, {});
   strategy.SetDeviceLinkPolicy(Policy::FromSettings, "coltrfrmpl", {});
+  const auto inks = strategy.GetNamesOfDstProcInks();
+  strategy.SetInksForMC({inks.begin() + 4, inks.end()}, {}, {});
   strategy.SetRenderingIntent(TQor::RenderingIntent::Saturation);
   strategy.SetIlluminantName("CIE Illuminant D65");
-  strategy.SetForceUseUnifiedDeviceLinksForProcess(true);
   strategy.SetBlackPointCompensation(true);
   strategy.SetMaxCoverage(320);
   strategy.SetCleanColorsSettings(TCleanColorsSettings(3));
@@ -31,27 +36,15 @@ void ChangeAll(TColTransf& strategy) {
   strategy.SetProcLinkRefinementSpotColors(true);
   strategy.SetOverruleSubstrateColor("goec", "Moss");
 
-  strategy.SetBlackGeneration(TQor::BlackGeneration::SamePure);
-  strategy.SetProcessUseB2A(false);
-  strategy.SetGamutMappingTechnique(TQor::GamutMapping{1});
-  strategy.SetCMYKPolicy(TQor::CmykPolicy::Off);
-  strategy.SetProcessGCRParam(std::make_shared<TProcLinkGCRParClassic>(
-      "GCR own",
-      TProcLinkGCRParClassic::Values{
-          1.25, 0.5, 0.125, 70, {0, 0.25, 0.5, 1}, {1, 0.75, 0.5, 0}, {0.1, 0.2, 0.3}},
-      GCRFlags{.smoothBlack = true, .singleColorBlack = true}));
-  strategy.SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::WithinTolerance, 2.25);
-  strategy.SetSpecialBlackGeneration(TQor::BlackGeneration::SameAmount);
-  strategy.SetSpecialUseB2A(false);
-  strategy.SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping{1});
-  strategy.SetSpecialGCRParam(TProcLinkGCRPar::NewDefault({.smoothBlack = true}));
-
   strategy.SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
   strategy.SetOverprintModel(TQor::OverprintModel::Gravure);
   strategy.SetUnprofiledInksTintBehavior(TQor::UnprofiledInksTintBehavior::OfDestination);
   strategy.SetMaxBackgroundDeltaEThreshold(3.5);
   strategy.SetUseStabilizeColorBuilds(1);
-  strategy.SetDifferenceFunction(TQor::DifferenceFunction::CIE2000);
+  TStabilizePar stabilizePar(ColTransfType::Digital);
+  stabilizePar.difference = TQor::DifferenceFunction::CIE2000;
+  stabilizePar.maxNrInks = {true, 3, 1.5};
+  strategy.SetStabilizePar(stabilizePar);
   strategy.SetConvertOpaqueInks(0);
   strategy.SetConvertUnregisteredInks(0);
   strategy.SetUseOptimizedDGC(true);
@@ -61,18 +54,33 @@ void ChangeAll(TColTransf& strategy) {
   strategy.AddInkMapping({kBrick, kSand});
   strategy.AddInkBookMapping({"goec", "pms1000c", "a ", "b ", " c", ""});
   strategy.SetInkModification({kBrick, {{50, {1, -2.5, 1 / 3.0}}, {100, {0, 4, 0}}}, 0.5});
-  strategy.SetInksForMC({strategy.GetNamesOfDstProcInks().back()}, {}, {});
-  strategy.AddExtraOutputInk(kPetrol, 0);
   strategy.SetDefaultDGC("gain15");
   strategy.SetInkBasedDGC(kBrick, "identity.dgc");
   strategy.SetInkBasedDGC(kSand, "");
   strategy.SetTuningCurve(kPetrol, "gain15.dgc");
 
-  const std::vector<double> values{0, 0.5, 1, 0.25, 1, 1, 1, 0};
-  strategy.AdvItemAdd(-1, {.ink = kBrick, .values = values}, ColTransfInkOption::CustomValues);
-  strategy.AdvItemSetDescription(0, "For the cover:\n= [half] a \\ tint " + std::string(300, 'x'));
   strategy.AdvItemAdd(-1, {.ink = kPlum}, ColTransfInkOption::DoNotProof);
+  const std::vector<double> values{0, 0.5, 1, 0.25, 1, 1, 1};
+  strategy.AdvItemAdd(-1, {.ink = kBrick, .values = values, .measuredLab = {{50, -5, 7.5}}},
+                      ColTransfInkOption::CustomValues);
+  strategy.AdvItemSetDescription(1, "For the cover:\n= [half] a \\ tint " + std::string(300, 'x'));
   strategy.AdvItemAdd(-1, {.ink = kPetrol}, ColTransfInkOption::KeepInOutput);
+  strategy.AddExtraOutputInkToCustomValues(0);
+
+  // Last, as much else decides about black, too.
+  const TProcLinkGCRParClassic::Values black{
+      1.25, 0.5, 0.125, 70, {0, 0.25, 0.5, 1}, {1, 0.75, 0.5, 0}, {0.1, 0.2, 0.3}};
+  strategy.SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::WithinTolerance, 2.25);
+  strategy.SetProcessGCRParam(std::make_shared<TProcLinkGCRParClassic>(
+      "GCR own", black, GCRFlags{.smoothBlack = true, .singleColorBlack = true}));
+  strategy.SetBlackGeneration(TQor::BlackGeneration::SamePure);
+  strategy.SetProcessUseB2A(false);
+  strategy.SetGamutMappingTechnique(TQor::GamutMapping{1});
+  strategy.SetSpecialGCRParam(std::make_shared<TProcLinkGCRParClassic>("GCR other", black, GCRFlags{}));
+  strategy.SetSpecialBlackGeneration(TQor::BlackGeneration::SameAmount);
+  strategy.SetSpecialUseB2A(false);
+  strategy.SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping{1});
+  strategy.SetForceUseUnifiedDeviceLinksForProcess(true);
 }
 
 template <class List, class Values>
@@ -147,6 +155,18 @@ TEST(StrategySaving, KeepsEverySettingForOtherPrograms) {
   ExpectEqual(strategy->GetSettings(), again->GetSettings());
 }
 
+TEST(StrategySaving, BringsNewStrategiesOfEveryKindBack) {
+  const StrategyLibrary library;
+  for (const auto type :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    const auto strategy = library.New(kCoated, kUncoated, type);
+    strategy->SetName("New");
+    ASSERT_EQ(strategy->Save("New", "w"), 0) << strategy->GetError().text;
+    ExpectEqual(strategy->GetSettings(), TColTransf::Load(library.Get(), type, "New")->GetSettings());
+  }
+}
+
 // ---- with a device link of its own ----
 
 struct CachedStrategy : StrategyLibrary {
@@ -171,7 +191,8 @@ TEST(StrategySaving, StoresItsDeviceLinkUnderItsName) {
   EXPECT_EQ(a.strategy->GetSettings().linkName, "A");
   const auto b = TColTransf::Load(a.Get(), ColTransfType::Classic, "B");
   EXPECT_EQ(b->GetSettings().linkName, "B");
-  EXPECT_TRUE(IsExistingNonDirectory(a.copy.root / "w/coltrfrmpl/B.pl"));
+  for (const char* const name : {"A", "B"})
+    EXPECT_TRUE(a.Get()->GetProcLinkFac()->FindProcLink("coltrfrmpl", name)) << name;
 
   a.strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
   EXPECT_EQ(ReadFile(a.link), first);

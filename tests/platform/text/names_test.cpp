@@ -42,6 +42,11 @@ TEST(Names, KeepAProfilesSuffix) {
   }
 }
 
+TEST(Names, OfProcessesKeepTheirBlanksWhenTheyAreProfiles) {
+  EXPECT_EQ(EncodeProcessName("press 1.a"), "press~201~2ea");
+  EXPECT_EQ(EncodeProcessName("press 1.a.ICM"), "press 1~2ea.ICM");
+}
+
 TEST(Names, SurviveAnyEncodingAndLowerCasing) {
   std::mt19937 random(1);
   const std::string_view pieces[] = {"~", "~", "2", "f",    "E",    "0", " ", ".",
