@@ -161,6 +161,8 @@ TEST(StrategySaving, BringsNewStrategiesOfEveryKindBack) {
        {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
     SCOPED_TRACE(static_cast<int>(type));
     const auto strategy = library.New(kCoated, kUncoated, type);
+    strategy->SetProcessGCRParam(
+        TProcLinkGCRPar::NewDefault({.smoothBlack = true}));  // as for measured presses
     strategy->SetName("New");
     ASSERT_EQ(strategy->Save("New", "w"), 0) << strategy->GetError().text;
     ExpectEqual(strategy->GetSettings(), TColTransf::Load(library.Get(), type, "New")->GetSettings());
