@@ -294,6 +294,17 @@ TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
   }
 }
 
+TEST_F(ConversionSetup, InksThatComeTwicePrintOverEachOther) {
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
+    const auto strategy = New(type);
+    for (const char* const name : {"Cyan", "Black"}) {
+      const InkHandle ink = library->Ink("process", name);
+      const ConversionRequest request{.inks = {ink, Spot("Brick"), ink}};
+      EXPECT_EQ(Convert(*strategy, request, {51, 0, 51}), Convert(*strategy, request, {92, 0, 0})) << name;
+    }
+  }
+}
+
 TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
   int tables = 0;
   for (const ColTransfType type : kAllKinds) {
@@ -374,6 +385,12 @@ TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
       const Bytes printed = Convert(*strategy, {.inks = inks}, Bytes(inks.size()));
       EXPECT_LT(Compare(LabOf(*destination, printed, RenderingIntent::Absolute), paper).average, 1);
     }
+    ASSERT_EQ(strategy->SetOverruleSubstrateColor("pms1000c", "Sand"), 0);
+    const Bytes printed = Convert(*strategy, {.inks = ProcessInks()}, Bytes(4));
+    const auto sand = Spot("Sand")->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+    EXPECT_LT(Compare(LabOf(*destination, printed, RenderingIntent::Absolute), {sand->begin(), sand->end()})
+                  .average,
+              1);
   }
 }
 
