@@ -22,6 +22,8 @@ constexpr std::array kAllKinds{ColTransfType::Classic, ColTransfType::Orlend, Co
 
 class ConversionSetup : public testing::Test {
  protected:
+  static constexpr int kTable = 0, kOutputProfile = 1;  // what people choose of the book
+
   static void SetUpTestSuite() { library = new StrategyLibrary; }
   static void TearDownTestSuite() { delete std::exchange(library, nullptr); }
 
@@ -39,12 +41,15 @@ class ConversionSetup : public testing::Test {
     return inks;
   }
 
+  // Spot colours go through links, though their book has a table, too.
   static std::shared_ptr<TColTransf> New(ColTransfType type,
                                          RenderingIntent intent = RenderingIntent::Relative,
                                          const char* source = kUncoated, const char* destination = kCoated) {
-    return TColTransf::New(
-        library->Get(), type,
-        {.product = "dorvu", .source = source, .destination = destination, .intent = intent});
+    auto strategy =
+        TColTransf::New(library->Get(), type,
+                        {.product = "dorvu", .source = source, .destination = destination, .intent = intent});
+    strategy->SetForPantone(kOutputProfile, "pms1000c");
+    return strategy;
   }
   static std::shared_ptr<TProc> Process(const char* name) {
     return library->Get()->GetProcFac()->MakeProc(name);
