@@ -58,7 +58,6 @@ class TColTransf : public TQorObj {
     TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Separation;
     TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   };
-  // Null, with a message, for an unknown process.
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                          const Between& processes);
   // Over a stored device link.
@@ -434,8 +433,7 @@ class TColTransf : public TQorObj {
   void SetKindDefaults();
   // What follows from other processes, other policies or other free inks.
   void ApplyProfileUpdateSettings(const TQor::ColTransfProfileUpdateSettings& update, TQor::InkSet oldInks,
-                                  TQor::InkSet newInks, std::string_view oldSource,
-                                  std::string_view oldDestination);
+                                  TQor::InkSet newInks, std::string_view oldDestination);
   void UpdateForKind(int mode, std::string_view oldDestination);
   void UpdateProcessGCRForKind(int mode, std::string_view oldDestination);
   void UpdateSpecialBlackGeneration(int mode);

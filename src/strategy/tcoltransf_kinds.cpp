@@ -1,6 +1,5 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
-#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tstabilizer.h"
@@ -18,20 +17,6 @@ namespace {
 
 // The products of links that are made for strategies.
 constexpr std::string_view kClassicLinks = "dorvu", kOwnLinks = "coltrfrmpl";
-
-// Null for a number that is no kind.
-StrategyHandle Make(std::shared_ptr<TLibrary> library, Type type) {
-  const bool isKind = type >= Type::Classic && type <= Type::Proof;
-  return isKind ? std::make_shared<TColTransf>(std::move(library), type) : nullptr;
-}
-
-bool IsKnown(const TLibrary& library, const std::string& process, std::string_view role) {
-  const auto processes = library.GetProcFac();
-  if (processes && processes->FindProc(process)) return true;
-  error_mess_fl("TColTransfFac::MakeColTransf : The " + std::string(role) + " process " + process +
-                " is not found in the database.");
-  return false;
-}
 
 // A press whose own profile prints spot colours best.
 bool IsGlossPress(const TProc& press) { return EqualsCi(press.GetName(), "HpIndigoGlossExp05_EPMv1.icc"); }
@@ -66,8 +51,7 @@ Black ChooseProcessBlack(Type type, int mode, Black current, bool usesFurtherInk
 // ---- making ----
 
 StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type) {
-  const StrategyHandle strategy = Make(std::move(library), type);
-  if (!strategy) return nullptr;
+  const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   const std::string process(kDefaultProcess);
   // An Orlend strategy waits for its processes.
   if (!strategy->IsOrlend())
@@ -79,12 +63,7 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type) {
 }
 
 StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, const Between& processes) {
-  const auto& [source, destination] = std::tie(processes.source, processes.destination);
-  if (!IsKnown(*library, source, "source") ||
-      !IsKnown(*library, destination.empty() ? source : destination, "destination"))
-    return nullptr;
-  const StrategyHandle strategy = Make(std::move(library), type);
-  if (!strategy) return nullptr;
+  const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   strategy->Begin(processes);
   strategy->SetKindDefaults();
   return strategy;
@@ -92,8 +71,7 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, con
 
 StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, std::string_view product,
                                std::string_view link, TQor::Resolution resolution) {
-  const StrategyHandle strategy = Make(std::move(library), type);
-  if (!strategy) return nullptr;
+  const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   strategy->SetDeviceLinkPolicy(Policy::Named, product, link);
   strategy->SetResolution(resolution);
   strategy->SetKindDefaults();
@@ -128,15 +106,15 @@ void TColTransf::SetKindDefaults() {
     SetConvertOpaqueInks(0);
     SetConvertUnregisteredInks(0);
   }
-  const Profiles names = GetSrcDstProfileNames();
   const TQor::InkSet inks = GetDstInkSetExcludingInksMC();
-  ApplyProfileUpdateSettings({.Mode = Update::FromDestination}, inks, inks, names.source, names.destination);
+  ApplyProfileUpdateSettings({.Mode = Update::FromDestination}, inks, inks,
+                             GetSrcDstProfileNames().destination);
 }
 
 // ---- after a change ----
 
 void TColTransf::ApplyProfileUpdateSettings(const Update& update, TQor::InkSet oldInks, TQor::InkSet newInks,
-                                            std::string_view oldSource, std::string_view oldDestination) {
+                                            std::string_view oldDestination) {
   if (update.Mode == Update::Keep) return;
   if (IsOrlend() && update.Mode != Update::Set) SetDeviceLinkPolicy(Policy::Cached, kOwnLinks, {});
 
@@ -149,7 +127,7 @@ void TColTransf::ApplyProfileUpdateSettings(const Update& update, TQor::InkSet o
     SetCMYKPolicy(press->IsMCProc() && press->IsExtendedGamutProc() ? CmykPolicy::Off : CmykPolicy::Always);
   Put(settings_.special.cmykPolicy, follow(settings_.special.cmykPolicy));
 
-  UpdateForKind(update.Mode, oldDestination.empty() ? oldSource : oldDestination);
+  UpdateForKind(update.Mode, oldDestination);
   // Gravure needs a link for all inks.
   if (settings_.overprintModel == TQor::OverprintModel::Gravure && !UseUnifiedDeviceLinkForProcessAndSpot(0))
     SetOverprintModel(TQor::OverprintModel::Classic);

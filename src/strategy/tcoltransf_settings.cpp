@@ -44,7 +44,8 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   const std::string newSource(source.empty() ? kDefaultProcess : source),
       newDestination(destination.empty() ? newSource : destination);
   GetSubstrateWfc();
-  const Profiles old = GetSrcDstProfileNames();
+  Profiles old = GetSrcDstProfileNames();
+  if (old.destination.empty()) old.destination = old.source;
   if (EqualsCi(newSource, old.source) && EqualsCi(newDestination, old.destination)) return;
   const auto processes = GetLibrary()->GetProcFac();
   const TQor::InkSet oldInks = GetInkSet(processes ? processes->FindProc(old.destination) : nullptr);
@@ -70,7 +71,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
     if (!GetRelatedInkSets(newInks, kSharedInks).contains(oldInks))
       level = std::max(level, Recalculate::WithValues);
   }
-  ApplyProfileUpdateSettings(update, oldInks, newInks, old.source, old.destination);
+  ApplyProfileUpdateSettings(update, oldInks, newInks, old.destination);
   if (level != Recalculate::None || hasOtherInks) AdvItemUpdateAll(level, progress);
 }
 

@@ -1,4 +1,3 @@
-#include "platform/text/messages.h"
 #include "process/filter_press.h"
 #include "process/tproc_registration.h"
 #include "strategies.h"
@@ -66,15 +65,6 @@ TEST_F(StrategyKinds, BeginInTheirOwnWay) {
   }
 }
 
-TEST_F(StrategyKinds, AreMadeBetweenKnownProcessesAlone) {
-  TakeMessages();
-  EXPECT_FALSE(library_.New(kCoated, "nowhere"));
-  EXPECT_EQ(TakeMessages().back().text,
-            "TColTransfFac::MakeColTransf : The destination process nowhere is not found in the database.");
-  EXPECT_FALSE(library_.New(kCoated, kUncoated, Type{5}));
-  EXPECT_EQ(library_.New(kUncoated, "")->GetSettings().destination, kUncoated);
-}
-
 TEST_F(StrategyKinds, FollowAPressWithMoreInks) {
   AddManyInkPress();
   const struct {
@@ -100,10 +90,13 @@ TEST_F(StrategyKinds, FollowAPressWithMoreInks) {
     EXPECT_EQ(settings.special.cmykPolicy, CmykPolicy::Off);
     EXPECT_EQ(settings.process.gcr->GetUseSmoothBlack(), expected.smoothBlack);
 
+    strategy->SetOverprintModel(TQor::OverprintModel::Gravure);
     strategy->SetSrcDstProfiles(kCoated, kMeasured, {}, {}, {.Mode = Update::FollowInks});
     EXPECT_EQ(settings.process.blackGeneration, expected.blackAfterwards);
     EXPECT_EQ(settings.process.cmykPolicy, CmykPolicy::Always);
     EXPECT_EQ(settings.special.cmykPolicy, CmykPolicy::Always);
+    // Only a proof has a link for all inks.
+    EXPECT_EQ(settings.overprintModel == TQor::OverprintModel::Gravure, strategy->IsProof());
   }
 }
 
