@@ -35,6 +35,13 @@ bool ReadTable(std::istream& in, int inputs, int outputs, int points, std::vecto
   return true;
 }
 
+// Whether each group has its table, all with the same points. Fewer than four inks have no groups.
+bool Fit(const std::vector<std::vector<int>>& groups, const std::vector<md_tetrab>& tables) {
+  return std::ranges::equal(groups, tables, [&](const auto& group, const md_tetrab& table) {
+    return group.size() >= 4 && table.inputs == CountInputs(group) && table.points == tables[0].points;
+  });
+}
+
 class Writer {
  public:
   explicit Writer(std::ostream& out) : out_(out) {}
@@ -140,9 +147,9 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
     if (std::ranges::count(kKeys, key) == 0) return FieldAnswer::unknown;
     return readField(key) ? FieldAnswer::read : FieldAnswer::stop;
   });
-  // Over all inks there is one table, or those to Lab and from it.
+  // Over all inks there is one table, or those to Lab and from it, which only groups go with.
   const bool isWhole = !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
-                       ofGroups.size() == groups.size();
+                       (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
   if (end != BlockEnd::closed || !isWhole) return nullptr;
 
   std::ranges::reverse(all);

@@ -110,9 +110,9 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
     if (key == "ink_gradations") return ReadGradations(in, counts, gradations);
     if (key == "nr_output_inks") return ReadIs(in, inks);
     if (key == "table_contents") {
+      if (gradations.size() != grid.inksAhead) return false;
       // The file holds the colours of its own grid, whatever the source would choose by now.
       std::ranges::copy(gradations, grid.gradations.begin());
-      if (gradations.size() != grid.inksAhead) return false;
       values.resize(grid.inksAhead ? grid.CountPoints(grid.inksAhead) * (isLab ? 3 : inks) : 0);
       return ReadFloats(in, values);
     }

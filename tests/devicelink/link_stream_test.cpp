@@ -131,6 +131,16 @@ TEST_F(LinkStreams, GiveNoLinkWhenDamaged) {
   EXPECT_FALSE(Read(damaged));
 }
 
+// Whatever the digest says: it comes last.
+TEST_F(LinkStreams, GiveNoLinkForAGridOfMoreInksThanTheSourceHas) {
+  std::string stream =
+      Write(*MakeLink({.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}, "srgb.icc"));
+  const std::size_t grid = stream.find("ink_gradations"), end = stream.find("nr_output_inks");
+  const std::string gradations = stream.substr(grid, end - grid);
+  for (int i = 0; i < 20; ++i) stream.insert(grid, gradations);
+  EXPECT_FALSE(Read(stream));
+}
+
 TEST_F(LinkStreams, TakeOrLeaveATakenName) {
   const auto factory = library->GetProcLinkFac();
   const auto link = MakeLink();

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <sstream>
 
 #include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
@@ -88,6 +89,25 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   ASSERT_TRUE(tag);
   EXPECT_EQ(*tag, "a brown box");
   EXPECT_TRUE(link->GetPrivateTag("Shop"));
+}
+
+TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
+  const auto link = MakeLink(AddSixInks(), Find(kCoated), {.resolution = TQor::Resolution{2}});
+  std::ostringstream out;
+  ASSERT_TRUE(link->ForBinaryStream(out));
+  std::string stream = out.str();
+  const auto rename = [&](std::string_view field, std::string_view unknown) {
+    ASSERT_NE(stream.find(field), stream.npos);
+    stream.replace(stream.find(field), field.size(), unknown);
+  };
+  const auto read = [&] {
+    std::istringstream in(stream);
+    return TProcLink::FromBinaryStream(in, *library, {"dorvu"});
+  };
+  rename(" digest ", " Digest ");
+  EXPECT_TRUE(read());
+  rename(" inkmaps ", " Inkmaps ");
+  EXPECT_FALSE(read());
 }
 
 TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
