@@ -19,11 +19,12 @@ namespace {
 // Any smooth function of the inks, with four values.
 struct Press : VariableResTable::SinglePointCalculationCallBack {
   explicit Press(int inks) : inks(inks) {}
-  void Calculate(const std::uint8_t* gridIndices, float* out) override {
+  bool Calculate(const std::uint8_t* gridIndices, float* out) override {
     for (int j = 0; j < 4; ++j) {
       out[j] = 255;
       for (int i = 0; i < inks; ++i) out[j] *= 1 - gridIndices[i] * (i % 4 == j ? 0.05f : 0.01f);
     }
+    return true;
   }
   int inks;
 };

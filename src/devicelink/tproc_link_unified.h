@@ -23,7 +23,7 @@ class TProcLinkUnified : public TProcLink {
 
   explicit TProcLinkUnified(TProcLinkPar par);
   // Over a function of the host, which is called whenever a new colour comes, by one thread at a time. Any
-  // answer but 0 is a failure.
+  // answer but 0 is a failure of what the colour is for.
   TProcLinkUnified(TProcLinkPar par, LinkSample function);
 
   // The inks that the link prints a Lab of its intent with, on the background where there is one. -1 for
@@ -58,7 +58,7 @@ class TProcLinkUnified : public TProcLink {
   // ---- tproc_link_unified_corrections.cpp ----
   bool AddCorrections(UnifiedTables& tables);
   std::optional<UDLCleanChannels> MakeCleanChannels(const UnifiedTables& tables);
-  UDLSolidCorrection MakeSolidCorrection(const UnifiedTables& tables) const;
+  std::optional<UDLSolidCorrection> MakeSolidCorrection(const UnifiedTables& tables) const;
 
   const LinkSample function_;
 };

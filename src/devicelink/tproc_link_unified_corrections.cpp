@@ -105,8 +105,9 @@ std::optional<UDLCleanChannels> TProcLinkUnified::MakeCleanChannels(const Unifie
       std::array<double, 3> lab;
       amounts[ink] = static_cast<std::uint8_t>(byte);
       device[ink] = 1 - byte / 255.0;
-      if (par.source->ToLab(device, lab, par.ToXYZ(par.intent)) != 0) return false;
-      value = single.Find(lab, 1 - tables.ConvertAmounts(amounts)[number] / 255.0);
+      const auto printed = tables.ConvertAmounts(amounts);
+      if (!printed || par.source->ToLab(device, lab, par.ToXYZ(par.intent)) != 0) return false;
+      value = single.Find(lab, 1 - (*printed)[number] / 255.0);
       return true;
     });
     if (!isAdded) return std::nullopt;
@@ -134,7 +135,7 @@ std::optional<UDLCleanChannels> TProcLinkUnified::MakeCleanChannels(const Unifie
   return UDLCleanChannels(inks, std::move(primaries), std::move(secondaries));
 }
 
-UDLSolidCorrection TProcLinkUnified::MakeSolidCorrection(const UnifiedTables& tables) const {
+std::optional<UDLSolidCorrection> TProcLinkUnified::MakeSolidCorrection(const UnifiedTables& tables) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
   std::vector<UDLSolidCorrection::Solid> solids;
@@ -143,9 +144,11 @@ UDLSolidCorrection TProcLinkUnified::MakeSolidCorrection(const UnifiedTables& ta
     if (wanted.size() < printedInks) continue;
     std::vector<std::uint8_t> solid(inks);
     solid[ink] = 255;
-    auto difference = tables.ConvertAmounts(solid);
+    const auto printed = tables.ConvertAmounts(solid);
+    if (!printed) return std::nullopt;
+    std::vector<float> difference;
     for (std::size_t i = 0; i < printedInks; ++i)
-      difference[i] = static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0)) - difference[i]);
+      difference.push_back(static_cast<float>(255 * (1 - std::clamp(wanted[i], 0.0, 1.0)) - (*printed)[i]));
     solids.push_back({static_cast<int>(ink), std::move(difference)});
   }
   const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get());
@@ -159,6 +162,8 @@ bool TProcLinkUnified::AddCorrections(UnifiedTables& tables) {
     if (!clean) return false;
     tables.SetCleanChannels(std::move(*clean));
   }
-  tables.SetSolidCorrection(MakeSolidCorrection(tables));
+  auto solids = MakeSolidCorrection(tables);
+  if (!solids) return false;
+  tables.SetSolidCorrection(std::move(*solids));
   return true;
 }

@@ -73,7 +73,9 @@ int TProcLinkUnified::WriteReport(const fs::path& file) {
   const auto tables = std::static_pointer_cast<const UnifiedTables>(GetConverter(SIZE_MAX));
   if (!tables) return -1;
   const auto points = ListPoints(tables->GetGrid());
-  const auto printed = tables->ConvertAmounts(points);
+  const auto converted = tables->ConvertAmounts(points);
+  if (!converted) return -1;
+  const std::vector<float>& printed = *converted;
   const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
   const std::size_t count = points.size() / inks;
   std::vector<double> wanted(3 * count), labs(3 * count);

@@ -84,7 +84,7 @@ class UnifiedTables::PointCalculation : public VariableResTable::SinglePointCalc
  public:
   PointCalculation(const UnifiedTables& tables, std::uint32_t inks) : tables_(tables), inks_(inks) {}
 
-  void Calculate(const std::uint8_t* gridIndices, float* out) override {
+  bool Calculate(const std::uint8_t* gridIndices, float* out) override {
     std::array<double, SharedBuffer::kMostInks> device;
     device.fill(1.0);
     const UnifiedGrid& grid = tables_.grid_;
@@ -92,8 +92,8 @@ class UnifiedTables::PointCalculation : public VariableResTable::SinglePointCalc
       const int ink = std::countr_zero(rest);
       device[grid.channels[ink]] = 1 - grid.gradations[ink][*gridIndices++] / 255.0;
     }
-    if (!tables_.CalculateOne({device.data(), grid.channels.size()}, {out, tables_.colours_.valuesPerPoint}))
-      tables_.hasFailed_ = true;
+    return tables_.CalculateOne({device.data(), grid.channels.size()},
+                                {out, tables_.colours_.valuesPerPoint});
   }
 
  private:
@@ -194,9 +194,9 @@ bool UnifiedTables::CalculateAhead(const Advance& advance) {
 bool UnifiedTables::Complete() const {
   if (grid_.inksAhead == 0) return true;
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
-  for (auto at = table.GetBufferStart(false); !at.end && !hasFailed_; table.GetNextBufferPoint(at))
-    table.EnsureIteratorHasConversion(at);
-  return !hasFailed_;
+  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
+    if (!table.EnsureIteratorHasConversion(at)) return false;
+  return true;
 }
 
 std::vector<float> UnifiedTables::GetValuesAhead() const {
@@ -275,7 +275,7 @@ void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
   for (const Run& run : runs) counts[run.combination] = 0;
 }
 
-void UnifiedTables::Interpolate(Block& block) const {
+bool UnifiedTables::Interpolate(Block& block) const {
   block.Sort(grid_.channels);
   const LabToProcTable* const labToProc = settings_.labToProc.get();
   float* const points = (labToProc ? block.points : block.outputs).data();
@@ -284,9 +284,10 @@ void UnifiedTables::Interpolate(Block& block) const {
     std::size_t inks = 0;
     for (std::uint32_t rest = combination; rest != 0; rest &= rest - 1)
       planes[inks++] = block.planes[grid_.channels[std::countr_zero(rest)]];
-    GetTable(combination)
-        .RegularInterpolate(planes.data(), 1, points + first * colours_.valuesPerPoint, count,
-                            &block.pixels[first]);
+    if (!GetTable(combination)
+             .RegularInterpolate(planes.data(), 1, points + first * colours_.valuesPerPoint, count,
+                                 &block.pixels[first]))
+      return false;
   }
   if (labToProc) labToProc->Interpolate(points, block.outputs.data(), block.count);
 
@@ -294,9 +295,10 @@ void UnifiedTables::Interpolate(Block& block) const {
                               std::span(block.outputs).first(block.count * settings_.outputs)};
   clean_.Apply(colours);
   solids_.Apply(colours);
+  return true;
 }
 
-std::vector<float> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {
+std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {
   Block block(*this);
   const std::size_t inks = block.inks, outputs = settings_.outputs, count = colours.size() / inks;
   std::vector<float> converted(count * outputs);
@@ -305,7 +307,7 @@ std::vector<float> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> c
     for (std::size_t i = 0; i < block.count; ++i)
       for (std::size_t ink = 0; ink < inks; ++ink)
         block.bytes[ink * kBlock + i] = colours[(first + i) * inks + ink];
-    Interpolate(block);
+    if (!Interpolate(block)) return std::nullopt;
     for (std::size_t i = 0; i < block.count; ++i)
       std::copy_n(&block.outputs[i * outputs], outputs, &converted[(first + block.pixels[i]) * outputs]);
   }
@@ -321,8 +323,7 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
     for (std::size_t ink = 0; ink < block.inks; ++ink)
       for (std::size_t i = 0; i < count; ++i)
         block.bytes[ink * kBlock + i] = fromCaller_[in[ink][static_cast<std::ptrdiff_t>(i) * inStep]];
-    Interpolate(block);
-    if (hasFailed_) return -1;
+    if (!Interpolate(block)) return -1;
 
     for (std::size_t ink = 0; ink < out.size(); ++ink) {
       if (!out[ink]) continue;

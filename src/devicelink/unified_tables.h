@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -64,8 +65,8 @@ class UnifiedTables : public LinkConverter {
   void SetSolidCorrection(UDLSolidCorrection solids) { solids_ = std::move(solids); }
 
   // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
-  // destination.
-  std::vector<float> ConvertAmounts(std::span<const std::uint8_t> colours) const;
+  // destination. Nothing when one fails.
+  std::optional<std::vector<float>> ConvertAmounts(std::span<const std::uint8_t> colours) const;
 
   const UnifiedGrid& GetGrid() const { return grid_; }
   const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }
@@ -88,7 +89,8 @@ class UnifiedTables : public LinkConverter {
   bool CalculateOne(std::span<const double> device, std::span<float> values) const;
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
-  void Interpolate(Block& block) const;
+  // False when a point fails.
+  bool Interpolate(Block& block) const;
 
   const UnifiedGrid grid_;
   const PointColours colours_;
@@ -98,7 +100,6 @@ class UnifiedTables : public LinkConverter {
   UDLSolidCorrection solids_;
 
   std::unique_ptr<SharedBuffer> points_;
-  mutable std::atomic<bool> hasFailed_ = false;
   // Those that no thread is using.
   mutable std::vector<PointColours::Sample> samples_;
   mutable std::mutex samplesMutex_;

@@ -218,6 +218,24 @@ TEST_F(UnifiedLinks, TellTheInksOfAColour) {
   EXPECT_EQ(withoutLab->GetInkInfo(std::array{50.0, 0.0, 0.0}, inks), -1);
 }
 
+TEST_F(UnifiedLinks, FailAloneForImagesWhoseColoursFail) {
+  bool isRefused = true;
+  const auto link = std::make_shared<TProcLinkUnified>(
+      MakePar(), [&](std::span<const double> source, std::span<double> destination, double*) {
+        std::copy_n(source.begin(), 4, destination.begin());
+        return source[0] < 0.5 && isRefused ? 1 : 0;
+      });
+  const auto convert = [&](const Bytes& pixel) {
+    Bytes printed(4);
+    return link->ConvertAligned(pixel.data(), kInks, printed.data(), 4, 1) == 0 ? printed : Bytes();
+  };
+  const Bytes light{10, 20, 30, 40, 0, 0}, dark{250, 0, 0, 0, 0, 0};
+  EXPECT_THAT(convert(dark), ElementsAre());
+  EXPECT_THAT(convert(light), ElementsAre(10, 20, 30, 40));
+  isRefused = false;
+  EXPECT_THAT(convert(dark), ElementsAre(250, 0, 0, 0));
+}
+
 TEST_F(UnifiedLinks, HandleUpToFifteenInks) {
   TProcLinkPar par = MakePar();
   std::vector<InkHandle> inks;

@@ -138,7 +138,6 @@ SharedBuffer::Place VariableResolutionTable::PlaceOf(const std::uint8_t* gridInd
   return place;
 }
 
-// The values of a point, calculated if they are missing.
 float* VariableResolutionTable::Calculate(const std::uint8_t* gridIndices) {
   const SharedBuffer::Place place = PlaceOf(gridIndices);
   SharedBuffer::Part& part = buffer_.PartOf(place);
@@ -147,7 +146,7 @@ float* VariableResolutionTable::Calculate(const std::uint8_t* gridIndices) {
   float* const values = row + place[0] * buffer_.stride_;
   if (std::isnan(*values)) {
     std::vector<float> calculated(buffer_.valuesPerPoint_);
-    callback_->Calculate(gridIndices, calculated.data());
+    if (!callback_->Calculate(gridIndices, calculated.data())) return nullptr;
     // Conversions look at the first value without the lock: it comes last.
     std::copy(calculated.begin() + 1, calculated.end(), values + 1);
     std::atomic_ref(*values).store(std::isnan(calculated[0]) ? 0 : calculated[0], std::memory_order_release);
@@ -198,16 +197,16 @@ void VariableResolutionTable::GetNextBufferPoint(VariableResTable::Iterator& at)
   }
 }
 
-void VariableResolutionTable::EnsureIteratorHasConversion(const VariableResTable::Iterator& at) {
-  Calculate(at.gridIndices.data());
+bool VariableResolutionTable::EnsureIteratorHasConversion(const VariableResTable::Iterator& at) {
+  return Calculate(at.gridIndices.data()) != nullptr;
 }
 
-void VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step,
+bool VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step,
                                                   float* out, std::size_t count,
                                                   const std::uint32_t* pixels) {
   const int inks = inks_.size();
   const std::size_t valuesPerPoint = buffer_.valuesPerPoint_, stride = buffer_.stride_;
-  std::uint64_t steps[ColourBlock::kMostInputs];
+  std::uint64_t steps[ColourBlock::kMostInputs]{};
   for (int i = 0; i < inks; ++i) steps[i] = inks_[i].step;
 
   ColourBlock block;
@@ -231,15 +230,18 @@ void VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* pla
       }
     }
     for (std::size_t p = 0; p < size; ++p, out += valuesPerPoint) {
-      for (int k = 0; k <= inks; ++k)
+      for (int k = 0; k <= inks; ++k) {
         if (std::isnan(std::atomic_ref(*points[p][k]).load(std::memory_order_acquire)))
           points[p][k] = Calculate(block.corners[k][p]);
+        if (!points[p][k]) return false;
+      }
       MixColour(block, p, inks, points[p], valuesPerPoint, out);
     }
   }
+  return true;
 }
 
-void VariableResolutionTable::InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step,
+bool VariableResolutionTable::InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step,
                                                    float* out, std::size_t count,
                                                    const std::uint32_t* pixels) {
   struct Side {
@@ -264,6 +266,7 @@ void VariableResolutionTable::InterpolateSearching(const std::uint8_t* const* pl
       if (before > distance) {
         const float*& values = known[corner];
         if (!values) values = Calculate(corner.data());
+        if (!values) return false;
         const float share = float(before - distance) / ColourBlock::kWhole;
         for (std::size_t j = 0; j < buffer_.valuesPerPoint_; ++j) out[j] += share * values[j];
       }
@@ -272,11 +275,12 @@ void VariableResolutionTable::InterpolateSearching(const std::uint8_t* const* pl
       before = distance;
     }
   }
+  return true;
 }
 
-void VariableResolutionTable::RegularInterpolate(const std::uint8_t* const* planes, std::ptrdiff_t step,
+bool VariableResolutionTable::RegularInterpolate(const std::uint8_t* const* planes, std::ptrdiff_t step,
                                                  float* out, std::size_t count, const std::uint32_t* pixels) {
   const auto interpolate =
       rows_ ? &VariableResolutionTable::InterpolateNumbered : &VariableResolutionTable::InterpolateSearching;
-  (this->*interpolate)(planes, step, out, count, pixels);
+  return (this->*interpolate)(planes, step, out, count, pixels);
 }

@@ -13,10 +13,10 @@ namespace VariableResTable {
 
 // Calculates the values of a grid point, given by its index on each ink of the table. Called once for each
 // point, by any number of threads at once, while others may wait for it: it must not convert through the
-// link's own tables.
+// link's own tables. False when it fails: the point stays missing, and the next one that needs it asks again.
 struct SinglePointCalculationCallBack {
   virtual ~SinglePointCalculationCallBack() = default;
-  virtual void Calculate(const std::uint8_t* gridIndices, float* out) = 0;
+  virtual bool Calculate(const std::uint8_t* gridIndices, float* out) = 0;
 };
 
 // A place on the walk over a table's grid points. Values may be written there while no conversion runs.
@@ -96,11 +96,13 @@ class VariableResolutionTable {
   // Walks over all points from the one without ink on; the last ink moves fastest. A step calculates nothing.
   VariableResTable::Iterator GetBufferStart(bool calculate);
   void GetNextBufferPoint(VariableResTable::Iterator& at);
-  void EnsureIteratorHasConversion(const VariableResTable::Iterator& at);
+  // False when the point cannot be calculated.
+  bool EnsureIteratorHasConversion(const VariableResTable::Iterator& at);
 
   // Interpolates at the listed pixels of the planes, one for each ink, and writes the values pixel after
   // pixel. Any number of threads may do so at once; a missing point is calculated by the first that needs it.
-  void RegularInterpolate(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
+  // False, with values missing, when one cannot be.
+  bool RegularInterpolate(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
                           std::size_t count, const std::uint32_t* pixels);
 
  private:
@@ -114,13 +116,14 @@ class VariableResolutionTable {
   };
 
   SharedBuffer::Place PlaceOf(const std::uint8_t* gridIndices) const;
+  // The values of a point, calculated if they are missing. Null when that fails.
   float* Calculate(const std::uint8_t* gridIndices);
   float* Calculate(std::uint64_t number);
   void VisitPoint(VariableResTable::Iterator& at);
 
-  void InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
+  bool InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
                            std::size_t count, const std::uint32_t* pixels);
-  void InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
+  bool InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
                             std::size_t count, const std::uint32_t* pixels);
 
   SharedBuffer& buffer_;

@@ -30,18 +30,21 @@ struct Sum : VariableResTable::SinglePointCalculationCallBack {
   Sum(std::vector<Bytes> gradations, std::map<Point, int>& calls)
       : gradations(std::move(gradations)), calls(calls) {}
 
-  void Calculate(const std::uint8_t* gridIndices, float* out) override {
+  bool Calculate(const std::uint8_t* gridIndices, float* out) override {
     static std::mutex mutex;
     const std::scoped_lock lock(mutex);
+    if (fails) return false;
     ++calls[Point(gridIndices, gridIndices + gradations.size())];
     out[0] = out[1] = out[2] = 0;
     for (std::size_t i = 0; i < gradations.size(); ++i)
       for (int j = 0; j < 3; ++j) out[j] += gradations[i][gridIndices[i]] * Factor(i, j);
+    return true;
   }
   static float Factor(std::size_t ink, int value) { return 0.125f * (1 + (ink + value) % 4); }
 
   std::vector<Bytes> gradations;
   std::map<Point, int>& calls;
+  static inline bool fails = false;
 };
 
 // A link's tables over all or some of its inks.
@@ -149,6 +152,24 @@ TEST(SubTable, CalculatesEachPointOnceOnAnyNumberOfThreads) {
   EXPECT_TRUE(results == expected);
   EXPECT_EQ(shared.calls, alone.calls);
   for (const auto& [point, times] : shared.calls) ASSERT_EQ(times, 1);
+}
+
+TEST(SubTable, AsksAgainForPointsThatFailed) {
+  for (const int inks : {4, 9}) {
+    Link link(std::vector(inks, EvenGradations()));
+    const auto table = link.MakeTable(std::vector<bool>(inks, true));
+    const Image image(inks, 10);
+    std::vector<float> results(3 * 10);
+    const auto interpolate = [&] {
+      return table->RegularInterpolate(image.planes.data(), inks, results.data(), 10, image.pixels.data());
+    };
+    Sum::fails = true;
+    EXPECT_FALSE(interpolate());
+    EXPECT_FALSE(table->EnsureIteratorHasConversion(table->GetBufferStart(false)));
+    Sum::fails = false;
+    EXPECT_TRUE(interpolate());
+    EXPECT_TRUE(table->EnsureIteratorHasConversion(table->GetBufferStart(false)));
+  }
 }
 
 TEST(SubTable, CalculatesOnlyCornersWithAShare) {
