@@ -143,7 +143,8 @@ TQOR_EXPORT const char* TQor_ProcLinkGetProd(std::shared_ptr<const TProcLink> li
 // Its processes (null).
 TQOR_EXPORT const char* TQor_ProcLinkGetSrcName(std::shared_ptr<const TProcLink> link);
 TQOR_EXPORT const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink> link);
-// Equal for links that convert the same, whatever they are called. When `failed` is set, the text tells why.
+// Equal for links that convert the same and keep the same private texts, whatever they are called. When
+// `failed` is set, the text tells why.
 TQOR_EXPORT std::string TQor_ProcLinkGetContentHash(std::shared_ptr<TProcLink> link, bool& failed);
 // The black that the classic separation makes for a Lab; -1 for a destination without black.
 TQOR_EXPORT int TQor_ProcLinkGetK(std::shared_ptr<TProcLink> link, const double* lab, double* black);

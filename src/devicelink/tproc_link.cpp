@@ -82,6 +82,7 @@ void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
   TProcLinkPar changed = GetProcLinkPar();
   changed.*setting = std::move(value);
   par_ = &pars_.emplace_front(std::move(changed));
+  contentHash_.clear();
 }
 
 // ---- images ----
@@ -225,6 +226,11 @@ int TProcLink::Recalculate() {
 void TProcLink::ForgetPipelines() {
   const std::scoped_lock lock(madeMutex_);
   for (auto& pipeline : pipelines_) pipeline.reset();
+  contentHash_.clear();
+}
+
+void TProcLink::ForgetContentHash() {
+  const std::scoped_lock lock(madeMutex_);
   contentHash_.clear();
 }
 

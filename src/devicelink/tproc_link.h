@@ -156,6 +156,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   const Progress& GetProgress() const { return progress_; }
   // For tables that a function of the host has made.
   void SetTables(std::shared_ptr<const LinkConverter> tables);
+  // When something has changed that streams hold.
+  void ForgetContentHash();
 
  private:
   std::shared_ptr<const LinkConverter> GetTables() const;

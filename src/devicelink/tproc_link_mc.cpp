@@ -150,6 +150,7 @@ const std::string* TProcLinkMc::FindPrivateTag(std::string_view name) const {
 int TProcLinkMc::AddPrivateTag(std::string_view name, std::string_view value) {
   if (name.empty() || MakeAcceleration() != 0 || FindPrivateTag(name)) return -1;
   privateTags_.emplace_back(name, value);
+  ForgetContentHash();
   return 0;
 }
 

@@ -73,7 +73,10 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   const Bytes pixels = PrintPhotograph(*link->GetProcLinkPar().source, 40, 30);
   const std::size_t count = pixels.size() / 6;
   Bytes before(4 * count), after(before);
+  bool failed = false;
+  const std::string hash = link->GetContentHash(failed);
   ASSERT_EQ(link->AddPrivateTag("Job", "a brown box"), 0);
+  EXPECT_NE(link->GetContentHash(failed), hash) << "the file has changed";
   EXPECT_EQ(link->AddPrivateTag("job", "another"), -1);
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, before.data(), 4, count), 0);
   ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);

@@ -119,7 +119,8 @@ TEST_F(LinkExports, StoreLinksAndTellOfThem) {
   EXPECT_THAT((std::array{source, destination}), ElementsAre(kScreen, kCoated));
 
   bool failed = true;
-  EXPECT_EQ(TQor_ProcLinkGetContentHash(link, failed).size(), 32u);
+  const std::string hash = TQor_ProcLinkGetContentHash(link, failed);
+  EXPECT_EQ(hash.size(), 32u);
   EXPECT_FALSE(failed);
 
   TQor::ProcReferences references;
@@ -138,6 +139,7 @@ TEST_F(LinkExports, StoreLinksAndTellOfThem) {
   EXPECT_FALSE(replace(kUncoated));
   EXPECT_TRUE(replace("Same press.icc"));
   EXPECT_STREQ(TQor_ProcLinkGetDstName(link), "Same press.icc");
+  EXPECT_NE(TQor_ProcLinkGetContentHash(link, failed), hash) << "it names the processes";
   EXPECT_TRUE(TQorDB_ProcLinkRecalculate(library, "dorvu", "Press"));
 
   EXPECT_EQ(TQor_ProcLinkDBNewProduct(library, "shop"), 0);
