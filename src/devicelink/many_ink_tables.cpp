@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 #include <utility>
 
 #include "platform/parallel/parallel_for.h"
@@ -134,9 +135,22 @@ void FillCorrection(const ManyInkTables& tables, Correction& correction) {
   }
 }
 
-}  // namespace
+// The most ink that any group prints on a spot, 255 for one solid. The tables may have more outputs.
+int MostInkOf(const ManyInkTables& tables, int inks) {
+  int most = 0;
+  for (const auto& [inputs, table] : tables.groups)
+    for (std::size_t vertex = 0; vertex < md_tetrab_get_nrpoints(table); ++vertex) {
+      const std::uint8_t* const printed = &table.vertices[vertex * table.outputs];
+      most = std::max(most, std::accumulate(printed, printed + inks, 0));
+    }
+  return most;
+}
 
-std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables) {
+// One table over all inks, with the points of the groups. Colours of inks that no group has together come
+// from the tables over all inks, corrected by what the groups know better, and have no more ink than those.
+// Null when it would be too large.
+std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int printedInks,
+                                      const InkReduction& reduction) {
   if (tables.groups.empty()) return std::make_unique<md_tetrab>(tables.all.front());
   const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
   const int points = tables.groups.front().table.points;
@@ -144,6 +158,7 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables) {
   if (!joined) return nullptr;
   auto corrections = ListCorrections(tables);
   for (Correction& correction : corrections) FillCorrection(tables, correction);
+  const int mostInk = MostInkOf(tables, printedInks);
 
   // A row of vertices differs in the last inks alone.
   constexpr int kVarying = 3;
@@ -173,8 +188,10 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables) {
               for (int output = 0; output < outputs; ++output) sum[output] += difference[output];
             }
       }
-      std::ranges::transform(sums, vertices,
-                             [](int sum) { return static_cast<std::uint8_t>(std::clamp(sum, 0, 255)); });
+      for (int& sum : sums) sum = std::clamp(sum, 0, 255);
+      for (std::size_t vertex = 0; vertex < bytes; vertex += outputs)
+        reduction.Apply(std::span(sums).subspan(vertex, printedInks), mostInk);
+      std::ranges::copy(sums, vertices);
     }
     return 0;
   };
@@ -182,16 +199,19 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables) {
   return joined;
 }
 
+}  // namespace
+
 ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
                                    std::optional<FirstFour> firstFour)
     : tables_(std::move(tables)),
       firstFour_(std::move(firstFour)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
-      inks_(par.destination->GetNrInks()) {}
+      inks_(par.destination->GetNrInks()),
+      reduction_(par) {}
 
 std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
-  auto table = JoinTables(tables);
+  auto table = JoinTables(tables, inks_, reduction_);
   if (!table) return nullptr;
   const EncodingCurves encoding(encoding_);
   std::vector<ByteCurve> curves(table->inputs, encoding.in);

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "devicelink/ink_reduction.h"
 #include "devicelink/link_pixels.h"
 #include "devicelink/table_sampling.h"
 #include "devicelink/tproc_link_par.h"
@@ -23,10 +24,6 @@ struct ManyInkTables {
   };
   std::vector<Group> groups{};
 };
-
-// One table over all inks, with the points of the groups. Colours of inks that no group has together come
-// from the tables over all inks, corrected by what the groups know better. Null when it would be too large.
-std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables);
 
 // Converts images with them.
 class ManyInkConverter : public LinkConverter {
@@ -54,6 +51,7 @@ class ManyInkConverter : public LinkConverter {
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
   const int inks_;                            // of the destination
+  const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
   mutable std::unique_ptr<const md_tetrab> table_, tableOfFirstFour_;
 };

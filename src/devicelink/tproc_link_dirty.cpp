@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "devicelink/ink_reduction.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/inksettable.h"
 #include "library/tconfig.h"
@@ -37,7 +38,9 @@ class GroupConverter : public LinkConverter {
     std::shared_ptr<const LinkConverter> converter;
   };
 
-  GroupConverter(std::vector<Part> parts, const LinkEncoding& encoding) : parts_(std::move(parts)) {
+  GroupConverter(std::vector<Part> parts, const TProcLinkPar& par)
+      : parts_(std::move(parts)), reduction_(par), mostInk_(par.maxCoverage * 255 / 100) {
+    const LinkEncoding& encoding = par.encoding;
     const int noInk = encoding.outNoInk, range = noInk - encoding.outSolid;
     for (int byte = 0; byte < 256; ++byte) {
       toFree_[byte] = static_cast<std::uint8_t>(std::lround((byte - encoding.outSolid) * 255.0 / range));
@@ -86,6 +89,7 @@ class GroupConverter : public LinkConverter {
         BlendMul(next.planes[ink], 1, printed.planes[ink], 1, part.hiding ? hidden : nullptr, chunk.count,
                  toFree_, fromFree_);
     }
+    if (mostInk_ > 0) ReduceInks(printed.planes, chunk.count);
     for (std::size_t ink = 0; ink < chunk.out.size(); ++ink) {
       std::uint8_t* out = chunk.out[ink];
       if (!out) continue;
@@ -94,7 +98,19 @@ class GroupConverter : public LinkConverter {
     return 0;
   }
 
+  // Each group keeps to the limit of the link by itself; over each other they exceed it.
+  void ReduceInks(const std::vector<std::uint8_t*>& planes, std::size_t count) const {
+    std::vector<int> inks(planes.size());
+    for (std::size_t i = 0; i < count; ++i) {
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = 255 - toFree_[planes[ink][i]];
+      if (!reduction_.Apply(inks, mostInk_)) continue;
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink][i] = fromFree_[255 - inks[ink]];
+    }
+  }
+
   const std::vector<Part> parts_;
+  const InkReduction reduction_;
+  const int mostInk_;     // on a spot, 255 for one solid; 0 for any amount
   // How much of the paper an ink leaves free, and back.
   std::uint8_t toFree_[256], fromFree_[256];
 };
@@ -212,7 +228,7 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(std::size_t p
     if (!converter) return nullptr;
     parts.push_back({group.inks, group.hiding, std::move(converter)});
   }
-  return std::make_shared<GroupConverter>(std::move(parts), GetProcLinkPar().encoding);
+  return std::make_shared<GroupConverter>(std::move(parts), GetProcLinkPar());
 }
 
 std::vector<std::shared_ptr<TProcLink>> TProcLinkDirty::GetSubLinks() {

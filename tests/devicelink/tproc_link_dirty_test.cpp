@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "devicelink/tproc_link_fac.h"
@@ -124,6 +125,17 @@ TEST_F(CompositeLinks, LetOpaqueInksCoverWhatWasPrintedBefore) {
     expected.insert(expected.end(), covered.begin(), covered.end());
   }
   EXPECT_EQ(Convert(*link, pixels), expected);
+}
+
+TEST_F(CompositeLinks, KeepAllGroupsTogetherToTheMostInkThatIsAllowed) {
+  for (const auto& [noInk, solid] : {std::pair(0, 255), {255, 0}}) {
+    const auto link = MakeLink(inks, 3, {.outNoInk = noInk, .outSolid = solid, .maxCoverage = 240});
+    const Bytes printed = Convert(*link, RandomPixels(5000, 6));
+    int most = 0;
+    for (std::size_t i = 0; i < printed.size(); i += 4)
+      most = std::max(most, std::abs(std::accumulate(&printed[i], &printed[i] + 4, 0) - 4 * noInk));
+    EXPECT_NEAR(most, 2.4 * 255, 3);
+  }
 }
 
 TEST_F(CompositeLinks, GiveTheSameBytesHoweverAnImageIsCut) {

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
+#include <numeric>
+#include <random>
 #include <sstream>
 
 #include "devicelink/table_accuracy.h"
@@ -111,6 +114,23 @@ TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
   EXPECT_TRUE(read());
   rename(" inkmaps ", " Inkmaps ");
   EXPECT_FALSE(read());
+}
+
+// Also where more inks come together than any table has.
+TEST_F(ManyInkLink, KeepsToTheMostInkThatIsAllowed) {
+  const auto source = AddSixInks();
+  constexpr std::size_t kPixels = 5000;
+  std::mt19937 random(1);
+  Bytes pixels(6 * kPixels), printed(4 * kPixels);
+  std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
+  for (const std::vector<bool>& mask : {std::vector<bool>(), {true, true, true, false}}) {
+    const auto link = MakeLink(source, Find(kUncoated), {.inkMask = mask, .maxCoverage = 240});
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, printed.data(), 4, kPixels), 0);
+    int most = 0;
+    for (std::size_t i = 0; i < printed.size(); i += 4)
+      most = std::max(most, std::accumulate(&printed[i], &printed[i] + 4, 0));
+    EXPECT_NEAR(most, 2.4 * 255, 3);
+  }
 }
 
 TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
