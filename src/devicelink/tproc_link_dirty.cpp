@@ -41,6 +41,7 @@ class GroupConverter : public LinkConverter {
   GroupConverter(std::vector<Part> parts, const TProcLinkPar& par)
       : parts_(std::move(parts)), reduction_(par), mostInk_(par.maxCoverage * 255 / 100) {
     const LinkEncoding& encoding = par.encoding;
+    std::tie(lowest_, highest_) = std::minmax({encoding.inNoInk, encoding.inSolid});
     const int noInk = encoding.outNoInk, range = noInk - encoding.outSolid;
     for (int byte = 0; byte < 256; ++byte) {
       toFree_[byte] = static_cast<std::uint8_t>(std::lround((byte - encoding.outSolid) * 255.0 / range));
@@ -51,10 +52,11 @@ class GroupConverter : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override {
     constexpr std::size_t kChunk = 1024;
     Planes printed(pixels.out.size(), kChunk), next(pixels.out.size(), kChunk);
+    const Planes within(kMostInksOfTable, kChunk);
     std::vector<std::uint8_t> hidden(kChunk);
     for (std::size_t first = 0; first < pixels.count; first += kChunk) {
       const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-      if (const int result = ConvertChunk(chunk.Get(), printed, next, hidden.data()); result != 0)
+      if (const int result = ConvertChunk(chunk.Get(), printed, next, within, hidden.data()); result != 0)
         return result;
     }
     return 0;
@@ -70,7 +72,7 @@ class GroupConverter : public LinkConverter {
   };
 
   // The result is written last, since it may lie where the source was.
-  int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next,
+  int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
                    std::uint8_t* hidden) const {
     std::vector<const std::uint8_t*> in;
     for (const Part& part : parts_) {
@@ -84,7 +86,14 @@ class GroupConverter : public LinkConverter {
                                                   .count = chunk.count});
       if (result != 0) return result;
       if (isFirst) continue;
-      if (part.hiding) part.hiding->Convert(in.data(), chunk.inStep, &hidden, 1, chunk.count);
+      if (part.hiding) {
+        // It knows no bytes beyond no ink and solid.
+        for (std::size_t ink = 0; ink < in.size(); ++ink)
+          for (std::size_t i = 0; i < chunk.count; ++i)
+            within.planes[ink][i] = static_cast<std::uint8_t>(
+                std::clamp<int>(in[ink][static_cast<std::ptrdiff_t>(i) * chunk.inStep], lowest_, highest_));
+        part.hiding->Convert(within.planes.data(), 1, &hidden, 1, chunk.count);
+      }
       for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
         BlendMul(next.planes[ink], 1, printed.planes[ink], 1, part.hiding ? hidden : nullptr, chunk.count,
                  toFree_, fromFree_);
@@ -111,6 +120,7 @@ class GroupConverter : public LinkConverter {
   const std::vector<Part> parts_;
   const InkReduction reduction_;
   const int mostInk_;     // on a spot, 255 for one solid; 0 for any amount
+  int lowest_, highest_;  // of no ink and solid in the source
   // How much of the paper an ink leaves free, and back.
   std::uint8_t toFree_[256], fromFree_[256];
 };

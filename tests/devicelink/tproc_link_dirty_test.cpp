@@ -127,6 +127,14 @@ TEST_F(CompositeLinks, LetOpaqueInksCoverWhatWasPrintedBefore) {
   EXPECT_EQ(Convert(*link, pixels), expected);
 }
 
+TEST_F(CompositeLinks, TakeBytesBeyondNoInkAndSolidForThese) {
+  inks[4] = database->NewColorInk("lab", std::vector{70.0, 20.0, 30.0}, 1);
+  const auto link = MakeLink(inks, 3, {.inNoInk = 240, .inSolid = 20});
+  const Bytes within{20, 240, 240, 240, 240, 240, 20, 240, 240, 240, 20, 240},
+      beyond{20, 240, 240, 240, 255, 250, 20, 240, 240, 240, 0, 241};
+  EXPECT_EQ(Convert(*link, beyond), Convert(*link, within));
+}
+
 TEST_F(CompositeLinks, KeepAllGroupsTogetherToTheMostInkThatIsAllowed) {
   for (const auto& [noInk, solid] : {std::pair(0, 255), {255, 0}}) {
     const auto link = MakeLink(inks, 3, {.outNoInk = noInk, .outSolid = solid, .maxCoverage = 240});
