@@ -117,6 +117,13 @@ using FindInks = std::function<int(std::span<const double> labs, std::span<doubl
 
 bool PrintsFourInks(const TProcLinkPar& par) { return par.cmykPolicy == TQor::CmykPolicy::Always; }
 
+// Whether one of the first four inks may not be used, other than black on a press of three.
+bool LacksProcessInk(const TProcLinkPar& par) {
+  const auto known = std::min<std::ptrdiff_t>(std::ssize(par.inkMask), 4);
+  return std::count(par.inkMask.begin(), par.inkMask.begin() + known, false) > 0 &&
+         !par.destination->IsCMYMask(par.inkMask);
+}
+
 // What fills the table. Labs are those of the intent.
 struct Destination {
   FindInks findInks;
@@ -195,8 +202,9 @@ std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par
                                                          const TProcLink::Progress& progress) {
   const auto lab = UnifiedLab::Make(par);
   const TProc& printing = *par.destination;
-  // The separator prints with all inks.
-  const bool asksProfile = printing.IsICCProc() || (printing.IsMCProc() && PrintsFourInks(par));
+  // The separator prints with all inks, or leaves out extra ones and black.
+  const bool asksProfile =
+      printing.IsICCProc() || (printing.IsMCProc() && PrintsFourInks(par)) || LacksProcessInk(par);
   auto destination = asksProfile ? AskProfile(par) : AskSeparator(par);
   if (!lab || !destination) return nullptr;
   for (auto& colour : destination->labs) lab->FromIntent(colour);

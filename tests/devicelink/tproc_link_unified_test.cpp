@@ -218,6 +218,20 @@ TEST_F(UnifiedLinks, TellTheInksOfAColour) {
   EXPECT_EQ(withoutLab->GetInkInfo(std::array{50.0, 0.0, 0.0}, inks), -1);
 }
 
+TEST_F(UnifiedLinks, PrintNoInkThatMayNotBeUsed) {
+  constexpr std::size_t kCount = 2000;
+  const Bytes pixels = MakePixels(kCount);
+  const auto press = processes->MakeProcForInkSet(TQor::InkSet::CMYK);
+  for (const std::size_t unused : {0, 2, 3}) {
+    std::vector<bool> mask(4, true);
+    mask[unused] = false;
+    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.inkMask = mask, .unified = true}, press));
+    Bytes printed(4 * kCount);
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
+    for (std::size_t i = unused; i < printed.size(); i += 4) ASSERT_EQ(printed[i], 0) << unused;
+  }
+}
+
 TEST_F(UnifiedLinks, FailAloneForImagesWhoseColoursFail) {
   bool isRefused = true;
   const auto link = std::make_shared<TProcLinkUnified>(
