@@ -252,11 +252,10 @@ class LinkPipeline::Conversion {
     return ink == stages_.black ? stages_.pureBlack->At(sourceBlack) : 1;
   }
 
-  // Light tints of black stay what is printed for their colour.
+  // Light tints of black stay what is printed for their colour. Extra inks would only add to the solids.
   double WithoutBlack(double sourceBlack, int ink) const {
     constexpr double kTint = 0.4;
-    if (ink >= 3) return black_[ink];
-    return std::lerp(black_[ink], sourceBlack, std::max(0.0, 1 - sourceBlack / kTint));
+    return std::lerp(black_[ink], ink < 3 ? sourceBlack : 1, std::max(0.0, 1 - sourceBlack / kTint));
   }
 
   void KeepPaper(ColorIn lab, std::span<double> device) const {

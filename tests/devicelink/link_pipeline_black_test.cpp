@@ -113,16 +113,22 @@ TEST_F(BlackOfLinks, IsWhatTheRequestAsksForByDefaultToo) {
 }
 
 TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
-  const Link link = Make(kCoated, kUncoated, {.useB2A = false, .inkMask = {true, true, true, false}});
-  Values last(4, 1.0);
-  for (int percent = 0; percent <= 100; ++percent) {
-    const Values inks = link(BlackAlone(percent));
-    EXPECT_EQ(inks[kBlack], 1);
-    for (int ink = 0; ink < kBlack; ++ink) EXPECT_LE(inks[ink], last[ink]) << percent << " %";
-    last = inks;
+  const std::pair<const char*, Values> presses[] = {{kUncoated, {0, 0, 0, 1}},
+                                                    {kSeven, {0, 0, 0, 1, 1, 1, 1}}};
+  for (const auto& [press, solid] : presses) {
+    std::vector<bool> mask(solid.size(), true);
+    mask[kBlack] = false;
+    const Link link = Make(kCoated, press, {.useB2A = false, .inkMask = mask});
+    Values last(solid.size(), 1.0);
+    for (int percent = 0; percent <= 100; ++percent) {
+      const Values inks = link(BlackAlone(percent));
+      EXPECT_EQ(inks[kBlack], 1);
+      for (int ink = 0; ink < kBlack; ++ink) EXPECT_LE(inks[ink], last[ink]) << percent << " %";
+      last = inks;
+    }
+    EXPECT_EQ(last, solid) << "solid text stays solid";
+    EXPECT_EQ(link({0.2, 0.3, 0.4, 0.3})[kBlack], 1);
   }
-  EXPECT_THAT(last, testing::ElementsAre(0, 0, 0, 1)) << "solid text stays solid";
-  EXPECT_EQ(link({0.2, 0.3, 0.4, 0.3})[kBlack], 1);
 }
 
 TEST_F(BlackOfLinks, IsSmoothedWhereTheSetAsksForIt) {
