@@ -238,21 +238,23 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
     return 0;
   }
   // The second table needs the source once more, which may lie where the first one writes.
-  const auto count = static_cast<std::ptrdiff_t>(pixels.count);
-  std::vector<std::uint8_t> source(pixels.in.size() * pixels.count), misses(pixels.count);
-  std::vector<const std::uint8_t*> in;
-  for (std::size_t ink = 0; ink < pixels.in.size(); ++ink) {
-    std::uint8_t* const plane = &source[ink * pixels.count];
-    for (std::ptrdiff_t i = 0; i < count; ++i) plane[i] = pixels.in[ink][i * pixels.inStep];
-    in.push_back(plane);
+  constexpr std::size_t kChunk = 1024;
+  std::vector<std::uint8_t> bytes((pixels.in.size() + inks_ + 1) * kChunk);
+  std::vector<const std::uint8_t*> source;
+  std::vector<std::uint8_t*> printed;
+  for (std::size_t plane = 0; plane < pixels.in.size(); ++plane) source.push_back(&bytes[plane * kChunk]);
+  for (int ink = 0; ink <= inks_; ++ink) printed.push_back(&bytes[(pixels.in.size() + ink) * kChunk]);
+  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+    const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
+    const auto& [in, inStep, out, outStep, size] = chunk.Get();
+    const auto count = static_cast<std::ptrdiff_t>(size);
+    for (std::size_t ink = 0; ink < in.size(); ++ink)
+      for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
+    md_tetrab_interp(*tableOfFirstFour_, source.data(), 1, printed.data(), 1, size);
+    md_tetrab_interp(*table_, source.data(), 1, printed.data(), 1, size, printed.back(),
+                     firstFour_->tolerance);
+    for (int ink = 0; ink < inks_; ++ink)
+      for (std::ptrdiff_t i = 0; out[ink] && i < count; ++i) out[ink][i * outStep] = printed[ink][i];
   }
-  std::vector<std::uint8_t> printed((inks_ + 1) * pixels.count);
-  std::vector<std::uint8_t*> out;
-  for (int ink = 0; ink <= inks_; ++ink) out.push_back(&printed[ink * pixels.count]);
-  md_tetrab_interp(*tableOfFirstFour_, in.data(), 1, out.data(), 1, pixels.count);
-  md_tetrab_interp(*table_, in.data(), 1, out.data(), 1, pixels.count, out.back(), firstFour_->tolerance);
-  for (int ink = 0; ink < inks_; ++ink)
-    if (pixels.out[ink])
-      for (std::ptrdiff_t i = 0; i < count; ++i) pixels.out[ink][i * pixels.outStep] = out[ink][i];
   return 0;
 }
