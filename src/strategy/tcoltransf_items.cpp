@@ -232,7 +232,9 @@ int TColTransf::AdvItemExport(const fs::path& file) {
   std::string text;
   for (int index = 0; index < std::ssize(settings_.items); ++index) {
     const std::vector<std::string> options = AdvItemGetOptionList(index);
-    text += Describe(*inks, settings_.items[index], options.at(AdvItemGetOptionGUI(index))) + "\n";
+    const int option = AdvItemGetOptionGUI(index);
+    if (option < 0) return -1;  // a file can tell any, which nobody checks without a destination
+    text += Describe(*inks, settings_.items[index], options[option]) + "\n";
   }
   return SaveFile(file, text) ? 0 : -1;
 }

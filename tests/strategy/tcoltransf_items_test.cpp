@@ -1,0 +1,324 @@
+#include <gmock/gmock.h>
+
+#include "devicelink/tgcrblackgenerationveltrapreset.h"
+#include "ink/book/tinkbookjson.h"
+#include "platform/files/files.h"
+#include "platform/text/messages.h"
+#include "platform/text/topic_text.h"
+#include "strategy/coltransf_ink_simulator.h"
+#include "strategy/strategies.h"
+
+using testing::DoubleNear;
+using testing::Each;
+using testing::ElementsAre;
+using testing::Pointwise;
+using TQor::InkInfo;
+using Level = TQor::ColTransfRecalculateAdvItem;
+using Option = TQor::ColTransfInkOption;
+using Type = TQor::ColTransfType;
+using Values = std::vector<double>;
+
+namespace {
+
+const InkInfo kBrick("pms1000c", "Brick"), kSand("pms1000c", "Sand"), kMoss("goec", "Moss"),
+    kPlum("goec", "Plum"), kBlue("ClassicColors", "Blue"), kCyan("process", "Cyan"),
+    kOrange("ClassicColors", "Orange"), kGreen("ClassicColors", "Green"), kViolet("ClassicColors", "Violet");
+
+struct StrategyItems : testing::Test {
+  StrategyLibrary library;
+
+  std::shared_ptr<TColTransf> New(Type type, std::string_view destination = kUncoated) const {
+    return library.New(kCoated, destination, type);
+  }
+};
+
+Option OptionOf(const TColTransf& strategy, int index = 0) { return strategy.GetAdvItem(index)->option; }
+
+Values ValuesOf(TColTransf& strategy, int index = 0) {
+  return strategy.AdvItemGetValues(*strategy.GetAdvItem(index)).value_or(Values());
+}
+
+Values Percents(Values inkValues) {
+  for (double& value : inkValues) value = 100 - 100 * value;
+  return inkValues;
+}
+
+// As the strategy converts the ink by its colour.
+Values Converted(TColTransf& strategy, const InkHandle& ink,
+                 TColTransf::Stabilize stabilize = TColTransf::Stabilize::no) {
+  return Percents(strategy.GenerateColorimetricConversion(ink, {}, stabilize)->values);
+}
+
+std::string Inks(const TColTransf& strategy) {
+  std::string names;
+  for (const AdvOptItem& item : strategy.GetSettings().items) names += item.ink.GetInkName() + " ";
+  return names;
+}
+
+TEST_F(StrategyItems, AreConvertedAsTheKindOfStrategyDoes) {
+  using Stabilize = TColTransf::Stabilize;
+  constexpr int kAny = 0;
+  const struct {
+    Type type;
+    int mostInks;  // of stabilized builds
+    Option option;
+  } cases[] = {
+      {Type::Classic, kAny, Option::OutputProfile},     {Type::Orlend, kAny, Option::BestMatch},
+      {Type::Orlend, 3, Option::StabilizedColorBuild},  {Type::Digital, kAny, Option::DigitalOutputProfile},
+      {Type::Digital, 2, Option::StabilizedColorBuild}, {Type::Proof, kAny, Option::OutputProfile}};
+  for (const auto& [type, mostInks, option] : cases) {
+    SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(type) << ", inks " << mostInks);
+    const auto strategy = New(type, kSevenInks);
+    TStabilizePar par(type);
+    par.maxNrInks = {.isOn = true, .count = mostInks, .deltaE = 100};
+    strategy->SetStabilizePar(par);
+    strategy->SetUseStabilizeColorBuilds(mostInks != kAny);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+    EXPECT_EQ(OptionOf(*strategy), option);
+    const bool converts = type == Type::Orlend || type == Type::Digital;
+    const auto expected = converts ? Converted(*strategy, library.Ink("pms1000c", "Brick"),
+                                               mostInks == kAny ? Stabilize::no : Stabilize::yes)
+                                   : Values(7);
+    EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), expected));
+    EXPECT_EQ(strategy->GetAdvItem(0)->lastModified > 0, converts);
+  }
+}
+
+TEST_F(StrategyItems, TakeAnInkOnce) {
+  const auto strategy = New(Type::Classic);
+  const InkInfo lowerCase("PMS1000C", "brick"), noInk("pms1000c", ""), noBook("", "Brick");
+  EXPECT_EQ(strategy->AdvItemAdd(0, {.ink = kBrick}, Option::Default), 0);
+  EXPECT_EQ(strategy->AdvItemAdd(0, {.ink = kSand}, Option::Default), 0);
+  EXPECT_EQ(Inks(*strategy), "Sand Brick ");
+  EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = lowerCase}, Option::Default), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemAdd : Ink Brick pms1000c already in list");
+  EXPECT_EQ(strategy->AdvItemChange(0, {.ink = lowerCase}, 0), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemChange - Ink already in list");
+  EXPECT_EQ(strategy->AdvItemChange(2, {}, 0), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemChange - Invalid item index");
+  EXPECT_EQ(strategy->AdvItemAdd(3, {.ink = kMoss}, Option::Default), -1);
+  EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = noInk}, Option::Default), -1);
+  EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = noBook}, Option::Default), -1);
+  EXPECT_EQ(Inks(*strategy), "Sand Brick ");
+  EXPECT_EQ(strategy->AdvItemFindInk(lowerCase), 1);
+  EXPECT_EQ(strategy->AdvItemFindInk(kMoss), -1);
+}
+
+TEST_F(StrategyItems, KeepTheOrderOfTheUser) {
+  const auto strategy = New(Type::Classic);
+  for (const InkInfo& ink : {kBrick, kSand, kMoss}) strategy->AdvItemAdd(-1, {.ink = ink}, Option::Default);
+  const struct {
+    int from, to;
+    const char* order;
+  } moves[] = {{0, 2, "Sand Moss Brick "}, {2, 1, "Sand Brick Moss "}, {1, 1, "Sand Brick Moss "}};
+  for (const auto& [from, to, order] : moves) {
+    EXPECT_EQ(strategy->AdvItemMove(from, to), 0);
+    EXPECT_EQ(Inks(*strategy), order);
+  }
+  EXPECT_EQ(strategy->AdvItemMove(0, 3), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemMove : Invalid index");
+  EXPECT_EQ(strategy->AdvItemDelete(1), 0);
+  EXPECT_EQ(strategy->AdvItemDelete(7), 0);
+  EXPECT_EQ(Inks(*strategy), "Sand Moss ");
+}
+
+TEST_F(StrategyItems, TakeValuesOfTheUser) {
+  const auto strategy = New(Type::Classic);
+  const Values given{0.2, 1}, percents{20, 30};
+  const AdvOptItem::Lab lab{50, 10, -20};
+  for (const Option option : {Option::CustomValues, Option::RefinedOutputProfileValues})
+    EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, option), -1);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = given}, Option::CustomValues), 0);
+  EXPECT_THAT(ValuesOf(*strategy), ElementsAre(80, 0, 0, 0));
+
+  const auto change = [&](Option option, std::span<const double> values) {
+    return strategy->AdvItemChange(
+        0, {.ink = {}, .values = values, .measuredLab = lab, .adjustedTargetLab = lab},
+        strategy->AdvItemMapOption(0, option));
+  };
+  ASSERT_EQ(change(Option::RefinedOutputProfileValues, percents), 0);
+  EXPECT_THAT(ValuesOf(*strategy), ElementsAre(20, 30, 0, 0));
+  EXPECT_EQ(strategy->GetAdvItem(0)->measuredLab, lab);
+  EXPECT_FALSE(strategy->GetAdvItem(0)->adjustedTargetLab);
+  // They come back with the next option that needs some.
+  ASSERT_EQ(change(Option::DoNotProof, {}), 0);
+  EXPECT_THAT(ValuesOf(*strategy), Each(0));
+  ASSERT_EQ(change(Option::CustomValues, {}), 0);
+  EXPECT_THAT(ValuesOf(*strategy), ElementsAre(20, 30, 0, 0));
+}
+
+TEST_F(StrategyItems, FindValuesForAnOptionThatTheUserChooses) {
+  const auto strategy = New(Type::Orlend, kSevenInks);
+  const InkHandle brick = library.Ink("pms1000c", "Brick");
+  const Values best = Converted(*strategy, brick),
+               stable = Converted(*strategy, brick, TColTransf::Stabilize::yes);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::StabilizedColorBuild), 0);
+  EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), stable));
+  const struct {
+    Option chosen;
+    const Values& values;
+  } changes[] = {{Option::BestMatch, best},
+                 {Option::CustomValues, best},
+                 {Option::StabilizedColorBuild, stable},
+                 {Option::CustomValues, stable},
+                 {Option::KeepInOutput, Values(7)},
+                 {Option::CustomValues, best}};
+  for (const auto& [chosen, values] : changes) {
+    ASSERT_EQ(strategy->AdvItemChange(0, {}, strategy->AdvItemMapOption(0, chosen)), 0);
+    EXPECT_EQ(OptionOf(*strategy), chosen);
+    EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), values)) << static_cast<int>(chosen);
+  }
+  ASSERT_EQ(strategy->AdvItemChange(0, {.ink = kSand}, -1), 0);
+  EXPECT_EQ(OptionOf(*strategy), Option::BestMatch);
+  EXPECT_THAT(ValuesOf(*strategy),
+              Pointwise(DoubleNear(1e-9), Converted(*strategy, library.Ink("pms1000c", "Sand"))));
+}
+
+TEST_F(StrategyItems, HaveAChannelForAnInkThatIsKept) {
+  const auto strategy = New(Type::Classic);
+  const auto channels = [&] {
+    std::string names;
+    for (const auto& extra : strategy->GetSettings().extraOutputInks) names += extra.ink.GetInkName() + " ";
+    return names;
+  };
+  strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::KeepInOutput);
+  strategy->AdvItemAdd(-1, {.ink = kMoss}, Option::Default);
+  EXPECT_EQ(channels(), "Brick ");
+  const int keep = strategy->AdvItemMapOption(1, Option::KeepInOutput);
+  strategy->AdvItemChange(1, {}, keep);
+  EXPECT_EQ(channels(), "Brick Moss ");
+  strategy->AdvItemChange(1, {.ink = kPlum}, keep);
+  EXPECT_EQ(channels(), "Brick Plum ");
+  strategy->AdvItemChange(1, {}, -1);
+  EXPECT_EQ(channels(), "Brick ");
+  strategy->AdvItemDelete(0);
+  EXPECT_EQ(channels(), "");
+}
+
+// An ink of white goes on white when the press gets other inks.
+TEST_F(StrategyItems, KeepTheValuesOfExtraInksWithThese) {
+  const auto strategy = New(Type::Classic);
+  strategy->AddExtraOutputInk(kSand);
+  strategy->AddExtraOutputInkToCustomValues(0);
+  const Values given{1, 1, 1, 0.5, 0};
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = given}, Option::CustomValues), 0);
+  strategy->SetSrcDstProfiles(kCoated, kSevenInks, Level::None, {}, {});
+  EXPECT_THAT(ValuesOf(*strategy), ElementsAre(0, 0, 0, 50, 0, 0, 0, 100));
+  strategy->SetSrcDstProfiles(kCoated, kCoated, Level::None, {}, {});
+  EXPECT_THAT(ValuesOf(*strategy), ElementsAre(0, 0, 0, 50, 100));
+}
+
+TEST_F(StrategyItems, AreConvertedAnewByLevel) {
+  const Values given{0.5, 0.5, 0.5, 0.5};
+  const AdvOptItem::Lab lab{50, 10, -20};
+  const struct {
+    InkInfo ink;
+    Option option;
+    Level from;
+  } items[] = {{kBrick, Option::DigitalOutputProfile, Level::Converted},
+               {kSand, Option::StabilizedColorBuild, Level::Converted},
+               {kMoss, Option::CustomValues, Level::WithValues},
+               {kPlum, Option::RefinedOutputProfileValues, Level::WithValues},
+               {kBlue, Option::RefinedOnThePress, Level::WithValues},
+               {kOrange, Option::KeepInOutput, Level::All},
+               {kGreen, Option::DoNotProof, Level::All}};
+  for (const Level level : {Level::None, Level::Converted, Level::WithValues, Level::All}) {
+    const auto strategy = New(Type::Digital);
+    for (const auto& [ink, option, from] : items)
+      ASSERT_EQ(strategy->AdvItemAdd(
+                    -1, {.ink = ink, .values = given, .measuredLab = lab, .adjustedTargetLab = lab}, option),
+                0);
+    int calls = 0;
+    strategy->AdvItemUpdateAll(level, [&](int total, int done) {
+      EXPECT_EQ(total, 7);
+      EXPECT_EQ(done, ++calls);
+    });
+    EXPECT_EQ(calls, 7);
+    for (int i = 0; i < 7; ++i) {
+      SCOPED_TRACE(testing::Message() << "level " << static_cast<int>(level) << ", item " << i);
+      const auto& [ink, option, from] = items[i];
+      const bool isNew = level >= from;
+      const AdvOptItem& item = *strategy->GetAdvItem(i);
+      EXPECT_EQ(item.option, isNew ? Option::DigitalOutputProfile : option);
+      EXPECT_EQ(item.measuredLab.has_value(), !isNew);
+      EXPECT_EQ(item.adjustedTargetLab.has_value(), !isNew && option == Option::RefinedOnThePress);
+      if (isNew) {
+        EXPECT_THAT(ValuesOf(*strategy, i),
+                    Pointwise(DoubleNear(1e-9),
+                              Converted(*strategy, library.Ink(ink.GetBookName(), ink.GetInkName()))));
+      }
+    }
+    EXPECT_EQ(strategy->GetSettings().extraOutputInks.empty(), level == Level::All);
+  }
+}
+
+TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
+  constexpr int kGreenChannel = 5;
+  const Values withGreen{1, 1, 1, 1, 1, 0.5, 1}, without{0.5, 1, 1, 1, 1, 1, 1};
+  const auto strategy = New(Type::Digital, kSevenInks);
+  strategy->SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::Off, 0);
+  strategy->AdvItemAdd(-1, {.ink = kBrick, .values = withGreen}, Option::CustomValues);
+  strategy->AdvItemAdd(-1, {.ink = kSand, .values = without}, Option::CustomValues);
+  strategy->AdvItemAdd(-1, {.ink = kGreen}, Option::Default);
+  strategy->SetInksForMC({kGreen}, Level::None, Level::WithValues);
+  EXPECT_EQ(OptionOf(*strategy, 0), Option::DigitalOutputProfile);
+  EXPECT_EQ(OptionOf(*strategy, 1), Option::CustomValues);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(ValuesOf(*strategy, i)[kGreenChannel], 0) << i;
+
+  const Values brick = ValuesOf(*strategy, 0);
+  strategy->ResetInksForMC(Level::Converted);
+  EXPECT_EQ(ValuesOf(*strategy, 0), brick);
+  EXPECT_GT(ValuesOf(*strategy, 2)[kGreenChannel], 50);
+}
+
+TEST_F(StrategyItems, AimAtTheColourThatTheUserAdjusted) {
+  const AdvOptItem::Lab target{40, 30, 20};
+  const InkHandle brick = library.Ink("pms1000c", "Brick");
+  const auto strategy = New(Type::Digital);
+  const auto lab = [&] {
+    return strategy->GetInkSimulator().GetReferenceLab(brick, TColTransf::Mappings::applied).value();
+  };
+  const auto own = lab();
+  const Values given(4, 0.5);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = given, .adjustedTargetLab = target},
+                                 Option::RefinedOnThePress),
+            0);
+  EXPECT_THAT(lab(), Pointwise(DoubleNear(0.5), target));
+  ASSERT_EQ(strategy->AdvItemChange(0, {}, -1), 0);
+  EXPECT_EQ(lab(), own);
+  EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), Converted(*strategy, brick)));
+}
+
+TEST_F(StrategyItems, ShareTheLinkOfProcessInksUnderABlackPreset) {
+  const auto strategy = New(Type::Digital);
+  strategy->SetProcessGCRParam(TGcrBlackGenerationVeltraPreset(library.Get(), "Mine").MakeSet());
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+  EXPECT_EQ(OptionOf(*strategy), Option::DigitalOutputProfile);
+  const auto values = strategy->GetUnifiedConversion(library.Ink("pms1000c", "Brick"));
+  EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), Percents(values.value())));
+}
+
+TEST_F(StrategyItems, GoWithTheInksOfTheSource) {
+  const auto strategy = library.New(kScreen, kUncoated);
+  for (const InkInfo& ink : {kCyan, kBrick}) strategy->AdvItemAdd(-1, {.ink = ink}, Option::Default);
+  EXPECT_EQ(Inks(*strategy), "Cyan Brick ");
+  strategy->SetSrcDstProfiles(kCoated, kUncoated, Level::None, {}, {});
+  EXPECT_EQ(Inks(*strategy), "Brick ");
+}
+
+TEST_F(StrategyItems, AreListedInATextFile) {
+  const auto strategy = New(Type::Classic);
+  const Values given{0, 0.875, 1, 1};
+  strategy->AdvItemAdd(-1, {.ink = kBrick, .values = given, .measuredLab = {{50.04, -10, 20}}},
+                       Option::CustomValues);
+  strategy->AdvItemAdd(-1, {.ink = kBlue}, Option::SmallestDeltaE);
+  const fs::path file = library.copy.root / "items.txt";
+  ASSERT_EQ(strategy->AdvItemExport(file), 0);
+  EXPECT_EQ(ReadFile(file),
+            "Brick                         Spot colours, coated          Custom Values                 "
+            "100.0      12.5       0.0       0.0      50.0     -10.0      20.0     \n"
+            "Blue                          ClassicColors                 Smallest CIELAB Delta E       \n");
+  EXPECT_EQ(strategy->AdvItemExport(library.copy.root / "no folder" / "items.txt"), -1);
+}
+
+}  // namespace
