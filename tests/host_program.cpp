@@ -3,6 +3,7 @@
 
 #include <sys/resource.h>
 #include <tqor/process.h>
+#include <tqor/strategy.h>
 #include <tqor/tqor_db.h>
 #include <unistd.h>
 
@@ -137,6 +138,17 @@ int StoreLinksForEver(const Library& library, Arguments names) {
   return 1;
 }
 
+// Ten from the coated press to another one, in the place of what has their names.
+int StoreStrategies(const Library& library, Arguments names) {
+  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, names[1],
+                                          {}, TQor::BlackGeneration::Separation,
+                                          TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
+  for (int i = 0; i < 10; ++i)
+    if (TQor_ColTransfSave(strategy, (names[0] + std::to_string(i)).c_str(), nullptr, true, false) != 0)
+      return 2;
+  return 0;
+}
+
 // Whether the ink of a book prints the colours that another program got.
 int CompareTint(const Library& library, Arguments names) {
   const auto colours = PrintTintOnPapers(library, TIDB_GetInk(library, names[0], names[1]));
@@ -149,10 +161,17 @@ int CompareTint(const Library& library, Arguments names) {
 constexpr struct {
   std::string_view name;
   int (*run)(const Library&, Arguments names);
-} kCommands[] = {
-    {"copy", Copy},          {"remove", Remove},         {"save", SaveForEver}, {"examine", Examine},
-    {"end", EndWithAllOpen}, {"full", SaveOnFullDisk},   {"books", FillBooks},  {"tint", CompareTint},
-    {"links", StoreLinks},   {"link", StoreLinksForEver}};
+} kCommands[] = {{"copy", Copy},
+                 {"remove", Remove},
+                 {"save", SaveForEver},
+                 {"examine", Examine},
+                 {"end", EndWithAllOpen},
+                 {"full", SaveOnFullDisk},
+                 {"books", FillBooks},
+                 {"tint", CompareTint},
+                 {"links", StoreLinks},
+                 {"link", StoreLinksForEver},
+                 {"strategies", StoreStrategies}};
 
 }  // namespace
 

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "tqor/devicelink.h"
 #include "tqor/inkinfo.h"
+#include "tqor/kinds.h"
 #include "tqor/library.h"
 #include "tqor/procinfo.h"
 
@@ -99,3 +101,51 @@ TQOR_EXPORT int TQorDB_ProcLinkSetUCPL(std::shared_ptr<TQorLibrary> library, con
 
 // Whether a device link has the black-generation set of that name: 1 or 0 (0).
 TQOR_EXPORT int TQorDB_ProcLinkGCRParIsReferenced(std::shared_ptr<TQorLibrary> library, const char* set);
+
+// The same for its colour strategies.
+
+TQOR_EXPORT TQor::ColTransfType TQorDB_ColTransfGetType(std::shared_ptr<TQorLibrary> library,
+                                                        const char* name);  // (Unknown)
+TQOR_EXPORT bool TQorDB_ColTransfGetIsWriteProtected(std::shared_ptr<TQorLibrary> library,
+                                                     const char* name);  // (false)
+// Of its file, in seconds since 1970 (-1).
+TQOR_EXPORT std::int64_t TQorDB_ColTransfGetLastModificationDate(std::shared_ptr<TQorLibrary> library,
+                                                                 const char* name);
+// The first build of the engine that can read it (-1).
+TQOR_EXPORT int TQorDB_ColTransfGetRequiredEngineVersion(std::shared_ptr<TQorLibrary> library,
+                                                         const char* name);
+// With its file and the device link that is stored for it alone. -1 when somebody holds it.
+TQOR_EXPORT int TQorDB_ColTransfRemove(std::shared_ptr<TQorLibrary> library, const char* name);
+
+// Names of strategies. Those that have errors are left out, except in the second list.
+
+// Between these processes, for an engine of that build. Inks are those of the destination, without the ones
+// that converted colours leave free unless the flag is set. 0, empty texts and an unknown ink set stand for
+// any.
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfList(std::shared_ptr<TQorLibrary> library, int inks,
+                                                          bool countsMcInks, const char* source,
+                                                          const char* destination, int engineVersion,
+                                                          TQor::ColTransfType type, TQor::InkSet inkSet);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListAll(std::shared_ptr<TQorLibrary> library,
+                                                             TQor::ColTransfType type);
+// Those that convert from or to a process, or to it.
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForProfile(std::shared_ptr<TQorLibrary> library,
+                                                                    const char* process);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForDstProcess(std::shared_ptr<TQorLibrary> library,
+                                                                       const char* process);
+// Those with a device link, a black-generation set, a dot-gain curve or a refinement of device links.
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForPL(std::shared_ptr<TQorLibrary> library,
+                                                               const char* product, const char* link);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForGCRPar(std::shared_ptr<TQorLibrary> library,
+                                                                   const char* set);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForDGC(std::shared_ptr<TQorLibrary> library,
+                                                                const char* curve);
+TQOR_EXPORT bool TQorDB_ColTransfProcLinkRefinementFileIsReferenced(std::shared_ptr<TQorLibrary> library,
+                                                                    const char* refinement);  // (false)
+// Those with an ink, also as one of their processes; or that name the ink, or inks of a book, themselves.
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForInk(std::shared_ptr<TQorLibrary> library,
+                                                                const TQor::InkInfo& ink);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForReferencedInk(
+    std::shared_ptr<TQorLibrary> library, const char* ink, const char* book);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForInkBook(std::shared_ptr<TQorLibrary> library,
+                                                                    const char* book);

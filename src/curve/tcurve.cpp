@@ -20,13 +20,31 @@ TCurve::TCurve(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, std::
 
 Mavel::ResourcePtr TCurve::GetResourceHandle() {
   const auto lock = GetLibrary()->LockLoading();
-  if (!resource_) resource_ = MavelResourceOpen(files_, name_, IsReference());
+  if (!resource_) {
+    if (files_) seen_ = GetFileState(GetPathToCurveResource());
+    resource_ = MavelResourceOpen(files_, name_, IsReference());
+  }
   return resource_;
 }
 
 void TCurve::CloseResource() {
   const auto lock = GetLibrary()->LockLoading();
   if (!name_.empty()) resource_.reset();
+}
+
+bool TCurve::HasFileChanged() {
+  const auto lock = GetLibrary()->LockLoading();
+  if (!resource_ || name_.empty() || MavelResourceIsChanged(resource_)) return false;
+  const fs::path path = GetPathToCurveResource();
+  const auto state = GetFileState(path);
+  if (state == seen_) return false;
+  // It may have been saved here.
+  const auto bytes = ReadFile(path);
+  Mavel::Content content;
+  const bool saysTheSame = bytes && Parse({name_, IsReference()}, *bytes, content) == Mavel::Done &&
+                           Format(content) == resource_->stored;
+  if (saysTheSame) seen_ = state;
+  return !saysTheSame;
 }
 
 int TCurve::ReloadResource() {

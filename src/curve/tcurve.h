@@ -10,6 +10,7 @@
 
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
+#include "platform/files/files.h"
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 
@@ -33,8 +34,9 @@ class TCurve : public TQorObj {
   Mavel::ResourcePtr GetResourceHandle();
   // Reads the file again on next use, without unsaved changes.
   void CloseResource();
-  // Takes over what others changed in the file, unless there are unsaved changes. 0, or -1 when the file
-  // cannot be read.
+  // Whether others changed the file, and taking that over; not where there are unsaved changes. 0, or -1 when
+  // the file cannot be read.
+  bool HasFileChanged();
   int ReloadResource();
 
   // What the curve makes of each byte of an image: the correction to print with. Strategies and sets hold one
@@ -78,6 +80,7 @@ class TCurve : public TQorObj {
 
   // Under the lock of loading.
   Mavel::ResourcePtr resource_;
+  std::optional<FileState> seen_;  // of the file that says the same
   CloudMetaData cloudMetaData_;
   bool hasLookedForMetaData_ = false, hasEditRights_ = true;
 };

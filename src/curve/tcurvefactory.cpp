@@ -169,6 +169,11 @@ bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
   return RemoveFromCache(name, type) && isClean;
 }
 
+bool TCurveFactory::HaveFilesChanged() const {
+  const auto lock = GetLibrary()->LockLoading();
+  return std::ranges::any_of(curves_, [](const auto& entry) { return entry.second->HasFileChanged(); });
+}
+
 int TCurveFactory::ReloadCurves() {
   const auto lock = GetLibrary()->LockLoading();
   int status = 0;

@@ -51,7 +51,9 @@ class TCurveFactory : public TQorObj {
   // With all that lies beside its file.
   bool RemoveCurve(const std::string& name, TQor::CurveType type);
 
-  // Takes over what others changed; curves with unsaved changes stay. -1 when a file cannot be read.
+  // Whether others changed curves that are open, and taking that over; curves with unsaved changes stay. -1
+  // when a file cannot be read.
+  bool HaveFilesChanged() const;
   int ReloadCurves();
 
   // The curves that need this one.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -67,6 +68,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   TQor::SynchronizationResult Synchronize();
   TQor::SynchronizationResult SynchronizeICCProfiles();
   std::shared_ptr<TQor::SynchronizationBlocker> BlockSynchronization();
+  // Rises whenever changes were taken over: what was obtained before may have a successor.
+  int GetGeneration() const { return generation_; }
 
   // ---- paths ----
   const fs::path& GetRoot() const { return root_; }
@@ -145,7 +148,9 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   bool HaveInksChanged() const;
   bool HaveProcessesChanged() const;
   bool HaveLinksChanged() const;
+  bool HaveStrategiesChanged() const;
   bool HasBlackGenerationChanged() const;
+  bool HaveCurvesChanged() const;
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
@@ -181,5 +186,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<const TVanuCloudCredentials> current;
   } credentials_;  // under the lock of the stores
 
+  std::atomic<int> generation_ = 0;
   std::weak_ptr<TQor::SynchronizationBlocker> blocker_;  // under the lock of loading
 };

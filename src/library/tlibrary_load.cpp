@@ -17,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 #include "tqor/json_files.h"
 
 // Filling and emptying the stores of a library.
@@ -94,6 +95,8 @@ void TLibrary::Load() {
   Put(&Stores::blackGeneration, std::make_shared<TProcLinkGCRParFac>(*this));
   dbg("Loading Device Link refinements...");
   Put(&Stores::linkRefinements, std::make_shared<TProcLinkRefinementFactory>(shared_from_this()));
+  dbg("Loading Color Strategies...");
+  Put(&Stores::strategies, std::make_shared<TColTransfFac>(shared_from_this()));
   MakeCloudFolder();
   dbg("Qor Database Loaded.");
 }
@@ -109,6 +112,7 @@ void TLibrary::Unload() {
     if (store) dbg(message);
     store.reset();
   };
+  unload(unloaded.strategies, "Unloading Color Strategies...");
   unload(unloaded.linkRefinements, "Unloading Device Link refinements...");
   unload(unloaded.links, "Unloading Device Links...");
   unload(unloaded.blackGeneration, "Unloading Black Generation Presets...");

@@ -6,6 +6,7 @@
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 // Taking over what other programs, or other libraries of this one, have changed in the tree.
 
@@ -58,13 +59,24 @@ bool TLibrary::HaveLinksChanged() const {
   return links && links->HasChangedCacheFiles();
 }
 
+bool TLibrary::HaveStrategiesChanged() const {
+  const auto strategies = GetColTransfFac();
+  return strategies && strategies->HasChanged();
+}
+
 bool TLibrary::HasBlackGenerationChanged() const {
   const auto sets = GetGCRParFac();
   return sets && sets->HasChangedCacheFiles();
 }
 
+bool TLibrary::HaveCurvesChanged() const {
+  const auto curves = GetCurveFactory();
+  return curves && curves->HaveFilesChanged();
+}
+
 bool TLibrary::NeedsSynchronize() const {
-  return HaveInksChanged() || HaveProcessesChanged() || HaveLinksChanged() || HasBlackGenerationChanged();
+  return HaveInksChanged() || HaveProcessesChanged() || HaveLinksChanged() || HaveStrategiesChanged() ||
+         HasBlackGenerationChanged() || HaveCurvesChanged();
 }
 
 SynchronizationResult TLibrary::Synchronize() {
@@ -92,12 +104,15 @@ SynchronizationResult TLibrary::Synchronize() {
     error_mess_fl("TLibrary::Synchronize : Reload Device Links failed!");
     return SynchronizationResult::Failed;
   }
+  dbg("Synchronizing Color Strategies...");
+  GetColTransfFac()->Synchronize();
   if (HasBlackGenerationChanged()) {
     dbg("Reloading Black generation presets...");
     GetGCRParFac()->Load();
   }
   dbg("Reloading curves...");
   if (GetCurveFactory()->ReloadCurves() != 0) error_mess_fl("TLibrary::Synchronize : Reload curves failed!");
+  ++generation_;
   dbg("ZelQor synchronization finished.");
   return SynchronizationResult::Synchronized;
 }

@@ -16,7 +16,11 @@ bool TColTransf::IsLoggingAsked() {
 }
 
 TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
-    : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {
+    : TQorObj(std::move(library)),
+      type_(type),
+      settings_(type),
+      generation_(GetLibrary()->GetGeneration()),
+      logs_(IsLoggingAsked()) {
   SetResolution(settings_.resolution);
 }
 

@@ -464,6 +464,8 @@ class TColTransf : public TQorObj {
   // ---- tcoltransf_links.cpp ----
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
+  // Those that the library gave. Also ends a job.
+  void ForgetInks();
   // As LoadCMYKProcLink, also between two equal processes.
   int MakeProcLink(const LinkRequest& request);
   // Null, with the error set.
@@ -506,6 +508,7 @@ class TColTransf : public TQorObj {
 
   // The job that is prepared.
   std::optional<OutputSpace> output_;
+  int generation_;  // of the library that it was made in
   std::unique_ptr<Conversion> conversion_;
   std::vector<bool> inputNeedsConvert_;
   std::chrono::steady_clock::duration convertingTime_{};

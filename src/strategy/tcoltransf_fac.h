@@ -1,19 +1,24 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
-#include "library/time_stamp.h"
 #include "library/tqorobj.h"
+#include "platform/files/files.h"
+#include "platform/text/fold.h"
+#include "strategy/referenced_inks.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/inkset.h"
+
+struct StrategyFile;
 
 // The conversion tables of an ink book for one ink set, both lists in the same order.
 struct ConversionTableNames {
@@ -22,38 +27,39 @@ struct ConversionTableNames {
 
 // The colour strategies of a library, by name in any letter case.
 //
-// A strategy asked for by name is shared with all who ask for it; a copy is the caller's own until it is
-// saved. Functions that answer an int answer 0 when done and -1 when not.
+// A strategy asked for by name is shared with all who ask for it; a copy is its holder's own until it is
+// saved. Questions are answered from the files, and nobody looks into what a host works with. Any thread may
+// ask. Functions that answer an int answer 0 when done and -1 when not.
 class TColTransfFac : public TQorObj {
  public:
   using Strategy = std::shared_ptr<TColTransf>;
 
+  // Lists the files; each is read when somebody asks for what it holds.
   explicit TColTransfFac(std::shared_ptr<TLibrary> library);
   ~TColTransfFac() override;
 
   // ---- the stored strategies: tcoltransf_fac.cpp ----
-  int Load();
-  // Whether another program changed something, and taking that over.
+  // Whether another program changed something, and taking that over. Whoever holds a strategy that was
+  // changed goes on with it; who asks for the name gets the new one.
   bool HasChanged() const;
-  // In between the library reads its other stores again.
-  void PrepareSynchronize();
   void Synchronize();
 
   enum class Share { own, copy };
-  Strategy GetColTransf(std::string_view name, Share share = Share::own);  // null for an unknown one
-  bool Exists(std::string_view name) const { return Find(name) != nullptr; }
+  // Null for an unknown one. A copy is as the file is, under a new name.
+  Strategy GetColTransf(std::string_view name, Share share = Share::own);
+  bool Exists(std::string_view name) const;
 
   // ---- saving and removing: tcoltransf_fac_store.cpp ----
   enum class Existing { keep, replace };
-  // Under its own name, unless another one is given: then the file is a copy. The strategy tells why it was
-  // not saved.
+  // Under its own name, unless another one is given: then the file is a copy. Whoever holds the stored
+  // strategy of that name sees the new settings. The strategy tells why it was not saved.
   int SaveColTransf(const Strategy& strategy, std::string_view name, Existing existing,
                     std::string_view area = "w", const TProcLink::Progress& progress = {});
   // With its file and its cached device link. -1 when somebody holds it.
   int DeleteColTransf(std::string_view name);
   bool IsWriteProtected(std::string_view name) const;
 
-  // ---- asking: tcoltransf_fac_queries.cpp; names in the order of listing ----
+  // ---- asking: tcoltransf_fac_queries.cpp; names in alphabetical order ----
   // For an unknown strategy the value in brackets.
   TQor::ColTransfType GetType(std::string_view name) const;           // (Unknown)
   std::int64_t GetLastModificationDate(std::string_view name) const;  // (-1)
@@ -69,8 +75,9 @@ class TColTransfFac : public TQorObj {
     TQor::InkSet inkSet = TQor::InkSet::Unknown;
   };
   std::vector<std::string> List(const Criteria& criteria) const;
-  // The name of the next one that matches; nothing after the last.
-  std::optional<std::string> Scan(bool restart, const Criteria& criteria);
+  // The next one that matches; null after the last. The name lasts as long as the store.
+  const std::string* Scan(bool restart, const Criteria& criteria);
+  // Also those with errors.
   std::vector<std::string> ListAll(TQor::ColTransfType type = {}) const;
 
   // Those that use a resource.
@@ -80,30 +87,59 @@ class TColTransfFac : public TQorObj {
   std::vector<std::string> ListForGCRPar(std::string_view set) const;
   std::vector<std::string> ListForDGC(std::string_view curve) const;  // with its ".dgc"
   std::vector<std::string> ListForProcLinkRefinementFile(std::string_view refinement) const;
-  // With the inks of its processes, or without them.
-  enum class ProcessInks { counted, ignored };
-  std::vector<std::string> ListForInk(const TQor::InkInfo& ink, ProcessInks inks) const;
-  std::vector<std::string> ListForInkBook(std::string_view book, ProcessInks inks) const;
+  std::vector<std::string> ListForInk(const TQor::InkInfo& ink, WithProcessInks processInks) const;
+  std::vector<std::string> ListForInkBook(std::string_view book, WithProcessInks processInks) const;
 
   // Of a special ink book; whoever holds them keeps them.
   std::shared_ptr<const ConversionTableNames> CollectConversionTableNames(std::string_view book,
-                                                                          TQor::InkSet inkSet);
+                                                                          TQor::InkSet inkSet) const;
 
  private:
-  struct Element {
-    std::string name;
-    Strategy strategy;
-    bool isWriteProtected = false;
-    mutable int requiredVersion = -1;  // -1: not asked yet
+  struct File {
+    fs::path path;
+    std::optional<FileState> state;
+    bool isWriteProtected;
+
+    bool operator==(const File&) const = default;
   };
-  const Element* Find(std::string_view name) const;
-  Element* Find(std::string_view name);
-  void ScanFolder(std::string_view area);
-  // Strategies that could be read.
+  using Files = std::map<std::string, File, LessCi>;
+  // What a file holds, for questions alone.
+  struct Stored {
+    Strategy strategy;  // null when the engine cannot read it
+    int requiredVersion;
+  };
+  // One in the hands of hosts, with the dot-gain curves that it has read.
+  struct Shared {
+    Strategy strategy;
+    std::map<fs::path, std::optional<FileState>> curves;
+
+    bool HaveCurvesChanged() const;
+  };
+
+  // Other programs watch this file, which every change of the folders renews.
+  fs::path GetMarker() const;
+  void RenewMarker();
+  Files FindFiles() const;
+  std::optional<File> FindFile(std::string_view name) const;
+  // After a change of the file of that name.
+  void Relist(const std::string& name);
+
+  // Null for a file that is missing or of a later engine.
+  Strategy Make(const std::string& name, const std::optional<StrategyFile>& file) const;
+  void Read(const std::vector<std::string>& names) const;
+  const Stored* FindStored(std::string_view name) const;  // null for an unknown one
+  Strategy FindCopy(std::string_view name) const;
+  // Hands the strategy out to all who ask for it from now on.
+  void PutShared(const Strategy& strategy);
+  std::vector<Strategy> GetStored() const;
   std::vector<std::string> Select(const std::function<bool(TColTransf&)>& fits) const;
 
-  std::vector<Element> elements_;
+  // All under the lock of loading.
+  Files files_;
+  mutable std::map<std::string, Stored, LessCi> stored_;  // those that were read
+  std::map<std::string, Shared, LessCi> shared_;
+  std::map<std::string, std::weak_ptr<TColTransf>, LessCi> copies_;
+  std::optional<FileState> marker_;  // as it was when the files were listed
   std::size_t scanned_ = 0;
-  std::optional<TTimeStamp> changes_;  // a file that every change of the folder touches
-  std::map<std::pair<std::string, TQor::InkSet>, std::shared_ptr<const ConversionTableNames>> tables_;
+  std::set<std::string> scannedNames_;
 };

@@ -214,9 +214,13 @@ void TColTransf::Unload() {
     if (proc) proc->Unload();
 }
 
-void TColTransf::ReleaseLoadedObjects() {
+void TColTransf::ForgetInks() {
   if (simulator_) simulator_->Reset();
   EndConvert();
-  links_ = {};
   substrate_.reset();
+}
+
+void TColTransf::ReleaseLoadedObjects() {
+  ForgetInks();
+  links_ = {};
 }

@@ -145,11 +145,13 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
   AddPair(edited, 20, 40);
   const auto madeBytes = made->GetByteTable(), editedBytes = edited->GetByteTable();
   ASSERT_TRUE(changed->GetByteTable() && gone->GetByteTable());
+  ASSERT_EQ(curves.ResourceSaveAs("same.dgc", DotGain), 0);
+  EXPECT_FALSE(TQor_NeedsSynchronize(tree.opened)) << "of its own work";
 
   for (const char* const name : {"changed.dgc", "edited.dgc"}) tree.Write(name, kIdentity);
   fs::remove(tree.folderOfCurves / "gone.dgc");
-  SaveFile(tree.root / "w/cmn/zelqor_proc.res", "[proc_Press]\ntype=print\nnrinks=4\n");
   ASSERT_EQ(TQor_Synchronize(tree.opened), TQor::SynchronizationResult::Synchronized);
+  EXPECT_FALSE(TQor_NeedsSynchronize(tree.opened));
 
   EXPECT_EQ((*changed->GetByteTable())[128], 128);
   EXPECT_EQ(edited->GetByteTable(), editedBytes);

@@ -19,6 +19,7 @@
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
+#include "tqor/strategy.h"
 #include "tqor/tqor_db.h"
 
 using TQor::SynchronizationResult;
@@ -119,6 +120,33 @@ TEST_F(Programs, StoreDeviceLinksAtTheSameTime) {
       const std::string name = program + std::to_string(i);
       EXPECT_TRUE(TQor_ProcLinkDBNew(library, "dorvu", name.c_str(), 0, 255, 0, 255)) << name;
     }
+}
+
+TEST_F(Programs, StoreStrategiesAtTheSameTimeAndTakeThemOver) {
+  const auto library = TQor_Init(root);
+  const auto takeOver = [&] {
+    EXPECT_TRUE(TQor_NeedsSynchronize(library));
+    EXPECT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+    EXPECT_FALSE(TQor_NeedsSynchronize(library));
+    return TQor_ColTransfDBNew(library, "First 0");
+  };
+  const auto countFor = [&](const char* press) {
+    return TQorDB_ColTransfListForDstProcess(library, press).size();
+  };
+  const pid_t first = Start("strategies", {"First ", kCoated}),
+              second = Start("strategies", {"Second ", kUncoated});
+  EXPECT_EQ(ResultOf(first), 0);
+  EXPECT_EQ(ResultOf(second), 0);
+  const auto saved = takeOver();
+  EXPECT_TRUE(saved);
+  EXPECT_EQ(countFor(kCoated), 10u);
+  EXPECT_EQ(countFor(kUncoated), 10u);
+
+  ASSERT_EQ(Run("strategies", {"First ", kUncoated}), 0);
+  EXPECT_EQ(TQor_ColTransfDBNew(library, "First 0"), saved);
+  EXPECT_NE(takeOver(), saved);
+  EXPECT_EQ(countFor(kUncoated), 20u);
+  EXPECT_STREQ(TQor_ColTransfGetName(saved), "First 0");
 }
 
 TEST_F(Programs, KilledWhileTheyStoreLinksLeaveNoneWithoutItsFile) {

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "tqor/kinds.h"
+#include "tqor/library.h"
+#include "tqor/process.h"
+#include "tqor/rendering.h"
+
+// Colour strategies: what turns the inks of a whole job into those of a press. This is how they are made,
+// found and stored; strategy_settings.h, strategy_items.h and strategy_inks.h tell what they do, and
+// strategy_jobs.h converts.
+//
+// Texts are UTF-8, and names are compared in any letter case. A strategy asked for by name is shared with all
+// who ask for it: whoever changes or converts with one has it for himself, and takes a copy for that.
+// Whatever is asked of an empty library or strategy gives the value in brackets; functions that answer an int
+// answer 0 when done and -1 when not, which TQor_ColTransfGetError explains.
+
+class TColTransf;
+
+// ---- making and finding strategies (an empty one) ----
+
+// As a new one of its kind begins. New strategies have no name: they are saved under one.
+TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
+                                                          TQor::ColTransfType type);
+// Between two processes, with device links of that product; without a destination to the source itself. The
+// inks are to be channels of their own.
+TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(
+    std::shared_ptr<TQorLibrary> library, TQor::ColTransfType type, const char* product, const char* source,
+    const char* destination, TQor::Resolution resolution, TQor::BlackGeneration blackGeneration,
+    TQor::RenderingIntent intent, int count, const char* const* books, const char* const* inks);
+// Over a stored device link.
+TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
+                                                          TQor::ColTransfType type, const char* product,
+                                                          const char* link, TQor::Resolution resolution);
+
+// The stored one of that name.
+TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNew(std::shared_ptr<TQorLibrary> library,
+                                                            const char* name);
+// The same as it is stored, for the caller alone and with a name of its own. To change the stored one, save
+// the copy over it.
+TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<TQorLibrary> library,
+                                                                const char* name);
+// Names of stored strategies, one at each call, as TQorDB_ColTransfList finds them: the first when the marker
+// is 0, which becomes 1, and null after the last. The inks count when the flag is set.
+TQOR_EXPORT const char* TQor_ColtransfScan(std::shared_ptr<TQorLibrary> library, int* marker, int inks,
+                                           bool countsInks, bool unused, bool countsMcInks,
+                                           const char* source, const char* destination, const char* unused1,
+                                           const char* unused2, int engineVersion, TQor::ColTransfType type,
+                                           TQor::InkSet inkSet);
+
+// ---- storing ----
+
+// Stores it under its own name, for null, or as a copy under another one. The progress tells of the device
+// link that is stored, too.
+TQOR_EXPORT int TQor_ColTransfSave(std::shared_ptr<TColTransf> strategy, const char* name,
+                                   TQorProgress progress, bool overwrite, bool inReadArea);
+// Takes the settings of its own file, for null, or of another strategy. Answers 0; the error tells more.
+TQOR_EXPORT int TQor_ColTransfReloadFromFile(std::shared_ptr<TColTransf> strategy, const char* name);
+// Frees memory. What is needed again is loaded again.
+TQOR_EXPORT void TQor_ColTransfUnload(std::shared_ptr<TColTransf> strategy);
+
+// ---- what a strategy is ----
+
+// It stays good as long as the strategy (null).
+TQOR_EXPORT const char* TQor_ColTransfGetName(std::shared_ptr<const TColTransf> strategy);
+// What went wrong last, or a warning: then the strategy works all the same. The flag may be null.
+TQOR_EXPORT std::string TQor_ColTransfGetError(std::shared_ptr<const TColTransf> strategy, bool* isWarning);

@@ -1,0 +1,137 @@
+#include "strategy/tcoltransf_fac.h"
+
+#include <algorithm>
+
+#include "curve/tcorrectionpit.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/parallel/parallel_for.h"
+#include "platform/text/names.h"
+#include "strategy/strategy_file.h"
+
+namespace {
+
+// Left over from a copy that was cut off.
+constexpr std::string_view kTemporary = "_tmp_";
+
+}  // namespace
+
+TColTransfFac::TColTransfFac(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {
+  CreateFileIfMissing(GetMarker());
+  Synchronize();
+}
+
+TColTransfFac::~TColTransfFac() = default;
+
+// ---- files ----
+
+fs::path TColTransfFac::GetMarker() const {
+  return GetLibrary()->GetPath("coltrfrm", "timestamp", "dat", "w");
+}
+
+TColTransfFac::Files TColTransfFac::FindFiles() const {
+  Files files;
+  // A file in the write area hides the one of its name in the read area.
+  for (const std::string_view area : {"w", "r"})
+    for (const fs::path& path : ListFiles(GetLibrary()->GetPath("coltrfrm", {}, {}, area), "ctr"))
+      if (const auto name = TQor_DecodeIllegalCharacters(path.stem().native()); name != kTemporary)
+        files.try_emplace(name, File{path, GetFileState(path), area == "r"});
+  return files;
+}
+
+bool TColTransfFac::Shared::HaveCurvesChanged() const {
+  return std::ranges::any_of(curves,
+                             [](const auto& curve) { return GetFileState(curve.first) != curve.second; });
+}
+
+bool TColTransfFac::HasChanged() const {
+  const auto lock = GetLibrary()->LockLoading();
+  const auto marker = GetFileState(GetMarker());
+  // Without a marker the files themselves tell.
+  return (marker ? marker != marker_ : FindFiles() != files_) ||
+         std::ranges::any_of(shared_, [](const auto& entry) { return entry.second.HaveCurvesChanged(); });
+}
+
+void TColTransfFac::Synchronize() {
+  const auto lock = GetLibrary()->LockLoading();
+  // Before the files: what changes meanwhile is found the next time.
+  marker_ = GetFileState(GetMarker());
+  Files files = FindFiles();
+  std::erase_if(shared_, [&](const auto& entry) {
+    const auto& [name, shared] = entry;
+    const auto before = files_.find(name), now = files.find(name);
+    return now == files.end() || now->second != before->second || shared.HaveCurvesChanged();
+  });
+  stored_.clear();
+  files_.swap(files);
+}
+
+// ---- strategies ----
+
+TColTransfFac::Strategy TColTransfFac::Make(const std::string& name,
+                                            const std::optional<StrategyFile>& file) const {
+  return file && file->GetEngineVersion() <= kEngineVersion ? TColTransf::Load(GetLibrary(), name, *file)
+                                                            : nullptr;
+}
+
+void TColTransfFac::Read(const std::vector<std::string>& names) const {
+  std::vector<std::optional<StrategyFile>> files(names.size());
+  const auto read = [&](std::int32_t first, std::int32_t end) {
+    for (std::int32_t i = first; i < end; ++i)
+      files[i] = StrategyFile::Read(files_.find(names[i])->second.path);
+    return 0;
+  };
+  constexpr std::int32_t kFew = 8;
+  TQor::ParallelFor(read, static_cast<std::int32_t>(names.size()), kFew);
+  for (std::size_t i = 0; i < names.size(); ++i)
+    stored_[names[i]] = {Make(names[i], files[i]), files[i] ? files[i]->GetEngineVersion() : -1};
+}
+
+const TColTransfFac::Stored* TColTransfFac::FindStored(std::string_view name) const {
+  const auto file = files_.find(name);
+  if (file == files_.end()) return nullptr;
+  if (!stored_.contains(file->first)) Read({file->first});
+  const Stored& found = stored_[file->first];
+  return found.strategy ? &found : nullptr;
+}
+
+TColTransfFac::Strategy TColTransfFac::FindCopy(std::string_view name) const {
+  const auto copy = copies_.find(name);
+  return copy == copies_.end() ? nullptr : copy->second.lock();
+}
+
+bool TColTransfFac::Exists(std::string_view name) const {
+  const auto lock = GetLibrary()->LockLoading();
+  return FindStored(name) || FindCopy(name);
+}
+
+TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share share) {
+  const auto lock = GetLibrary()->LockLoading();
+  const auto file = files_.find(name);
+  if (file == files_.end()) return share == Share::own ? FindCopy(name) : nullptr;
+  const auto shared = shared_.find(name);
+  if (share == Share::own && shared != shared_.end()) return shared->second.strategy;
+
+  const Strategy strategy = Make(file->first, StrategyFile::Read(file->second.path));
+  if (!strategy) return nullptr;
+  if (share == Share::own) {
+    PutShared(strategy);
+  } else {
+    strategy->SetName(MakeRandomName(file->first + "_"));
+    std::erase_if(copies_, [](const auto& copy) { return copy.second.expired(); });
+    copies_[strategy->GetName()] = strategy;
+  }
+  return strategy;
+}
+
+void TColTransfFac::PutShared(const Strategy& strategy) {
+  Shared& shared = shared_[strategy->GetName()];
+  shared = {strategy, {}};
+  const StrategySettings& settings = strategy->GetSettings();
+  for (const auto* curves : {&settings.inkBasedDgcs, &settings.tuningCurves})
+    for (const InkCurve& ink : *curves) {
+      if (!ink.curve) continue;
+      const fs::path file = GetLibrary()->GetCurvePath(ink.curve->GetNames().dotGainCurve, "dgc");
+      shared.curves[file] = GetFileState(file);
+    }
+}

@@ -1,0 +1,101 @@
+#include <boost/filesystem/operations.hpp>
+#include <chrono>
+
+#include "library/tlibrary.h"
+#include "platform/files/locks.h"
+#include "strategy/tcoltransf_fac.h"
+
+// What changes the files of strategies.
+
+namespace {
+
+constexpr std::chrono::seconds kPatience{3};
+
+std::shared_ptr<FileLock> LockFile(fs::path file) {
+  return flock_get(file.replace_extension(".lock"), kPatience);
+}
+
+}  // namespace
+
+void TColTransfFac::RenewMarker() {
+  const fs::path marker = GetMarker();
+  const auto lock = LockFile(marker);
+  const bool isAsListed = GetFileState(marker) == marker_;
+  // A new file each time, so that two changes never look the same. What another program has changed since the
+  // listing is still to be taken over.
+  if (SaveFile(marker, {}) && lock && isAsListed) marker_ = GetFileState(marker);
+}
+
+std::optional<TColTransfFac::File> TColTransfFac::FindFile(std::string_view name) const {
+  for (const std::string_view area : {"w", "r"}) {
+    const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
+    if (IsExistingNonDirectory(path)) return File{path, GetFileState(path), area == "r"};
+  }
+  return std::nullopt;
+}
+
+void TColTransfFac::Relist(const std::string& name) {
+  stored_.erase(name);
+  if (auto file = FindFile(name))
+    files_[name] = *std::move(file);
+  else
+    files_.erase(name);
+}
+
+int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name, Existing existing,
+                                 std::string_view area, const TProcLink::Progress& progress) {
+  if (!strategy || !strategy->CheckValues()) return -1;
+  const std::string target(name.empty() ? strategy->GetName() : name);
+  const bool isOwnName = EqualsCi(target, strategy->GetName());
+  const auto refuse = [&](const std::string& reason) {
+    strategy->SetError(reason, false);
+    return -1;
+  };
+
+  const auto& library = GetLibrary();
+  library->MakeProduct("coltrfrm", area == "r" ? TLibrary::Areas::both : TLibrary::Areas::onlyWritable);
+  // Programs save the same strategy one after the other.
+  const auto lock = LockFile(library->GetPath("coltrfrm", target, "ctr", area, FileName::encoded));
+  if (!lock) return refuse("TColTransf::Save : Cannot open file " + target + ".ctr");
+  if (isOwnName && IsWriteProtected(target))
+    return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
+  if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
+    return refuse("Color Transformation \"" + target + "\" already exists - cannot save");
+  {
+    // The old file no longer counts when it is asked who uses its device link.
+    const auto loading = library->LockLoading();
+    stored_.erase(target);
+  }
+  if (strategy->Save(target, area, progress) != 0) return -1;
+
+  const auto loading = library->LockLoading();
+  Relist(target);
+  RenewMarker();
+  const auto shared = shared_.find(target);
+  const Strategy known = shared != shared_.end() ? shared->second.strategy : isOwnName ? strategy : nullptr;
+  if (known && known != strategy) known->ReloadFromFile();
+  if (known) PutShared(known);
+  return 0;
+}
+
+int TColTransfFac::DeleteColTransf(std::string_view name) {
+  const auto loading = GetLibrary()->LockLoading();
+  const Stored* const stored = FindStored(name);
+  const auto shared = shared_.find(name);
+  if (!stored || (shared != shared_.end() && shared->second.strategy.use_count() > 1)) return -1;
+  const Strategy strategy = stored->strategy;
+  const fs::path file = files_.find(name)->second.path;
+  if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return -1;
+  if (shared != shared_.end()) shared_.erase(shared);
+  Relist(strategy->GetName());
+  RenewMarker();
+  // Now that the strategy doesn't need it any more.
+  strategy->DeleteCachedDeviceLink();
+  return 0;
+}
+
+bool TColTransfFac::IsWriteProtected(std::string_view name) const {
+  const auto lock = GetLibrary()->LockLoading();
+  const auto file = files_.find(name);
+  return file != files_.end() && file->second.isWriteProtected;
+}

@@ -1,0 +1,141 @@
+#include "library/rendering_intents.h"
+#include "process/tprocfac.h"
+#include "strategy/exported_strategy.h"
+#include "strategy/tcoltransf_fac.h"
+#include "tqor/strategy.h"
+
+// The life of a strategy, for hosts.
+
+using TQor::ColTransfType;
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using ConstStrategyHandle = std::shared_ptr<const TColTransf>;
+
+namespace {
+
+bool IsKind(ColTransfType type) { return type >= ColTransfType::Classic && type <= ColTransfType::Proof; }
+
+bool HasProcess(const TLibrary& library, const std::string& name, std::string_view role) {
+  const auto processes = library.GetProcFac();
+  if (processes && processes->MakeProc(name)) return true;
+  error_mess_fl("TColTransfFac::MakeColTransf : The " + std::string(role) + " process " + name +
+                " is not found in the database.");
+  return false;
+}
+
+// The ink becomes a channel of its own, if the strategy can have it.
+void KeepInOutput(TColTransf& strategy, const TQor::InkInfo& ink) {
+  strategy.AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::Default);
+  const int item = strategy.AdvItemFindInk(ink);
+  strategy.AdvItemChange(item, {.ink = ink},
+                         strategy.AdvItemMapOption(item, TQor::ColTransfInkOption::KeepInOutput));
+}
+
+StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTransfFac::Share share) {
+  return Exported(library, StrategyHandle(), [&](TLibrary& tree) {
+    const auto strategies = tree.GetColTransfFac();
+    return strategies ? strategies->GetColTransf(View(name), share) : nullptr;
+  });
+}
+
+}  // namespace
+
+// ---- making and finding strategies ----
+
+StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type) {
+  return Exported(IsKind(type) ? library : nullptr, StrategyHandle(),
+                  [&](TLibrary& tree) { return TColTransf::New(tree.GetSharedPtr(), type); });
+}
+
+StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, const char* product,
+                                 const char* source, const char* destination, TQor::Resolution resolution,
+                                 TQor::BlackGeneration blackGeneration, TQor::RenderingIntent intent,
+                                 int count, const char* const* books, const char* const* inks) {
+  return Exported(
+      IsKind(type) && product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) -> StrategyHandle {
+        if (intent == TQor::RenderingIntent::None) {
+          error_mess_fl("TQor_ColtransfNew : illegal rendering intent");
+          return nullptr;
+        }
+        const std::string from(View(source)), to(View(destination).empty() ? from : View(destination));
+        if (!HasProcess(tree, from, "source") || !HasProcess(tree, to, "destination")) return nullptr;
+        auto strategy = TColTransf::New(tree.GetSharedPtr(), type,
+                                        {.product = product,
+                                         .source = from,
+                                         .destination = to,
+                                         .resolution = resolution,
+                                         .blackGeneration = blackGeneration,
+                                         .intent = NormalizeRenderingIntent(intent)});
+        for (int i = 0; books && inks && i < count; ++i) KeepInOutput(*strategy, {books[i], inks[i]});
+        return strategy;
+      });
+}
+
+StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, const char* product,
+                                 const char* link, TQor::Resolution resolution) {
+  return Exported(IsKind(type) && product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
+    return TColTransf::New(tree.GetSharedPtr(), type, product, View(link), resolution);
+  });
+}
+
+StrategyHandle TQor_ColTransfDBNew(LibraryHandle library, const char* name) {
+  return GetStored(library, name, TColTransfFac::Share::own);
+}
+
+StrategyHandle TQor_ColTransfDBNewCopy(LibraryHandle library, const char* name) {
+  return GetStored(library, name, TColTransfFac::Share::copy);
+}
+
+const char* TQor_ColtransfScan(LibraryHandle library, int* marker, int inks, bool countsInks, bool,
+                               bool countsMcInks, const char* source, const char* destination, const char*,
+                               const char*, int engineVersion, ColTransfType type, TQor::InkSet inkSet) {
+  return Exported(library, static_cast<const char*>(nullptr), [&](TLibrary& tree) -> const char* {
+    const auto strategies = tree.GetColTransfFac();
+    if (!strategies || !marker) return nullptr;
+    const bool restart = std::exchange(*marker, *marker == 0 ? 1 : *marker) == 0;
+    const auto* const name = strategies->Scan(restart, {.inks = countsInks ? inks : 0,
+                                                        .countsMcInks = countsMcInks,
+                                                        .source = std::string(View(source)),
+                                                        .destination = std::string(View(destination)),
+                                                        .engineVersion = engineVersion,
+                                                        .type = type,
+                                                        .inkSet = inkSet});
+    return name ? name->c_str() : nullptr;
+  });
+}
+
+// ---- storing ----
+
+int TQor_ColTransfSave(StrategyHandle strategy, const char* name, TQorProgress progress, bool overwrite,
+                       bool inReadArea) {
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    const auto strategies = s.GetLibrary()->GetColTransfFac();
+    if (!strategies) return -1;
+    using enum TColTransfFac::Existing;
+    return strategies->SaveColTransf(strategy, View(name), overwrite ? replace : keep, inReadArea ? "r" : "w",
+                                     progress ? TProcLink::Progress(progress) : TProcLink::Progress());
+  });
+}
+
+int TQor_ColTransfReloadFromFile(StrategyHandle strategy, const char* name) {
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    s.ReloadFromFile(View(name));
+    return 0;
+  });
+}
+
+void TQor_ColTransfUnload(StrategyHandle strategy) {
+  Do(strategy, [](TColTransf& s) { s.Unload(); });
+}
+
+// ---- what a strategy is ----
+
+const char* TQor_ColTransfGetName(ConstStrategyHandle strategy) {
+  return strategy ? strategy->GetName().c_str() : nullptr;
+}
+
+std::string TQor_ColTransfGetError(ConstStrategyHandle strategy, bool* isWarning) {
+  const auto error = strategy ? strategy->GetError() : TColTransf::Error{"Invalid Strategy Pointer."};
+  if (isWarning) *isWarning = error.isWarning;
+  return error.text;
+}
