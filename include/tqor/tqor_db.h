@@ -31,7 +31,8 @@ TQOR_EXPORT int TQorDB_ProcAdd(std::shared_ptr<TQorLibrary> library, const char*
                                const char* const* bookNames, int blackInk, int isComplete, int isProof,
                                const TQor::ProcInfo& info);
 TQOR_EXPORT int TQorDB_ProcFlush(std::shared_ptr<TQorLibrary> library);
-// With its files. -2 when somebody holds it, unless it goes all the same: then that object lives on.
+// With its files. -2 when somebody holds it or a strategy names it, unless it goes all the same: then what is
+// held lives on.
 TQOR_EXPORT int TQorDB_ProcRem(std::shared_ptr<TQorLibrary> library, const char* name, bool evenInUse);
 TQOR_EXPORT int TQorDB_ProcCopy(std::shared_ptr<TQorLibrary> library, const char* from, const char* to,
                                 bool overwrite);
@@ -45,8 +46,8 @@ TQOR_EXPORT std::string TQorDB_ProcGetPath(std::shared_ptr<TQorLibrary> library,
 
 // The names of all processes of a type, such as "print"; of every type when it is empty.
 TQOR_EXPORT std::vector<std::string> TQorDB_ProcScan(std::shared_ptr<TQorLibrary> library, const char* type);
-// Whether a device link uses the process. Names of links are added to the references, unless that is null
-// (false).
+// Whether a strategy or device link uses the process. Their names are added to the references, unless that is
+// null (false).
 TQOR_EXPORT bool TQorDB_ProcIsReferenced(std::shared_ptr<TQorLibrary> library, const char* name,
                                          TQor::ProcReferences* references);
 
@@ -60,7 +61,7 @@ TQOR_EXPORT std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(
 // Into the same product when the new one is empty. A file that is there already stays, and the answer is -1.
 TQOR_EXPORT int TQorDB_ProcLinkCopy(std::shared_ptr<TQorLibrary> library, const char* product,
                                     const char* name, const char* newName, const char* newProduct);
-// With its file. Whoever holds the link goes on with it.
+// With its file; -2 when a strategy uses it. Whoever holds the link goes on with it.
 TQOR_EXPORT int TQorDB_ProcLinkRemove(std::shared_ptr<TQorLibrary> library, const char* product,
                                       const char* name);
 // Makes its tables anew, from the processes that have the names by now (false).

@@ -73,7 +73,7 @@ class TProcLinkFac : public TQorObjFac {
   // An empty product is that of the link. A file that is there already stays, and the answer is -1.
   int CopyProcessLink(std::string_view product, std::string_view name, std::string_view newName,
                       std::string_view newProduct = {});
-  // With its file. Whoever holds the link goes on with it.
+  // With its file. Whoever holds the link goes on with it. -2 when a strategy uses it.
   int DeleteProcLink(std::string_view product, std::string_view name);
   // Whether there is a file of that name.
   bool IsProcLinkPresent(std::string_view product, std::string_view name) const;

@@ -12,6 +12,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 using ProcLink::FileType;
 
@@ -258,6 +259,8 @@ int TProcLinkFac::DeleteProcLink(std::string_view product, std::string_view name
   const auto loading = GetLibrary()->LockLoading();
   const auto link = FindStored(product, name);
   if (!link) return -1;
+  const auto strategies = GetLibrary()->GetColTransfFac();
+  if (strategies && !strategies->ListForPL(product, name).empty()) return -2;
   KeepTables(link);
   const fs::path file = link->GetFilePath();
   // The entry first: a file without one does no harm.

@@ -2,6 +2,7 @@
 
 #include "devicelink/tproc_link_fac.h"
 #include "library/exported.h"
+#include "process/tprocfac.h"
 #include "tqor/tqor_db.h"
 
 // The device links of a library, by product and name.
@@ -161,8 +162,10 @@ int TQorDB_ProcLinkSetUCPL(LibraryHandle library, const char* product, const cha
 }
 
 bool TQorDB_ProcIsReferenced(LibraryHandle library, const char* name, TQor::ProcReferences* references) {
-  return WithFactory(library, false,
-                     [&](TProcLinkFac& f) { return f.IsProcessReferenced(View(name), references); });
+  return Exported(library, false, [&](TLibrary& tree) {
+    const auto processes = tree.GetProcFac();
+    return processes && processes->IsProcReferenced(View(name), references);
+  });
 }
 
 int TQorDB_ProcLinkGCRParIsReferenced(LibraryHandle library, const char* set) {

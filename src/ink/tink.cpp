@@ -8,6 +8,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 struct TInk::Measured {
   // The first two under the loading lock until `isRead`, which comes last.
@@ -97,6 +98,12 @@ std::vector<std::string> TInk::IsUsedByProcesses() const {
   const auto processes = GetLibrary()->GetProcFac();
   if (!processes || GetName().empty() || GetBookName().empty()) return {};
   return processes->ScanProcesses({.type = "print", .inks = {GetInkInfo()}});
+}
+
+std::vector<std::string> TInk::IsUsedByStrategies() const {
+  const auto strategies = GetLibrary()->GetColTransfFac();
+  if (!strategies || GetName().empty() || GetBookName().empty()) return {};
+  return strategies->ListForInk(GetInkInfo(), WithProcessInks::no);
 }
 
 bool TInk::IsSameInk(const TInk& other) const {

@@ -92,8 +92,9 @@ class TInk : public TQorObj {
   // The digest of its colours; names don't count. `failed` when there is none.
   std::string GetContentHash(bool& failed) const;
 
-  // Names of the processes that print with it.
+  // Names of the processes that print with it, and of the strategies that name it.
   std::vector<std::string> IsUsedByProcesses() const;
+  std::vector<std::string> IsUsedByStrategies() const;
 
   // ---- what it was measured to be ----
   // 0, or -1 when its book no longer gives the tints. Afterwards everything below only reads.

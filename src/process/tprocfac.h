@@ -16,6 +16,10 @@
 #include "process/tproc_registration.h"
 #include "process/tprocfac_table.h"
 
+namespace TQor {
+struct ProcReferences;
+}
+
 // What reading a process or an ink book from outside does when its name is taken.
 enum class IfExists : int { Refuse = 0, NewName = 1, UseExisting = 2, Replace = 3 };
 
@@ -129,7 +133,8 @@ class TProcFac : public TQorObjFac {
                                                     std::string_view subFolder) const;
 
   int ProcCopy(std::string_view from, std::string_view to, bool overwrite);
-  // With its files. -1 when it is unknown, read-only or cannot be removed, -2 when it is in use.
+  // With its files. -1 when it is unknown, read-only or cannot be removed, -2 when somebody holds it or a
+  // strategy names it.
   enum class InUse { keep, removeToo };
   int RemoveProc(std::string_view name, InUse inUse = InUse::keep);
   // That no process and no process file has; the prefix is ProcTopicPrefix when empty.
@@ -148,6 +153,9 @@ class TProcFac : public TQorObjFac {
   TQor::InkSet GetInkSetNumber(std::string_view name) const;                         // (Unknown)
   std::vector<TQor::InkInfo> GetProcInfo(std::string_view name) const;               // (none)
   bool GetIsWriteProtected(std::string_view name, TProc::CloudRights rights) const;  // (false)
+
+  // Whether strategies or device links use it. Their names are added, unless that is null (false).
+  bool IsProcReferenced(std::string_view name, TQor::ProcReferences* names = nullptr) const;
 
   // Names in order of listing. Empty fields match everything; all inks must occur, in any order.
   struct Filter {

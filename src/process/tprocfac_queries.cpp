@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/ink_matching.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 namespace {
 
@@ -53,6 +55,14 @@ std::vector<TQor::InkInfo> TProcFac::GetProcInfo(std::string_view name) const {
 
 bool TProcFac::GetIsWriteProtected(std::string_view name, TProc::CloudRights rights) const {
   return Ask(FindProc(name), false, [rights](TProc& proc) { return proc.IsReadOnly(rights); });
+}
+
+bool TProcFac::IsProcReferenced(std::string_view name, TQor::ProcReferences* names) const {
+  const auto strategies = GetLibrary()->GetColTransfFac();
+  const auto users = strategies ? strategies->ListForProfile(name) : std::vector<std::string>();
+  if (names) names->strategies.insert(names->strategies.end(), users.begin(), users.end());
+  const auto links = GetLibrary()->GetProcLinkFac();
+  return (links && links->IsProcessReferenced(name, names)) || !users.empty();
 }
 
 // ---- lists ----

@@ -4,6 +4,7 @@
 #include "platform/text/names.h"
 #include "platform/text/words.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 namespace {
 
@@ -117,10 +118,10 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   const auto loading = GetLibrary()->LockLoading();
   const auto proc = FindProc(name);
   if (!proc || !IsListedInWritable(*proc)) return -1;
-  if (IsHeld(proc)) {
-    if (inUse == InUse::keep) return -2;
-    proc->Load();
-  }
+  const auto strategies = GetLibrary()->GetColTransfFac();
+  if (inUse == InUse::keep && (IsHeld(proc) || (strategies && !strategies->ListForProfile(name).empty())))
+    return -2;
+  if (IsHeld(proc)) proc->Load();
   if (RemoveStored(*proc) != 0) return -1;
   const std::scoped_lock lock(mutex_);
   procs_.Remove(proc);

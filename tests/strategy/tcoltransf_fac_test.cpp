@@ -285,6 +285,41 @@ TEST(StrategyStore, TellsWhichStrategiesUseAResource) {
   }
 }
 
+TEST(StrategyStore, KeepsWhatStrategiesUse) {
+  const StrategyStore store;
+  const auto& library = store.handle;
+  ASSERT_EQ(TQorDB_ProcCopy(library, kUncoated, "Press.icc", false), 0);
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, kCoated),
+                                     TQor_ProcDBNew(library, kUncoated), {.reuse = false});
+  ASSERT_EQ(TQor_ProcLinkSetName(link, "Given"), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 1), 0);
+  ASSERT_EQ(
+      store.Save("Over a link", TColTransf::New(store.Get(), ColTransfType::Classic, "dorvu", "Given", {})),
+      0);
+  const auto mapped = store.New(kCoated, "Press.icc");
+  ASSERT_EQ(mapped->AddInkMapping({{"goec", "Moss"}, {"process", "Cyan"}}), 0);
+  ASSERT_EQ(store.Save("Mapped", mapped), 0);
+
+  TQor::ProcReferences users;
+  EXPECT_TRUE(TQorDB_ProcIsReferenced(library, "Press.icc", &users));
+  EXPECT_THAT(users.strategies, ElementsAre("Mapped"));
+  EXPECT_THAT(users.procLinks, IsEmpty());
+  EXPECT_EQ(TQorDB_ProcRem(library, "Press.icc", false), -2);
+  EXPECT_EQ(TQorDB_ProcLinkRemove(library, "dorvu", "Given"), -2);
+  TQor::InkReferences inkUsers;
+  EXPECT_TRUE(store.Get()->GetInkDatabase()->GetBookReferences("goec", inkUsers));
+  EXPECT_THAT(inkUsers.strategies, ElementsAre("Mapped"));
+  EXPECT_FALSE(store.Get()->GetInkDatabase()->GetBookReferences("pms1000c", inkUsers));
+  EXPECT_THAT(store.Ink("goec", "Moss")->IsUsedByStrategies(), ElementsAre("Mapped"));
+  EXPECT_THAT(store.Ink("goec", "Brick")->IsUsedByStrategies(), IsEmpty());
+
+  for (const char* const name : {"Mapped", "Over a link"})
+    EXPECT_EQ(TQorDB_ColTransfRemove(library, name), 0);
+  EXPECT_FALSE(TQorDB_ProcIsReferenced(library, "Press.icc", nullptr));
+  EXPECT_EQ(TQorDB_ProcRem(library, "Press.icc", false), 0);
+  EXPECT_EQ(TQorDB_ProcLinkRemove(library, "dorvu", "Given"), 0);
+}
+
 TEST(StrategyStore, RemovesTheLinkOfAStrategyThatNeedsItNoMore) {
   const StrategyStore store;
   const auto links = store.Get()->GetProcLinkFac();
@@ -298,6 +333,7 @@ TEST(StrategyStore, RemovesTheLinkOfAStrategyThatNeedsItNoMore) {
   };
   ASSERT_EQ(store.Save("Day"), 0);
   for (const auto policy : {Cached, FromSettings, Cached}) save(policy);
+  EXPECT_EQ(links->DeleteProcLink("coltrfrmpl", "Day"), -2);
   EXPECT_EQ(store.strategies->DeleteColTransf("Day"), 0);
   EXPECT_FALSE(links->IsProcLinkPresent("coltrfrmpl", "Day"));
 }

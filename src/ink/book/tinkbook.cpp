@@ -3,6 +3,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 using TQor::InkBookType;
 
@@ -17,7 +18,9 @@ bool TInkBook::IsReferenced(TQor::InkReferences& users) const {
   users = {};
   if (const auto processes = GetLibrary()->GetProcFac())
     users.processes = processes->ScanProcesses({.book = GetBookName()});
-  return !users.processes.empty();
+  if (const auto strategies = GetLibrary()->GetColTransfFac())
+    users.strategies = strategies->ListForInkBook(GetBookName(), WithProcessInks::no);
+  return !users.processes.empty() || !users.strategies.empty();
 }
 
 InkBookType GetTypeOfStoredBook(const TInkBookJsonFactory& jsonBooks, std::string_view name) {
