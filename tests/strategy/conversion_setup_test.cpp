@@ -278,6 +278,28 @@ TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
             Bytes({0, 0, 0, 0, 200, 0, 0}));
 }
 
+TEST_F(ConversionSetup, InksOfSpecialBooksPrintByTheirTable) {
+  const auto strategy = New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kCoated);
+  strategy->SetForPantone(kTable, "pms1000c");
+  const auto values =
+      library->Get()->GetInkDatabase()->GetConversionTableValues("coated", "pms1000c", "Plum");
+  ASSERT_TRUE(values);
+  const Bytes printed = Convert(*strategy, {.inks = WithSpot("Plum")}, {0, 0, 0, 0, 255});
+  for (std::size_t ink = 0; ink < printed.size(); ++ink)
+    EXPECT_NEAR(printed[ink], 255 - 255 * (*values)[ink], 1) << ink;
+
+  // Another press has no such table.
+  const auto toSevenInks = New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kSevenInks);
+  ASSERT_EQ(toSevenInks->LoadCMYKProcLink({}), 0);
+  toSevenInks->GetProcLink()->SetName("to seven inks");
+  strategy->SetName("Job");
+  strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Named, "dorvu", "to seven inks");
+  EXPECT_EQ(strategy->InitConvert({.inks = {Spot("Plum")}}), -1);
+  EXPECT_EQ(strategy->GetError().text,
+            "TColTransf::InitConvert : Trying to use unsupported conversion table for ink pms1000c Plum in "
+            "strategy Job");
+}
+
 // Brick lies somewhere among the process inks. What it hides of them is missing where it prints.
 TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
   const struct {
