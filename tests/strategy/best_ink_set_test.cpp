@@ -30,6 +30,7 @@ TEST_F(BestInkSet, TellsWhatBecomesOfInks) {
   rules.dropForceRules = {
       {.ApplyDrop = true, .DropPercentage = 20, .ApplyForceSolid = true, .ForceSolidPercentage = 60}};
   strategy->SetStabilizePar(rules);
+  strategy->SetForPantone(0, "goec");
   const auto inks = library.Get()->GetInkDatabase();
   const std::vector<double> custom{0.5, 0, 1, 0.25};
   const AdvOptItem::Lab measured{50, 30, 20};
@@ -41,6 +42,7 @@ TEST_F(BestInkSet, TellsWhatBecomesOfInks) {
   } cases[] = {
       {library.Ink("process", "Cyan"), {}, Result::ProcessInk, false, false},
       {inks->NewColorInk("lab", std::array{60.0, 20.0, 20.0}, 0), {}, Result::Unregistered, true, false},
+      {library.Ink("goec", "Brick"), {}, Result::ByConversionTable, true, false},
       {library.Ink("ClassicColors", "Red"), {}, Result::Converted, true, false},
       {library.Ink("ClassicColors", "Orange"), Option::CustomValues, Result::CustomValues, true, true},
       {library.Ink("ClassicColors", "Green"), Option::KeepInOutput, Result::KeptInOutput, false, false},
@@ -95,6 +97,19 @@ TEST_F(BestInkSet, KeepsOpaqueInksWhereTheyAreNotConverted) {
   strategy->SetConvertOpaqueInks(0);
   EXPECT_EQ(categoryOf(0.5), Result::KeptInOutput);
   EXPECT_EQ(categoryOf(0.02), Result::Converted);
+}
+
+TEST_F(BestInkSet, TakesTheFirstTableOfABook) {
+  const auto strategy = library.New();
+  const InkHandle brick = library.Ink("goec", "Brick");
+  strategy->SetForPantone(0, "goec");
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = brick->GetInkInfo()}, Option::Default), 0);
+  const int profile = static_cast<int>(strategy->GetForPantoneOptions("goec").size()) - 1;
+  strategy->SetForPantone(profile, "goec");
+  EXPECT_EQ(Find(strategy, {brick}).tableName[0], "Coated paper") << "has one of its own";
+  EXPECT_EQ(strategy->GetForPantoneGUI("goec"), profile);
+  EXPECT_FALSE(Find(strategy, {brick}, 1000, true).outputValues[0].empty());
+  EXPECT_EQ(strategy->GetForPantoneGUI("goec"), 0);
 }
 
 TEST_F(BestInkSet, RefusesWhatItCannotCompare) {
