@@ -28,8 +28,8 @@ TEST(ReferencedInks, AreAllThatAStrategyNames) {
   ASSERT_EQ(strategy->SetTuningCurve(orange, ""), 0);
   ASSERT_EQ(strategy->SetOverruleSubstrateColor("goec", "Sand"), 0);
 
-  const Names own{"Sand",  "Brick", "Sand",   "Petrol", "Plum", "Blue",   "Green",
-                  "Orange", "Red",  "Violet", "Moss",   "Plum", "Orange"};
+  const Names own{"Sand",   "Brick", "Sand",   "Petrol", "Plum", "Blue",  "Green",
+                  "Orange", "Red",   "Violet", "Moss",   "Plum", "Orange"};
   EXPECT_EQ(Walk(*strategy, WithProcessInks::no), own);
   Names all{"Cyan", "Magenta", "Yellow", "Black", "Cyan", "Magenta", "Yellow", "Black"};
   for (const char* ink : {"Orange", "Green", "Violet"}) all.push_back(ink);
