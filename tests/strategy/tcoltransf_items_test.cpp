@@ -30,6 +30,13 @@ struct StrategyItems : testing::Test {
   std::shared_ptr<TColTransf> New(Type type, std::string_view destination = kUncoated) const {
     return library.New(kCoated, destination, type);
   }
+  // A table of the book with one ink.
+  void AddTable(const InkInfo& ink, TQor::InkSet inkSet, std::string_view name, const Values& values) const {
+    const auto book = std::static_pointer_cast<TInkBookJson>(
+        library.Get()->GetInkDatabase()->GetBook(ink.GetBookName(), TInkDatabase::OpenBook::toEdit));
+    ASSERT_TRUE(
+        book->SetConversionTableValues(inkSet, name, "Table " + std::string(name), ink.GetInkName(), values));
+  }
 };
 
 Option OptionOf(const TColTransf& strategy, int index = 0) { return strategy.GetAdvItem(index)->option; }
@@ -206,6 +213,84 @@ TEST_F(StrategyItems, KeepTheValuesOfExtraInksWithThese) {
   EXPECT_THAT(ValuesOf(*strategy), ElementsAre(0, 0, 0, 50, 0, 0, 0, 100));
   strategy->SetSrcDstProfiles(kCoated, kCoated, Level::None, {}, {});
   EXPECT_THAT(ValuesOf(*strategy), ElementsAre(0, 0, 0, 50, 100));
+}
+
+TEST_F(StrategyItems, StayOnTheTableOfTheirBookWhereverItStands) {
+  const auto strategy = New(Type::Digital);
+  strategy->SetForPantone(0, "goec");
+  for (const InkInfo& ink : {kBrick, kMoss}) strategy->AdvItemAdd(-1, {.ink = ink}, Option::Default);
+  EXPECT_EQ(OptionOf(*strategy, 0), Option::DigitalOutputProfile);
+  EXPECT_EQ(OptionOf(*strategy, 1), Option::ConversionTable);
+  const auto stored = library.Get()->GetInkDatabase()->GetConversionTableValues("coated", "goec", "Moss");
+  EXPECT_THAT(ValuesOf(*strategy, 1), Pointwise(DoubleNear(1e-9), Percents(*stored)));
+
+  // Before the other one, and without that ink.
+  AddTable(kPlum, TQor::InkSet::CMYK, "another", {1, 0.5, 0.25, 1});
+  EXPECT_THAT(strategy->AdvItemGetOptionList(1),
+              ElementsAre("Table another", "Coated paper", "Output Profile", "Stabilized Color Build",
+                          "Keep in output", "Do not Proof", "Custom Values", "Refined Output Profile Values",
+                          "Refined on the Press"));
+  EXPECT_EQ(strategy->AdvItemGetOptionGUI(0), 1);
+  EXPECT_EQ(strategy->AdvItemGetOptionGUI(1), 1);
+  EXPECT_EQ(strategy->AdvItemMapOption(1, Option::CustomValues), 6);
+  EXPECT_THAT(ValuesOf(*strategy, 1), Pointwise(DoubleNear(1e-9), Percents(*stored)));
+  ASSERT_EQ(strategy->AdvItemChange(1, {}, 6), 0);
+  EXPECT_THAT(ValuesOf(*strategy, 1), Pointwise(DoubleNear(1e-9), Percents(*stored)));
+  ASSERT_EQ(strategy->AdvItemChange(1, {}, 1), 0);
+  EXPECT_EQ(strategy->GetAdvItem(1)->table, "coated");
+
+  // A table without the ink is no choice for it.
+  strategy->SetForPantone(0, "goec");
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kPlum}, Option::Default), 0);
+  EXPECT_THAT(ValuesOf(*strategy, 2), ElementsAre(0, 50, 75, 0));
+  ASSERT_EQ(strategy->AdvItemChange(2, {.ink = {"goec", "Sand"}}, -1), 0);
+  EXPECT_EQ(OptionOf(*strategy, 2), Option::DigitalOutputProfile);
+
+  // There are no tables for these inks.
+  strategy->SetSrcDstProfiles(kCoated, kSevenInks, Level::None, {}, {});
+  EXPECT_EQ(OptionOf(*strategy, 1), Option::DigitalOutputProfile);
+  EXPECT_THAT(ValuesOf(*strategy, 1),
+              Pointwise(DoubleNear(1e-9), Converted(*strategy, library.Ink("goec", "Moss"))));
+}
+
+TEST_F(StrategyItems, FallBackWhereAFileTellsWhatTheyCannotHave) {
+  const struct {
+    std::string fields;
+    Option option;
+    bool fallsBack;
+  } cases[] = {{"Option=12", Option::StabilizedColorBuild, false},
+               {"Option=2\nConvertion Table=coated", Option::ConversionTable, false},
+               {"Option=2\nConvertion Table=gone", Option::DigitalOutputProfile, true},
+               {"Option=9", Option::DigitalOutputProfile, true},
+               {"Option=9\nCustom Values=4  10.0  20.0  30.0  40.0", Option::CustomValues, true}};
+  for (const auto& [fields, option, fallsBack] : cases) {
+    SCOPED_TRACE(fields);
+    const auto strategy = New(Type::Digital);
+    TakeMessages();
+    strategy->ReadText(TopicText::Parse("[Row0]\nInk=Moss\nBook=goec\n" + fields));
+    EXPECT_EQ(OptionOf(*strategy), option);
+    const auto messages = TakeMessages();
+    ASSERT_EQ(messages.size(), fallsBack ? 1u : 0u);
+    if (fallsBack) {
+      EXPECT_EQ(messages[0].text,
+                "AdvOptItem::AdvOptItem : Conversion setting for ink Moss (inkbook: goec) could not be "
+                "loaded(not yet supported ? ) - using Default settings");
+    }
+    // Without stored values they are what the strategy finds.
+    if (option == Option::DigitalOutputProfile) {
+      EXPECT_THAT(ValuesOf(*strategy),
+                  Pointwise(DoubleNear(1e-9), Converted(*strategy, library.Ink("goec", "Moss"))));
+    }
+  }
+}
+
+TEST_F(StrategyItems, LeaveInksFreeThatTheirTableDoesNotKnow) {
+  AddTable(kMoss, TQor::InkSet::CMYKG, "with green", {0.9, 0.8, 0.7, 0.6, 0.5});
+  const auto strategy = New(Type::Classic, kSevenInks);
+  strategy->SetInksForMC({kOrange, kViolet}, {}, {});
+  strategy->SetForPantone(0, "goec");
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kMoss}, Option::Default), 0);
+  EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), Values{10, 20, 30, 40, 0, 50, 0}));
 }
 
 TEST_F(StrategyItems, AreConvertedAnewByLevel) {

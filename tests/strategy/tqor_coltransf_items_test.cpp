@@ -138,3 +138,20 @@ TEST(StrategyItemFunctions, LetExtraInksTakePartInValues) {
   const double cyan[] = {0, 1, 1, 1};
   EXPECT_TRUE(TQor_ColTransfValidateCustomValues(strategy, cyan));
 }
+
+TEST(StrategyItemFunctions, ChooseTheTableOfASpecialInkBook) {
+  const StrategyLibrary library;
+  const Strategy strategy = library.New();
+  int count = 0;
+  const char* const* const options = TQor_ColTransfGetForPantoneOptions(strategy, &count, "goec");
+  ASSERT_EQ(count, 2);
+  EXPECT_STREQ(options[0], "Coated paper");
+  EXPECT_STREQ(options[1], "Output Profile");
+  EXPECT_EQ(TQor_ColTransfGetForPantoneOptions(strategy, nullptr, "process"), nullptr);
+  EXPECT_EQ(TQor_ColTransfGetForPantoneGUI(strategy, "goec"), 1);
+  TQor_ColTransfSetForPantone(strategy, 0, "goec");
+  EXPECT_EQ(TQor_ColTransfGetForPantoneGUI(strategy, "goec"), 0);
+  EXPECT_EQ(TQor_ColTransfGetForPantone(strategy, "goec"), TQor::ColTransfPantoneOption::ConversionTable);
+  ASSERT_EQ(TQor_ColTransfAdvItemAdd(strategy, -1, "Moss", "goec", {}, 0, nullptr, nullptr, nullptr), 0);
+  EXPECT_EQ(TQor_ColtransfAdvItemUseConversionTableValues(strategy, 0), 1);
+}
