@@ -80,7 +80,11 @@ TEST_F(StoredCredentials, KeepTheirTokenWhileTheyAreDisabled) {
 
 TEST_F(StoredCredentials, KeepWhatOthersStoreWhileTheyAreSwitched) {
   std::jthread switches([this](const std::stop_token& stop) {
-    while (!stop.stop_requested()) EXPECT_TRUE(store_.EnableStoredCredentials());
+    while (!stop.stop_requested()) {
+      EXPECT_TRUE(store_.EnableStoredCredentials());
+      // The lock goes to whoever asks first: on a busy machine nobody else would get it.
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
   });
   for (int i = 0; i < 50; ++i) {
     const std::string token = std::to_string(i);
