@@ -64,6 +64,7 @@ void ChangeAll(TColTransf& strategy) {
   strategy.AdvItemAdd(-1, {.ink = kBrick, .values = values, .measuredLab = {{50, -5, 7.5}}},
                       ColTransfInkOption::CustomValues);
   strategy.AdvItemSetDescription(1, "For the cover:\n= [half] a \\ tint " + std::string(300, 'x'));
+  strategy.AdvItemAdd(-1, {.ink = {"goec", "Sand"}}, ColTransfInkOption::Default);  // by a table of its book
   strategy.AdvItemAdd(-1, {.ink = kPetrol}, ColTransfInkOption::KeepInOutput);
   strategy.AddExtraOutputInkToCustomValues(0);
 
@@ -145,6 +146,7 @@ TEST(StrategySaving, KeepsEverySettingForOtherPrograms) {
   const StrategyLibrary library;
   const auto strategy = library.New(kCoated, kSevenInks, ColTransfType::Digital);
   ChangeAll(*strategy);
+  ASSERT_TRUE(strategy->GetSettings().items[2].IsConversionTable());
   strategy->SetName("Every setting");
   ASSERT_EQ(strategy->Save("Every setting", "w"), 0) << strategy->GetError().text;
   EXPECT_FALSE(strategy->IsUnsaved());
