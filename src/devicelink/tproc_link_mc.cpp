@@ -148,6 +148,7 @@ const std::string* TProcLinkMc::FindPrivateTag(std::string_view name) const {
 }
 
 int TProcLinkMc::AddPrivateTag(std::string_view name, std::string_view value) {
+  const auto loading = GetLibrary()->LockLoading();
   if (name.empty() || MakeAcceleration() != 0 || FindPrivateTag(name)) return -1;
   privateTags_.emplace_back(name, value);
   ForgetContentHash();
@@ -155,5 +156,6 @@ int TProcLinkMc::AddPrivateTag(std::string_view name, std::string_view value) {
 }
 
 const std::string* TProcLinkMc::GetPrivateTag(std::string_view name) {
+  const auto loading = GetLibrary()->LockLoading();
   return !name.empty() && MakeAcceleration() == 0 ? FindPrivateTag(name) : nullptr;
 }

@@ -45,5 +45,6 @@ class TProcLinkMc : public TProcLink {
 
   const std::string* FindPrivateTag(std::string_view name) const;
 
-  std::list<std::pair<std::string, std::string>> privateTags_;  // which hosts point into
+  // Hosts point into it. Under the library's loading lock.
+  std::list<std::pair<std::string, std::string>> privateTags_;
 };

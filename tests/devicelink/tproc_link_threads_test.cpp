@@ -92,6 +92,18 @@ TEST_F(LinksOnManyThreads, ConvertTheSameWhateverElseIsDoneWithThem) {
   isOver = true;
 }
 
+TEST_F(LinksOnManyThreads, TakeTextsOfTheHostWhileTheyAreWritten) {
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "srgb.icc"),
+                                     TQor_ProcDBNew(library, "Seven inks.icc"), {});
+  std::atomic<bool> isOver = false;
+  const std::jthread writing([&] {
+    for (bool failed = false; !isOver && !failed;) TQor_ProcLinkGetContentHash(link, failed);
+  });
+  for (int i = 0; i < 1000; ++i)
+    EXPECT_EQ(TQor_ProcLinkAddPrivateTag(link, std::to_string(i).c_str(), "A text of the host"), 0);
+  isOver = true;
+}
+
 TEST_F(LinksOnManyThreads, AskFunctionsThatUseTheLibrary) {
   const auto like = Make({}), helper = Make({}, kUncoated);
   for (int i = 0; i < 5; ++i) {
