@@ -28,8 +28,11 @@ InkSetInk OppositeOf(InkSetInk ink) {
   }
 }
 
-// The first four inks, and those with each further one in place of its opposite.
+// The first four inks, and those with each further one in place of its opposite. Screens have none of the
+// four, and mix all that they have.
 BuildCombinations UsualCombinations(const std::vector<InkSetInk>& inks) {
+  const auto isFurther = [](InkSetInk ink) { return OppositeOf(ink) != InkSetInk::None; };
+  if (std::ranges::all_of(inks, isFurther)) return {InkRanges(inks.size(), kAnyAmount)};
   BuildCombinations combinations;
   const auto add = [&](InkSetInk further) {
     InkRanges& ranges = combinations.emplace_back();
@@ -41,7 +44,7 @@ BuildCombinations UsualCombinations(const std::vector<InkSetInk>& inks) {
   };
   add(InkSetInk::None);
   for (const InkSetInk ink : inks)
-    if (OppositeOf(ink) != InkSetInk::None) add(ink);
+    if (isFurther(ink)) add(ink);
   return combinations;
 }
 

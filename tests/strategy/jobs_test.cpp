@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cmath>
+
+#include "platform/colour/labspace.h"
+#include "strategy/strategies.h"
+#include "tqor/ink.h"
+#include "tqor/process.h"
+#include "tqor/strategy_inks.h"
+#include "tqor/strategy_jobs.h"
+
+// Whole jobs, as hosts convert them: what must a sheet look like?
+
+namespace {
+
+using TQor::ColTransfType;
+
+constexpr std::array kAllKinds{ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital,
+                               ColTransfType::Proof};
+
+class WholeJobs : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { library = new StrategyLibrary; }
+  static void TearDownTestSuite() { delete std::exchange(library, nullptr); }
+
+  // Amounts of ink from 0 to 1, all inks of a sample side by side. Nothing when that fails.
+  using Amounts = std::vector<double>;
+  static Amounts Convert(const std::shared_ptr<TColTransf>& strategy, const std::vector<InkHandle>& inks,
+                         const Amounts& samples) {
+    const int inputs = static_cast<int>(inks.size()), count = static_cast<int>(samples.size()) / inputs;
+    if (TQor_ColTransfInitOutputSpace(strategy, inks) != 0) return {};
+    const int channels = TQor_ColTransfGetNumberOfOutputInks(strategy);
+    std::vector<std::uint8_t> in, out(std::size_t{1} * channels * count);
+    for (const double amount : samples) in.push_back(static_cast<std::uint8_t>(std::lround(255 * amount)));
+    const int begun = TQor_ColTransfInitConvert(strategy, inks, nullptr, inputs, 0, 255, channels, 0, 255, 1,
+                                                0, {}, {}, nullptr, nullptr, false);
+    if (begun != 0 || TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), count) != 0) return {};
+    TQor_ColTransfEndConvert(strategy, true);
+    Amounts printed;
+    for (const std::uint8_t byte : out) printed.push_back(byte / 255.0);
+    return printed;
+  }
+
+  // The colour of one sample, relative to the paper.
+  using Lab = std::array<double, 3>;
+  static Lab Print(const char* press, const Amounts& sample) {
+    const auto process = TQor_ProcDBNew(library->handle, press);
+    Amounts device;
+    for (const double amount : sample) device.push_back(1 - amount);
+    Lab lab{};
+    if (std::ssize(device) == TQor_ProcGetNrInks(process))
+      TQor_ProcToLAB(process, true, device.data(), lab.data(), nullptr, 1);
+    return lab;
+  }
+
+  static double DifferenceOf(const Lab& a, const Lab& b) {
+    return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, TQor::DifferenceFunction::CIE2000));
+  }
+
+  static StrategyLibrary* library;
+};
+StrategyLibrary* WholeJobs::library = nullptr;
+
+TEST_F(WholeJobs, PrintSpotColoursAsTheirInks) {
+  for (const char* const ink : {"Plum", "Petrol"}) {
+    const InkHandle spot = library->Ink("goec", ink);
+    Lab wanted;
+    ASSERT_EQ(TInk_GetLabValue(spot, true, wanted.data(), nullptr), 0);
+    for (const char* const press : {kCoated, kSevenInks, kScreen})
+      for (const ColTransfType type : kAllKinds)
+        EXPECT_LT(
+            DifferenceOf(wanted, Print(press, Convert(library->New(kCoated, press, type), {spot}, {1}))), 2.5)
+            << ink << " on " << press << ", kind " << static_cast<int>(type);
+  }
+}
+
+}  // namespace
