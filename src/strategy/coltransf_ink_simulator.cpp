@@ -32,7 +32,6 @@ void TColTransfInkSimulator::InvalidateInk(const TQor::InkInfo& ink) {
 void TColTransfInkSimulator::Reset() {
   simulations_.clear();
   source_ = sourceOnSubstrate_ = nullptr;
-  substrate_ = nullptr;
 }
 
 bool TColTransfInkSimulator::Prepare() {
@@ -45,7 +44,6 @@ bool TColTransfInkSimulator::Prepare() {
   const auto substrate = strategy_.GetSubstrateWfc();
   sourceOnSubstrate_ = substrate ? processes->MakeProc(source_->GetName(), substrate) : nullptr;
   if (!sourceOnSubstrate_) sourceOnSubstrate_ = source_;
-  substrate_ = substrate ? substrate->background->GetInk() : nullptr;
   illuminant_ = library->GetIlluminant(strategy_.GetSettings().illuminant);
   return true;
 }
@@ -82,15 +80,9 @@ InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
   const bool isUnified = strategy_.UseUnifiedDeviceLinkForProcessAndSpot(1);
   if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, strategy_))
     return isAbsolute ? ink : TProcUnified::MakeAdjustedInk(*ink, *source_);
-  if (!isAbsolute && !substrate_) return ink;
-
-  InkHandle substrate = substrate_;
-  if (substrate && isUnified) {
-    const auto paper = TProcUnified::CalculateStartBackground(*sourceOnSubstrate_);
-    substrate = paper ? inks->NewColorInk("spec", *paper, 0) : nullptr;
-    if (!substrate) return nullptr;
-  }
-  return inks->SimulateInkOnProcess(*ink, source_->GetName(), substrate.get(), illuminant_);
+  if (!isAbsolute && sourceOnSubstrate_ == source_) return ink;
+  // The press prints the ink itself, also where its process inks cannot match it.
+  return TProcUnified::MakeAdjustedInk(*ink, *sourceOnSubstrate_);
 }
 
 bool IsOnPaperOf(TProc& process, const TInk& ink, const TColTransf& strategy) {

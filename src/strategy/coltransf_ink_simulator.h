@@ -36,7 +36,6 @@ class TColTransfInkSimulator {
   TColTransf& strategy_;
   bool hasFailed_ = false;
   std::shared_ptr<TProc> source_, sourceOnSubstrate_;  // the same without a substrate
-  InkHandle substrate_;
   const TIlluminant* illuminant_ = nullptr;
   struct Simulation {
     TQor::InkInfo printed;  // after the mappings

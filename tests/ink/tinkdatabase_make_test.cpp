@@ -108,22 +108,6 @@ TEST_F(MadeInks, FollowWhatAUserChanged) {
   EXPECT_EQ(inks_->GetInk({.ink = {"process", "Pink"}}), nullptr);
 }
 
-TEST_F(MadeInks, AreSimulatedAsAProcessPrintsThem) {
-  const auto glow = inks_->NewColorInk("lab", std::array{60.0, 120.0, 20.0}, 0);
-  const auto printed = inks_->SimulateInkOnProcess(*glow, kUncoated, nullptr, nullptr);
-  ASSERT_TRUE(printed);
-  EXPECT_LT(LabOf(printed)[1], 80) << "no press prints that";
-  const auto skin = inks_->NewColorInk("lab", std::array{70.0, 18.0, 20.0}, 0);
-  EXPECT_THAT(LabOf(inks_->SimulateInkOnProcess(*skin, kUncoated, nullptr, nullptr)),
-              IsNear({70, 18, 20}, 2));
-
-  const auto grey = inks_->NewColorInk("lab", std::array{50.0, 0.0, 0.0}, 0);
-  const auto onGrey = inks_->SimulateInkOnProcess(*skin, kUncoated, grey.get(), nullptr);
-  ASSERT_TRUE(onGrey);
-  EXPECT_LT(LabOf(onGrey)[0], 50);
-  EXPECT_EQ(inks_->SimulateInkOnProcess(*skin, "No press", nullptr, nullptr), nullptr);
-}
-
 TEST_F(MadeInks, MeasuredOnesGoIntoBooks) {
   const SampleCopy sample;
   const auto opened = TQor_Init(sample.root.string());

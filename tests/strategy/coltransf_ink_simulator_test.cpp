@@ -3,6 +3,7 @@
 #include "ink/tprocunified.h"
 #include "platform/colour/labspace.h"
 #include "strategies.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -50,31 +51,35 @@ TEST_F(InkSimulator, FollowsWhatTheStrategyDoesToAnInk) {
   expect(InLight("Brick"), "the solid as it was measured");
 }
 
+// No process ink of the source can print such a blue, but the blue ink does.
 TEST_F(InkSimulator, PrintsInksAsTheSourceDoes) {
-  const auto strategy = library.New(kUncoated, kCoated);
-  strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
-  const auto source = strategy->LoadSrcProc();
-  const auto printed = brick->GetValue(kUncoated, {});
-  Lab lab;
-  ASSERT_EQ(source->ToLab(printed->values, lab, {}), 0);
-  ExpectNear(strategy->GetInkSimulator().GetReferenceLab(brick, Mappings::applied), lab, 0.1, "absolute");
+  const TQor::InkInfo sand(kBook, "Sand");
+  const InkHandle blue = library.Ink("ClassicColors", "Blue");
+  const struct {
+    const char* what;
+    TQor::InkInfo substrate;
+    double most;  // what lies under an ink is no paper that it can be measured on
+  } cases[] = {{"on paper", {}, 0.5}, {"on a substrate", sand, 4}};
+  for (const auto& [what, substrate, most] : cases)
+    for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
+      const auto strategy = library.New(kUncoated, kCoated, type);
+      strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+      ASSERT_EQ(strategy->SetOverruleSubstrateColor(substrate.GetBookName(), substrate.GetInkName()), 0);
+      const auto press =
+          TQor_ProcUnifiedNew(library.handle, {blue}, kUncoated, -1, "", nullptr,
+                              library.Ink(kBook, substrate.GetInkName()), 0, TQor::OverprintModel::Classic);
+      const double solid = 0;
+      Lab printed;
+      ASSERT_EQ(TQor_ProcToLAB(press, false, &solid, printed.data(), nullptr, 1), 0);
+      const auto reference = strategy->GetInkSimulator().GetReferenceLab(blue, Mappings::applied);
+      ExpectNear(reference, printed, most, what);
+    }
 
-  // Proofs keep to the inks themselves, on the paper of the source.
+  // Proofs show them on the paper of the source.
   const auto proof = library.New(kUncoated, kCoated, ColTransfType::Proof);
-  const InkHandle onPaper = TProcUnified::MakeAdjustedInk(*brick, *source);
+  const InkHandle onPaper = TProcUnified::MakeAdjustedInk(*brick, *proof->LoadSrcProc());
   ExpectNear(proof->GetInkSimulator().GetReferenceLab(brick, Mappings::applied),
              *onPaper->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper), 0.1, "a proof");
-}
-
-TEST_F(InkSimulator, KnowsSubstrates) {
-  const auto strategy = library.New(kCoated, kUncoated);
-  strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
-  auto& simulator = strategy->GetInkSimulator();
-  const auto onPaper = simulator.GetReferenceLab(brick, Mappings::applied);
-  ASSERT_EQ(strategy->SetOverruleSubstrateColor(kBook, "Petrol"), 0);
-  const auto onPetrol = simulator.GetReferenceLab(brick, Mappings::applied);
-  ASSERT_TRUE(onPaper && onPetrol);
-  EXPECT_LT((*onPetrol)[0], (*onPaper)[0] - 10);
 }
 
 TEST_F(InkSimulator, AimsAtAdjustedTargets) {

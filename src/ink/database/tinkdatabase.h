@@ -159,9 +159,6 @@ class TInkDatabase : public TQorObj {
   // As it would be measured on the paper of the process; null for an ink that was not measured.
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);
   InkHandle MakeInkOnProfilePaper(const TInk& ink, TProc& proc);
-  // As the process prints it, on a substrate unless that is null.
-  InkHandle SimulateInkOnProcess(const TInk& ink, std::string_view process, const TInk* substrate,
-                                 const TIlluminant* illuminant);
 
   // ---- books in streams and archives: tinkdatabase_transfer.cpp ----
   // What comes in is stored. Empty names leave those that come with it.

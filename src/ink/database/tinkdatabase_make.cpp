@@ -174,16 +174,3 @@ InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
   if (!paper || !solid) return nullptr;
   return AddLoose(MeasureOnWhite(GetLibrary(), {{0, *paper}, {100, *solid}}, ink.GetOpacity()));
 }
-
-InkHandle TInkDatabase::SimulateInkOnProcess(const TInk& ink, std::string_view process, const TInk* substrate,
-                                             const TIlluminant* illuminant) {
-  const auto printed = ink.GetValue(process, {.illuminant = illuminant});
-  const auto processes = GetLibrary()->GetProcFac();
-  if (!printed || !processes) return nullptr;
-  auto simulated = processes->MakeInkFromProcessValues(process, printed->values, ink.GetOpacity());
-  if (!simulated || !substrate) return simulated;
-  constexpr double kSolid = 0;
-  const TBackground background(substrate->WithDescription(substrate->GetDescription()));
-  const auto overprinted = background.Overprinted(simulated, kSolid);
-  return overprinted ? AddLoose(overprinted->GetInk()) : nullptr;
-}
