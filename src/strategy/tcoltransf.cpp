@@ -63,15 +63,17 @@ const char* const* TColTransf::Lend(std::string_view what, std::vector<std::stri
 }
 
 const std::vector<TQor::InkInfo>& TColTransf::Lend(std::vector<TQor::InkInfo> inks) {
-  return lentInks_ = std::move(inks);
+  // Hosts may still read the same list.
+  if (lentInks_ != inks) lentInks_ = std::move(inks);
+  return lentInks_;
 }
 
-void TColTransf::Discard(unsigned also) {
+void TColTransf::Discard(Derived also) {
   referencedInks_.reset();
   // Proofs match the solids of spot inks by all their settings.
-  if (also != kNothingElse || IsProof()) links_.spots.reset();
-  if (also & kLinks) UnloadLinks();
-  if ((also & kSimulations) && simulator_) simulator_->Reset();
+  if (also >= kSimulations || IsProof()) links_.spots.reset();
+  if (also >= kSimulations && simulator_) simulator_->Reset();
+  if (also >= kLinks) UnloadLinks();
 }
 
 // ---- processes ----

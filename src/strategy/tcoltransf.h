@@ -189,15 +189,21 @@ class TColTransf : public TQorObj {
   void SetUnprofiledInksTintBehavior(TQor::UnprofiledInksTintBehavior value) {
     Put(settings_.tintBehavior, value);
   }
-  void SetMaxBackgroundDeltaEThreshold(double deltaE) { Put(settings_.maxBackgroundDeltaE, deltaE); }
+  void SetMaxBackgroundDeltaEThreshold(double deltaE) {
+    Put(settings_.maxBackgroundDeltaE, deltaE, kSimulations);
+  }
   void SetUseOptimizedDGC(bool use) { Put(settings_.useOptimizedDgc, use); }
   void SetLinearizeSpotColors(bool linearize) { Put(settings_.linearizeSpotColors, linearize); }
   void SetConvertOpaqueInks(int convert) { Put(settings_.convertOpaqueInks, convert); }
   void SetConvertUnregisteredInks(int convert) { Put(settings_.convertUnregisteredInks, convert); }
   void SetUseStabilizeColorBuilds(int use) { Put(settings_.useStabilizedBuilds, use); }
-  void SetStabilizePar(const TStabilizePar& par) { Put(settings_.stabilizePar, par); }
+  // Also what is switched off, and counts as equal.
+  void SetStabilizePar(const TStabilizePar& par) {
+    settings_.stabilizePar = par;
+    Discard(kSimulations);
+  }
   void SetDifferenceFunction(TQor::DifferenceFunction function) {
-    Put(settings_.stabilizePar.difference, function);
+    Put(settings_.stabilizePar.difference, function, kSimulations);
   }
 
   // What TStabilizer may change of a colour build.
@@ -399,19 +405,20 @@ class TColTransf : public TQorObj {
  private:
   friend class ConversionSetup;
 
-  // What has to go with an old setting, beside what is cached of inks.
-  enum Discard : unsigned { kNothingElse = 0, kLinks = 1, kSimulations = 2 };
-  void Discard(unsigned also);
+  // What was made of an old setting goes with it: always what is cached of inks, perhaps simulated colours,
+  // and perhaps these and the links.
+  enum Derived { kNothingElse, kSimulations, kLinks };
+  void Discard(Derived also);
   // False when the setting had that value.
   template <class T>
-  bool Put(T& setting, std::type_identity_t<T> value, unsigned also = kNothingElse) {
+  bool Put(T& setting, std::type_identity_t<T> value, Derived also = kNothingElse) {
     if (setting == value) return false;
     setting = std::move(value);
     Discard(also);
     return true;
   }
   template <class T>
-  void Empty(std::vector<T>& list, unsigned also = kNothingElse) {
+  void Empty(std::vector<T>& list, Derived also = kNothingElse) {
     list.clear();
     Discard(also);
   }

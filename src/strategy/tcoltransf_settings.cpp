@@ -50,7 +50,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   const auto processes = GetLibrary()->GetProcFac();
   const TQor::InkSet oldInks = GetInkSet(processes ? processes->FindProc(old.destination) : nullptr);
 
-  Discard(kLinks | kSimulations);
+  Discard(kLinks);
   // A named link is one between other processes.
   if (settings_.linkPolicy == Policy::Named) settings_.linkPolicy = Policy::FromSettings;
   settings_.linkName.clear();
@@ -91,7 +91,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
     }
     if (policy == Policy::Cached && namedLink == NamedLink::copy) name = CopyNamedLink(product);
   }
-  Discard(kLinks | kSimulations);
+  Discard(kLinks);
   settings_.linkPolicy = policy;
   if (!product.empty()) settings_.linkProduct = product;
   settings_.linkName = std::move(name);
@@ -127,14 +127,14 @@ void TColTransf::TakeSettingsOfLink() {
 // ---- how colours are converted ----
 
 void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
-  if (!Put(settings_.intent, intent, kLinks | kSimulations)) return;
+  if (!Put(settings_.intent, intent, kLinks)) return;
   // Only absolute colours show what they are printed on.
   if (intent != TQor::RenderingIntent::Absolute) SetOverruleSubstrateColor({}, {});
 }
 
 void TColTransf::SetIlluminantName(std::string_view name) {
   if (name.empty() || EqualsCi(name, settings_.illuminant)) return;
-  Put(settings_.illuminant, std::string(name), kLinks | kSimulations);
+  Put(settings_.illuminant, std::string(name), kLinks);
 }
 
 int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_view ink) {
@@ -149,7 +149,7 @@ int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_vie
     }
     substrate = found->GetInkInfo();
   }
-  if (Put(settings_.substrate, substrate, kLinks | kSimulations)) substrate_.reset();
+  if (Put(settings_.substrate, substrate, kLinks)) substrate_.reset();
   return 0;
 }
 

@@ -95,6 +95,24 @@ TEST_F(InkSimulator, AimsAtAdjustedTargets) {
   ExpectNear(simulator.GetReferenceLab(brick, Mappings::applied), target, 0.1, "mapped to it");
 }
 
+TEST_F(InkSimulator, ForgetsColoursWhenPapersCountAsAlikeInAnotherWay) {
+  const InkHandle orange = library.Ink("ClassicColors", "Orange");
+  const auto ask = [&](TColTransf& strategy) {
+    return strategy.GetInkSimulator().GetReferenceLab(orange, Mappings::applied).value_or(Lab());
+  };
+  const auto strategy = library.New(kUncoated, kCoated, ColTransfType::Proof);
+  strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  strategy->SetMaxBackgroundDeltaEThreshold(100);
+  const Lab onOnePaper = ask(*strategy);
+  strategy->SetMaxBackgroundDeltaEThreshold(1);
+  const Lab onTwoPapers = ask(*strategy);
+  const auto fresh = library.New(kUncoated, kCoated, ColTransfType::Proof);
+  fresh->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  fresh->SetMaxBackgroundDeltaEThreshold(1);
+  EXPECT_EQ(onTwoPapers, ask(*fresh));
+  EXPECT_NE(onTwoPapers, onOnePaper);
+}
+
 TEST_F(InkSimulator, TellsInksWithoutABookApart) {
   const auto strategy = library.New();
   const auto inks = library.Get()->GetInkDatabase();

@@ -143,6 +143,13 @@ TEST_F(ChangedStrategy, AcceptsCustomValuesThatItWouldPrintItself) {
   EXPECT_FALSE(strategy_->ValidateCustomValues(std::array{0., 0.05, 0.05, 1.}));
 }
 
+TEST_F(ChangedStrategy, KeepsValuesOfStabilisingOptionsThatAreOff) {
+  TStabilizePar par = settings_.stabilizePar;
+  par.dropMin = {.isOn = false, .percentage = 7};
+  strategy_->SetStabilizePar(par);
+  EXPECT_EQ(settings_.stabilizePar.dropMin.percentage, 7);
+}
+
 TEST_F(ChangedStrategy, HasNoRefinementByANameThatFilesCannotHold) {
   strategy_->SetProcLinkRefinementFile(std::string(199, 'r'));
   EXPECT_EQ(settings_.linkRefinement.size(), 199);

@@ -109,6 +109,8 @@ TEST(StrategyInks, AreTheChannelsOfItsOutput) {
   const auto& inks = TQor_ColTransfGetNamesOfDstProcInks(strategy);
   ASSERT_EQ(inks.size(), 7u);
   EXPECT_EQ(inks[6], InkInfo("ClassicColors", "Violet"));
+  const InkInfo* const violet = &inks[6];
+  EXPECT_EQ(&TQor_ColTransfGetNamesOfDstProcInks(strategy)[6], violet) << "stays while nothing changes";
   EXPECT_EQ(TQor_ColTransfGetNumberOfExtraOutputInks(strategy), 1);
   char book[256], name[256] = "old";
   EXPECT_EQ(TQor_ColTransfGetExtraOutputInk(strategy, 1, book, name), -1);
@@ -248,7 +250,9 @@ TEST(StrategyInks, AreMadeStableAndClean) {
   EXPECT_TRUE(TQor_StabilizeParEqual(par, TQor_ColTransfGetStabilizePar(strategy)));
   EXPECT_EQ(TQor_ColTransfSetUseStabilizeColorBuilds(strategy, 2), 0);
   EXPECT_EQ(TQor_ColTransfGetUseStabilizeColorBuilds(strategy), 2);
-  EXPECT_EQ(TQor_ColTransfGetRefineColorBuildFlags(library.New(kCoated, kUncoated, TQor::ColTransfType::Orlend)), 3);
+  EXPECT_EQ(
+      TQor_ColTransfGetRefineColorBuildFlags(library.New(kCoated, kUncoated, TQor::ColTransfType::Orlend)),
+      3);
 
   const auto clean = TQor_ColTransfGetCleanColorSettings(strategy);
   TQor_CleanColorsSettingsAddPrimary(clean, 1);
