@@ -88,14 +88,14 @@ Treatment Treat(TColTransf& strategy, const TInk& ink, double opacity) {
 // Shares of the destination's inks for the solid of each ink. Nothing when the job cannot be done.
 std::optional<std::vector<std::vector<double>>> ConvertSolids(TColTransf& strategy,
                                                               const std::vector<InkHandle>& inks) {
-  struct Job {
-    TColTransf& strategy;
-    ~Job() { strategy.EndConvert(TColTransf::SpotLinks::keep); }
-  } job{strategy};
   if (strategy.InitConvert({.inks = inks, .makesTables = false}) != 0) {
     error_mess_fl("TQor_ColTransfFindBestInkSet : InitConvert failed for strategy " + strategy.GetName());
     return std::nullopt;
   }
+  struct Job {
+    TColTransf& strategy;
+    ~Job() { strategy.EndConvert(TColTransf::SpotLinks::keep); }
+  } job{strategy};
   // One sample for each ink, with the others left out.
   const std::size_t count = inks.size(), channels = strategy.GetNumberOfOutputInks();
   std::vector<std::uint8_t> input(count * count), output(channels * count);

@@ -19,7 +19,12 @@ int TColTransf::InitConvert(const ConversionRequest& request) {
   if (std::exchange(generation_, generation) != generation) ForgetInks();
   logs_ |= IsLoggingAsked();
   if (logs_) StartLog(request);
-  conversion_ = ConversionSetup(*this, request).Make();
+  try {
+    conversion_ = ConversionSetup(*this, request).Make();
+  } catch (...) {  // from a callback of the host, too
+    output_.reset();
+    throw;
+  }
   if (!conversion_) {
     output_.reset();
     return -1;

@@ -132,4 +132,15 @@ TEST_F(BestInkSet, RefusesWhatItCannotCompare) {
   EXPECT_EQ(TQor_ColTransfFindBestInkSet(strategy, 1, {brick}, nullptr, {}, false, {}, false), -1);
 }
 
+TEST_F(BestInkSet, LeavesTheReasonWhenAJobCannotBegin) {
+  const auto strategy =
+      TColTransf::New(library.Get(), ColTransfType::Classic, "dorvu", "no such link", TQor::Resolution{1});
+  Result result;
+  EXPECT_EQ(TQor_ColTransfFindBestInkSet(strategy, 1, {library.Ink("goec", "Brick")}, &result, {}, false, {},
+                                         false),
+            -1);
+  EXPECT_EQ(strategy->GetError().text,
+            "TColTransf::LoadCMYKProcLink : Unable to load device link no such link");
+}
+
 }  // namespace

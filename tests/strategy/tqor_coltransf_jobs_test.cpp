@@ -74,6 +74,16 @@ TEST_F(Jobs, TellWhenMemoryIsShort) {
             "TColTransf::Convert : Unable to allocate memory for 1 samples in strategy Poster");
 }
 
+TEST_F(Jobs, LeaveNothingBehindWhenTheHostStopsThem) {
+  const auto converting = library.New();
+  converting->AddExtraOutputInk({"pms1000c", "Moss"});
+  const auto stop = [](void*, int, int) -> int { throw std::runtime_error("stopped"); };
+  const int result = TQor_ColTransfInitConvert(converting, inks, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, stop,
+                                               {}, nullptr, nullptr, false);
+  EXPECT_EQ(result, -1);
+  EXPECT_EQ(converting->GetNumberOfOutputInks(), 5);
+}
+
 TEST_F(Jobs, AreLogged) {
   TQor_ColTransfSetLogging(strategy, true);
   ASSERT_EQ(Begin({.out = 4, .isInterleaved = 1}), 0);
