@@ -54,7 +54,7 @@ std::vector<double> Spread(const std::vector<double>& percents, const std::vecto
 
 // Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
 std::vector<double> Fit(std::vector<double> percents, int inks, int extraInks) {
-  const auto stored = std::max<std::ptrdiff_t>(std::ssize(percents) - extraInks, 0);
+  const auto stored = std::ssize(percents) - (std::ssize(percents) > extraInks ? extraInks : 0);
   if (stored > inks)
     percents.erase(percents.begin() + inks, percents.begin() + stored);
   else
@@ -257,6 +257,8 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
   }
   if (!item.IsConversionTable()) item.table.clear();
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
+  if (!item.values.empty())
+    item.values = Fit(std::move(item.values), GetNumberOfInksInDstProc(), GetNrExtraCustomInks());
   return item;
 }
 

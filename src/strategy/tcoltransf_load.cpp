@@ -108,12 +108,7 @@ void TColTransf::ReadText(const TopicText& text) {
   CompleteBlackGeneration(text, destination.get());
   if (destination) {
     CheckStoredTables();
-    // It may have other inks by now.
-    const int values = destination->GetNrInks() + GetNrExtraCustomInks();
-    for (AdvOptItem& item : settings_.items) {
-      item = MakeStoredItem(std::move(item));
-      if (!item.values.empty()) item.values.resize(values);
-    }
+    for (AdvOptItem& item : settings_.items) item = MakeStoredItem(std::move(item));
   }
   settings_.substrate = std::move(substrate);
 }

@@ -94,6 +94,15 @@ TEST(StrategyReading, TakesNoMoreThanDamagedFilesHold) {
   EXPECT_EQ(settings.items[0].values, (std::vector<double>{10, 0, 0, 0, 0, 0}));
 }
 
+TEST(StrategyReading, KeepsValuesOfExtraInksWhenThePressHasOtherInks) {
+  const StrategyFiles library;
+  const auto strategy = library.Read(
+      "[Row0]\nInk=C\nBook=goec\nOption=4\nCustom Values=8  10.0  20.0  30.0  40.0   5.0   6.0   7.0  80.0\n"
+      "[Extra output inks]\nuse extra output inks=1\nnumber of extra output inks=1\n"
+      "[EOI 0]\ninkbookname=goec\ninkname=A\nCustomValuesIndex=0\n");
+  EXPECT_EQ(strategy->GetSettings().items.at(0).values, (std::vector<double>{10, 20, 30, 40, 80}));
+}
+
 TEST(StrategyReading, GoesOnWithoutAConversionTableThatThereIsNoMore) {
   const StrategyFiles library;
   const auto strategy = library.Read(kConversions + "GoeGuide Convertion Table=Gone");
