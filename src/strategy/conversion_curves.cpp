@@ -79,6 +79,8 @@ std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
     if (!general->HasDotGain())
       return Fail(strategy, "Dgc file " + settings.defaultDgc + " could not be loaded for strategy ");
   }
+  // A job may hold bytes beyond no ink and solid: they count as these.
+  const ByteTable withinInk = MakeByteTable({}, encoding.inNoInk, encoding.inSolid);
   std::vector<ByteTable> tables;
   for (const CurveInput& input : inputs) {
     const TQor::InkInfo ink = input.mapped->GetInkInfo();
@@ -87,7 +89,8 @@ std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
     const Curve dotGain = FindDotGain(settings.inkBasedDgcs, ink, general ? &*general : nullptr,
                                       encoding.inNoInk, encoding.inSolid);
     if (!dotGain) return Fail(strategy, "Dgc file could not be loaded", ink);
-    tables.push_back(Join(Join(LiftLightTints(input.bump, encoding), *tints), *dotGain));
+    const ByteTable lifted = Join(withinInk, LiftLightTints(input.bump, encoding));
+    tables.push_back(Join(Join(lifted, *tints), *dotGain));
   }
   return DropUnchanged(std::move(tables));
 }

@@ -37,8 +37,11 @@ TEST_F(ConversionCurves, SimulateDotGainUnlessAnInkHasNone) {
   EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, {}), Tables());
   strategy_->SetDefaultDGC("gain15");
   ASSERT_EQ(strategy_->SetInkBasedDGC({"ClassicColors", "Green"}, ""), 0);
-  for (const LinkEncoding& codes : {LinkEncoding{}, {255, 0, 255, 0}, {0, 100, 0, 100}})
-    EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, codes), (Tables{Gain(codes), kSame}));
+  for (const LinkEncoding& codes : {LinkEncoding{}, {255, 0, 255, 0}, {0, 100, 0, 100}}) {
+    // Bytes beyond no ink and solid count as these.
+    const ByteTable same = MakeByteTable({}, codes.inNoInk, codes.inSolid);
+    EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, codes), (Tables{Gain(codes), same}));
+  }
 
   strategy_->SetDefaultDGC("missing");
   EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_}, {}), std::nullopt);
