@@ -71,7 +71,12 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   const auto loading = library->LockLoading();
   Relist(target);
   RenewMarker();
-  const auto shared = shared_.find(target);
+  auto shared = shared_.find(target);
+  // One of another kind cannot take these settings: it stays with its holders.
+  if (shared != shared_.end() && shared->second.strategy->GetType() != strategy->GetType()) {
+    shared_.erase(shared);
+    shared = shared_.end();
+  }
   const Strategy known = shared != shared_.end() ? shared->second.strategy : isOwnName ? strategy : nullptr;
   if (known && known != strategy) known->ReloadFromFile();
   if (known) PutShared(known);

@@ -150,6 +150,17 @@ TEST(StrategyStore, SavesUnderAnyNameButLosesNothing) {
   EXPECT_EQ(strategies.SaveColTransf(nullptr, "Nothing", keep), -1);
 }
 
+TEST(StrategyStore, GivesNamesToStrategiesOfOtherKinds) {
+  const StrategyStore store;
+  auto& strategies = *store.strategies;
+  ASSERT_EQ(store.Save("Day"), 0);
+  const auto held = strategies.GetColTransf("Day");
+  const auto digital = store.New(kCoated, kUncoated, ColTransfType::Digital);
+  ASSERT_EQ(strategies.SaveColTransf(digital, "Day", replace), 0);
+  EXPECT_EQ(strategies.GetColTransf("Day")->GetType(), ColTransfType::Digital);
+  EXPECT_EQ(held->GetSettings().match, TQor::ColTransfMatch::Inks) << "as before";
+}
+
 TEST(StrategyStore, RemovesWhatNobodyHolds) {
   const StrategyStore store;
   auto& strategies = *store.strategies;
