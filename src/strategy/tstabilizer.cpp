@@ -1,6 +1,7 @@
 #include "strategy/tstabilizer.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
@@ -59,6 +60,9 @@ TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& p
     options.cmykPolicy = CmykPolicy::WithinTolerance;
     options.tolerance = 1;
   }
+  // Where cyan, magenta or yellow must not print, the further inks have to.
+  const bool lacksColour = std::ranges::count(options.inkMask | std::views::take(3), false) > 0;
+  if (lacksColour && proc.GetNrInks() > 4) options.cmykPolicy = CmykPolicy::Off;
   return options;
 }
 

@@ -75,4 +75,20 @@ TEST_F(WholeJobs, PrintSpotColoursAsTheirInks) {
   }
 }
 
+TEST_F(WholeJobs, PrintSpotColoursWithoutInksThatAreLeftFree) {
+  const InkHandle blue = library->Ink("ClassicColors", "Blue");
+  Lab wanted;
+  ASSERT_EQ(TInk_GetLabValue(blue, true, wanted.data(), nullptr), 0);
+  for (const bool isStable : {false, true})
+    for (const ColTransfType type : kAllKinds) {
+      const auto strategy = library->New(kCoated, kSevenInks, type);
+      TQor_ColTransfSetUseStabilizeColorBuilds(strategy, isStable);
+      ASSERT_EQ(TQor_ColTransfSetInksForMC(strategy, {{"process", "Magenta"}}, {}, {}, nullptr, nullptr), 0);
+      const Amounts printed = Convert(strategy, {blue}, {1});
+      ASSERT_EQ(printed.size(), 7) << static_cast<int>(type);
+      EXPECT_EQ(printed[1], 0) << static_cast<int>(type);
+      EXPECT_LT(DifferenceOf(wanted, Print(kSevenInks, printed)), 2) << static_cast<int>(type);
+    }
+}
+
 }  // namespace
