@@ -10,6 +10,7 @@
 #include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
 #include "strategy/coltransf_ink_simulator.h"
+#include "strategy/conversion.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -67,7 +68,6 @@ Treatment TreatByItem(TColTransf& strategy, const AdvOptItem& item) {
 }
 
 Treatment Treat(TColTransf& strategy, const TInk& ink, double opacity) {
-  constexpr double kTransparent = 0.02;
   const StrategySettings& settings = strategy.GetSettings();
   const TQor::InkInfo info = strategy.MapInk(ink.GetInkInfo());
   if (strategy.InkIsProcessInk(info)) return {Result::ProcessInk, false};

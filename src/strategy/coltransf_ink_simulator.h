@@ -19,8 +19,6 @@ class TColTransfInkSimulator {
   // Nothing when a step fails; without a source process that stays so.
   using Lab = std::array<double, 3>;
   std::optional<Lab> GetReferenceLab(const InkHandle& ink, TColTransf::Mappings mappings);
-  // Whether it lacks a source process.
-  bool HasFailed() const { return hasFailed_; }
 
   // Also for inks that are mapped to this one.
   void InvalidateInk(const TQor::InkInfo& ink);
@@ -34,7 +32,7 @@ class TColTransfInkSimulator {
   InkHandle ApplyAdjustedTarget(const InkHandle& ink);
 
   TColTransf& strategy_;
-  bool hasFailed_ = false;
+  bool hasFailed_ = false;                             // to load the source process
   std::shared_ptr<TProc> source_, sourceOnSubstrate_;  // the same without a substrate
   const TIlluminant* illuminant_ = nullptr;
   struct Simulation {

@@ -16,6 +16,9 @@
 class TFNgb;
 class TProcLink;
 
+// Inks that hide no more than this hide nothing.
+inline constexpr double kTransparent = 0.02;
+
 // What a host asks for when it begins a job.
 struct ConversionRequest {
   std::vector<InkHandle> inks;      // one for each plane
@@ -107,7 +110,6 @@ struct Conversion {
   std::vector<ExtraInk> extraInks{};
 
   // ---- at the end, in all channels ----
-  std::shared_ptr<TProcLink> outputLink{};
   std::vector<ByteTable> outputCurves{};  // one for each channel, or none at all
   ConversionRequest::Finish finish{};
 };

@@ -16,8 +16,6 @@ namespace {
 constexpr std::size_t kStrip = 4096;
 // Fewer strips than these are not worth waking other threads.
 constexpr int kThreshold = 8;
-// Inks that hide no more than this hide nothing.
-constexpr double kTransparent = 0.02;
 
 using Converter = std::shared_ptr<const LinkConverter>;
 using Plane = const std::uint8_t*;
@@ -70,7 +68,7 @@ struct Run {
 
   const Conversion& job;
   const std::vector<const ByteTable*> inputCurves, outputCurves;
-  Converter process{}, output{};  // null where there is none
+  Converter process{};  // null where there is none
   std::vector<Converter> spots{};
 };
 
@@ -82,7 +80,7 @@ bool Run::GetLinks(std::size_t samples) {
   if (job.process && !(get(job.process->link, process) && prepare(job.process->refinement))) return false;
   for (const auto& road : job.spots)
     if (!get(road.link, spots.emplace_back())) return false;
-  return prepare(job.outputRefinement) && get(job.outputLink, output);
+  return prepare(job.outputRefinement);
 }
 
 // Converts inks of the destination in place.
@@ -114,7 +112,7 @@ bool TakesInputs(const Run& run) {
 // From the inks of the link to the whole output.
 int ConvertByLink(const Run& run, const LinkPixels& pixels) {
   if (run.process->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
-      Refine(run.job.outputRefinement, pixels) != 0 || Refine(run.output, pixels) != 0)
+      Refine(run.job.outputRefinement, pixels) != 0)
     return -1;
   for (int channel = 0; channel < run.job.channels; ++channel)
     if (const ByteTable* curve = run.outputCurves[channel])
@@ -252,11 +250,9 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
 
   for (int channel = 0; channel < job_.channels; ++channel)
     std::copy_n(blankOutput_[0], count, printed_[channel]);
-  const LinkPixels destination = Into(printed_);
-  if (PrintLinks() != 0 || Refine(job_.outputRefinement, destination) != 0) return -1;
+  if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
-  if (Refine(run_.output, destination) != 0) return -1;
   for (int channel = 0; channel < job_.channels; ++channel)
     Copy(printed_[channel], 1, out[channel], pixels.outStep, count, run_.outputCurves[channel]);
   return 0;

@@ -108,9 +108,6 @@ class ConversionSetup {
     return false;
   }
 
-  // Inks that hide less are as good as transparent.
-  static constexpr double kTransparent = 0.02;
-
   TColTransf& strategy_;
   const StrategySettings& settings_;
   const ConversionRequest& request_;

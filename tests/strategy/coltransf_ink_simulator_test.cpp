@@ -125,9 +125,7 @@ TEST_F(InkSimulator, TellsInksWithoutABookApart) {
 TEST_F(InkSimulator, NeedsASource) {
   const auto strategy = library.New();
   strategy->SetSrcDstProfiles("no such process", kCoated, {}, {}, {});
-  auto& simulator = strategy->GetInkSimulator();
-  EXPECT_FALSE(simulator.GetReferenceLab(brick, Mappings::applied));
-  EXPECT_TRUE(simulator.HasFailed());
+  EXPECT_FALSE(strategy->GetInkSimulator().GetReferenceLab(brick, Mappings::applied));
   EXPECT_FALSE(library.New()->GetInkSimulator().GetReferenceLab(nullptr, Mappings::applied));
 }
 

@@ -59,8 +59,6 @@ class Reference {
     if (job_.outputRefinement) Refine(*job_.outputRefinement, out);
     if (!job_.opaqueInks.empty()) PrintOpaqueInks(in, out);
     PrintExtraInks(in, out);
-    if (job_.outputLink)
-      std::ranges::copy(Through(job_.outputLink, {out.begin(), out.begin() + kInks}), out.begin());
     for (std::size_t c = 0; c < job_.outputCurves.size(); ++c) out[c] = job_.outputCurves[c][out[c]];
     return out;
   }
@@ -265,7 +263,6 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
     job.opaqueInks.push_back({.input = 4 + ink, .opacity = any(5) / 4.0, .solid = solid()});
   if (any(2) && !job.opaqueInks.empty()) job.opaqueHiding = hiding(static_cast<int>(job.opaqueInks.size()));
   if (any(2)) job.extraInks = {{.input = 7, .opacity = 0.6, .channels = {4}}, {8, 0.3, {5}}, {1, 0.02, {6}}};
-  if (any(2)) job.outputLink = links.output;
   if (any(2))
     for (int channel = 0; channel < kChannels; ++channel) job.outputCurves.push_back(curve(channel));
   return job;
