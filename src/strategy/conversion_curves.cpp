@@ -4,7 +4,6 @@
 
 #include "curve/tcorrectionpit.h"
 #include "devicelink/table_sampling.h"
-#include "platform/text/messages.h"
 #include "strategy/tcoltransf.h"
 
 namespace {
@@ -12,8 +11,7 @@ namespace {
 using Curve = std::optional<ByteTable>;
 
 std::nullopt_t Fail(TColTransf& strategy, const std::string& text) {
-  strategy.SetError("TColTransf::InitConvert : " + text + strategy.GetName(), false);
-  error_mess_fl(strategy.GetError().text);
+  strategy.Fail("TColTransf::InitConvert : " + text + strategy.GetName());
   return std::nullopt;
 }
 

@@ -5,7 +5,6 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
-#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/link_settings.h"
 #include "strategy/tcoltransf.h"
@@ -21,8 +20,7 @@ using By = OpaqueInkSource::By;
 using Percents = std::optional<std::vector<double>>;
 
 Percents Fail(TColTransf& strategy, const std::string& text) {
-  strategy.SetError("TColTransf::InitConvert : " + text, false);
-  error_mess_fl(strategy.GetError().text);
+  strategy.Fail("TColTransf::InitConvert : " + text);
   return std::nullopt;
 }
 
@@ -42,23 +40,10 @@ Percents ConvertByProfile(TColTransf& strategy, const InkHandle& ink, const std:
                               : ToPercents(strategy.OutputProfileConversion(*ink, inkMask));
 }
 
-// A table may know only those inks of the destination that are free.
 Percents ConvertByTable(TColTransf& strategy, const OpaqueInkSource& source,
                         const std::vector<bool>& inkMask) {
-  const auto inks = strategy.GetLibrary()->GetInkDatabase();
-  Percents found = ToPercents(
-      inks->GetConversionTableValues(source.table, source.ink->GetBookName(), source.ink->GetName()));
-  if (!found) return ConvertByProfile(strategy, source.ink, inkMask);
-  const auto count = static_cast<std::size_t>(strategy.GetNumberOfInksInDstProc());
-  if (inkMask.empty() || found->size() >= count) {
-    found->resize(count);
-    return found;
-  }
-  std::vector<double> percents(count);
-  auto next = found->begin();
-  for (std::size_t ink = 0; ink < count && next != found->end(); ++ink)
-    if (inkMask[ink]) percents[ink] = *next++;
-  return percents;
+  const Percents found = strategy.GetTableValues(source.table, source.ink->GetInkInfo(), inkMask);
+  return found ? found : ConvertByProfile(strategy, source.ink, inkMask);
 }
 
 // What a link prints for the solid.

@@ -94,6 +94,8 @@ class TColTransf : public TQorObj {
   };
   const Error& GetError() const { return error_; }
   void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
+  // The same with a text for the error list, too. Answers -1.
+  int Fail(std::string_view text);
   // Without an error, or with a warning.
   bool IsUsable() const { return error_.text.empty() || error_.isWarning; }
 
@@ -223,6 +225,10 @@ class TColTransf : public TQorObj {
   int GetForPantoneGUI(std::string_view book);
   std::vector<std::string> GetForPantoneOptions(std::string_view book);
   void SetForPantone(int option, std::string_view book);
+  // Percent of each ink of the destination that a table tells for an ink of its book. Tables may know only
+  // the inks of the mask; an empty one has all.
+  std::optional<std::vector<double>> GetTableValues(std::string_view table, const TQor::InkInfo& ink,
+                                                    const std::vector<bool>& inkMask);
   // After a change of the destination's inks. A table that there is no more gives way to the output profile.
   enum class TableChoice { keep, reset };
   void UpdateSpecialInkConversionTables(TableChoice choice);
@@ -247,6 +253,8 @@ class TColTransf : public TQorObj {
   int AdvItemMapOption(int index, TQor::ColTransfInkOption option);
   // Percent of each custom channel; those of a conversion table, too.
   std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
+  // The same for an ink that may have no item: then as the strategy chooses.
+  std::optional<std::vector<double>> GetValuesOfInk(const TQor::InkInfo& ink);
   bool AdvItemSetDescription(int index, std::string_view description);
   void AdvItemUpdate(std::span<const int> indices, TQor::ColTransfRecalculateAdvItem level,
                      const Progress& progress = {});
@@ -422,9 +430,8 @@ class TColTransf : public TQorObj {
     list.clear();
     Discard(also);
   }
-  // The error, also in the error list. Answers -1.
-  int Fail(std::string_view text);
-  // What cannot be done as asked for is told in the error list alone. Answers -1.
+  // What cannot be done as asked for, but says nothing about the strategy, is told in the error list alone.
+  // Answers -1.
   static int Refuse(std::string_view text);
 
   // Hosts can have the links of all strategies made alike.

@@ -40,18 +40,6 @@ bool IsAnyUsed(std::span<const double> percents, std::span<const int> channels) 
   });
 }
 
-// What a conversion table tells, which knows only the inks that converted colours may use.
-std::vector<double> Spread(const std::vector<double>& percents, const std::vector<bool>& inkMask,
-                           int channels) {
-  if (inkMask.empty() || std::cmp_greater_equal(percents.size(), channels))
-    return TakePercents(percents, channels);
-  std::vector<double> spread(channels);
-  std::size_t next = 0;
-  for (std::size_t ink = 0; ink < inkMask.size() && next < percents.size(); ++ink)
-    if (inkMask[ink]) spread[ink] = percents[next++];
-  return spread;
-}
-
 // Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
 std::vector<double> Fit(std::vector<double> percents, int inks, int extraInks) {
   const auto stored = std::ssize(percents) - (std::ssize(percents) > extraInks ? extraInks : 0);
@@ -212,11 +200,9 @@ int TColTransf::AdvItemMapOption(int index, Option option) {
 std::optional<std::vector<double>> TColTransf::AdvItemGetValues(const AdvOptItem& item) {
   const int channels = GetNrCustomChannels();
   if (item.IsConversionTable()) {
-    const std::string &book = item.ink.GetBookName(), &ink = item.ink.GetInkName();
-    const auto inks = GetLibrary()->GetInkDatabase();
-    const auto values = inks ? inks->GetConversionTableValues(item.table, book, ink) : std::nullopt;
-    if (!values) return std::nullopt;
-    return Spread(ToPercents(*values), GetMcChannelMask(), channels);
+    auto values = GetTableValues(item.table, item.ink, GetMcChannelMask());
+    if (values) values->resize(channels);
+    return values;
   }
   if (!item.UsesValues()) return std::vector<double>(channels);
   if (!item.values.empty()) return Fit(item.values, GetNumberOfInksInDstProc(), GetNrExtraCustomInks());
@@ -224,6 +210,12 @@ std::optional<std::vector<double>> TColTransf::AdvItemGetValues(const AdvOptItem
   AdvOptItem converted = item;
   if (!item.IsConverted() || !ConvertInk(*this, converted, Stabilize::asSet)) return std::nullopt;
   return converted.values;
+}
+
+std::optional<std::vector<double>> TColTransf::GetValuesOfInk(const TQor::InkInfo& ink) {
+  if (const AdvOptItem* const own = GetAdvItem(AdvItemFindInk(ink))) return AdvItemGetValues(*own);
+  AdvOptItem item{.ink = ink, .option = Option::Default};
+  return Choose(*this, item) ? AdvItemGetValues(item) : std::nullopt;
 }
 
 int TColTransf::AdvItemExport(const fs::path& file) {

@@ -68,7 +68,8 @@ void TColTransf::ReloadFromFile(std::string_view name) {
     UnloadLinks();
   }
   SetError({}, false);
-  settings_ = TColTransf(GetLibrary(), type_).settings_;
+  settings_ = StrategySettings(type_);
+  SetResolution(settings_.resolution);
   Discard(kNothingElse);
 
   const std::string source(isOwn ? name_ : name);
@@ -124,7 +125,7 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
   if (special.blackGeneration != BlackGeneration::None) return;
   special.blackGeneration = BlackGeneration::Separation;
   if (!destination) return;
-  UpdateSpecialBlackGeneration(2);
+  UpdateSpecialBlackGeneration(TQor::ColTransfProfileUpdateSettings::FromDestination);
   if (settings_.match == TQor::ColTransfMatch::Solids && destination->IsNAndKProc())
     special.blackGeneration = BlackGeneration::OfProcess;
 }

@@ -22,20 +22,6 @@ std::optional<TQor::InkInfo> FindInk(const TLibrary& library, const TQor::InkInf
   return found ? std::optional(found->GetInkInfo()) : std::nullopt;
 }
 
-// Percent of the inks that print a spot ink; empty when they cannot be told.
-std::vector<double> GetValuesOfInk(TColTransf& strategy, const TQor::InkInfo& ink) {
-  int index = strategy.AdvItemFindInk(ink);
-  const bool hasItem = index >= 0;
-  if (!hasItem) {
-    // For a moment, to see what the strategy chooses.
-    if (strategy.AdvItemAdd(-1, {ink}, TQor::ColTransfInkOption::Default) != 0) return {};
-    index = static_cast<int>(strategy.GetSettings().items.size()) - 1;
-  }
-  auto values = strategy.AdvItemGetValues(*strategy.GetAdvItem(index));
-  if (!hasItem) strategy.AdvItemDelete(index);
-  return std::move(values).value_or(std::vector<double>());
-}
-
 // Whether process inks may print an ink of another process.
 std::vector<bool> FindInksOfLink(TColTransf& strategy, const TProc& destination) {
   constexpr int kFirstInks = 4;
@@ -72,9 +58,9 @@ std::vector<bool> FindUsedInks(TColTransf& strategy, const std::vector<InkHandle
       if (isSame) used[own] = true;
       continue;
     }
-    const std::vector<double> values = GetValuesOfInk(strategy, ink->GetInkInfo());
-    for (std::size_t i = 0; i < std::min(used.size(), values.size()); ++i)
-      if (values[i] > 0) used[i] = true;
+    const auto values = strategy.GetValuesOfInk(ink->GetInkInfo());
+    for (std::size_t i = 0; values && i < used.size(); ++i)
+      if ((*values)[i] > 0) used[i] = true;
   }
   return used;
 }

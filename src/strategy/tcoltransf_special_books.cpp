@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
@@ -57,6 +58,21 @@ void TColTransf::SetForPantone(int option, std::string_view book) {
   const bool isTable = option < std::ssize(tables->names);
   settings_.specialBooks[*number] = {option, isTable ? tables->names[option] : std::string()};
   Discard(kNothingElse);
+}
+
+std::optional<std::vector<double>> TColTransf::GetTableValues(std::string_view table,
+                                                              const TQor::InkInfo& ink,
+                                                              const std::vector<bool>& inkMask) {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const auto found =
+      inks ? inks->GetConversionTableValues(table, ink.GetBookName(), ink.GetInkName()) : std::nullopt;
+  if (!found) return std::nullopt;
+  std::vector<double> percents(GetNumberOfInksInDstProc());
+  const bool hasAllInks = inkMask.empty() || found->size() >= percents.size();
+  auto next = found->begin();
+  for (std::size_t i = 0; i < percents.size() && next != found->end(); ++i)
+    if (hasAllInks || (i < inkMask.size() && inkMask[i])) percents[i] = 100 - 100 * *next++;
+  return percents;
 }
 
 void TColTransf::UpdateSpecialInkConversionTables(TableChoice choice) {
