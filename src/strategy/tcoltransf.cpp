@@ -89,16 +89,23 @@ TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {
                     settings_.process.blackGeneration, settings_.process.gamutMapping};
   const auto links = GetLibrary()->GetProcLinkFac();
   // On a substrate the link is made anew, but a strategy that was made over one has no other processes.
-  if (!links || !HasStoredLink() || (substrate_ && !settings_.source.empty())) return profiles;
+  if (!links || !HasStoredLink() || (GetSubstrateWfc() && !settings_.source.empty())) return profiles;
   const std::string &product = settings_.linkProduct, &name = settings_.linkName;
   const auto names = links->GetProcNames(product, name).value_or(TProcLinkFac::ProcNames{});
-  if (substrate_) {
+  if (GetSubstrateWfc()) {
     profiles.source = names.source;
     profiles.destination = names.destination;
     return profiles;
   }
   return {names.source, names.destination, links->GetCMatch(product, name), links->GetBlackMap(product, name),
           links->GetGamutMappingTechnique(product, name)};
+}
+
+TColTransf::Profiles TColTransf::Profiles::WithDefaults() const {
+  Profiles complete = *this;
+  if (source.empty()) complete.source = kDefaultProcess;
+  if (destination.empty()) complete.destination = complete.source;
+  return complete;
 }
 
 std::shared_ptr<TProc> TColTransf::LoadProc(const std::string& name, std::string_view function,
@@ -112,20 +119,14 @@ std::shared_ptr<TProc> TColTransf::LoadProc(const std::string& name, std::string
 }
 
 std::shared_ptr<TProc> TColTransf::LoadSrcProc() {
-  GetSubstrateWfc();
-  const Profiles names = GetSrcDstProfileNames();
-  return LoadProc(names.source.empty() ? std::string(kDefaultProcess) : names.source, "LoadSrcProc",
-                  "source");
+  return LoadProc(GetSrcDstProfileNames().WithDefaults().source, "LoadSrcProc", "source");
 }
 
 std::shared_ptr<TProc> TColTransf::LoadDstProc() {
-  GetSubstrateWfc();
-  const Profiles names = GetSrcDstProfileNames();
-  const std::string& name = names.destination.empty() ? names.source : names.destination;
-  return LoadProc(name.empty() ? std::string(kDefaultProcess) : name, "LoadDstProc", "destination");
+  return LoadProc(GetSrcDstProfileNames().WithDefaults().destination, "LoadDstProc", "destination");
 }
 
-std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() {
+std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() const {
   if (settings_.substrate.IsEmpty() || substrate_) return substrate_;
   const auto inks = GetLibrary()->GetInkDatabase();
   if (const InkHandle ink = inks ? inks->NewInkByInfo(settings_.substrate) : nullptr)

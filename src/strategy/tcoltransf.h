@@ -108,13 +108,16 @@ class TColTransf : public TQorObj {
     TQor::RenderingIntent intent;
     TQor::BlackGeneration blackGeneration;
     TQor::GamutMapping gamutMapping;
+
+    // The library's default as the source, and the source as the destination.
+    Profiles WithDefaults() const;
   };
   Profiles GetSrcDstProfileNames() const;
   // The processes themselves; null, with the error set, when the library lacks one.
   std::shared_ptr<TProc> LoadSrcProc();
   std::shared_ptr<TProc> LoadDstProc();
   // The substrate in place of the paper; null for the paper.
-  std::shared_ptr<const TWFC> GetSubstrateWfc();
+  std::shared_ptr<const TWFC> GetSubstrateWfc() const;
   // Whether process inks are converted at all.
   bool NeedsDeviceLink();
   // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
@@ -516,7 +519,7 @@ class TColTransf : public TQorObj {
     std::vector<std::shared_ptr<TProcLink>> recent{};
     std::shared_ptr<SpotInks> spots{};  // of the last job
   } links_;
-  std::shared_ptr<const TWFC> substrate_;
+  mutable std::shared_ptr<const TWFC> substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
 

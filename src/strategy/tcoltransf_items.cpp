@@ -349,8 +349,7 @@ bool TColTransf::AdvItemSetDescription(int index, std::string_view description) 
 void TColTransf::AdvItemRemoveSourceProcessInks() {
   const auto processes = GetLibrary()->GetProcFac();
   if (!processes) return;
-  const std::string source = GetSrcDstProfileNames().source;
-  for (const auto& ink : processes->GetProcInfo(source.empty() ? kDefaultProcess : std::string_view(source)))
+  for (const auto& ink : processes->GetProcInfo(GetSrcDstProfileNames().WithDefaults().source))
     AdvItemDelete(AdvItemFindInk(ink));
 }
 

@@ -41,10 +41,8 @@ class Listening {
 
 bool TColTransf::NeedsDeviceLink() {
   if (settings_.linkPolicy == Policy::Named) return true;
-  GetSubstrateWfc();
-  const Profiles names = GetSrcDstProfileNames();
-  const std::string source = names.source.empty() ? std::string(kDefaultProcess) : names.source;
-  if (!names.destination.empty() && !EqualsCi(names.destination, source)) return true;
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  if (!EqualsCi(names.destination, names.source)) return true;
   if (settings_.linkPolicy != Policy::Cached) return false;
   // The other inks take over from black.
   const auto mask = GetMcChannelMask();
@@ -115,7 +113,6 @@ int TColTransf::LoadCMYKProcLink(const LinkRequest& request) {
 }
 
 int TColTransf::MakeProcLink(const LinkRequest& request) {
-  GetSubstrateWfc();
   links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
   if (!links_.process) return -1;
   Remember(links_.recent, links_.process);
@@ -137,7 +134,7 @@ std::shared_ptr<TProcLink> TColTransf::LoadStoredLink(const LinkRequest& request
       links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, request.encoding) : nullptr;
   if (!link) Fail("TColTransf::LoadCMYKProcLink : Unable to load device link " + settings_.linkName);
   // A named link knows the paper alone. Where it could be made of its processes, the substrate takes part.
-  const bool lacksSubstrate = substrate_ && settings_.linkPolicy == Policy::Named;
+  const bool lacksSubstrate = GetSubstrateWfc() && settings_.linkPolicy == Policy::Named;
   return link && lacksSubstrate && link->GetProcLinkPar().ucpl == 0 ? MakeOwnLink(request) : link;
 }
 
@@ -148,7 +145,7 @@ std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {
   const auto destination = source ? LoadDstProc() : nullptr;
   if (!links || !processes || !destination) return nullptr;
   const auto par = MakeOwnLinkPar(request, *source);
-  if (substrate_) source = processes->MakeProc(source->GetName(), substrate_);
+  if (const auto substrate = GetSubstrateWfc()) source = processes->MakeProc(source->GetName(), substrate);
   // A cached link belongs to this strategy alone: the factory doesn't find it.
   if (const auto wanted = TProcLinkPar::Make(settings_.linkProduct, source, destination, par))
     for (const auto& link : links_.recent)
@@ -163,7 +160,7 @@ TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const T
   const bool isForced = settings_.unifiedForProcess;
   auto par = MakeLinkPar(*this, settings_.process, request.encoding,
                          request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
-  if (substrate_) par.intent = TQor::RenderingIntent::Absolute;
+  if (GetSubstrateWfc()) par.intent = TQor::RenderingIntent::Absolute;
   par.blackPointCompensation = settings_.blackPointCompensation;
   par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
   // Spot inks that come later need Lab, too.

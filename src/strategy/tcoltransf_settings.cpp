@@ -43,7 +43,6 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
                                    const TQor::ColTransfProfileUpdateSettings& update) {
   const std::string newSource(source.empty() ? kDefaultProcess : source),
       newDestination(destination.empty() ? newSource : destination);
-  GetSubstrateWfc();
   Profiles old = GetSrcDstProfileNames();
   if (old.destination.empty()) old.destination = old.source;
   if (EqualsCi(newSource, old.source) && EqualsCi(newDestination, old.destination)) return;

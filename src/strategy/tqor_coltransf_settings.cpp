@@ -70,10 +70,8 @@ int TQor_ColTransfGetSrcDstProfileNames(StrategyHandle strategy, const char** so
   Write(source, nullptr);
   Write(destination, nullptr);
   return Exported(strategy, -1, [&](TColTransf& s) {
-    s.GetSubstrateWfc();
     TColTransf::Profiles names = s.GetSrcDstProfileNames();
-    if (useDefaults && names.source.empty()) names.source = kDefaultProcess;
-    if (useDefaults && names.destination.empty()) names.destination = names.source;
+    if (useDefaults) names = names.WithDefaults();
     if (!names.source.empty()) Write(source, s.Lend("source", names.source));
     if (!names.destination.empty()) Write(destination, s.Lend("destination", names.destination));
     return 0;

@@ -74,6 +74,15 @@ TEST_F(ChangedStrategy, TakesTheSettingsOfANamedLink) {
   EXPECT_EQ(strategy_->GetSrcDstProfileNames().source, kCoated);
 }
 
+TEST_F(ChangedStrategy, HasOneAnswerForItsProcessesOnASubstrate) {
+  StoreLink();
+  strategy_->SetDeviceLinkPolicy(Policy::Named, "dorvu", kLink);
+  ASSERT_EQ(strategy_->SetOverruleSubstrateColor("process", "Yellow"), 0);
+  const std::string asked = strategy_->GetSrcDstProfileNames().source;
+  ASSERT_TRUE(strategy_->GetSubstrateWfc());
+  EXPECT_EQ(strategy_->GetSrcDstProfileNames().source, asked);
+}
+
 TEST_F(ChangedStrategy, CanCopyItsNamedLinkToBeginWith) {
   StoreLink();
   for (const bool isFree : {true, false}) {
