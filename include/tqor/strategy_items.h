@@ -103,8 +103,9 @@ TQOR_EXPORT bool TQor_ColTransfValidateCustomValues(std::shared_ptr<TColTransf> 
 TQOR_EXPORT int TQor_ColTransfAddExtraOutputInkToCustomValues(std::shared_ptr<TColTransf> strategy, int ink);
 TQOR_EXPORT int TQor_ColTransfRemoveExtraOutputInkFromCustomValues(std::shared_ptr<TColTransf> strategy,
                                                                    int ink);
-// How many there are, and unless it is null the number of each, in the order of their values. Of these, the
-// flag leaves those that the prepared job prints (0).
+// How many there are, and unless `inks` is null the number of each, in the order of their values. The flag
+// leaves out those that the prepared job does not print: their places stay as they were, so there must be
+// room for all (0).
 TQOR_EXPORT int TQor_ColTransfGetExtraOutputInksForCustomValues(std::shared_ptr<TColTransf> strategy,
                                                                 bool onlyPrinted, int* inks);
 

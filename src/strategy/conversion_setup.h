@@ -16,7 +16,7 @@
 #include "strategy/tcoltransf.h"
 
 // What the last jobs have made of their spot inks. The next one asks for its links with the very same
-// objects, and so finds them. Any change of a setting lets them go.
+// objects, and so finds them. A change of a setting that they depend on lets them go.
 struct SpotInks {
   struct Ink {
     InkHandle ofJob{};

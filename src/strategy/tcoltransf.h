@@ -49,7 +49,7 @@ struct InkChange {
 // percents of ink are called so.
 class TColTransf : public TQorObj {
  public:
-  // ---- making: tcoltransf_kinds.cpp ----
+  // ---- making: tcoltransf_kinds.cpp, tcoltransf_load.cpp ----
   // As a new one of its kind, from the default process to itself.
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type);
   struct Between {
@@ -100,50 +100,6 @@ class TColTransf : public TQorObj {
   bool IsUsable() const { return error_.text.empty() || error_.isWarning; }
 
   const StrategySettings& GetSettings() const { return settings_; }
-
-  // ---- processes and device links: tcoltransf_links.cpp ----
-  // What it converts between and how: its own settings, or those of its stored link. Names may be empty.
-  struct Profiles {
-    std::string source, destination;
-    TQor::RenderingIntent intent;
-    TQor::BlackGeneration blackGeneration;
-    TQor::GamutMapping gamutMapping;
-
-    // The library's default as the source, and the source as the destination.
-    Profiles WithDefaults() const;
-  };
-  Profiles GetSrcDstProfileNames() const;
-  // The processes themselves; null, with the error set, when the library lacks one.
-  std::shared_ptr<TProc> LoadSrcProc();
-  std::shared_ptr<TProc> LoadDstProc();
-  // The substrate in place of the paper; null for the paper.
-  std::shared_ptr<const TWFC> GetSubstrateWfc() const;
-  // Whether process inks are converted at all.
-  bool NeedsDeviceLink();
-  // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
-  // the answer is 0, when none is needed.
-  struct LinkRequest {
-    bool makesTables = false;
-    std::vector<bool> inkMask{};  // empty: as the strategy leaves free
-    LinkEncoding encoding{};
-    TProcLink::Progress progress{};
-  };
-  int LoadCMYKProcLink(const LinkRequest& request);
-  const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
-  // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
-  void UnloadLinks();
-  // Makes a cached link anew after a change of its processes.
-  int RecalculateDeviceLink(const TProcLink::Progress& progress);
-  void DeleteCachedDeviceLink();
-  // Frees memory, and changes no setting.
-  void Unload();
-  // Also ends a job.
-  void ReleaseLoadedObjects();
-
-  // Whether process and spot inks go through one link. The static form does not count inks.
-  bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
-  static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
-                                                    TProc& destination);
 
   // ---- settings: tcoltransf_settings.cpp; what has changed discards what was made of it ----
   // Tells how many of the items are done.
@@ -202,7 +158,7 @@ class TColTransf : public TQorObj {
   void SetConvertOpaqueInks(int convert) { Put(settings_.convertOpaqueInks, convert); }
   void SetConvertUnregisteredInks(int convert) { Put(settings_.convertUnregisteredInks, convert); }
   void SetUseStabilizeColorBuilds(int use) { Put(settings_.useStabilizedBuilds, use); }
-  // Also what is switched off, and counts as equal.
+  // With the values of options that are off, which count as equal.
   void SetStabilizePar(const TStabilizePar& par) {
     settings_.stabilizePar = par;
     Discard(kSimulations);
@@ -210,11 +166,6 @@ class TColTransf : public TQorObj {
   void SetDifferenceFunction(TQor::DifferenceFunction function) {
     Put(settings_.stabilizePar.difference, function, kSimulations);
   }
-
-  // What TStabilizer may change of a colour build.
-  int GetRefineColorBuildFlags();
-  // Whether the ink values come back from their own colour, within 0.3 for each ink.
-  bool ValidateCustomValues(std::span<const double> values);
 
   // ---- special ink books, which have conversion tables: tcoltransf_special_books.cpp ----
   static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};
@@ -278,6 +229,12 @@ class TColTransf : public TQorObj {
   int GetNrExtraCustomInks() const;
   // Of the job that is prepared.
   const std::optional<OutputSpace>& GetOutputSpace() const { return output_; }
+  // Channels of the destination with the channel of their double strike.
+  std::map<int, int> GetDoubleStrikeInksInOutput() const;
+  enum class Mappings { applied, ignored };
+  // What these inks print, some of them by values of their own. They are told as the job has them, or as the
+  // mappings left them. Nothing when an ink is missing.
+  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
 
   // Of inks that the library has.
   bool IsExtraOutputInk(const TQor::InkInfo& ink) const;
@@ -331,7 +288,28 @@ class TColTransf : public TQorObj {
   // The ink as it was modified, or the ink itself. Null when it cannot be made.
   InkHandle ModifyInk(const InkHandle& ink);
 
-  // ---- the inks that print one colour: tcoltransf_colours.cpp ----
+  // ---- converting: tcoltransf_convert.cpp, tcoltransf_queries.cpp ----
+  int InitConvert(const ConversionRequest& request);
+  // Steps of 0 stay as they are, and without a count it is that of the request.
+  int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
+  int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
+  // Repeated jobs find their links again when these are kept.
+  enum class SpotLinks { release, keep };
+  int EndConvert(SpotLinks links = SpotLinks::release);
+  // Prepares what tells the output channels for these inks, but no conversion. 1 when an ink is missing.
+  int InitOutputSpace(std::span<const InkHandle> inks);
+
+  // Whether inks have to be converted, or may pass into the output as they are. Inks that cannot be told have
+  // to. An empty mask is that of the strategy for a list, and of all inks for one.
+  TQor::ColTransfNeedsConvert NeedsConvert(std::span<const InkHandle> inks, std::vector<bool> inkMask);
+  // One value for each ink of the job that is prepared.
+  bool SampleNeedsConvert(const int* sample) const;
+  bool InitGetUseCurves() const;
+
+  void SetLogging(bool log) { logs_ = log; }
+  fs::path GetLogPath() const;
+
+  // ---- the inks that print one colour: tcoltransf_colours.cpp, ink_curves.cpp ----
   using InkValues = std::optional<std::vector<double>>;
   // By the profile of the destination. An empty mask is that of the strategy.
   InkValues OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask = {});
@@ -340,14 +318,18 @@ class TColTransf : public TQorObj {
     bool isStabilized;
   };
   enum class Stabilize { asSet, no, yes };
-  enum class Mappings { applied, ignored };
   std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
                                                            std::vector<bool> inkMask = {},
                                                            Stabilize stabilize = Stabilize::asSet,
                                                            Mappings mappings = Mappings::applied);
+  // As process inks of that colour are converted.
   InkValues LabToDstValues(ColorIn lab);
   InkValues GetUnifiedConversion(const InkHandle& ink);
   InkValues GetProofConversion(const InkHandle& ink);
+  // What TStabilizer may change of a colour build.
+  int GetRefineColorBuildFlags();
+  // Whether the ink values come back from their own colour, within 0.3 for each ink.
+  bool ValidateCustomValues(std::span<const double> values);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
   // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its
@@ -360,35 +342,47 @@ class TColTransf : public TQorObj {
   TColTransfInkSimulator& GetInkSimulator();
   InkHandle AdjustInkWhitePointToSource(const TInk& ink);
 
-  // ---- converting: tcoltransf_convert.cpp ----
-  int InitConvert(const ConversionRequest& request);
-  // Steps of 0 stay as they are, and without a count it is that of the request.
-  int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
-  int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
-  // Repeated jobs find their links again when these are kept.
-  enum class SpotLinks { release, keep };
-  int EndConvert(SpotLinks links = SpotLinks::release);
-  // Prepares what tells the output channels for these inks, but no conversion. 1 when an ink is missing.
-  int InitOutputSpace(std::span<const InkHandle> inks);
+  // ---- processes and device links: tcoltransf.cpp, tcoltransf_links.cpp ----
+  // What it converts between and how: its own settings, or those of its stored link. Names may be empty.
+  struct Profiles {
+    std::string source, destination;
+    TQor::RenderingIntent intent;
+    TQor::BlackGeneration blackGeneration;
+    TQor::GamutMapping gamutMapping;
 
-  // What these inks print, some of them by values of their own. They are told as the job has them, or as the
-  // mappings left them. Nothing when an ink is missing.
-  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
+    // The library's default as the source, and the source as the destination.
+    Profiles WithDefaults() const;
+  };
+  Profiles GetSrcDstProfileNames() const;
+  // The processes themselves; null, with the error set, when the library lacks one.
+  std::shared_ptr<TProc> LoadSrcProc();
+  std::shared_ptr<TProc> LoadDstProc();
+  // The substrate in place of the paper; null for the paper.
+  std::shared_ptr<const TWFC> GetSubstrateWfc() const;
+  // Whether process inks are converted at all.
+  bool NeedsDeviceLink();
+  // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
+  // the answer is 0, when none is needed.
+  struct LinkRequest {
+    bool makesTables = false;
+    std::vector<bool> inkMask{};  // empty: as the strategy leaves free
+    LinkEncoding encoding{};
+    TProcLink::Progress progress{};
+  };
+  int LoadCMYKProcLink(const LinkRequest& request);
+  const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
+  // Makes a cached link anew after a change of its processes.
+  int RecalculateDeviceLink(const TProcLink::Progress& progress);
+  void DeleteCachedDeviceLink();
+  // Frees memory, and changes no setting.
+  void Unload();
 
-  // Whether inks have to be converted, or may pass into the output as they are. Inks that cannot be told have
-  // to. An empty mask is that of the strategy for a list, and of all inks for one.
-  TQor::ColTransfNeedsConvert NeedsConvert(std::span<const InkHandle> inks, std::vector<bool> inkMask);
-  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
-  // One value for each ink of the job that is prepared.
-  bool SampleNeedsConvert(const int* sample) const;
-  bool InitGetUseCurves() const;
-  // Channels of the destination with the channel of their double strike.
-  std::map<int, int> GetDoubleStrikeInksInOutput() const;
+  // Whether process and spot inks go through one link. The static form does not count inks.
+  bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
+  static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
+                                                    TProc& destination);
 
-  void SetLogging(bool log) { logs_ = log; }
-  fs::path GetLogPath() const;
-
-  // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp ----
+  // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp, engine_version.cpp ----
   // Whether it is complete enough to be stored.
   bool CheckValues();
   // Under another name it stays what it is, and the file is a copy.
@@ -437,6 +431,9 @@ class TColTransf : public TQorObj {
   // Answers -1.
   static int Refuse(std::string_view text);
 
+  // As NeedsConvert, for one ink.
+  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
+
   // Hosts can have the links of all strategies made alike.
   void SetResolution(TQor::Resolution resolution);
 
@@ -481,8 +478,12 @@ class TColTransf : public TQorObj {
   // ---- tcoltransf_links.cpp ----
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
+  // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
+  void UnloadLinks();
   // Those that the library gave. Also ends a job.
   void ForgetInks();
+  // The same with the links.
+  void ReleaseLoadedObjects();
   // As LoadCMYKProcLink, also between two equal processes.
   int MakeProcLink(const LinkRequest& request);
   // Null, with the error set.

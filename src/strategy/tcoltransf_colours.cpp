@@ -1,6 +1,8 @@
 #include "strategy/tcoltransf.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_unified.h"
@@ -178,6 +180,18 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
   for (int channel = 0; channel < destination->GetNrInks(); ++channel)
     values.push_back(1 - (*solid)[channel] / 255.0);
   return values;
+}
+
+bool TColTransf::ValidateCustomValues(std::span<const double> values) {
+  constexpr double kTolerance = 0.3;
+  const auto press = LoadDstProc();
+  if (!press || std::cmp_not_equal(values.size(), press->GetNrInks())) return false;
+  std::array<double, 3> lab;
+  const TProc::ToXYZPar par{.intent = settings_.intent,
+                            .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)};
+  const InkValues found = press->ToLab(values, lab, par) == 0 ? LabToDstValues(lab) : std::nullopt;
+  return found &&
+         std::ranges::equal(*found, values, [](double a, double b) { return std::abs(a - b) <= kTolerance; });
 }
 
 std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const TQor::InkInfo& ink) {

@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <array>
-#include <cmath>
 #include <utility>
 
 #include "devicelink/tgcrblackgenerationveltrapresetfac.h"
@@ -202,16 +200,4 @@ void TColTransf::SetProcessGCRParam(BlackSet set) {
 void TColTransf::SetSpecialGCRParam(BlackSet set) {
   if (!set) set = TProcLinkGCRPar::NewDefault();
   Put(settings_.special.gcr, std::move(set));
-}
-
-bool TColTransf::ValidateCustomValues(std::span<const double> values) {
-  constexpr double kTolerance = 0.3;
-  const auto press = LoadDstProc();
-  if (!press || std::cmp_not_equal(values.size(), press->GetNrInks())) return false;
-  std::array<double, 3> lab;
-  const TProc::ToXYZPar par{.intent = settings_.intent,
-                            .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)};
-  const InkValues found = press->ToLab(values, lab, par) == 0 ? LabToDstValues(lab) : std::nullopt;
-  return found &&
-         std::ranges::equal(*found, values, [](double a, double b) { return std::abs(a - b) <= kTolerance; });
 }
