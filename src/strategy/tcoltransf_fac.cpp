@@ -60,7 +60,8 @@ void TColTransfFac::Synchronize() {
   std::erase_if(shared_, [&](const auto& entry) {
     const auto& [name, shared] = entry;
     const auto before = files_.find(name), now = files.find(name);
-    return now == files.end() || now->second != before->second || shared.HaveCurvesChanged();
+    return before == files_.end() || now == files.end() || now->second != before->second ||
+           shared.HaveCurvesChanged();
   });
   stored_.clear();
   files_.swap(files);
