@@ -167,9 +167,7 @@ bool ConversionSetup::ChooseSolidOfBook(Input& input) {
       return true;
     }
   }
-  const TProcLinkGCRPar& gcr = *settings_.process.gcr;
-  const bool hasPreset = !gcr.IsEmpty() && gcr.GetKind() == TProcLinkGCRPar::Kind::Preset;
-  if (settings_.match == TQor::ColTransfMatch::Solids && !(isUnified_ && hasPreset))
+  if (settings_.match == TQor::ColTransfMatch::Solids && !(isUnified_ && settings_.process.HasBlackPreset()))
     input.solid = {strategy_.IsOrlend() ? By::colorBuild : By::outputProfile, input.ink};
   return true;
 }

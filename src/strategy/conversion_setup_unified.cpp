@@ -104,8 +104,7 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
 // ---- solids of spot inks ----
 
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
-  const bool leavesItToLink =
-      strategy_.IsDigital() && settings_.process.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  const bool leavesItToLink = strategy_.IsDigital() && settings_.process.HasBlackPreset();
   if (leavesItToLink &&
       !strategy_.GetInkSimulator().GetReferenceLab(ink.printed, TColTransf::Mappings::applied))
     return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +

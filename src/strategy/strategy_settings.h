@@ -29,6 +29,9 @@ struct InkChoice {
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
   double tolerance = 0;  // of the policy WithinTolerance
+
+  // Whether a preset tells the black, which a unified link obeys.
+  bool HasBlackPreset() const { return gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !gcr->IsEmpty(); }
 };
 
 // One ink that is to be printed as another one.

@@ -162,8 +162,7 @@ TColTransf::InkValues TColTransf::GetUnifiedConversion(const InkHandle& ink) {
 }
 
 TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
-  const bool hasPreset = settings_.process.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
-  if (!ink || !(IsProof() || (IsDigital() && hasPreset))) return std::nullopt;
+  if (!ink || !(IsProof() || (IsDigital() && settings_.process.HasBlackPreset()))) return std::nullopt;
   const auto source = LoadSrcProc(), destination = LoadDstProc();
   if (!source || !destination) return std::nullopt;
   if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return OutputProfileConversion(*ink);

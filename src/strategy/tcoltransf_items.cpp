@@ -69,8 +69,7 @@ bool ConvertInk(TColTransf& strategy, AdvOptItem& item, Stabilize stabilize) {
     item.values.resize(channels);
     return true;
   }
-  const auto& gcr = strategy.GetSettings().process.gcr;
-  if (strategy.IsDigital() && gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) {
+  if (strategy.IsDigital() && strategy.GetSettings().process.HasBlackPreset()) {
     const auto values = strategy.GetUnifiedConversion(ink);
     if (values) item.values = TakePercents(ToPercents(*values), channels);
     return values.has_value();

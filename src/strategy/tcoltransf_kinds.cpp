@@ -168,10 +168,8 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     SetProcessGCRParam(TProcLinkGCRPar::NewDefault({.smoothBlack = true}));
   else if (!old.empty() && (!processes->GetBPres(old) || processes->IsICCProc(old)))
     SetProcessGCRParam(nullptr);
-  if (IsDigital() && press->IsMCProc() && !press->IsExtendedGamutProc()) {
-    const TProcLinkGCRPar& set = *settings_.process.gcr;
-    SetForceUseUnifiedDeviceLinksForProcess(set.GetKind() == TProcLinkGCRPar::Kind::Preset && !set.IsEmpty());
-  }
+  if (IsDigital() && press->IsMCProc() && !press->IsExtendedGamutProc())
+    SetForceUseUnifiedDeviceLinksForProcess(settings_.process.HasBlackPreset());
 }
 
 void TColTransf::UpdateSpecialBlackGeneration(int mode) {

@@ -53,8 +53,7 @@ bool TColTransf::NeedsDeviceLink() {
 bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
   const auto source = LoadSrcProc(), destination = source ? LoadDstProc() : nullptr;
   if (!destination || inks > static_cast<std::size_t>(TProcLinkUnified::GetMaxInks())) return false;
-  const TProcLinkGCRPar& gcr = *settings_.process.gcr;
-  if (IsDigital()) return !gcr.IsEmpty() && gcr.GetKind() == TProcLinkGCRPar::Kind::Preset;
+  if (IsDigital()) return settings_.process.HasBlackPreset();
   return UseUnifiedDeviceLinkForProcessAndSpot(type_, *source, *destination);
 }
 

@@ -181,7 +181,7 @@ int TColTransf::SetProcessGCRByName(std::string_view name) {
   const BlackSet set = FindBlackSet(*GetLibrary(), name);
   if (!set) return -1;
   Put(settings_.process.gcr, set, kLinks);
-  SetForceUseUnifiedDeviceLinksForProcess(set->GetKind() == TProcLinkGCRPar::Kind::Preset);
+  SetForceUseUnifiedDeviceLinksForProcess(settings_.process.HasBlackPreset());
   return 0;
 }
 

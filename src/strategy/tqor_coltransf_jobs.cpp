@@ -58,7 +58,9 @@ int TQor_ColTransfInitOutputSpace(StrategyHandle strategy, const Inks& inks) {
 
 TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(StrategyHandle strategy, const Inks& inks,
                                                        const std::vector<bool>& inkMask) {
-  return Exported(strategy, TQor::ColTransfNeedsConvert::None,
+  if (!strategy) return TQor::ColTransfNeedsConvert::None;
+  // A failure must not let inks pass as they are.
+  return Exported(strategy, TQor::ColTransfNeedsConvert::All,
                   [&](TColTransf& s) { return s.NeedsConvert(inks, inkMask); });
 }
 
