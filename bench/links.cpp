@@ -10,7 +10,7 @@
 #include <cmath>
 #include <string>
 
-#include "devicelink/link_table.h"
+#include "devicelink/table/link_table.h"
 #include "measure.h"
 #include "platform/parallel/parallel_for.h"
 #include "separations.h"

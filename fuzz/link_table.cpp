@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <sstream>
 
-#include "devicelink/link_table.h"
+#include "devicelink/table/link_table.h"
 
 // The first two bytes tell the inks of the link. Every table that is read is written and read back the same,
 // and converts pixels.

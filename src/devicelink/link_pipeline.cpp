@@ -5,15 +5,15 @@
 #include <cmath>
 #include <numeric>
 
-#include "devicelink/classic_black.h"
-#include "devicelink/coverage_limit.h"
-#include "devicelink/pure_black.h"
-#include "devicelink/tblackpointcompensation.h"
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/classic_black.h"
+#include "devicelink/black/pure_black.h"
+#include "devicelink/black/tblackpointcompensation.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/black/tsmoothblack.h"
+#include "devicelink/black/tsmoothblackgcr.h"
+#include "devicelink/black/tspotcolortoblackconverter.h"
+#include "devicelink/limits/coverage_limit.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "devicelink/tsmoothblack.h"
-#include "devicelink/tsmoothblackgcr.h"
-#include "devicelink/tspotcolortoblackconverter.h"
 #include "library/tlibrary.h"
 
 using TQor::BlackGeneration;

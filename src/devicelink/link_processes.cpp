@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "process/tproc_iccdev.h"
 
 using TQor::BlackGeneration;

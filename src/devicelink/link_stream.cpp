@@ -4,10 +4,10 @@
 #include <ostream>
 #include <sstream>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 #include "platform/text/digests.h"

@@ -4,9 +4,9 @@
 #include <array>
 #include <type_traits>
 
-#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par.h"
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "devicelink/tproc_link_dirty.h"
-#include "devicelink/tproc_link_gcr_par.h"
-#include "devicelink/tproc_link_mc.h"
-#include "devicelink/tproc_link_part.h"
-#include "devicelink/tproc_link_pl.h"
-#include "devicelink/tproc_link_unified.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/table/tproc_link_dirty.h"
+#include "devicelink/table/tproc_link_mc.h"
+#include "devicelink/table/tproc_link_part.h"
+#include "devicelink/table/tproc_link_pl.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"

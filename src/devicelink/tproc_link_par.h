@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "devicelink/b2a_black_settings.h"
-#include "devicelink/clean_colors_settings.h"
+#include "devicelink/black/b2a_black_settings.h"
+#include "devicelink/limits/clean_colors_settings.h"
 #include "process/tproc.h"
 #include "tqor/devicelink.h"
 
@@ -33,8 +33,8 @@ struct TProcLinkPar {
   // another one. The destination limits what has a meaning: settings for many inks fall away where it has
   // few.
   //
-  // For the product "gcr" and for sets that save ink, a source of up to four inks is the destination, too: the
-  // link makes its black anew. Without a black ink there is none.
+  // For the product "gcr" and for sets that save ink, a source of up to four inks is the destination, too:
+  // the link makes its black anew. Without a black ink there is none.
   static std::optional<TProcLinkPar> Make(std::string_view product, std::shared_ptr<TProc> source,
                                           std::shared_ptr<TProc> destination,
                                           const TQor::ProcLinkPar& request);

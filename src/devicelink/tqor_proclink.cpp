@@ -1,5 +1,5 @@
+#include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_pl.h"
 #include "library/exported.h"
 #include "library/rendering_intents.h"
 #include "platform/text/fold.h"

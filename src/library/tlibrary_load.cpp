@@ -4,9 +4,9 @@
 
 #include "cloud/json_getters.h"
 #include "curve/tcurvefactory.h"
-#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/trealpitcache.h"

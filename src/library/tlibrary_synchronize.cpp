@@ -1,6 +1,6 @@
 #include "curve/tcurvefactory.h"
+#include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"

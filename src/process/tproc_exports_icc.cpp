@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/exported.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/words.h"

@@ -4,7 +4,7 @@
 #include <optional>
 #include <sstream>
 
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/raw_numbers.h"

@@ -10,7 +10,7 @@
 #include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/conversion.h"
+#include "strategy/job/conversion.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 

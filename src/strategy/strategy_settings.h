@@ -7,11 +7,11 @@
 #include <string>
 #include <vector>
 
-#include "devicelink/clean_colors_settings.h"
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/limits/clean_colors_settings.h"
 #include "ink/tinkmodification.h"
 #include "strategy/advoptitem.h"
-#include "strategy/tstabilizepar.h"
+#include "strategy/stabilizer/tstabilizepar.h"
 #include "tqor/inkinfo.h"
 #include "tqor/rendering.h"
 #include "tqor/strategy_options.h"

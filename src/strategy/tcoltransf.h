@@ -20,7 +20,7 @@
 #include "library/time_stamp.h"
 #include "library/tqorobj.h"
 #include "platform/curves/tonecurve.h"
-#include "strategy/conversion.h"
+#include "strategy/job/conversion.h"
 #include "strategy/strategy_settings.h"
 #include "tqor/kinds.h"
 

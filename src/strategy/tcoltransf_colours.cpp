@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "devicelink/link_pipeline.h"
-#include "devicelink/tproc_link_unified.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/link_settings.h"
-#include "strategy/tstabilizer.h"
+#include "strategy/job/link_settings.h"
+#include "strategy/stabilizer/tstabilizer.h"
 
 // The inks of the destination that print one colour.
 

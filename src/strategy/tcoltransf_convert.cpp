@@ -4,7 +4,7 @@
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
-#include "strategy/conversion_setup.h"
+#include "strategy/job/conversion_setup.h"
 #include "tqor/conversion_log.h"
 
 // From the beginning of a job to its end.

@@ -7,7 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/names.h"
-#include "strategy/strategy_file.h"
+#include "strategy/file/strategy_file.h"
 
 namespace {
 

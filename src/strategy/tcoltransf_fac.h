@@ -14,7 +14,7 @@
 #include "library/tqorobj.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
-#include "strategy/referenced_inks.h"
+#include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/inkset.h"
 

@@ -4,7 +4,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
-#include "strategy/strategy_file.h"
+#include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf_fac.h"
 
 using TQor::ColTransfType;

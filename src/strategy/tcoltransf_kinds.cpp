@@ -1,8 +1,8 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
+#include "strategy/stabilizer/tstabilizer.h"
 #include "strategy/tcoltransf.h"
-#include "strategy/tstabilizer.h"
 
 // How strategies are made, and what is special about each kind.
 

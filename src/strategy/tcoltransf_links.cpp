@@ -1,10 +1,10 @@
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_unified.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/link_settings.h"
+#include "strategy/job/link_settings.h"
 #include "strategy/tcoltransf.h"
 
 // The link for process inks: when there is one, what it does, and when it goes.

@@ -7,7 +7,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/numbers.h"
 #include "process/tproc.h"
-#include "strategy/strategy_file.h"
+#include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 

@@ -8,7 +8,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "strategy/strategy_file.h"
+#include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf.h"
 
 // How a strategy gets into its file, with the device link that is stored for it.

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par_fac.h"
 #include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/text/fold.h"

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/link_pipeline.h"
-#include "devicelink/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"

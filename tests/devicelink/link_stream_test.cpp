@@ -2,8 +2,8 @@
 
 #include <sstream>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"

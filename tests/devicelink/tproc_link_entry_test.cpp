@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "devicelink/tgcrblackgenerationveltrapreset.h"
-#include "devicelink/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"

@@ -5,7 +5,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <thread>
 
-#include "devicelink/tproc_link_pl.h"
+#include "devicelink/table/tproc_link_pl.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"

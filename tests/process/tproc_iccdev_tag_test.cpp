@@ -3,7 +3,7 @@
 #include <map>
 #include <sstream>
 
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "platform/icc/iccprofile.h"
 #include "process/tproc_iccdev.h"

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "devicelink/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "ink/book/tinkbookjson.h"
 #include "platform/files/files.h"
 #include "platform/text/messages.h"

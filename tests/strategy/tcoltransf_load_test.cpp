@@ -3,7 +3,7 @@
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "strategies.h"
-#include "strategy/strategy_file.h"
+#include "strategy/file/strategy_file.h"
 
 namespace {
 

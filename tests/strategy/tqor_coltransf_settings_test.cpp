@@ -1,7 +1,7 @@
 #include <array>
 #include <cstdlib>
 
-#include "devicelink/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "strategies.h"
 #include "tqor/strategy_settings.h"
 

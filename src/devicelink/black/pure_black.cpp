@@ -1,0 +1,68 @@
+#include "devicelink/black/pure_black.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "devicelink/black/tblackpointcompensation.h"
+#include "devicelink/link_processes.h"
+
+namespace {
+
+constexpr int kSteps = 100;
+
+// How light black alone is, over its device value.
+template <class ToLab>
+std::optional<lin_interp_double> LightnessOf(int inks, int black, const ToLab& toLab) {
+  std::vector<double> device(inks, 1.0);
+  lin_interp_double curve;
+  for (int i = 0; i <= kSteps; ++i) {
+    std::array<double, 3> lab;
+    device[black] = 1 - static_cast<double>(i) / kSteps;
+    if (!toLab(device, lab)) return std::nullopt;
+    curve.insert(device[black], lab[0]);
+  }
+  return curve;
+}
+
+// The last quarter of the ramp turns towards the solid.
+lin_interp_double EndingInSolid(const lin_interp_double& ramp) {
+  constexpr double kTurn = 0.25;
+  const double start = *ramp.inter(kTurn), slope = (*ramp.inter(1.5 * kTurn) - start) / (0.5 * kTurn);
+  const double middle = std::max(0.0, start - slope * kTurn / 2);
+  lin_interp_double ending;
+  for (int i = 0; i <= kSteps; ++i) {
+    const double value = static_cast<double>(i) / kSteps, t = value / kTurn;
+    ending.insert(value, t >= 1 ? *ramp.inter(value) : t * t * start + 2 * t * (1 - t) * middle);
+  }
+  return ending;
+}
+
+}  // namespace
+
+std::unique_ptr<const PureBlack> PureBlack::Make(const LinkProcesses& processes, Solid solid,
+                                                 const TBlackPointCompensation* compensation) {
+  TProc &source = *processes.GetPar().source, &destination = *processes.GetPar().destination;
+  if (source.GetKInk() < 0 || destination.GetKInk() < 0) return nullptr;
+  const auto asked = LightnessOf(source.GetNrInks(), source.GetKInk(), [&](auto& device, auto& lab) {
+    if (!processes.SourceToLab(device, lab)) return false;
+    if (compensation) compensation->Apply(lab);
+    return true;
+  });
+  const auto printed =
+      LightnessOf(destination.GetNrInks(), destination.GetKInk(),
+                  [&](auto& device, auto& lab) { return processes.PrintedToLab(device, lab); });
+  if (!asked || !printed) return nullptr;
+
+  const lin_interp_double black = printed->invert();
+  std::unique_ptr<PureBlack> made(new PureBlack);
+  double darkest = 1;
+  made->printed_.insert(1, darkest);
+  for (int i = 1; i <= kSteps; ++i) {
+    const double value = 1 - static_cast<double>(i) / kSteps;
+    darkest = std::min(darkest, *black.inter(*asked->inter(value)));
+    made->printed_.insert(value, darkest);
+  }
+  if (solid == Solid::kept) made->printed_ = EndingInSolid(made->printed_);
+  return made;
+}

@@ -1,0 +1,81 @@
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "library/time_stamp.h"
+#include "library/tlibrary.h"
+#include "platform/text/names.h"
+
+namespace {
+
+// Left over from a copy that was cut off.
+constexpr std::string_view kTemporary = "_tmp_";
+
+FoundFile FindFile(const TLibrary& library, std::string_view name) {
+  return library.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no);
+}
+
+// Other programs watch its time.
+TTimeStamp MarkerOf(const TLibrary& library) {
+  return {library.GetPath("gcr", "timestamp", "dat", "w"), true};
+}
+
+}  // namespace
+
+void TGcrBlackGenerationVeltraPresetFac::LoadPresets() {
+  for (const fs::path& file : ListFiles(GetLibrary()->GetPath("gcr", {}, {}, "w"), "json"))
+    if (const auto name = TQor_DecodeIllegalCharacters(file.stem().native()); name != kTemporary)
+      GetPreset(name);
+  MarkerOf(*GetLibrary());
+}
+
+TGcrBlackGenerationVeltraPresetFac::Presets TGcrBlackGenerationVeltraPresetFac::GetPresets() const {
+  const std::scoped_lock lock(mutex_);
+  return presets_;
+}
+
+TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::GetPreset(
+    std::string_view name) {
+  const std::scoped_lock lock(mutex_);
+  if (const auto found = presets_.find(name); found != presets_.end()) return found->second;
+  const auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), std::string(name));
+  if (preset->LoadPreset() != 0) return nullptr;
+  presets_.emplace(name, preset);
+  return preset;
+}
+
+std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPresetFac::Find(std::string_view name) {
+  const Preset preset = GetPreset(name);
+  return preset ? preset->MakeSet() : nullptr;
+}
+
+std::int64_t TGcrBlackGenerationVeltraPresetFac::GetLastModificationDate(std::string_view name) const {
+  const std::scoped_lock lock(mutex_);
+  const auto found = presets_.find(name);
+  return found == presets_.end() ? -1 : found->second->GetLastModificationDate();
+}
+
+int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::string_view name,
+                                                   Existing existing) {
+  if (!preset) return -1;
+  const std::string target(name.empty() ? preset->GetPresetName() : name);
+  const std::scoped_lock lock(mutex_);
+  if (existing == Existing::keep && !EqualsCi(target, preset->GetPresetName()) &&
+      FindFile(*GetLibrary(), target).status == 0) {
+    preset->SetError("Preset \"" + target + "\" already exists - cannot save");
+    return -1;
+  }
+  if (preset->Save(target) != 0) return -1;
+  MarkerOf(*GetLibrary()).Touch();
+
+  const Preset shared = GetPreset(target);
+  if (!shared) return -1;
+  return shared == preset ? 0 : shared->LoadPreset();
+}
+
+bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
+  const std::scoped_lock lock(mutex_);
+  const FoundFile file = FindFile(*GetLibrary(), name);
+  if (const auto found = presets_.find(name); found != presets_.end()) presets_.erase(found);
+  return file.status == 0 && TLibrary::RemoveFile(file.path);
+}

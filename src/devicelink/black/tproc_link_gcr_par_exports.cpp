@@ -1,0 +1,131 @@
+#include <algorithm>
+#include <cstdlib>
+#include <new>
+#include <span>
+
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/black/tproc_link_gcr_par_fac.h"
+#include "library/exported.h"
+#include "platform/curves/mavel.h"
+#include "tqor/black_generation.h"
+
+namespace {
+
+using Classic = TProcLinkGCRParClassic;
+using SetHandle = std::shared_ptr<const TProcLinkGCRPar>;
+
+template <class Result, class Body>
+Result WithSets(const std::shared_ptr<TQorLibrary>& handle, Result otherwise, Body&& body) {
+  return Exported(handle, otherwise, [&](TLibrary& library) {
+    const auto sets = library.GetGCRParFac();
+    return sets ? body(*sets) : otherwise;
+  });
+}
+
+// A block that the host gives back with free().
+double* BlockOf(std::span<const double> numbers) {
+  auto* const block = static_cast<double*>(std::malloc(numbers.size_bytes()));
+  if (!block) throw std::bad_alloc();
+  std::ranges::copy(numbers, block);
+  return block;
+}
+
+char** ListForHost(const std::vector<std::string>& names, int* count) {
+  *count = static_cast<int>(names.size());
+  return MavelMakeNameList(names);
+}
+
+}  // namespace
+
+SetHandle TQor_ProcLinkGCRParNew(const char* name, double strength, double start, double maxK,
+                                 double ucrSelection, const double* keep, const double* breaks,
+                                 const double* endCMY, int smoothBlack, int singleColorBlack) {
+  return Guarded(SetHandle(), [&] {
+    Classic::Values values{.strength = strength, .start = start, .maxK = maxK, .ucrSelection = ucrSelection};
+    std::ranges::copy_n(keep, values.keep.size(), values.keep.begin());
+    std::ranges::copy_n(breaks, values.breaks.size(), values.breaks.begin());
+    std::ranges::copy_n(endCMY, values.endCMY.size(), values.endCMY.begin());
+    const GCRFlags flags{.smoothBlack = smoothBlack != 0, .singleColorBlack = singleColorBlack != 0};
+    return SetHandle(std::make_shared<Classic>(std::string(View(name)), values, flags));
+  });
+}
+
+SetHandle TQor_ProcLinkGCRParNewInkSaving(const char* name, TQor::BlackGenMode mode, double tac, double start,
+                                          double maxK, double range) {
+  return Guarded(SetHandle(), [&] {
+    const TProcLinkGCRParInkSave::Values values{
+        .mode = mode, .start = start, .maxK = maxK, .range = range, .tac = tac};
+    return SetHandle(std::make_shared<TProcLinkGCRParInkSave>(std::string(View(name)), values));
+  });
+}
+
+int TQor_ProcLinkGCRParIsEmpty(SetHandle set) { return set && set->IsEmpty(); }
+
+int TQor_ProcLinkGCRParGetValues(SetHandle set, double* strength, double* start, double* maxK,
+                                 double* ucrSelection, double** keep, double** breaks, double** endCMY,
+                                 int* singleColorBlack) {
+  return Exported(set, -1, [&](const TProcLinkGCRPar& found) {
+    const auto* const classic = dynamic_cast<const Classic*>(&found);
+    if (!classic && !found.IsEmpty()) return -1;
+    const Classic::Values values = classic ? classic->GetValues() : Classic::Values();
+    *strength = values.strength;
+    *start = values.start;
+    *maxK = values.maxK;
+    *ucrSelection = values.ucrSelection;
+    *keep = BlockOf(values.keep);
+    *breaks = BlockOf(values.breaks);
+    *endCMY = BlockOf(values.endCMY);
+    *singleColorBlack = found.GetSingleColorBlack();
+    return 0;
+  });
+}
+
+SetHandle TQor_ProcLinkGCRParDBNew(std::shared_ptr<TQorLibrary> library, const char* name, double strength,
+                                   double start, double maxK, double ucrSelection, const double* keep,
+                                   const double* breaks, const double* endCMY, int smoothBlack,
+                                   int singleColorBlack) {
+  return WithSets(library, SetHandle(), [&](TProcLinkGCRParFac& sets) {
+    const SetHandle set = TQor_ProcLinkGCRParNew(name, strength, start, maxK, ucrSelection, keep, breaks,
+                                                 endCMY, smoothBlack, singleColorBlack);
+    return sets.Add(set) ? set : SetHandle();
+  });
+}
+
+int TQor_ProcLinkGCRParAddDB(std::shared_ptr<TQorLibrary> library, SetHandle set) {
+  return WithSets(library, 1, [&](TProcLinkGCRParFac& sets) {
+    if (!set || set->GetName().empty()) return 1;
+    return sets.Add(set) ? 0 : -1;
+  });
+}
+
+SetHandle TQor_ProcLinkGCRParFind(std::shared_ptr<TQorLibrary> library, const char* name) {
+  return WithSets(library, SetHandle(),
+                  [&](const TProcLinkGCRParFac& sets) { return sets.Find(View(name)); });
+}
+
+int TQor_ProcLinkGCRParDBGetValues(std::shared_ptr<TQorLibrary> library, const char* name, double* strength,
+                                   double* start, double* maxK, double* ucrSelection, double** keep,
+                                   double** breaks, double** endCMY, int* singleColorBlack) {
+  const auto classic = std::dynamic_pointer_cast<const Classic>(TQor_ProcLinkGCRParFind(library, name));
+  return TQor_ProcLinkGCRParGetValues(classic, strength, start, maxK, ucrSelection, keep, breaks, endCMY,
+                                      singleColorBlack);
+}
+
+int TQor_ProcLinkGCRParRemove(std::shared_ptr<TQorLibrary> library, const char* name) {
+  return WithSets(library, 1, [&](TProcLinkGCRParFac& sets) { return sets.Remove(View(name)) ? 0 : 1; });
+}
+
+int TQor_ProcLinkGCRParSave(std::shared_ptr<TQorLibrary> library) {
+  return WithSets(library, 1, [](TProcLinkGCRParFac& sets) { return sets.SaveAll() ? 0 : 1; });
+}
+
+char** TQor_ProcLinkGCRParList(std::shared_ptr<TQorLibrary> library, int* count) {
+  return WithSets(library, static_cast<char**>(nullptr),
+                  [&](const TProcLinkGCRParFac& sets) { return ListForHost(sets.ListNames(), count); });
+}
+
+char** TQor_ProcLinkGCRParListNoSingleColorBlack(std::shared_ptr<TQorLibrary> library, int* count) {
+  return WithSets(library, static_cast<char**>(nullptr), [&](const TProcLinkGCRParFac& sets) {
+    return ListForHost(sets.ListNamesNoSingleColorBlack(), count);
+  });
+}

@@ -1,0 +1,93 @@
+#include "devicelink/black/tsmoothblack.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_par.h"
+
+namespace {
+
+using Colour = std::array<double, 3>;
+
+// Of the first four inks, all solid. Black when the process fails.
+Colour DarkestOf(TProc& process, const TProcLinkPar& par) {
+  std::vector<double> device(process.GetNrInks(), 1.0);
+  std::fill_n(device.begin(), 4, 0.0);
+  Colour lab{};
+  process.ToLab(device, lab, par.ToXYZ(TQor::RenderingIntent::Relative));
+  return lab;
+}
+
+// The least amount of black with which the destination prints the colour.
+double BlackNeeded(const TProcLinkPar& par, ColorIn lab) {
+  const TMap map = par.destination->MakeConversionMap(TQor::RenderingIntent::Relative, par.gamutMapping,
+                                                      par.inkMask, par.blackMap);
+  std::vector<double> device(par.destination->GetNrInks(), 1.0);
+  double unused;
+  const int result = par.destination->FromLabMWP(lab, device, unused,
+                                                 {.map = &map,
+                                                  .illuminant = par.illuminant,
+                                                  .observer = &par.observer,
+                                                  .geometry = &par.geometry,
+                                                  .resolution = par.resolution,
+                                                  .prefersProfileTable = par.useB2A,
+                                                  .inkMask = par.inkMask});
+  return result == 0 ? 1 - device[par.destination->GetKInk()] : 0;
+}
+
+// The black of the source. Greys leave out the first third and make up for it later, pure colours keep all.
+double BlackOfSource(std::span<const double> source, int blackInk) {
+  constexpr double kLeftOut = 0.35, kGrey = 0.05;
+  double sum = 0, squares = 0;
+  for (int ink = 0; ink < 4; ++ink) {
+    if (ink == blackInk) continue;
+    const double amount = 1 - source[ink];
+    sum += amount;
+    squares += amount * amount;
+  }
+  const double spread = std::sqrt(std::max(squares - sum * sum / 3, 0.0));
+  const double purity = std::clamp((spread - kGrey) / (1 - kGrey), 0.0, 1.0);
+  const double leftOut = (1 - purity) * kLeftOut;
+  return std::max(1 - source[blackInk] - leftOut, 0.0) / (1 - leftOut);
+}
+
+}  // namespace
+
+std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
+  const auto hasBlack = [](const TProc& process) {
+    return process.GetNrInks() >= 4 && process.GetKInk() >= 0 && process.GetKInk() < 4;
+  };
+  if (!par.gcr->GetUseSmoothBlack() || !hasBlack(*par.source) || !hasBlack(*par.destination)) return nullptr;
+
+  std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
+  Colour darkest = DarkestOf(*par.source, par);
+  const double printed = DarkestOf(*par.destination, par)[0];
+  made->sourceBlack_ = par.source->GetKInk();
+  made->isSourceDarker_ = darkest[0] < printed;
+  made->darkest_ = std::max(darkest[0], printed);
+  made->LimitDarkColour(darkest);
+  made->blackOfDarkest_ = BlackNeeded(par, darkest);
+  return made;
+}
+
+void TSmoothBlack::LimitDarkColour(ColorOut lab) const {
+  constexpr double kNear = 20, kCalmest = 0.6;
+  if (!isSourceDarker_) return;
+  const double chroma = std::lerp(kCalmest, 1.0, std::clamp((lab[0] - darkest_) / kNear, 0.0, 1.0));
+  lab[0] = std::max(lab[0], darkest_);
+  lab[1] *= chroma;
+  lab[2] *= chroma;
+}
+
+double TSmoothBlack::GetBlack(ColorIn lab, std::span<const double> source,
+                              std::optional<double> ofSet) const {
+  // Where the other inks are at their end, black would have to do all the rest at once. So it starts early
+  // enough to go from none to solid within so much lightness.
+  constexpr double kGentle = 40;
+  const double early = blackOfDarkest_ - std::max(lab[0] - darkest_, 0.0) / kGentle;
+  const double wanted = ofSet ? 1 - *ofSet : BlackOfSource(source, sourceBlack_);
+  return 1 - std::clamp(wanted, std::clamp(early, 0.0, 1.0), 1.0);
+}

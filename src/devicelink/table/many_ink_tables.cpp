@@ -1,0 +1,260 @@
+#include "devicelink/table/many_ink_tables.h"
+
+#include <algorithm>
+#include <functional>
+#include <numeric>
+#include <utility>
+
+#include "platform/parallel/parallel_for.h"
+
+namespace {
+
+std::uint8_t CoordinateOf(int point, int points) {
+  return static_cast<std::uint8_t>((510 * point + points - 1) / (2 * (points - 1)));
+}
+
+std::size_t Power(std::size_t base, int exponent) {
+  std::size_t result = 1;
+  for (; exponent > 0; --exponent) result *= base;
+  return result;
+}
+
+// What the tables over all inks give at the vertices of one over some of them. The others are held.
+class Grid {
+ public:
+  // For each ink its input on the grid, or none.
+  Grid(const std::vector<int>& inputs, int points)
+      : inputs_(inputs), points_(points), varying_(CountInputs(inputs)), vertices_(Power(points, varying_)) {
+    for (int input = 0; input < varying_; ++input) {
+      auto& coordinates = coordinates_.emplace_back(vertices_);
+      const std::size_t step = Power(points, varying_ - 1 - input);
+      for (std::size_t vertex = 0; vertex < vertices_; ++vertex)
+        coordinates[vertex] = CoordinateOf(static_cast<int>(vertex / step % points), points);
+    }
+  }
+
+  std::size_t Vertices() const { return vertices_; }
+
+  void Interpolate(const ManyInkTables& tables, const std::vector<std::int32_t>& held,
+                   std::uint8_t* printed) const {
+    std::vector<std::vector<std::uint8_t>> made;
+    std::vector<const std::uint8_t*> in;
+    for (std::size_t ink = 0; ink < inputs_.size(); ++ink)
+      in.push_back(inputs_[ink] >= 0 ? coordinates_[inputs_[ink]].data()
+                                     : made.emplace_back(vertices_, CoordinateOf(held[ink], points_)).data());
+    for (const md_tetrab& table : tables.all) {
+      const bool isLast = &table == &tables.all.back();
+      std::vector<std::uint8_t*> out;
+      for (int output = 0; output < table.outputs; ++output)
+        out.push_back(isLast ? printed + output : made.emplace_back(vertices_).data());
+      md_tetrab_interp(table, in.data(), 1, out.data(), isLast ? table.outputs : 1, vertices_);
+      in.assign(out.begin(), out.end());
+    }
+  }
+
+ private:
+  const std::vector<int> inputs_;
+  const int points_, varying_;
+  const std::size_t vertices_;
+  std::vector<std::vector<std::uint8_t>> coordinates_;
+};
+
+// By how much the colours of some inks differ from those that the table over all inks gives, at each vertex.
+struct Correction {
+  std::vector<bool> inks;
+  int factor = 0;
+  std::vector<std::size_t> steps{};  // to the next point on each ink; 0 for the others
+  std::vector<std::int16_t> differences{};
+};
+
+std::vector<bool> InksOf(const ManyInkTables::Group& group) {
+  std::vector<bool> inks;
+  for (const int input : group.inputs) inks.push_back(input >= 0);
+  return inks;
+}
+
+bool Contains(const std::vector<bool>& set, const std::vector<bool>& part) {
+  for (std::size_t ink = 0; ink < set.size(); ++ink)
+    if (part[ink] && !set[ink]) return false;
+  return true;
+}
+
+// The groups and what they have in common, with factors by which every colour of a group counts once.
+std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
+  std::vector<std::vector<bool>> sets;
+  const auto add = [&](const std::vector<bool>& set) {
+    if (std::ranges::count(sets, set) == 0) sets.push_back(set);
+  };
+  for (const auto& group : tables.groups) add(InksOf(group));
+  for (std::size_t i = 0; i < sets.size(); ++i)
+    for (std::size_t k = 0; k < i; ++k) {
+      std::vector<bool> common = sets[i];
+      for (std::size_t ink = 0; ink < common.size(); ++ink) common[ink] = common[ink] && sets[k][ink];
+      add(common);
+    }
+  std::ranges::stable_sort(sets, std::greater(),
+                           [](const auto& set) { return std::ranges::count(set, true); });
+  std::vector<Correction> corrections;
+  for (const auto& set : sets) {
+    int factor = 1;
+    for (const Correction& larger : corrections)
+      if (Contains(larger.inks, set)) factor -= larger.factor;
+    if (factor != 0) corrections.push_back({set, factor});
+  }
+  return corrections;
+}
+
+void FillCorrection(const ManyInkTables& tables, Correction& correction) {
+  const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
+  const auto& group = *std::ranges::find_if(
+      tables.groups, [&](const auto& one) { return Contains(InksOf(one), correction.inks); });
+  const int points = group.table.points;
+  std::vector<int> inputs(inks, kHeldAtNoInk);
+  int count = 0;
+  for (int ink = 0; ink < inks; ++ink)
+    if (correction.inks[ink]) inputs[ink] = count++;
+  correction.steps.assign(inks, 0);
+  for (int ink = 0; ink < inks; ++ink)
+    if (inputs[ink] >= 0) correction.steps[ink] = Power(points, count - 1 - inputs[ink]) * outputs;
+
+  const Grid grid(inputs, points);
+  std::vector<std::uint8_t> coarse(grid.Vertices() * outputs);
+  grid.Interpolate(tables, std::vector<std::int32_t>(inks), coarse.data());
+  correction.differences.resize(coarse.size());
+  for (std::size_t vertex = 0; vertex < grid.Vertices(); ++vertex) {
+    std::size_t place = 0;
+    for (int ink = 0; ink < inks; ++ink)
+      if (inputs[ink] >= 0)
+        place += vertex * outputs / correction.steps[ink] % points *
+                 Power(points, group.table.inputs - 1 - group.inputs[ink]);
+    for (int output = 0; output < outputs; ++output) {
+      const std::size_t at = vertex * outputs + output;
+      const int fine = group.table.vertices[place * outputs + output];
+      correction.differences[at] = static_cast<std::int16_t>(correction.factor * (fine - coarse[at]));
+    }
+  }
+}
+
+// The most ink that any group prints on a spot, 255 for one solid. The tables may have more outputs.
+int MostInkOf(const ManyInkTables& tables, int inks) {
+  int most = 0;
+  for (const auto& [inputs, table] : tables.groups)
+    for (std::size_t vertex = 0; vertex < md_tetrab_get_nrpoints(table); ++vertex) {
+      const std::uint8_t* const printed = &table.vertices[vertex * table.outputs];
+      most = std::max(most, std::accumulate(printed, printed + inks, 0));
+    }
+  return most;
+}
+
+// One table over all inks, with the points of the groups. Colours of inks that no group has together come
+// from the tables over all inks, corrected by what the groups know better, and have no more ink than those.
+// Null when it would be too large.
+std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int printedInks,
+                                      const InkReduction& reduction) {
+  if (tables.groups.empty()) return std::make_unique<md_tetrab>(tables.all.front());
+  const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
+  const int points = tables.groups.front().table.points;
+  auto joined = md_tetrab_new(inks, outputs, points);
+  if (!joined) return nullptr;
+  auto corrections = ListCorrections(tables);
+  for (Correction& correction : corrections) FillCorrection(tables, correction);
+  const int mostInk = MostInkOf(tables, printedInks);
+
+  // A row of vertices differs in the last inks alone.
+  constexpr int kVarying = 3;
+  const int fixed = inks - kVarying;
+  std::vector<int> inputs(inks, kHeldAtNoInk);
+  for (int input = 0; input < kVarying; ++input) inputs[fixed + input] = input;
+  const Grid row(inputs, points);
+  const std::size_t bytes = row.Vertices() * outputs;
+  const auto fill = [&](int first, int end) {
+    std::vector<std::int32_t> index(inks);
+    std::vector<int> sums(bytes);
+    for (int number = first; number < end; ++number) {
+      for (int rest = number, ink = fixed; ink-- > 0; rest /= points) index[ink] = rest % points;
+      std::uint8_t* const vertices = joined->vertices.data() + number * bytes;
+      row.Interpolate(tables, index, vertices);
+      std::copy_n(vertices, bytes, sums.begin());
+      for (const Correction& correction : corrections) {
+        std::size_t start = 0;
+        for (int ink = 0; ink < fixed; ++ink) start += index[ink] * correction.steps[ink];
+        const std::size_t* const steps = &correction.steps[fixed];
+        int* sum = sums.data();
+        for (int i = 0; i < points; ++i)
+          for (int j = 0; j < points; ++j)
+            for (int k = 0; k < points; ++k, sum += outputs) {
+              const std::int16_t* const difference =
+                  &correction.differences[start + i * steps[0] + j * steps[1] + k * steps[2]];
+              for (int output = 0; output < outputs; ++output) sum[output] += difference[output];
+            }
+      }
+      for (int& sum : sums) sum = std::clamp(sum, 0, 255);
+      for (std::size_t vertex = 0; vertex < bytes; vertex += outputs)
+        reduction.Apply(std::span(sums).subspan(vertex, printedInks), mostInk);
+      std::ranges::copy(sums, vertices);
+    }
+    return 0;
+  };
+  TQor::ParallelFor(fill, static_cast<int>(Power(points, fixed)), 1);
+  return joined;
+}
+
+}  // namespace
+
+ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
+                                   std::optional<FirstFour> firstFour)
+    : tables_(std::move(tables)),
+      firstFour_(std::move(firstFour)),
+      encoding_(par.encoding),
+      scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
+      inks_(par.destination->GetNrInks()),
+      reduction_(par) {}
+
+std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
+  auto table = JoinTables(tables, inks_, reduction_);
+  if (!table) return nullptr;
+  const EncodingCurves encoding(encoding_);
+  std::vector<ByteCurve> curves(table->inputs, encoding.in);
+  for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
+    curves[input] = Join(encoding.in, scaleCurves_[input]);
+  std::vector<const std::uint8_t*> in;
+  for (const ByteCurve& curve : curves) in.push_back(curve.data());
+  md_tetrab_LUT(*table, in, std::vector<const std::uint8_t*>(inks_, encoding.out.data()));
+  return table;
+}
+
+bool ManyInkConverter::Prepare() const {
+  std::call_once(isPrepared_, [this] {
+    table_ = MakeTable(tables_);
+    if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
+  });
+  return table_ && (!firstFour_ || tableOfFirstFour_);
+}
+
+int ManyInkConverter::Convert(const LinkPixels& pixels) const {
+  if (!firstFour_) {
+    md_tetrab_interp(*table_, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
+                     pixels.count);
+    return 0;
+  }
+  // The second table needs the source once more, which may lie where the first one writes.
+  constexpr std::size_t kChunk = 1024;
+  std::vector<std::uint8_t> bytes((pixels.in.size() + inks_ + 1) * kChunk);
+  std::vector<const std::uint8_t*> source;
+  std::vector<std::uint8_t*> printed;
+  for (std::size_t plane = 0; plane < pixels.in.size(); ++plane) source.push_back(&bytes[plane * kChunk]);
+  for (int ink = 0; ink <= inks_; ++ink) printed.push_back(&bytes[(pixels.in.size() + ink) * kChunk]);
+  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+    const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
+    const auto& [in, inStep, out, outStep, size] = chunk.Get();
+    const auto count = static_cast<std::ptrdiff_t>(size);
+    for (std::size_t ink = 0; ink < in.size(); ++ink)
+      for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
+    md_tetrab_interp(*tableOfFirstFour_, source.data(), 1, printed.data(), 1, size);
+    md_tetrab_interp(*table_, source.data(), 1, printed.data(), 1, size, printed.back(),
+                     firstFour_->tolerance);
+    for (int ink = 0; ink < inks_; ++ink)
+      for (std::ptrdiff_t i = 0; out[ink] && i < count; ++i) out[ink][i * outStep] = printed[ink][i];
+  }
+  return 0;
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "devicelink/limits/ink_reduction.h"
+#include "devicelink/link_pixels.h"
+#include "devicelink/table/table_sampling.h"
+#include "devicelink/tproc_link_par.h"
+#include "platform/numeric/tetrab.h"
+
+// The colours of a link from many inks. A table over all of them can only have few points. But hardly more
+// than four inks print on one spot, and for such groups there are fine tables.
+struct ManyInkTables {
+  // What all inks together print, by one table after the other: by way of Lab, which takes few points.
+  std::vector<md_tetrab> all;
+  // A group has inputs for some of the inks, as TableLayout tells; the others are absent. All groups have the
+  // same points, and where they meet the same colours.
+  struct Group {
+    std::vector<int> inputs;
+    md_tetrab table;
+  };
+  std::vector<Group> groups{};
+};
+
+// Converts images with them.
+class ManyInkConverter : public LinkConverter {
+ public:
+  // Of a link that prefers the first four inks within a tolerance: colours printed with these alone, and by
+  // how much they miss.
+  struct FirstFour {
+    ManyInkTables tables;
+    double tolerance;
+  };
+  ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
+
+  const ManyInkTables& GetTables() const { return tables_; }
+  bool HasFirstFour() const { return firstFour_.has_value(); }
+
+  // Joins the tables, which can take hundreds of megabytes.
+  bool Prepare() const override;
+  int Convert(const LinkPixels& pixels) const override;
+
+ private:
+  std::unique_ptr<md_tetrab> MakeTable(const ManyInkTables& tables) const;
+
+  const ManyInkTables tables_;
+  const std::optional<FirstFour> firstFour_;
+  const LinkEncoding encoding_;
+  const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
+  const int inks_;                            // of the destination
+  const InkReduction reduction_;
+  mutable std::once_flag isPrepared_;
+  mutable std::unique_ptr<const md_tetrab> table_, tableOfFirstFour_;
+};

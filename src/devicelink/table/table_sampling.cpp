@@ -1,0 +1,182 @@
+#include "devicelink/table/table_sampling.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/parallel/parallel_for.h"
+#include "platform/text/fold.h"
+
+namespace {
+
+// Vertices between two calls of the callback: enough of them to keep all cores busy.
+constexpr int kParallelBlock = 2048, kBlock = 50;
+// Fewer vertices than these are not worth waking other threads.
+constexpr int kThreshold = 64;
+
+std::uint8_t ToByte(double value) {
+  return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
+}
+
+int CountInputs(const TableLayout& layout, int inks) {
+  return layout.inputs.empty() ? inks : ::CountInputs(layout.inputs);
+}
+
+// All inks of a process at the same byte of ink.
+std::vector<double> DeviceOf(const TProc& proc, int byte) {
+  std::vector<double> device(proc.GetNrInks());
+  proc.BytesToDevice(std::vector(device.size(), static_cast<std::uint8_t>(byte)), 0, 255, device);
+  return device;
+}
+
+// Fills any part of a table. The parts may be filled at the same time.
+class Filler {
+ public:
+  Filler(md_tetrab& table, const TProc& source, const TProc& destination, const TableLayout& layout,
+         const TableColours& colours)
+      : table_(table),
+        source_(source),
+        destination_(destination),
+        layout_(layout),
+        colours_(colours),
+        printed_(table.outputs - layout.hasQuality),
+        noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
+        solid_(DeviceOf(source, 255)) {}
+
+  int Fill(int first, int end) const {
+    const LinkSample sample = colours_.MakeSample();
+    std::vector<std::uint8_t> coordinates(table_.inputs), in(source_.GetNrInks()),
+        out(destination_.GetNrInks());
+    std::vector<double> device(in.size()), printed(out.size());
+    std::vector<std::int32_t> index = IndexOf(first);
+    for (int vertex = first; vertex < end; ++vertex) {
+      std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
+      Spread(coordinates, in);
+      for (std::size_t ink = 0; ink < in.size(); ++ink)
+        device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - in[ink] / 255.0, layout_.scale.power));
+      std::ranges::fill(printed, 1.0);
+      double quality = 0;
+      if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
+      destination_.DeviceToBytes(printed, 0, 255, out);
+      std::copy_n(out.begin(), printed_, bytes);
+      if (layout_.hasQuality) bytes[printed_] = ToByte(std::floor(std::abs(quality)));
+      md_tetrab_scan_vertex(table_, index.data());
+    }
+    return 0;
+  }
+
+ private:
+  std::vector<std::int32_t> IndexOf(int vertex) const {
+    std::vector<std::int32_t> index(table_.inputs);
+    for (int input = table_.inputs; input-- > 0; vertex /= table_.points)
+      index[input] = vertex % table_.points;
+    return index;
+  }
+
+  // The inks of the source at a vertex.
+  void Spread(const std::vector<std::uint8_t>& coordinates, std::vector<std::uint8_t>& in) const {
+    if (layout_.inputs.empty()) {
+      in = coordinates;
+      return;
+    }
+    for (std::size_t ink = 0; ink < in.size(); ++ink) {
+      const int input = layout_.inputs[ink];
+      in[ink] = input >= 0 ? coordinates[input] : input == kHeldAtSolid ? 255 : 0;
+    }
+  }
+
+  md_tetrab& table_;
+  const TProc &source_, &destination_;
+  const TableLayout& layout_;
+  const TableColours& colours_;
+  const int printed_;                        // inks that the table gives
+  const std::vector<double> noInk_, solid_;  // device values of the source
+};
+
+}  // namespace
+
+int CountInputs(const std::vector<int>& inputs) {
+  return static_cast<int>(std::ranges::count_if(inputs, [](int input) { return input >= 0; }));
+}
+
+TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
+    : makeSample_([pipeline] { return pipeline->MakeSample(); }), isParallel_(pipeline->IsParallel()) {}
+
+TableColours::TableColours(LinkSample sample)
+    : makeSample_([sample = std::move(sample)] { return sample; }), isParallel_(false) {}
+
+bool TableProgress::Advance(std::size_t vertices) {
+  done_ += vertices;
+  return !ask_ || ask_(&link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
+}
+
+InputScale GetInputScale(const TProcLinkPar& par) {
+  constexpr double kPowerOfXYZ = 2.4;
+  if (EqualsCi(par.source->GetType(), "lab")) {
+    std::vector<double> white = DeviceOf(*par.source, 0);
+    white[0] = 100;
+    return {white};
+  }
+  std::array<double, 3> white;
+  if (!EqualsCi(par.source->GetType(), "xyz") ||
+      par.source->GetWhiteXYZ(par.illuminant, &par.observer, white) != 0)
+    return {};
+  return {{white.begin(), white.end()}, kPowerOfXYZ};
+}
+
+std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& scale) {
+  std::vector<ByteCurve> curves(scale.white.size());
+  const std::vector<double> black = DeviceOf(source, 255);
+  for (int byte = 0; byte < 256; ++byte) {
+    const std::vector<double> device = DeviceOf(source, byte);
+    for (std::size_t i = 0; i < curves.size(); ++i) {
+      const double part = std::clamp((device[i] - black[i]) / (scale.white[i] - black[i]), 0.0, 1.0);
+      curves[i][byte] = ToByte(255 * (1 - std::pow(part, 1 / scale.power)));
+    }
+  }
+  return curves;
+}
+
+std::size_t CountVertices(const TableLayout& layout, int inks) {
+  std::size_t vertices = 1;
+  for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
+  return vertices;
+}
+
+std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
+                                       const TableLayout& layout, const TableColours& colours,
+                                       TableProgress& progress) {
+  const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
+  auto table =
+      md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
+  if (!table) return nullptr;
+  const Filler filler(*table, source, destination, layout, colours);
+  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(*table));
+  const int block = !progress.IsWanted() ? vertices : colours.IsParallel() ? kParallelBlock : kBlock;
+  for (int first = 0; first < vertices; first += block) {
+    const int count = std::min(block, vertices - first);
+    const auto fill = [&](int from, int to) { return filler.Fill(first + from, first + to); };
+    if ((colours.IsParallel() ? TQor::ParallelFor(fill, count, kThreshold) : fill(0, count)) != 0 ||
+        !progress.Advance(count))
+      return nullptr;
+  }
+  return table;
+}
+
+ByteCurve Join(const ByteCurve& first, const ByteCurve& second) {
+  ByteCurve joined;
+  std::ranges::transform(first, joined.begin(), [&](std::uint8_t byte) { return second[byte]; });
+  return joined;
+}
+
+EncodingCurves::EncodingCurves(const LinkEncoding& encoding) {
+  const int inRange = encoding.inSolid - encoding.inNoInk, outRange = encoding.outSolid - encoding.outNoInk;
+  for (int byte = 0; byte < 256; ++byte) {
+    if (inRange != 0) in[byte] = ToByte(255.0 * (byte - encoding.inNoInk) / inRange);
+    out[byte] = ToByte(byte / 255.0 * outRange + encoding.outNoInk);
+  }
+}
+
+void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks) {
+  const EncodingCurves curves(encoding);
+  md_tetrab_LUT(table, std::vector(table.inputs, curves.in.data()), std::vector(inks, curves.out.data()));
+}

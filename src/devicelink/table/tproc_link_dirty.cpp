@@ -1,0 +1,261 @@
+#include "devicelink/table/tproc_link_dirty.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "devicelink/limits/ink_reduction.h"
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/inksettable.h"
+#include "library/tconfig.h"
+#include "library/tfngb.h"
+#include "library/tlibrary.h"
+#include "platform/numeric/bytes.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+using Group = TProcLinkDirty::Group;
+
+// Tables of more inks are not made.
+constexpr int kMostInksOfTable = 7;
+
+int GetMostInks(const TLibrary& library) {
+  constexpr int kUsual = 4;
+  const auto config = library.GetConfig();  // empty after the unloading
+  return config ? std::clamp(config->GetInt("plfac", "nrcorrectinks", kUsual), 1, kMostInksOfTable) : kUsual;
+}
+
+// ---- images ----
+
+class GroupConverter : public LinkConverter {
+ public:
+  struct Part {
+    std::vector<int> inks;
+    std::shared_ptr<const TFNgb> hiding;
+    std::shared_ptr<const LinkConverter> converter;
+  };
+
+  GroupConverter(std::vector<Part> parts, const TProcLinkPar& par)
+      : parts_(std::move(parts)), reduction_(par), mostInk_(par.maxCoverage * 255 / 100) {
+    const LinkEncoding& encoding = par.encoding;
+    std::tie(lowest_, highest_) = std::minmax({encoding.inNoInk, encoding.inSolid});
+    const int noInk = encoding.outNoInk, range = noInk - encoding.outSolid;
+    for (int byte = 0; byte < 256; ++byte) {
+      toFree_[byte] = static_cast<std::uint8_t>(std::lround((byte - encoding.outSolid) * 255.0 / range));
+      fromFree_[byte] = static_cast<std::uint8_t>(std::lround(byte * range / 255.0 + encoding.outSolid));
+    }
+  }
+
+  int Convert(const LinkPixels& pixels) const override {
+    constexpr std::size_t kChunk = 1024;
+    Planes printed(pixels.out.size(), kChunk), next(pixels.out.size(), kChunk);
+    const Planes within(kMostInksOfTable, kChunk);
+    std::vector<std::uint8_t> hidden(kChunk);
+    for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+      const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
+      if (const int result = ConvertChunk(chunk.Get(), printed, next, within, hidden.data()); result != 0)
+        return result;
+    }
+    return 0;
+  }
+
+ private:
+  struct Planes {
+    Planes(std::size_t inks, std::size_t count) : bytes(inks * count) {
+      for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * count]);
+    }
+    std::vector<std::uint8_t> bytes;
+    std::vector<std::uint8_t*> planes;
+  };
+
+  // The result is written last, since it may lie where the source was.
+  int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
+                   std::uint8_t* hidden) const {
+    std::vector<const std::uint8_t*> in;
+    for (const Part& part : parts_) {
+      in.clear();
+      for (const int ink : part.inks) in.push_back(chunk.in[ink]);
+      const bool isFirst = &part == &parts_.front();
+      const int result = part.converter->Convert({.in = in,
+                                                  .inStep = chunk.inStep,
+                                                  .out = isFirst ? printed.planes : next.planes,
+                                                  .outStep = 1,
+                                                  .count = chunk.count});
+      if (result != 0) return result;
+      if (isFirst) continue;
+      if (part.hiding) {
+        // It knows no bytes beyond no ink and solid.
+        for (std::size_t ink = 0; ink < in.size(); ++ink)
+          for (std::size_t i = 0; i < chunk.count; ++i)
+            within.planes[ink][i] = static_cast<std::uint8_t>(
+                std::clamp<int>(in[ink][static_cast<std::ptrdiff_t>(i) * chunk.inStep], lowest_, highest_));
+        part.hiding->Convert(within.planes.data(), 1, &hidden, 1, chunk.count);
+      }
+      for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
+        BlendMul(next.planes[ink], 1, printed.planes[ink], 1, part.hiding ? hidden : nullptr, chunk.count,
+                 toFree_, fromFree_);
+    }
+    if (mostInk_ > 0) ReduceInks(printed.planes, chunk.count);
+    for (std::size_t ink = 0; ink < chunk.out.size(); ++ink) {
+      std::uint8_t* out = chunk.out[ink];
+      if (!out) continue;
+      for (std::size_t i = 0; i < chunk.count; ++i, out += chunk.outStep) *out = printed.planes[ink][i];
+    }
+    return 0;
+  }
+
+  // Each group keeps to the limit of the link by itself; over each other they exceed it.
+  void ReduceInks(const std::vector<std::uint8_t*>& planes, std::size_t count) const {
+    std::vector<int> inks(planes.size());
+    for (std::size_t i = 0; i < count; ++i) {
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = 255 - toFree_[planes[ink][i]];
+      if (!reduction_.Apply(inks, mostInk_)) continue;
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink][i] = fromFree_[255 - inks[ink]];
+    }
+  }
+
+  const std::vector<Part> parts_;
+  const InkReduction reduction_;
+  const int mostInk_;     // on a spot, 255 for one solid; 0 for any amount
+  int lowest_, highest_;  // of no ink and solid in the source
+  // How much of the paper an ink leaves free, and back.
+  std::uint8_t toFree_[256], fromFree_[256];
+};
+
+// ---- groups ----
+
+// Runs of inks in the order in which they are printed, since later ones may hide earlier ones. Black stays
+// with the process inks beside it, which make their black together.
+std::vector<std::vector<int>> SplitInks(TProc& source, int most) {
+  using TQor::InkSetInk;
+  const auto kinds = GetInkSetInks(*source.GetLibrary()->GetInkDatabase(), source.GetInkInfo(), true);
+  const int inks = source.GetNrInks();
+  const auto isProcessInk = [&](int ink) {
+    return ink == source.GetKInk() || kinds[ink] == InkSetInk::Cyan || kinds[ink] == InkSetInk::Magenta ||
+           kinds[ink] == InkSetInk::Yellow;
+  };
+  int firstOfBlack = source.GetKInk(), endOfBlack = firstOfBlack + 1;
+  while (firstOfBlack > 0 && isProcessInk(firstOfBlack - 1)) --firstOfBlack;
+  while (endOfBlack < inks && isProcessInk(endOfBlack)) ++endOfBlack;
+
+  std::vector<std::vector<int>> groups(1);
+  for (int ink = 0; ink < inks; ++ink) {
+    const int together = ink == firstOfBlack ? std::min(endOfBlack - firstOfBlack, most) : 1;
+    if (std::ssize(groups.back()) + together > most) groups.emplace_back();
+    groups.back().push_back(ink);
+  }
+  return groups;
+}
+
+std::shared_ptr<TProc> MakeProcOfGroup(const TProcLinkPar& par, const std::vector<int>& group) {
+  const auto inks = par.source->GetInks();
+  const auto black = std::ranges::find(group, par.source->GetKInk());
+  TProcFac::Inks wanted{.inks = {},
+                        .kInk = black == group.end() ? -1 : static_cast<int>(black - group.begin()),
+                        .name = par.source->GetProposedName(),
+                        .illuminant = par.illuminant,
+                        .overprintModel = par.source->GetOverprintModel()};
+  // The others print on what the first ones have printed.
+  if (group.front() == 0) wanted.background = par.source->GetWFC();
+  for (const int ink : group) wanted.inks.push_back(inks.empty() ? nullptr : inks[ink]);
+  return par.GetLibrary()->GetProcFac()->MakeProc(wanted);
+}
+
+// The settings of the whole link for the inks of one group.
+TProcLinkPar MakeParOfGroup(const TProcLinkPar& par, std::shared_ptr<TProc> source, bool isFirst) {
+  const bool hasBlack = source->GetKInk() >= 0;
+  const bool hasFurtherInks = par.destination->IsMCProc() && par.cmykPolicy == TQor::CmykPolicy::Off &&
+                              !InkMaskSelectsFirstFourOnly(par.destination->GetNrInks(), par.inkMask);
+  TProcLinkPar ofGroup = par;
+  ofGroup.source = std::move(source);
+  // The paper is printed once.
+  if (!isFirst) ofGroup.intent = TQor::RenderingIntent::Relative;
+  if (!hasBlack) {
+    ofGroup.blackMap = hasFurtherInks ? TQor::BlackGeneration::Maximum : TQor::BlackGeneration::Separation;
+    ofGroup.blackPointCompensation = false;
+  }
+  return ofGroup;
+}
+
+}  // namespace
+
+bool TProcLinkDirty::IsNeededFor(const TProcLinkPar& par) {
+  TProc& source = *par.source;
+  const int inks = source.GetNrInks();
+  if (par.unified || inks <= GetMostInks(*par.GetLibrary()) || EqualsCi(source.GetType(), "spec") ||
+      source.IsUnifiedProc() || par.destination->IsPseudoProc())
+    return false;
+  return inks > kMostInksOfTable || !(source.IsICCProc() || source.IsMCProc());
+}
+
+std::shared_ptr<TProcLink> TProcLinkDirty::Make(TProcLinkPar par) {
+  const std::shared_ptr<TProcLinkDirty> link(new TProcLinkDirty(std::move(par)));
+  const auto loading = link->GetLibrary()->LockLoading();
+  return link->MakeGroups() ? link : nullptr;
+}
+
+bool TProcLinkDirty::MakeGroups() {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const std::tuple settings(par.source, par.destination, par.intent);
+  if (settings == madeFor_) return true;
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (!links) {
+    error_mess_fl("TProcLinkDirty::AddAllUserProcs : Unable to get procfac pointer");
+    return false;
+  }
+  std::vector<Group> groups;
+  for (auto& inks : SplitInks(*par.source, GetMostInks(*GetLibrary()))) {
+    const auto proc = MakeProcOfGroup(par, inks);
+    auto link =
+        proc ? links->MakeProcLink(MakeParOfGroup(par, proc, groups.empty()), TProcLinkFac::Existing::reuse)
+             : nullptr;
+    if (!link) {
+      error_mess_fl("TProcLinkDirty::AddAllUserProcs : Unable to convert a part of the inks alone");
+      return false;
+    }
+    groups.push_back(
+        {std::move(inks), std::move(link), proc->MakeFNgb({par.encoding.inNoInk, par.encoding.inSolid}, {})});
+  }
+  groups_ = std::move(groups);
+  madeFor_ = settings;
+  return true;
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(std::size_t pixels) {
+  const auto loading = GetLibrary()->LockLoading();
+  if (!MakeGroups()) return nullptr;
+  std::vector<GroupConverter::Part> parts;
+  for (const Group& group : groups_) {
+    // The host has asked to hear of this link.
+    if (const auto& progress = GetProgress())
+      group.link->SetProgressCallback(
+          [this, &progress](TProcLink*, int total, int done) { return progress(this, total, done); });
+    auto converter = group.link->GetConverter(pixels);
+    if (GetProgress()) group.link->SetProgressCallback({});
+    if (!converter) return nullptr;
+    parts.push_back({group.inks, group.hiding, std::move(converter)});
+  }
+  return std::make_shared<GroupConverter>(std::move(parts), GetProcLinkPar());
+}
+
+std::vector<std::shared_ptr<TProcLink>> TProcLinkDirty::GetSubLinks() {
+  const auto loading = GetLibrary()->LockLoading();
+  std::vector<std::shared_ptr<TProcLink>> links;
+  std::ranges::transform(groups_, std::back_inserter(links), &Group::link);
+  return links;
+}
+
+std::vector<std::shared_ptr<const TFNgb>> TProcLinkDirty::GetUserProcs() {
+  const auto loading = GetLibrary()->LockLoading();
+  std::vector<std::shared_ptr<const TFNgb>> hiding;
+  std::ranges::transform(groups_, std::back_inserter(hiding), &Group::hiding);
+  return hiding;
+}
+
+int TProcLinkDirty::GetTableResolution() const {
+  const auto loading = GetLibrary()->LockLoading();
+  return groups_.front().link->GetTableResolution();
+}

@@ -1,0 +1,163 @@
+#include <algorithm>
+#include <istream>
+#include <ostream>
+
+#include "devicelink/table/tproc_link_mc.h"
+#include "platform/streams/field_stream.h"
+
+// The tables of links with many inks, as files and streams hold them: a block of fields.
+
+namespace {
+
+constexpr std::string_view kEndMarker = "@ENDMCDLFIELD";
+constexpr int kNewestVersion = 5;
+constexpr int kMostGroups = 64;
+constexpr int kLab = 3;
+
+// With a single table, with groups, with private tags, and of the first four inks alone.
+int VersionOf(const TProcLinkPar& par, const ManyInkTables& tables, bool hasTags) {
+  if (par.cmykPolicy == TQor::CmykPolicy::Always && par.destination->IsMCProc()) return kNewestVersion;
+  if (hasTags) return 4;
+  return tables.groups.empty() ? 2 : 3;
+}
+
+std::string_view BytesOf(const md_tetrab& table) {
+  const std::size_t size = md_tetrab_get_nrpoints(table) * table.outputs;
+  return {reinterpret_cast<const char*>(table.vertices.data()), size};
+}
+
+bool ReadTable(std::istream& in, int inputs, int outputs, int points, std::vector<md_tetrab>& tables) {
+  const auto table = md_tetrab_new(inputs, outputs, points);
+  std::string bytes;
+  if (!table || !ReadBytes(in, BytesOf(*table).size(), bytes)) return false;
+  std::ranges::copy(bytes, md_tetrab_dataptr(*table).begin());
+  tables.push_back(std::move(*table));
+  return true;
+}
+
+// Whether each group has its table, all with the same points. Fewer than four inks have no groups.
+bool Fit(const std::vector<std::vector<int>>& groups, const std::vector<md_tetrab>& tables) {
+  return std::ranges::equal(groups, tables, [&](const auto& group, const md_tetrab& table) {
+    return group.size() >= 4 && table.inputs == CountInputs(group) && table.points == tables[0].points;
+  });
+}
+
+class Writer {
+ public:
+  explicit Writer(std::ostream& out) : out_(out) {}
+
+  template <class Write>
+  void Field(std::string_view key, const Write& write) {
+    out_ << key << ' ';
+    write(out_);
+    out_ << ' ' << kEndMarker << ' ';
+  }
+  void Number(std::string_view key, int value) {
+    Field(key, [value](std::ostream& out) { WriteInt(out, value); });
+  }
+
+ private:
+  std::ostream& out_;
+};
+
+}  // namespace
+
+bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) {
+  const auto& made = dynamic_cast<const ManyInkConverter&>(converter);
+  if (made.HasFirstFour()) return false;
+  const ManyInkTables& tables = made.GetTables();
+  Writer writer(out);
+  out << OpenBracket;
+  writer.Number("version", VersionOf(GetProcLinkPar(), tables, !privateTags_.empty()));
+  writer.Field("name", [&](std::ostream& to) {
+    WriteString(to, purpose == StreamFor::Hash ? std::string_view() : std::string_view(GetName()));
+  });
+  if (tables.groups.empty()) {
+    writer.Number("resolution", tables.all.front().points);
+    writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
+  } else {
+    writer.Number("highresolution", tables.groups.front().table.points);
+    writer.Number("lowresolution", tables.all.front().points);
+    writer.Field("inkmaps", [&](std::ostream& to) {
+      WriteInt(to, static_cast<int>(tables.groups.size()));
+      for (const auto& group : tables.groups)
+        for (const int input : group.inputs) WriteInt(to, input);
+    });
+    writer.Field("lowrestables", [&](std::ostream& to) {
+      for (const auto& group : tables.groups) to << BytesOf(group.table);
+    });
+    if (tables.all.size() > 1) {
+      writer.Number("labresolution", tables.all.back().points);
+      writer.Field("labtable", [&](std::ostream& to) { to << BytesOf(tables.all.back()); });
+    }
+    writer.Field("highrestable", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
+  }
+  for (const auto& tag : privateTags_)
+    writer.Field("privatetag", [&](std::ostream& to) {
+      WriteString(to, tag.first);
+      WriteString(to, tag.second);
+    });
+  out << CloseBracket;
+  return out.good();
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const int inks = par.source->GetNrInks(), outputs = par.destination->GetNrInks();
+  int version = 0, points = 0, pointsOfLab = 0, pointsOfGroups = 0;
+  std::vector<std::vector<int>> groups;
+  std::vector<md_tetrab> all, ofGroups;  // the last one over all comes first
+  std::vector<std::pair<std::string, std::string>> tags;
+
+  const auto readGroups = [&] {
+    int count = 0;
+    if (!ReadCount(in, kMostGroups, count)) return false;
+    groups.assign(count, std::vector<int>(inks));
+    for (auto& group : groups) {
+      for (int& input : group)
+        if (!ReadInt(in, input) || input < kHeldAtNoInk || input >= inks) return false;
+      // Each input belongs to one ink.
+      for (int input = 0, count = CountInputs(group); input < count; ++input)
+        if (std::ranges::count(group, input) != 1) return false;
+    }
+    return true;
+  };
+  const auto readField = [&](const std::string& key) {
+    if (key == "version") return ReadInt(in, version) && version <= kNewestVersion;
+    if (key == "resolution" || key == "lowresolution") return ReadCount(in, 256, points);
+    if (key == "highresolution") return ReadCount(in, 256, pointsOfGroups);
+    if (key == "inkmaps") return readGroups();
+    if (key == "labresolution") return ReadCount(in, 256, pointsOfLab);
+    if (key == "labtable") return ReadTable(in, kLab, outputs, pointsOfLab, all);
+    if (key == "table" || key == "highrestable")
+      return ReadTable(in, inks, all.empty() ? outputs : kLab, points, all);
+    if (key == "lowrestables")
+      return std::ranges::all_of(groups, [&](const auto& group) {
+        return ReadTable(in, CountInputs(group), outputs, pointsOfGroups, ofGroups);
+      });
+    auto& [name, value] = tags.emplace_back();
+    return ReadString(in, name) && ReadString(in, value);
+  };
+  constexpr std::string_view kKeys[]{"version",       "resolution",    "table",        "highresolution",
+                                     "lowresolution", "inkmaps",       "lowrestables", "highrestable",
+                                     "privatetag",    "labresolution", "labtable"};
+  if (!OpenBracketOn(in)) return nullptr;
+  in >> OpenBracket;
+  const BlockEnd end = ReadFields(in, kEndMarker, [&](const std::string& key) {
+    if (std::ranges::count(kKeys, key) == 0) return FieldAnswer::unknown;
+    return readField(key) ? FieldAnswer::read : FieldAnswer::stop;
+  });
+  // Over all inks there is one table, or those to Lab and from it, which only groups go with.
+  const bool isWhole = !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
+                       (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
+  if (end != BlockEnd::closed || !isWhole) return nullptr;
+
+  std::ranges::reverse(all);
+  ManyInkTables tables{std::move(all)};
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
+  // Those that came after the file was written stay.
+  for (auto& tag : tags)
+    if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
+  return std::make_shared<ManyInkConverter>(std::move(tables), par);
+}

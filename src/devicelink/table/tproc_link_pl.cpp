@@ -1,0 +1,141 @@
+#include "devicelink/table/tproc_link_pl.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <iostream>
+#include <iterator>
+#include <numeric>
+
+#include "devicelink/limits/color_cleaner.h"
+#include "devicelink/table/table_resolution.h"
+#include "platform/text/words.h"
+
+namespace {
+
+// Whether black neither depends on the other inks nor changes them. The table has three points on each input.
+bool IsBlackApart(const md_tetrab& table, int sourceBlack, int black) {
+  constexpr int kRounding = 1;
+  md_tetrab copy = table;
+  std::vector<std::int32_t> index(table.inputs);
+  do {
+    const std::uint8_t* const printed = md_tetrab_vertex_get(copy, index.data());
+    std::vector<std::int32_t> others = index, alone(table.inputs);
+    others[sourceBlack] = 0;
+    alone[sourceBlack] = index[sourceBlack];
+    for (int ink = 0; ink < table.outputs; ++ink) {
+      const auto& like = ink == black ? alone : others;
+      if (std::abs(printed[ink] - md_tetrab_vertex_get(copy, like.data())[ink]) > kRounding) return false;
+    }
+  } while (md_tetrab_scan_vertex(copy, index.data()));
+  return true;
+}
+
+std::vector<ByteCurve> ToCurves(std::span<const double> values) {
+  std::vector<ByteCurve> curves(values.size() / 256);
+  for (std::size_t i = 0; i < curves.size() * 256; ++i)
+    curves[i / 256][255 - i % 256] =
+        static_cast<std::uint8_t>(std::clamp(std::round(255 * (1 - values[i])), 0.0, 255.0));
+  return curves;
+}
+
+}  // namespace
+
+std::shared_ptr<TProcLink> TProcLinkPl::MakeUserDefined(TProcLinkPar par, const LinkSample& sample,
+                                                        const HostCurves& curves) {
+  par.isUserDefined = true;
+  const auto link = std::make_shared<TProcLinkPl>(std::move(par));
+  auto content = link->MakeContent(TableColours(sample));
+  if (!content) return nullptr;
+  auto source = ToCurves(curves.source);
+  // Black past the table has a curve already.
+  for (std::size_t ink = 0; ink < std::min(source.size(), content->sourceCurves.size()); ++ink)
+    source[ink] = Join(source[ink], content->sourceCurves[ink]);
+  if (!source.empty()) content->sourceCurves = std::move(source);
+  content->destinationCurves = ToCurves(curves.destination);
+  link->SetTables(std::make_shared<LinkTable>(std::move(*content), link->GetProcLinkPar().encoding));
+  return link;
+}
+
+int TProcLinkPl::GetTableResolution() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return GetTablePoints(par, par.source->GetNrInks() - MayPassBlack());
+}
+
+bool TProcLinkPl::MayPassBlack() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return par.blackMap == TQor::BlackGeneration::Black && par.source->GetKInk() >= 0 &&
+         par.destination->GetKInk() >= 0 && par.source->GetNrInks() == 4;
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
+  const auto pipeline = GetPipeline();
+  if (!pipeline) return nullptr;
+  const auto content = MakeContent(TableColours(pipeline));
+  if (!content) return nullptr;
+  return std::make_shared<LinkTable>(std::move(*content), GetProcLinkPar().encoding);
+}
+
+std::unique_ptr<md_tetrab> TProcLinkPl::Sample(const TableLayout& layout, const TableColours& colours,
+                                               const Progress& ask) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  TableProgress progress(*this, ask, CountVertices(layout, par.source->GetNrInks()));
+  return SampleTable(*par.source, *par.destination, layout, colours, progress);
+}
+
+std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours& colours) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const int inks = par.source->GetNrInks();
+  if (MayPassBlack()) {
+    const auto coarse = Sample({.points = 3}, colours, {});
+    if (!coarse) return nullptr;
+    if (IsBlackApart(*coarse, par.source->GetKInk(), par.destination->GetKInk()))
+      return MakeContentWithBlackApart(colours);
+  }
+  const TableLayout layout{.points = GetTablePoints(par, inks), .scale = GetInputScale(par)};
+  auto table = Sample(layout, colours, GetProgress());
+  if (!table) return nullptr;
+  CleanColors(*table, layout, par);
+  return std::make_unique<LinkTable::Content>(
+      LinkTable::Content{std::move(*table), MakeInputCurves(*par.source, layout.scale)});
+}
+
+std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const TableColours& colours) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const int inks = par.source->GetNrInks(), sourceBlack = par.source->GetKInk();
+  const int black = par.destination->GetKInk();
+  TableLayout ofOthers{.points = GetTablePoints(par, inks - 1)};
+  for (int ink = 0; ink < inks; ++ink)
+    ofOthers.inputs.push_back(ink == sourceBlack ? kHeldAtNoInk : ink - (ink > sourceBlack));
+  TableLayout ofBlack{.points = 256, .inputs = std::vector(inks, kHeldAtNoInk)};
+  ofBlack.inputs[sourceBlack] = 0;
+  auto others = Sample(ofOthers, colours, GetProgress());
+  const auto ramp = others ? Sample(ofBlack, colours, {}) : nullptr;
+  if (!ramp) return nullptr;
+  CleanColors(*others, ofOthers, par);
+
+  ByteCurve same;
+  std::iota(same.begin(), same.end(), 0);
+  std::vector<ByteCurve> curves(inks, same);
+  for (int byte = 0; byte < 256; ++byte)
+    curves[sourceBlack][byte] = ramp->vertices[byte * ramp->outputs + black];
+  return std::make_unique<LinkTable::Content>(
+      LinkTable::Content{std::move(*others), std::move(curves), {}, sourceBlack, black});
+}
+
+bool TProcLinkPl::WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) {
+  const auto& content = dynamic_cast<const LinkTable&>(tables).GetContent();
+  const TProcLinkPar& par = GetProcLinkPar();
+  WriteLinkTable(out, content,
+                 purpose == StreamFor::Hash
+                     ? LinkTableNames()
+                     : LinkTableNames{par.name, time_get_date(), par.source.get(), par.destination.get()});
+  return out.good();
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkPl::ReadTables(std::istream& in) {
+  const std::string file(std::istreambuf_iterator<char>(in), {});
+  const TProcLinkPar& par = GetProcLinkPar();
+  auto content = ReadLinkTable(file, par.source->GetNrInks(), par.destination->GetNrInks());
+  return content ? std::make_shared<LinkTable>(std::move(*content), par.encoding) : nullptr;
+}

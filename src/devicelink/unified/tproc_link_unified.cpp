@@ -1,0 +1,116 @@
+#include "devicelink/unified/tproc_link_unified.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "devicelink/unified/unified_colours.h"
+#include "devicelink/unified/unified_tables.h"
+#include "ink/tprocunified.h"
+#include "platform/numeric/lab_to_proc_table.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+
+namespace {
+
+TProcLinkPar WithTables(TProcLinkPar par) {
+  // The exact way of single colours knows nothing of these.
+  if (!par.solids.empty() || !par.cleanColors.IsEmpty()) par.ucpl = 1;
+  return par;
+}
+
+TProcLinkPar WithFunction(TProcLinkPar par) {
+  par.isUserDefined = par.unified = true;
+  par.unifiedMode = TQor::UnifiedMode::DeviceValues;
+  // What the processes would make of a colour or its solids is not asked for.
+  par.ucpl = 1;
+  par.solids.clear();
+  return par;
+}
+
+}  // namespace
+
+TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std::move(par))) {}
+
+TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
+    : TProcLink(WithFunction(std::move(par))), function_(std::move(function)) {}
+
+UnifiedGrid TProcLinkUnified::MakeGrid() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return UnifiedGrid::Make(*par.source, par.isUserDefined ? UnifiedGrid::Ahead::allInks
+                                                          : UnifiedGrid::Ahead::inksThatPrintTogether);
+}
+
+std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
+                                                            std::shared_ptr<const LabToProcTable> labToProc) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  if (par.source->GetNrInks() > GetMaxInks()) {
+    error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
+    return nullptr;
+  }
+  std::optional<PointColours> colours;
+  if (par.isUserDefined) {
+    // Without the function all points come from the file.
+    const auto fail = [](auto&&...) { return -1; };
+    colours = MakeInkPoints(function_ ? function_ : fail, par);
+  } else if (HasLab()) {
+    colours = MakeLabPoints(par);
+    if (!labToProc) labToProc = TakeLabToProcTable();
+    if (!labToProc) labToProc = MakeLabToProcTable(par, GetProgress());
+    if (!labToProc) colours.reset();
+  } else if (auto pipeline = GetPipeline()) {
+    colours = MakeInkPoints(std::move(pipeline), par);
+  }
+  if (!colours) {
+    error_mess_fl("TProcLinkUnified::MakeAcceleration : Filling the Lab to Profile table failed");
+    return nullptr;
+  }
+  return std::make_shared<UnifiedTables>(
+      std::move(grid), std::move(*colours),
+      UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
+                              std::move(labToProc)});
+}
+
+std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto* const source = dynamic_cast<const TProcUnified*>(par.source.get());
+  const auto base = std::dynamic_pointer_cast<TProcLinkUnified>(par.baseLink.lock());
+  if (!source || !base || !base->HasLab()) return nullptr;
+  TProcLinkPar like = base->GetProcLinkPar();
+  const auto process = std::exchange(like.source, par.source);
+  // These make other things than that table.
+  like.encoding = par.encoding;
+  like.cleanColors = par.cleanColors;
+  like.solids = par.solids;
+  if (!EqualsCi(process->GetName(), source->GetProcOfInks()->GetName()) || !like.DoesTheSameAs(par))
+    return nullptr;
+  // In these cases the table depends on the source, too: on its paper or its darkest colour.
+  if (!IsAppearanceMatch(par.intent) || par.UsesBlackPointCompensation()) return nullptr;
+  const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter(SIZE_MAX));
+  return tables ? tables->GetLabToProc() : nullptr;
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
+  auto tables = MakeTables(MakeGrid(), nullptr);
+  if (!tables) return nullptr;
+  // A function of the host is asked when a colour needs it.
+  const auto advance = [this](std::size_t done, std::size_t all) {
+    constexpr int kTotal = 100;
+    return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
+  };
+  return (function_ || tables->CalculateAhead(advance)) && AddCorrections(*tables) ? tables : nullptr;
+}
+
+int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {
+  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter(SIZE_MAX));
+  const auto spaces = UnifiedLab::Make(GetProcLinkPar(), background);
+  if (!converter || !converter->GetLabToProc() || !spaces) return -1;
+  std::array<double, 3> colour{lab[0], lab[1], lab[2]};
+  spaces->FromIntent(colour);
+  const std::array<float, 3> asked{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
+                                   static_cast<float>(colour[2])};
+  std::vector<float> inks(device.size());
+  converter->GetLabToProc()->Interpolate(asked.data(), inks.data(), 1);
+  std::ranges::transform(inks, device.begin(), [](float ink) { return ink < 0.01 ? 1.0 : 1 - ink / 255.0; });
+  return 0;
+}

@@ -1,0 +1,104 @@
+#include "devicelink/unified/udl_corrections.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+namespace {
+
+constexpr int kMostInks = 15;
+constexpr double kSolid = 255;
+
+// Calls apply(inks, outputs) for each pixel.
+template <class Apply>
+void ForPixels(const UnifiedPixels& colours, int sourceInks, const Apply& apply) {
+  const std::size_t outputs = colours.outputs.size() / std::max<std::size_t>(colours.pixels.size(), 1);
+  std::uint8_t inks[kMostInks];
+  for (std::size_t i = 0; i < colours.pixels.size(); ++i) {
+    for (int ink = 0; ink < sourceInks; ++ink) inks[ink] = colours.planes[ink][colours.pixels[i]];
+    apply(inks, colours.outputs.subspan(i * outputs, outputs));
+  }
+}
+
+// How much of other inks there may be beside one until it counts as mixed: a part of that ink, but not more
+// than 25.
+double MostBeside(int ink) { return std::min(0.8 * ink, 25.0); }
+
+}  // namespace
+
+// ---- clean colours ----
+
+UDLCleanChannels::UDLCleanChannels(int sourceInks, std::vector<Primary> primaries,
+                                   std::vector<Secondary> secondaries)
+    : sourceInks_(sourceInks), primaries_(std::move(primaries)), secondaries_(std::move(secondaries)) {}
+
+bool UDLCleanChannels::IsPrimary(int source) const {
+  return std::ranges::find(primaries_, source, &Primary::source) != primaries_.end();
+}
+
+void UDLCleanChannels::Apply(const std::uint8_t* inks, std::span<float> outputs) const {
+  const int all = std::accumulate(inks, inks + sourceInks_, 0);
+  for (const auto& [source, output, curve] : primaries_) {
+    const double most = MostBeside(inks[source]), others = all - inks[source];
+    if (others >= most) continue;
+    const double pure = (1 - others / most) * (1 - others / most);
+    for (std::size_t j = 0; j < outputs.size(); ++j) {
+      const double clean = static_cast<int>(j) == output ? curve[inks[source]] : 0;
+      outputs[j] = static_cast<float>(std::lerp(outputs[j], clean, pure));
+    }
+  }
+  for (const auto& [sources, printed] : secondaries_) {
+    const auto [less, more] =
+        std::minmax(sources[0], sources[1], [&](int a, int b) { return inks[a] < inks[b]; });
+    const double most = MostBeside(inks[less]), others = all - inks[less] - inks[more];
+    if (others >= most) continue;
+    double pure = (1 - others / most) * (1 - others / most);
+    // Beside a single ink that is not printed clean, the pair must not begin at once.
+    if (!IsPrimary(more)) pure *= std::min(1.0, 5.0 * inks[less] / inks[more]);
+    for (std::size_t j = 0; j < outputs.size(); ++j)
+      if (!std::ranges::count(printed, static_cast<int>(j))) outputs[j] *= static_cast<float>(1 - pure);
+  }
+}
+
+void UDLCleanChannels::Apply(const UnifiedPixels& colours) const {
+  if (primaries_.empty() && secondaries_.empty()) return;
+  ForPixels(colours, sourceInks_, [this](const std::uint8_t* inks, auto outputs) { Apply(inks, outputs); });
+}
+
+// ---- solids ----
+
+UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities)
+    : sourceInks_(sourceInks), opacities_(std::move(opacities)) {
+  // From a difference of ten on, colours are bent within a tenth of the solid.
+  constexpr double kLargeDifference = 10, kLargestRadius = 0.1 * kSolid;
+  for (Solid& solid : solids) {
+    double difference = 0;
+    for (const float value : solid.difference) difference += std::abs(value);
+    if (difference < 0.001) continue;
+    bends_.push_back({std::move(solid), std::min(difference / kLargeDifference, 1.0) * kLargestRadius});
+  }
+}
+
+void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
+  if (bends_.empty()) return;
+  ForPixels(colours, sourceInks_, [this](const std::uint8_t* inks, std::span<float> outputs) {
+    double seen[kMostInks];
+    std::copy_n(inks, sourceInks_, seen);
+    for (const auto& [hiding, opacity] : opacities_)
+      for (int ink = 0; ink < hiding; ++ink) seen[ink] *= 1 - inks[hiding] / kSolid * opacity;
+
+    for (const auto& [solid, radius] : bends_) {
+      if (seen[solid.source] <= kSolid - radius) continue;
+      double square = 0;
+      for (int ink = 0; ink < sourceInks_; ++ink) {
+        const double away = ink == solid.source ? kSolid - seen[ink] : seen[ink];
+        square += away * away;
+      }
+      const double share = 1 - std::sqrt(square) / radius;
+      if (share <= 0) continue;
+      for (std::size_t j = 0; j < outputs.size(); ++j)
+        outputs[j] = static_cast<float>(std::clamp(outputs[j] + share * solid.difference[j], 0.0, kSolid));
+    }
+  });
+}

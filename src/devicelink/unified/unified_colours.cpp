@@ -1,0 +1,235 @@
+#include "devicelink/unified/unified_colours.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "colourdb/tcolorrep.h"
+#include "devicelink/black/tblackpointcompensation.h"
+#include "devicelink/unified/unified_separator.h"
+#include "ink/tbackground.h"
+#include "library/tconfig.h"
+#include "library/tlibrary.h"
+#include "platform/colour/labspace.h"
+#include "platform/numeric/lab_to_proc_table.h"
+#include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
+#include "process/tproc_pseudo.h"
+
+using TQor::RenderingIntent;
+
+// ---- whites ----
+
+std::optional<UnifiedLab> UnifiedLab::Make(const TProcLinkPar& par, const TWFC* background) {
+  if (!background) background = par.source->GetWFC().get();
+  White paper, light;
+  par.GetLibrary()->GetWhiteXYZ(par.illuminant, &par.observer, light);
+  if (background) {
+    const auto xyz = cdb_color_get_xyz(background->background->GetColour(), par.illuminant, &par.observer,
+                                       RenderingIntent::Absolute);
+    if (!xyz) return std::nullopt;
+    paper = *xyz;
+  } else if (par.source->GetWhiteXYZ(par.illuminant, &par.observer, paper) != 0) {
+    return std::nullopt;
+  }
+  if (TLabSpace(paper).GetError() != 0) return std::nullopt;
+  return UnifiedLab(paper, light, !IsAppearanceMatch(par.intent));
+}
+
+void UnifiedLab::FromXYZ(std::span<double> colours) const { TLabSpace(paper_).XYZToLab(colours, colours); }
+
+void UnifiedLab::FromIntent(std::span<double> labs) const {
+  if (isAbsolute_) TLabSpace::LabToLab(light_, paper_, labs, labs);
+}
+
+void UnifiedLab::ToIntent(std::span<double> labs) const {
+  if (isAbsolute_) TLabSpace::LabToLab(paper_, light_, labs, labs);
+}
+
+// ---- points ----
+
+namespace {
+
+constexpr double kSolid = 255, kMostLight = 128, kMostChroma = 128;
+
+// The settings outlive the options that point into them.
+using SharedPar = std::shared_ptr<const TProcLinkPar>;
+
+PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::size_t inks) {
+  return [=, sample = std::move(sample), printed = std::vector<double>(inks)](
+             std::span<const double> device, std::span<float> values) mutable {
+    double quality = 0;
+    for (std::size_t i = 0; i < values.size() / inks; ++i) {
+      if (sample(device.subspan(i * sourceInks, sourceInks), printed, &quality) != 0) return false;
+      std::ranges::transform(printed, &values[i * inks], [](double value) {
+        return static_cast<float>(kSolid - kSolid * std::clamp(value, 0.0, 1.0));
+      });
+    }
+    return true;
+  };
+}
+
+}  // namespace
+
+std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
+  const auto lab = UnifiedLab::Make(par);
+  if (!lab || par.source->PrepareToXYZ(par.ToXYZ(par.intent)) != 0) return std::nullopt;
+  const SharedPar settings = std::make_shared<TProcLinkPar>(par);
+  const auto makeSample = [=] {
+    return [=, colours = std::vector<double>()](std::span<const double> device,
+                                                std::span<float> values) mutable {
+      colours.resize(values.size());
+      if (settings->source->DoToXYZArray(device, colours, settings->ToXYZ(settings->intent)) != 0)
+        return false;
+      lab->FromXYZ(colours);
+      for (std::size_t i = 0; i < values.size(); ++i)
+        values[i] = static_cast<float>(
+            std::clamp(colours[i], i % 3 == 0 ? 0 : -kMostChroma, i % 3 == 0 ? kMostLight : kMostChroma));
+      return true;
+    };
+  };
+  return PointColours{
+      .valuesPerPoint = 3, .makeSample = makeSample, .isParallel = par.source->SupportsParallelConversion()};
+}
+
+PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par) {
+  const std::size_t sourceInks = par.source->GetNrInks(), inks = par.destination->GetNrInks();
+  const bool isParallel = pipeline->IsParallel();
+  return {.valuesPerPoint = inks,
+          .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); },
+          .isParallel = isParallel};
+}
+
+PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
+  const std::size_t sourceInks = par.source->GetNrInks(), inks = par.destination->GetNrInks();
+  return {
+      .valuesPerPoint = inks,
+      .makeSample = [=, function = std::move(function)] { return SampleInks(function, sourceInks, inks); },
+      .isParallel = false};
+}
+
+// ---- Lab to inks ----
+
+namespace {
+
+// Lab of the intent to device values, any number of colours on all cores.
+using FindInks = std::function<int(std::span<const double> labs, std::span<double> device)>;
+
+bool PrintsFourInks(const TProcLinkPar& par) { return par.cmykPolicy == TQor::CmykPolicy::Always; }
+
+// Whether one of the first four inks may not be used, other than black on a press of three.
+bool LacksProcessInk(const TProcLinkPar& par) {
+  const auto known = std::min<std::ptrdiff_t>(std::ssize(par.inkMask), 4);
+  return std::count(par.inkMask.begin(), par.inkMask.begin() + known, false) > 0 &&
+         !par.destination->IsCMYMask(par.inkMask);
+}
+
+// What fills the table. Labs are those of the intent.
+struct Destination {
+  FindInks findInks;
+  std::vector<std::array<double, 3>> labs;  // where it can print
+};
+
+int GetSetting(const TLibrary& library, const char* key, int otherwise) {
+  const auto config = library.GetConfig();  // empty after the unloading
+  return config ? config->GetInt("B2A", key, otherwise) : otherwise;
+}
+
+std::optional<Destination> AskSeparator(const TProcLinkPar& par) {
+  using Separator = TProcLinkUnifiedSeparator;
+  const int mode = GetSetting(*par.GetLibrary(), "b2aconversionmode", 0);
+  const std::shared_ptr<const Separator> separator =
+      Separator::Make(par, mode == 0 ? Separator::Mode::Grid : Separator::Mode::Shells);
+  if (!separator) return std::nullopt;
+  return Destination{[=](std::span<const double> labs, std::span<double> device) {
+                       return separator->FromLab(labs, device);
+                     },
+                     separator->GetLabs()};
+}
+
+// The same way that colours of any other process take, from Lab on.
+std::optional<Destination> AskProfile(const TProcLinkPar& par) {
+  const auto& library = par.GetLibrary();
+  TProcLinkPar fromLab = par;
+  fromLab.source = std::make_shared<TProcLabDXX>(library);
+  const auto pipeline = LinkPipeline::Make(
+      fromLab, PrintsFourInks(par) ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  if (!pipeline) return std::nullopt;
+  // The black point of Lab is 0, and brought to that of the destination in there.
+  std::optional<TBlackPointCompensation> compensation;
+  if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
+    const auto darkest = FindDarkestOfSource(par);
+    if (!darkest) return std::nullopt;
+    compensation.emplace(*darkest, 0);
+  }
+  Destination destination;
+  const std::size_t inks = par.destination->GetNrInks();
+  destination.findInks = [=](std::span<const double> labs, std::span<double> device) {
+    const auto convert = [&](std::int32_t first, std::int32_t end) {
+      const LinkSample sample = pipeline->MakeSample();
+      for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i) {
+        std::array<double, 3> lab{labs[3 * i], labs[3 * i + 1], labs[3 * i + 2]};
+        if (compensation) compensation->Apply(lab);
+        // The white that follows the Lab is that of the light.
+        const std::array<double, 6> values{lab[0] / 100, lab[1] / 100, lab[2] / 100};
+        if (sample(values, device.subspan(i * inks, inks), nullptr) != 0) return -1;
+      }
+      return 0;
+    };
+    const auto count = static_cast<std::int32_t>(labs.size() / 3);
+    constexpr int kThreshold = 100;
+    return pipeline->IsParallel() ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count);
+  };
+
+  std::vector<double> surface;
+  if (!par.destination->GetGamutData(&surface, par.illuminant, false, par.inkMask)) return destination;
+  std::array<double, 3> paper, light;
+  library->GetWhiteXYZ(par.illuminant, &par.observer, light);
+  if (par.destination->GetWhiteXYZ(par.illuminant, &par.observer, paper) != 0) return std::nullopt;
+  if (IsAppearanceMatch(par.intent)) TLabSpace::LabToLab(light, paper, surface, surface);
+  for (std::size_t i = 0; i < surface.size(); i += 3)
+    destination.labs.push_back({surface[i], surface[i + 1], surface[i + 2]});
+  return destination;
+}
+
+}  // namespace
+
+std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks) {
+  return std::make_shared<LabToProcTable>(inks, kLabStep, kLabStep, kLabStep, kLabReduction);
+}
+
+std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par,
+                                                         const TProcLink::Progress& progress) {
+  const auto lab = UnifiedLab::Make(par);
+  const TProc& printing = *par.destination;
+  // The separator prints with all inks, or leaves out extra ones and black.
+  const bool asksProfile =
+      printing.IsICCProc() || (printing.IsMCProc() && PrintsFourInks(par)) || LacksProcessInk(par);
+  auto destination = asksProfile ? AskProfile(par) : AskSeparator(par);
+  if (!lab || !destination) return nullptr;
+  for (auto& colour : destination->labs) lab->FromIntent(colour);
+  destination->labs.push_back({100, 0, 0});
+
+  const auto get = [&](const char* key, int otherwise) {
+    return GetSetting(*par.GetLibrary(), key, otherwise);
+  };
+  const bool isApproximate = get("approximategamutmapping", 1) != 0 && get("visualizegamut", 0) == 0;
+
+  const std::size_t inks = par.destination->GetNrInks();
+  auto table = NewLabToProcTable(static_cast<int>(inks));
+  const auto convert = [&](const double* labs, std::size_t count, double* out, double, double end) {
+    std::vector<double> ofIntent(labs, labs + 3 * count);
+    lab->ToIntent(ofIntent);
+    const std::span values(out, count * inks);
+    if (destination->findInks(ofIntent, values) != 0) return -1;
+    // A little less than 255, so that solids stay within a byte.
+    constexpr double kFull = 254.999;
+    for (double& value : values) value = (1 - value) * kFull;
+    constexpr int kTotal = 101;
+    return progress ? progress(nullptr, kTotal, static_cast<int>(100 * end)) : 0;
+  };
+  return table->FillTable(destination->labs, convert, isApproximate, get("intermediateresolutionsize", 5)) ==
+                 0
+             ? table
+             : nullptr;
+}

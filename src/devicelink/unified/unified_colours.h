@@ -1,0 +1,50 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "devicelink/link_pipeline.h"
+#include "devicelink/tproc_link.h"
+#include "devicelink/unified/unified_tables.h"
+
+class LabToProcTable;
+struct TWFC;
+
+// The colours that unified links keep: those of the points of their grids, and the table from Lab to inks.
+
+// Labs of a unified link refer to the paper of its source, so that the paper is always (100, 0, 0). Those of
+// its intent are the same, unless that is the absolute one.
+class UnifiedLab {
+ public:
+  // Nothing when there is no white. Null: the background that the source has, or its paper.
+  static std::optional<UnifiedLab> Make(const TProcLinkPar& par, const TWFC* background = nullptr);
+
+  // Any number of colours, in place.
+  void FromXYZ(std::span<double> colours) const;
+  void FromIntent(std::span<double> labs) const;
+  void ToIntent(std::span<double> labs) const;
+
+ private:
+  using White = std::array<double, 3>;
+  UnifiedLab(const White& paper, const White& light, bool isAbsolute)
+      : paper_(paper), light_(light), isAbsolute_(isAbsolute) {}
+
+  White paper_, light_;
+  bool isAbsolute_;
+};
+
+// Points of Lab. Nothing when the source cannot convert.
+std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
+// Points of inks, by the exact way.
+PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
+// By a function of the host.
+PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par);
+
+// Every table from Lab has these steps on each axis, and this reduction.
+inline constexpr int kLabStep = 2, kLabReduction = 4;
+std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks);
+// Null when the destination cannot be asked or the callback stops the work.
+std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par,
+                                                         const TProcLink::Progress& progress);

@@ -1,0 +1,110 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "devicelink/link_pixels.h"
+#include "devicelink/tproc_link_par.h"
+#include "devicelink/unified/udl_corrections.h"
+#include "platform/numeric/gradations.h"
+#include "platform/numeric/link_tables.h"
+
+class LabToProcTable;
+
+// The amounts of the source's inks at which a unified link knows colours. Tables hold inks in an order of
+// their own, those that print together first.
+struct UnifiedGrid {
+  // Which inks have all their combinations calculated before they are needed, and stored, as far as these are
+  // not too many.
+  enum class Ahead { inksThatPrintTogether, allInks };
+  static UnifiedGrid Make(TProc& source, Ahead ahead);
+
+  // Of the first so many inks; 2^64 - 1 for more than a number can tell.
+  std::uint64_t CountPoints(std::size_t inks) const;
+
+  std::vector<int> channels;  // the number that the source has for each
+  std::vector<Gradations> gradations;
+  std::size_t inksAhead = 0;  // the first so many
+};
+
+// What the points of a grid hold: Lab, or amounts of the destination's inks from 0 to 255.
+struct PointColours {
+  // Any number of colours, device values in and the values of the points out; false when one fails.
+  using Sample = std::function<bool(std::span<const double> device, std::span<float> values)>;
+
+  std::size_t valuesPerPoint;
+  std::function<Sample()> makeSample;  // one for each thread
+  bool isParallel;                     // whether more than one thread may ask at once
+};
+
+// What a unified link converts images with. A combination of inks gets its table when a pixel first has it,
+// and each point of the grid is calculated once for all tables.
+class UnifiedTables : public LinkConverter {
+ public:
+  struct Settings {
+    std::size_t outputs;
+    LinkEncoding encoding;
+    // Turns the Lab of points into amounts of ink. Null when they hold these themselves.
+    std::shared_ptr<const LabToProcTable> labToProc;
+  };
+  UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
+  ~UnifiedTables() override;
+
+  int Convert(const LinkPixels& pixels) const override;
+
+  // Before the first conversion.
+  void SetCleanChannels(UDLCleanChannels clean) { clean_ = std::move(clean); }
+  void SetSolidCorrection(UDLSolidCorrection solids) { solids_ = std::move(solids); }
+
+  // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
+  // destination. Nothing when one fails.
+  std::optional<std::vector<float>> ConvertAmounts(std::span<const std::uint8_t> colours) const;
+
+  const UnifiedGrid& GetGrid() const { return grid_; }
+  const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }
+
+  // Calculates the points that are to be there ahead, on all cores. `advance` is told how many of all are
+  // done; its false stops the work. Only before the first conversion.
+  using Advance = std::function<bool(std::size_t done, std::size_t all)>;
+  bool CalculateAhead(const Advance& advance);
+  bool Complete() const override;
+  // The values of these points, when they are complete.
+  std::vector<float> GetValuesAhead() const;
+  // False when they are too many or too few. Only before the first conversion.
+  bool SetValuesAhead(std::span<const float> values);
+
+ private:
+  class PointCalculation;
+  struct Block;
+
+  // A point that a conversion needs.
+  bool CalculateOne(std::span<const double> device, std::span<float> values) const;
+  VariableResolutionTable& GetTable(std::uint32_t inks) const;
+  std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
+  // False when a point fails.
+  bool Interpolate(Block& block) const;
+
+  const UnifiedGrid grid_;
+  const PointColours colours_;
+  const Settings settings_;
+  std::uint8_t fromCaller_[256], toCaller_[256];
+  UDLCleanChannels clean_;
+  UDLSolidCorrection solids_;
+
+  std::unique_ptr<SharedBuffer> points_;
+  // Those that no thread is using.
+  mutable std::vector<PointColours::Sample> samples_;
+  mutable std::mutex samplesMutex_;
+
+  // By the set of their inks, the first ink in the lowest bit. The lock is for those who add one.
+  mutable std::vector<std::atomic<VariableResolutionTable*>> tables_;
+  mutable std::mutex tablesMutex_;
+};

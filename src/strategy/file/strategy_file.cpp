@@ -1,0 +1,539 @@
+#include "strategy/file/strategy_file.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "curve/tcorrectionpit.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "library/rendering_intents.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "platform/text/pairs.h"
+#include "strategy/file/strategy_text.h"
+
+// The functions named Visit go over a file topic by topic, in its order, for writing and for reading: so both
+// know the same items in the same form.
+
+using TQor::BlackGeneration;
+using TQor::ColTransfInkOption;
+using TQor::ColTransfType;
+
+namespace {
+
+int GetEngineVersion(const TopicText& text) {
+  std::string version;
+  if (!str_search_rdb(text, "Color Strategy", "ZelQor", version)) return 76;
+  return static_cast<int>(ToNumber(version));
+}
+
+struct Writer : TopicWriter {
+  Writer(Rdb& to, const StrategyFacts& facts) : TopicWriter(to), facts(facts) {}
+
+  const StrategyFacts& facts;
+};
+struct Reader : TopicReader {
+  Reader(const TopicText& from, ColTransfType type, const TLibrary& library)
+      : TopicReader(from), type(type), library(library) {}
+
+  const ColTransfType type;
+  const TLibrary& library;
+};
+
+// ---- where the process inks go ----
+
+constexpr std::string_view kTableItems[kSpecialBooks] = {"Pantone", "GoeGuide"};
+
+// The names by which old files know the products of named links.
+constexpr std::pair<std::string_view, std::string_view> kProducts[] = {
+    {"Digital Cromalin", "dorvdw"}, {"Verolt", "dorvr"},    {"Dorvel/U based Proofer", "dorvu"},
+    {"Zel7100", "zel7100"},         {"Zel7120", "zel7120"}, {"Zel7150", "zel7150"}};
+
+// What older engines read: 0 without a link, else the policy and one.
+void WritePolicy(Writer& file, TQor::ColTransfDeviceLinkPolicy policy) {
+  file.Tell("CMYK", file.facts.needsDeviceLink ? static_cast<int>(policy) + 1 : 0);
+  file.Item("CMYK Device Link Policy", policy);
+}
+
+void ReadPolicy(Reader& file, TQor::ColTransfDeviceLinkPolicy& policy) {
+  using Policy = TQor::ColTransfDeviceLinkPolicy;
+  int older = 0;
+  if (file.Item("CMYK Device Link Policy", policy) || !file.Item("CMYK", older)) return;
+  policy = older != 0 ? Policy{older - 1}
+                      : (file.type == ColTransfType::Digital ? Policy::Cached : Policy::FromSettings);
+}
+
+template <class File, class Settings>
+void VisitConversions(File& file, Settings& settings) {
+  file.Topic("Default Conversions");
+  file.Tell("GRS", 0);
+  if constexpr (File::kReads)
+    ReadPolicy(file, settings.linkPolicy);
+  else
+    WritePolicy(file, settings.linkPolicy);
+  file.Item("CMYK Process Link", settings.linkName, Text::name);
+  file.Item("CMYK Product", settings.linkProduct, Text::plain);
+  if constexpr (File::kReads)
+    if (std::string name; file.Item("CMYK Product Name", name, Text::plain)) {
+      const auto* const known =
+          std::ranges::find_if(kProducts, [&](const auto& product) { return EqualsCi(product.first, name); });
+      settings.linkProduct = known == std::end(kProducts) ? "" : known->second;
+    }
+  file.Tell("CMYK Proofer", "");
+  file.Tell("CMYK Calibration Use", 0);
+  for (std::size_t book = 0; book < kSpecialBooks; ++book) {
+    const std::string item(kTableItems[book]);
+    auto& table = settings.specialBooks[book].table;
+    if constexpr (!File::kReads)
+      if (book > 0 && !file.facts.isForStorage) continue;
+    file.Tell(item, table.empty());
+    if (File::kReads || !table.empty()) file.Item(item + " Convertion Table", table, Text::plain);
+  }
+  for (const char* const item : {"Designer", "Designer Convert CMYK", "RGB", "RGB Convert CMYK"})
+    file.Tell(item, 0);
+  file.Tell("RGB Process Link", "");
+  file.Item("Illuminant", settings.illuminant, Text::plain);
+}
+
+template <class File, class Settings>
+void VisitMappings(File& file, Settings& settings) {
+  file.Topic("InkMapping");
+  if (file.Begin("UseInkMapping", !settings.inkMappings.empty()))
+    file.List({"NumberOfInkMapping", "INKMAP ", false}, settings.inkMappings, [](auto& topic, auto& mapping) {
+      topic.Ink({"SrcInkBookName", "SrcInkName"}, mapping.from);
+      topic.Ink({"DstInkBookName", "DstInkName"}, mapping.to);
+    });
+
+  file.Topic("InkBookMapping");
+  file.List({"NumberOfInkBookMapping", "INKBOOKMAP ", false}, settings.inkBookMappings,
+            [](auto& topic, auto& mapping) {
+              topic.Item("SrcInkBookName", mapping.from, Text::plain);
+              topic.Item("DstInkBookName", mapping.to, Text::plain);
+              topic.Item("PrefixFrom", mapping.prefixFrom, Text::plain);
+              topic.Item("PrefixTo", mapping.prefixTo, Text::plain);
+              topic.Item("SuffixFrom", mapping.suffixFrom, Text::plain);
+              topic.Item("SuffixTo", mapping.suffixTo, Text::plain);
+            });
+}
+
+// The percentages, and a row for each of L*, a* and b*.
+void WriteOffsets(TopicWriter& file, const TInkModification& modification) {
+  std::array<std::vector<double>, 4> rows;
+  for (const auto& [percentage, lab] : modification.labOffsets) {
+    rows[0].push_back(percentage);
+    for (std::size_t i = 0; i < lab.size(); ++i) rows[i + 1].push_back(lab[i]);
+  }
+  file.Tell("NumberOfPercentages", rows[0].size());
+  file.Item("Percentages", rows[0]);
+  for (std::size_t i = 0; i < 3; ++i) file.Item("Modification " + std::to_string(i), rows[i + 1]);
+}
+
+void ReadOffsets(TopicReader& file, TInkModification& modification) {
+  std::vector<double> percentages, row;
+  file.Item("Percentages", percentages);
+  for (const double percentage : percentages) modification.labOffsets.push_back({percentage, {}});
+  for (std::size_t i = 0; i < 3; ++i) {
+    row.clear();
+    file.Item("Modification " + std::to_string(i), row);
+    row.resize(percentages.size());
+    for (std::size_t k = 0; k < row.size(); ++k) modification.labOffsets[k].second[i] = row[k];
+  }
+}
+
+template <class File, class Settings>
+void VisitModifications(File& file, Settings& settings) {
+  file.Topic("InkModification");
+  if (!file.Begin("UseInkModification", !settings.inkModifications.empty())) return;
+  file.List({"NumberOfInkModification", "INKMOD "}, settings.inkModifications,
+            [](auto& topic, auto& modification) {
+              topic.Ink({"InkBookName", "InkName"}, modification.ink);
+              if constexpr (File::kReads)
+                ReadOffsets(topic, modification);
+              else
+                WriteOffsets(topic, modification);
+              topic.Item("Opacity", modification.opacity, Decimals{3});
+            });
+}
+
+template <class File, class Settings>
+void VisitProcesses(File& file, Settings& settings) {
+  const BlackGeneration black = settings.process.blackGeneration;
+  file.Topic("ICC Process Link Definition for CMYK");
+  file.Item("src Process", settings.source, Text::process);
+  file.Item("dst Process", settings.destination, Text::process);
+  file.Item("Rendering Intent", settings.intent);
+  file.Tell("Black Mapping", black == BlackGeneration::Black);
+  file.Tell("No Black Mapping", black == BlackGeneration::SameAmount || black == BlackGeneration::SamePure);
+  file.Tell("Single Color Black", black == BlackGeneration::SamePure);
+  file.Item("Gamut Mapping", settings.process.gamutMapping);
+  file.Item("CMYK Policy", settings.process.cmykPolicy);
+  file.Item("Tolerance", settings.process.tolerance, Decimals{2});
+  file.Item("Black Point Compensation", settings.blackPointCompensation);
+  file.Item("Force UDL", settings.unifiedForProcess);
+  if constexpr (File::kReads) {
+    settings.intent = NormalizeRenderingIntent(settings.intent);
+    if (settings.intent == TQor::RenderingIntent::None) settings.intent = TQor::RenderingIntent::Absolute;
+    if (!settings.linkName.empty()) return;
+    if (settings.source.empty()) settings.source = kDefaultProcess;
+    if (settings.destination.empty()) settings.destination = settings.source;
+  }
+}
+
+// ---- black ----
+
+constexpr int kPreset = 6;
+
+template <class File, class Values>
+void VisitClassicSet(File& file, const std::string& use, Values& values) {
+  constexpr Decimals kForm{3};
+  file.Item(use + "gcr_str", values.strength, kForm);
+  file.Item(use + "gcr_start", values.start, kForm);
+  file.Item(use + "gcr_max_k", values.maxK, kForm);
+  file.Item(use + "ucr_sel", values.ucrSelection, Decimals{1});
+  file.Item(use + "gcr_keep", values.keep, kForm);
+  file.Item(use + "gcr_break", values.breaks, kForm);
+  file.Item(use + "gcr_end_cmy", values.endCMY, kForm);
+}
+
+void WriteSetValues(Writer& file, const std::string& use, const TProcLinkGCRPar& set) {
+  if (const auto* const classic = dynamic_cast<const TProcLinkGCRParClassic*>(&set))
+    VisitClassicSet(file, use, classic->GetValues());
+  if (set.GetKind() == TProcLinkGCRPar::Kind::Preset) file.Tell(use + "black_generation_type", kPreset);
+}
+
+std::shared_ptr<const TProcLinkGCRPar> ReadSet(Reader& file, const std::string& use, GCRFlags flags) {
+  std::string name;
+  file.Item(use + "gcr_name", name, Text::name);
+  if (int type = 0; file.Item(use + "black_generation_type", type) && type == kPreset) {
+    const auto presets = file.library.GetBlackGenerationPresetFac();
+    auto preset = presets ? presets->Find(name) : nullptr;
+    return preset ? preset : TProcLinkGCRPar::NewDefault();
+  }
+  TProcLinkGCRParClassic::Values values;
+  VisitClassicSet(file, use, values);
+  return std::make_shared<TProcLinkGCRParClassic>(std::move(name), values, flags);
+}
+
+void WriteBlack(Writer& file, const StrategySettings& settings) {
+  const TProcLinkGCRPar &process = *settings.process.gcr, &special = *settings.special.gcr;
+  const BlackGeneration specialBlack = settings.special.blackGeneration;
+  const ColTransfType type = file.facts.type;
+  file.Topic("Black Generation");
+  if (!process.IsEmpty()) {
+    file.Item("process_gcr_name", process.GetName(), Text::name);
+    WriteSetValues(file, "process_", process);
+  }
+  // Also an empty set may smooth black.
+  const bool isSmooth = process.GetUseSmoothBlack();
+  if (process.IsEmpty() ? isSmooth : process.GetKind() == TProcLinkGCRPar::Kind::Classic)
+    file.Tell("process_usesmoothblack", isSmooth);
+  file.Item("process_useB2A", settings.process.useB2A);
+  file.Item("process_blackgen", settings.process.blackGeneration);
+  if (!special.GetName().empty()) file.Item("special_gcr_name", special.GetName(), Text::name);
+  WriteSetValues(file, "special_", special);
+  file.Tell("special_usesmoothblack", special.GetUseSmoothBlack());
+  file.Item("special_useB2A", settings.special.useB2A);
+  if (type != ColTransfType::Classic) file.Item("special_blackgen2", specialBlack);
+  file.Item("special_blackgen", type == ColTransfType::Digital ? BlackGeneration::Separation : specialBlack);
+}
+
+void ReadBlack(Reader& file, StrategySettings& settings) {
+  GCRFlags flags;
+  file.Topic("ICC Process Link Definition for CMYK");
+  file.Item("Single Color Black", flags.singleColorBlack);
+  file.Topic("Black Generation");
+  file.Item("process_usesmoothblack", flags.smoothBlack);
+  settings.process.gcr = ReadSet(file, "process_", flags);
+  file.Item("process_useB2A", settings.process.useB2A);
+  settings.process.blackGeneration = BlackGeneration::None;
+  file.Item("process_blackgen", settings.process.blackGeneration);
+
+  flags.singleColorBlack = false;
+  file.Item("special_usesmoothblack", flags.smoothBlack);
+  settings.special.gcr = ReadSet(file, "special_", flags);
+  file.Item("special_useB2A", settings.special.useB2A);
+  settings.special.blackGeneration = BlackGeneration::None;
+  // Before, these items meant something else to Digital strategies.
+  constexpr int kFirstWithDigital = 1300;
+  if (file.type == ColTransfType::Digital && GetEngineVersion(file.file) < kFirstWithDigital) return;
+  const bool isTold = file.Item("special_blackgen2", settings.special.blackGeneration);
+  if (!isTold && file.type != ColTransfType::Classic && file.type != ColTransfType::Digital)
+    file.Item("special_blackgen", settings.special.blackGeneration);
+}
+
+template <class File, class Settings>
+void VisitBuilds(File& file, Settings& settings) {
+  file.Topic("Stabilize Color Builds Settings");
+  file.Item("Use Stabilize Color Builds", settings.useStabilizedBuilds);
+  if constexpr (File::kReads)
+    settings.stabilizePar = TStabilizePar::ReadRdb(file.file, file.topic, file.type);
+  else
+    settings.stabilizePar.WriteRdb(file.file, file.topic);
+  file.Topic("Clean Colors settings");
+  if constexpr (File::kReads)
+    settings.cleanColors.ReadRdb(file.file, file.topic);
+  else
+    settings.cleanColors.WriteRdb(file.file, file.topic);
+  file.Topic("ICC Process Link Definition for RGB");
+  file.Tell("src Process", "");
+  file.Tell("dst Process", "");
+  file.Tell("Rendering Intent", settings.useStabilizedBuilds);
+}
+
+// ---- single inks ----
+
+template <class File, class Model>
+void VisitOverprintModel(File& file, Model& model) {
+  constexpr std::pair<TQor::OverprintModel, std::string_view> kModels[] = {
+      {TQor::OverprintModel::Classic, "Classic"},
+      {TQor::OverprintModel::Generic, "Generic"},
+      {TQor::OverprintModel::Gravure, "Gravure"}};
+  if constexpr (File::kReads) {
+    std::string name;
+    file.Item("Overprint Model", name, Text::plain);
+    for (const auto& known : kModels)
+      if (EqualsCi(known.second, name)) model = known.first;
+  } else {
+    file.Tell("Overprint Model", SecondOf(kModels, model));
+  }
+}
+
+template <class File, class Settings>
+void VisitPrintInput(File& file, Settings& settings) {
+  if constexpr (File::kReads) {  // older files lack some of these
+    settings.special.cmykPolicy = settings.process.cmykPolicy;
+    settings.special.tolerance = settings.process.tolerance;
+    settings.useOptimizedDgc = false;
+  }
+  file.Topic("Advanced Options for Print Input");
+  file.Item("Gamut Mapping For Special Inks", settings.special.gamutMapping);
+  file.Item("CMYK Policy For Special Inks", settings.special.cmykPolicy);
+  file.Item("Tolerance For Special Inks", settings.special.tolerance, Decimals{2});
+  file.Item("Match Inks or Solids", settings.match);
+  VisitOverprintModel(file, settings.overprintModel);
+  file.Item("Use Optimized DGCs", settings.useOptimizedDgc);
+  file.Item("Linearize Spot Colors", settings.linearizeSpotColors);
+  file.Item("Convert Opaque Inks", settings.convertOpaqueInks);
+  file.Item("Convert Unregistered Inks", settings.convertUnregisteredInks);
+}
+
+// When an item was changed, and what people say about it.
+template <class File, class Item>
+void VisitHistory(File& file, Item& item, bool tellsDate = true) {
+  if (File::kReads || (tellsDate && item.lastModified != 0))
+    file.Item("Last Modified Date", item.lastModified);
+  if (!File::kReads && item.description.empty()) return;
+  file.Tell("Exception Description Length", item.description.size());
+  file.Item("Exception Description", item.description, Text::plain);
+}
+
+template <class File, class Item>
+void VisitItem(File& file, Item& item) {
+  file.Tell("Ink", "");  // so it comes first
+  file.Ink({"Book", "Ink"}, item.ink);
+  file.Item("Option", item.option);
+  if (File::kReads || item.IsConversionTable()) file.Item("Convertion Table", item.table, Text::plain);
+  if constexpr (File::kReads) {
+    if (!file.Item("Custom Values", item.values, CountedTenths()))
+      file.Item("Refined Values", item.values, CountedTenths());
+  } else if (item.UsesValues()) {
+    const bool isRefined = item.option == ColTransfInkOption::RefinedOutputProfileValues ||
+                           item.option == ColTransfInkOption::RefinedOnThePress;
+    file.Item(isRefined ? "Refined Values" : "Custom Values", item.values, CountedTenths());
+  }
+  file.Item("Measured Lab Values", item.measuredLab, Tenths());
+  file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());
+  if constexpr (File::kReads)
+    VisitHistory(file, item);
+  else
+    VisitHistory(file, item, file.facts.isForStorage);
+}
+
+// Those that keep an ink in the output follow from the extra output inks.
+void WriteItems(Writer& file, const std::vector<AdvOptItem>& items) {
+  int row = 0;
+  for (const AdvOptItem& item : items) {
+    if (item.IsKeepInOutput()) continue;
+    file.Topic("Row" + std::to_string(row++));
+    VisitItem(file, item);
+  }
+}
+
+void ReadItems(Reader& file, std::vector<AdvOptItem>& items) {
+  for (file.Topic("Row0"); file.HasTopic(); file.Topic("Row" + std::to_string(items.size())))
+    VisitItem(file, items.emplace_back());
+}
+
+template <class File, class Settings>
+void VisitHostSettings(File& file, Settings& settings) {
+  file.Topic("put opaque inks last");
+  file.Item("value", settings.putOpaqueInksLast);
+  file.Item("Give Error On Profile Ignored", settings.errorOnIgnoredProfile);
+}
+
+// ---- curves ----
+
+template <class File, class Curves>
+void VisitCurves(File& file, const ListItems& items, Curves& curves) {
+  file.List(items, curves, [&](auto& topic, auto& entry) {
+    topic.Ink({"inkbookname", "inkname", Text::spacedName, Text::name}, entry.ink);
+    std::string name = entry.curve ? entry.curve->GetNames().dotGainCurve : "";
+    topic.Item("dgcname", name, Text::plain);
+    if constexpr (File::kReads)
+      if (!name.empty())
+        entry.curve = std::make_shared<const TCorrectionPit>(file.library, entry.ink.GetBookName(),
+                                                             entry.ink.GetInkName(), name);
+  });
+}
+
+template <class File, class Settings>
+void VisitDotGain(File& file, Settings& settings) {
+  file.Topic("DGS");
+  if (file.Begin("use DGS", !settings.defaultDgc.empty() || !settings.inkBasedDgcs.empty())) {
+    file.Item("general dgc", settings.defaultDgc, Text::plain);
+    VisitCurves(file, {"number of dgcs", "DGS "}, settings.inkBasedDgcs);
+  }
+  file.Topic("TC");
+  if (file.Begin("use TC", !settings.tuningCurves.empty()))
+    VisitCurves(file, {"number of tcs", "TC "}, settings.tuningCurves);
+}
+
+// ---- output ----
+
+template <class File, class Settings>
+void VisitMcInks(File& file, Settings& settings) {
+  file.Topic("Inks for MultiChannel");
+  file.List({"number of inks for MultiChannel", "EOIMC "}, settings.mcInks, [](auto& topic, auto& ink) {
+    topic.Ink({"inkbooknameMC", "inknameMC"}, ink);
+    topic.Tell("valueMC", 0);
+    if constexpr (File::kReads) {
+      int value = 0;
+      topic.Item("valueMC", value);
+      const bool hasNames = !ink.GetBookName().empty() && !ink.GetInkName().empty();
+      if (value == 0 && !hasNames)
+        error_mess_fl("TColTransf::LoadColTransf : Unable to load the ink for MultiChannel");
+      if (value != 0 || !hasNames) ink = {};
+    }
+  });
+  if constexpr (File::kReads) std::erase_if(settings.mcInks, [](const auto& ink) { return ink.IsEmpty(); });
+}
+
+// Topics that are there only when they say something.
+template <class File, class Settings>
+void VisitLimits(File& file, Settings& settings) {
+  if (File::kReads || !settings.linkRefinement.empty()) {
+    file.Topic("DeviceLinkRefinementFile");
+    file.Item("value for DeviceLinkRefinementFile", settings.linkRefinement, Text::name);
+    file.Topic("DeviceLinkRefinementSpotColors");
+    file.Item("value for DeviceLinkRefinementSpotColors", settings.refinesSpotColors);
+  }
+  file.Topic("Maximum Coverage");
+  file.Item("value for Maximum Coverage", settings.maxCoverage);
+  if (File::kReads || settings.maxBackgroundDeltaE > 0.1) {
+    file.Topic("Maximum Background Threshold");
+    file.Item("value for Maximum Background Threshold", settings.maxBackgroundDeltaE, Decimals{6});
+  }
+  if (File::kReads || settings.tintBehavior != TQor::UnprofiledInksTintBehavior::OfInk) {
+    file.Topic("Unprofiled Ink Tint Behavior");
+    file.Item("value for Unprofiled Ink Tint Behavior", settings.tintBehavior);
+  }
+}
+
+template <class File, class Settings>
+void VisitExtraInks(File& file, Settings& settings) {
+  file.Topic("Extra output inks");
+  if (!file.Begin("use extra output inks", !settings.extraOutputInks.empty())) return;
+  file.List({"number of extra output inks", "EOI "}, settings.extraOutputInks, [&](auto& topic, auto& extra) {
+    topic.Ink({"inkbookname", "inkname"}, extra.ink);
+    topic.Item("CustomValuesIndex", extra.customValue);
+    const auto item = std::ranges::find(settings.items, extra.ink, &AdvOptItem::ink);
+    if constexpr (File::kReads) {
+      AdvOptItem kept{.ink = extra.ink, .option = ColTransfInkOption::KeepInOutput};
+      VisitHistory(topic, kept);
+      if (item == settings.items.end()) settings.items.push_back(std::move(kept));
+    } else if (item != settings.items.end()) {
+      VisitHistory(topic, *item);
+    }
+  });
+}
+
+template <class File, class Settings>
+void VisitSubstrate(File& file, Settings& settings) {
+  file.Topic("Overrule Substrate Color");
+  file.Tell("use overrule substrate color", !settings.substrate.IsEmpty());
+  file.Ink({"inkbookname", "inkname"}, settings.substrate);
+  if constexpr (File::kReads)
+    if (settings.substrate.GetBookName().empty() || settings.substrate.GetInkName().empty())
+      settings.substrate = {};
+  file.Topic("Convert Special Inks");
+  file.Tell("use convert special inks", 1);
+}
+
+// All topics, in the order of the file.
+template <class File, class Settings>
+void VisitSettings(File& file, Settings& settings) {
+  VisitConversions(file, settings);
+  VisitMappings(file, settings);
+  VisitModifications(file, settings);
+  VisitProcesses(file, settings);
+  if constexpr (File::kReads)
+    ReadBlack(file, settings);
+  else
+    WriteBlack(file, settings);
+  VisitBuilds(file, settings);
+  VisitPrintInput(file, settings);
+  if constexpr (File::kReads)
+    ReadItems(file, settings.items);
+  else
+    WriteItems(file, settings.items);
+  VisitHostSettings(file, settings);
+  VisitDotGain(file, settings);
+  VisitMcInks(file, settings);
+  VisitLimits(file, settings);
+  VisitExtraInks(file, settings);
+  VisitSubstrate(file, settings);
+}
+
+constexpr std::pair<ColTransfType, std::string_view> kTypes[] = {{ColTransfType::Classic, "Proof"},
+                                                                 {ColTransfType::Orlend, "Orlend"},
+                                                                 {ColTransfType::Digital, "Digital"},
+                                                                 {ColTransfType::Proof, "ProofV2"}};
+
+}  // namespace
+
+std::optional<StrategyFile> StrategyFile::Read(const fs::path& file) {
+  const TTimeStamp time(file, false);  // first: a change while it is read then shows later
+  const auto bytes = ReadFile(file);
+  if (!bytes || bytes->empty() || bytes->front() == '\0') return std::nullopt;
+  return StrategyFile{TopicText::Parse(*bytes), time};
+}
+
+ColTransfType StrategyFile::GetType() const {
+  std::string name;
+  str_search_rdb(text, "Color Strategy", "Type", name);
+  for (const auto& [type, known] : kTypes)
+    if (EqualsCi(known, name)) return type;
+  return ColTransfType::Classic;
+}
+
+int StrategyFile::GetEngineVersion() const { return ::GetEngineVersion(text); }
+
+void WriteSettings(Rdb& file, const StrategySettings& settings, const StrategyFacts& facts) {
+  Writer writer(file, facts);
+  writer.Topic("Color Strategy");
+  writer.Tell("Version", "1.3");
+  writer.Tell("Type", SecondOf(kTypes, facts.type, "Proof"));
+  writer.Tell("ZelQor", facts.engineVersion);
+  VisitSettings(writer, settings);
+}
+
+StrategySettings ReadSettings(const TopicText& text, ColTransfType type, const TLibrary& library) {
+  StrategySettings settings(type);
+  Reader reader(text, type, library);
+  VisitSettings(reader, settings);
+  return settings;
+}

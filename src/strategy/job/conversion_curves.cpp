@@ -1,0 +1,107 @@
+#include "strategy/job/conversion_curves.h"
+
+#include <algorithm>
+
+#include "curve/tcorrectionpit.h"
+#include "devicelink/table/table_sampling.h"
+#include "strategy/tcoltransf.h"
+
+namespace {
+
+using Curve = std::optional<ByteTable>;
+
+std::nullopt_t Fail(TColTransf& strategy, const std::string& text) {
+  strategy.Fail("TColTransf::InitConvert : " + text + strategy.GetName());
+  return std::nullopt;
+}
+
+std::nullopt_t Fail(TColTransf& strategy, const std::string& text, const TQor::InkInfo& ink) {
+  return Fail(strategy, text + " for " + ink.GetBookName() + " " + ink.GetInkName() + " in strategy ");
+}
+
+const ByteTable& Unchanged() {
+  static const ByteTable unchanged = MakeByteTable({});
+  return unchanged;
+}
+
+ByteTable LiftLightTints(const CurveInput::Bump& bump, const LinkEncoding& encoding) {
+  if (bump.cutoff == 1) return Unchanged();
+  const double lift = 100 * (1 - bump.cutoff), end = 100 * (1 - bump.lightest);
+  const auto lifted = [=](double percent) {
+    return percent <= 0 || percent >= end ? percent : percent + lift * (1 - percent / end);
+  };
+  return MakeByteTable(lifted, encoding.inNoInk, encoding.inSolid);
+}
+
+// What makes the tints of a spot ink look as they should, whichever way it is converted.
+Curve CorrectTints(TColTransf& strategy, const CurveInput& input, const LinkEncoding& encoding) {
+  const StrategySettings& settings = strategy.GetSettings();
+  const bool optimizes = settings.useOptimizedDgc && (!strategy.IsProof() || settings.linearizeSpotColors);
+  Curve curve = Unchanged();
+  if (optimizes && input.link && input.spotInk && input.spotInk->IsRealInk())
+    curve = strategy.MakeOptimizedInkCurve(*input.spotInk, *input.link, encoding);
+  else if (settings.linearizeSpotColors && !input.opaqueSolid.empty()) {
+    std::vector<double> solid = input.opaqueSolid;
+    for (double& ink : solid) ink /= 100;
+    curve = strategy.MakeSpotLinearizationCurve(solid, encoding);
+  }
+  if (curve) return curve;
+  return Fail(strategy, "Dgc could not be generated", input.mapped->GetInkInfo());
+}
+
+// The curve that an ink has among these, or else the general one. Unchanged for none.
+Curve FindDotGain(const std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
+                  const TCorrectionPit* general, int noInk, int solid) {
+  const auto own = std::ranges::find(curves, ink, &InkCurve::ink);
+  const TCorrectionPit* const curve = own == curves.end() ? general : own->curve.get();
+  if (!curve) return Unchanged();
+  if (!curve->HasDotGain()) return std::nullopt;
+  return curve->GetByteTable(noInk, solid);
+}
+
+// A job without curves runs faster.
+std::vector<ByteTable> DropUnchanged(std::vector<ByteTable> tables) {
+  if (std::ranges::count(tables, Unchanged()) == std::ssize(tables)) tables.clear();
+  return tables;
+}
+
+}  // namespace
+
+std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
+                                                      std::span<const CurveInput> inputs,
+                                                      const LinkEncoding& encoding) {
+  const StrategySettings& settings = strategy.GetSettings();
+  std::optional<TCorrectionPit> general;
+  if (!settings.defaultDgc.empty()) {
+    general.emplace(*strategy.GetLibrary(), settings.defaultDgc);
+    if (!general->HasDotGain())
+      return Fail(strategy, "Dgc file " + settings.defaultDgc + " could not be loaded for strategy ");
+  }
+  // A job may hold bytes beyond no ink and solid: they count as these.
+  const ByteTable withinInk = MakeByteTable({}, encoding.inNoInk, encoding.inSolid);
+  std::vector<ByteTable> tables;
+  for (const CurveInput& input : inputs) {
+    const TQor::InkInfo ink = input.mapped->GetInkInfo();
+    const Curve tints = CorrectTints(strategy, input, encoding);
+    if (!tints) return std::nullopt;
+    const Curve dotGain = FindDotGain(settings.inkBasedDgcs, ink, general ? &*general : nullptr,
+                                      encoding.inNoInk, encoding.inSolid);
+    if (!dotGain) return Fail(strategy, "Dgc file could not be loaded", ink);
+    const ByteTable lifted = Join(withinInk, LiftLightTints(input.bump, encoding));
+    tables.push_back(Join(Join(lifted, *tints), *dotGain));
+  }
+  return DropUnchanged(std::move(tables));
+}
+
+std::optional<std::vector<ByteTable>> MakeOutputCurves(TColTransf& strategy,
+                                                       std::span<const TQor::InkInfo> channels,
+                                                       const LinkEncoding& encoding) {
+  std::vector<ByteTable> tables;
+  for (const TQor::InkInfo& ink : channels) {
+    const Curve curve =
+        FindDotGain(strategy.GetSettings().tuningCurves, ink, nullptr, encoding.outNoInk, encoding.outSolid);
+    if (!curve) return Fail(strategy, "Tuning Curve could not be loaded", ink);
+    tables.push_back(*curve);
+  }
+  return DropUnchanged(std::move(tables));
+}

@@ -1,0 +1,439 @@
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "devicelink/table/table_sampling.h"
+#include "devicelink/tproc_link.h"
+#include "library/tfngb.h"
+#include "platform/numeric/bytes.h"
+#include "platform/parallel/parallel_for.h"
+#include "strategy/job/conversion.h"
+#include "strategy/job/ink_layers.h"
+
+namespace {
+
+// All planes of so many samples stay in the cache from the first stage to the last.
+constexpr std::size_t kStrip = 4096;
+// Fewer strips than these are not worth waking other threads.
+constexpr int kThreshold = 8;
+
+using Converter = std::shared_ptr<const LinkConverter>;
+using Plane = const std::uint8_t*;
+using LinkInputs = Conversion::LinkInputs;
+
+void Copy(Plane in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep, std::size_t count,
+          const ByteTable* curve) {
+  if (curve)
+    LookUpBytes(in, inStep, out, outStep, count, curve->data());
+  else if (inStep == 1 && outStep == 1)
+    std::copy_n(in, count, out);
+  else
+    for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
+}
+
+// For each plane its curve, or null where bytes stay as they are.
+std::vector<const ByteTable*> FindCurves(const std::vector<ByteTable>& tables, int planes) {
+  static const ByteTable same = MakeByteTable({});
+  std::vector<const ByteTable*> curves(planes);
+  for (std::size_t i = 0; i < tables.size(); ++i)
+    if (tables[i] != same) curves[i] = &tables[i];
+  return curves;
+}
+
+// Prints planes over each other: what both leave free of the ground is multiplied.
+class Overprint {
+ public:
+  explicit Overprint(InkCodes codes) {
+    const EncodingCurves curves({codes.solid, codes.noInk, codes.solid, codes.noInk});
+    std::ranges::copy(curves.in, toFree_);
+    std::ranges::copy(curves.out, fromFree_);
+  }
+
+  void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding = nullptr) const {
+    BlendMul(ink, 1, printed, 1, hiding, count, toFree_, fromFree_);
+  }
+
+ private:
+  std::uint8_t toFree_[256], fromFree_[256];
+};
+
+// What all strips of a call share.
+struct Run {
+  explicit Run(const Conversion& job)
+      : job(job),
+        inputCurves(FindCurves(job.inputCurves, job.inputs)),
+        outputCurves(FindCurves(job.outputCurves, job.channels)) {}
+  // False when one cannot convert so many samples.
+  bool GetLinks(std::size_t samples);
+
+  const Conversion& job;
+  const std::vector<const ByteTable*> inputCurves, outputCurves;
+  Converter process{};  // null where there is none
+  std::vector<Converter> spots{};
+};
+
+bool Run::GetLinks(std::size_t samples) {
+  const auto get = [&](const std::shared_ptr<TProcLink>& link, Converter& converter) {
+    return !link || (converter = link->GetConverter(samples));
+  };
+  const auto prepare = [](const Converter& converter) { return !converter || converter->Prepare(); };
+  if (job.process && !(get(job.process->link, process) && prepare(job.process->refinement))) return false;
+  for (const auto& road : job.spots)
+    if (!get(road.link, spots.emplace_back())) return false;
+  return prepare(job.outputRefinement);
+}
+
+// Converts inks of the destination in place.
+int Refine(const Converter& refinement, const LinkPixels& printed) {
+  if (!refinement) return 0;
+  const std::vector<Plane> in(printed.out.begin(), printed.out.end());
+  return refinement->Convert({.in = in,
+                              .inStep = printed.outStep,
+                              .out = printed.out,
+                              .outStep = printed.outStep,
+                              .count = printed.count});
+}
+
+// ---- process inks alone ----
+
+// Whether the process link makes the whole output, so that it can write where the caller wants that.
+bool IsOneLink(const Conversion& job) {
+  return job.process && job.directInks.empty() && job.spots.empty() && job.opaqueInks.empty() &&
+         job.extraInks.empty() && job.channels == job.destinationInks;
+}
+
+// Whether it can read there, too.
+bool TakesInputs(const Run& run) {
+  return run.job.knockOuts.empty() && std::ranges::all_of(run.job.process->inputs, [&](const auto& ink) {
+           return ink.size() == 1 && !run.inputCurves[ink.front()];
+         });
+}
+
+// From the inks of the link to the whole output.
+int ConvertByLink(const Run& run, const LinkPixels& pixels) {
+  if (run.process->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
+      Refine(run.job.outputRefinement, pixels) != 0)
+    return -1;
+  for (int channel = 0; channel < run.job.channels; ++channel)
+    if (const ByteTable* curve = run.outputCurves[channel])
+      Copy(pixels.out[channel], pixels.outStep, pixels.out[channel], pixels.outStep, pixels.count, curve);
+  return 0;
+}
+
+// ---- all other jobs ----
+
+// What strips need beside the job itself.
+struct Tables {
+  explicit Tables(const Conversion& job);
+
+  InkCodes in, out;
+  Overprint inputs, outputs;
+  ByteTable toOutput;                               // from the codes of inputs
+  std::vector<std::vector<std::uint8_t>> solids{};  // of each opaque ink in each channel
+  std::vector<ByteTable> extraHiding{};             // how much each extra ink hides
+};
+
+Tables::Tables(const Conversion& job)
+    : in{job.encoding.inNoInk, job.encoding.inSolid},
+      out{job.encoding.outNoInk, job.encoding.outSolid},
+      inputs(in),
+      outputs(out) {
+  const EncodingCurves codes(job.encoding);
+  toOutput = Join(codes.in, codes.out);
+  for (const auto& ink : job.opaqueInks) {
+    auto& solid = solids.emplace_back();
+    for (const double percent : ink.solid)
+      solid.push_back(
+          static_cast<std::uint8_t>(std::lround(out.noInk + percent * (out.solid - out.noInk) / 100)));
+  }
+  for (const auto& ink : job.extraInks) {
+    const double opacity = ink.opacity > kTransparent ? ink.opacity : 0;
+    ByteTable& hiding = extraHiding.emplace_back();
+    std::ranges::transform(codes.in, hiding.begin(),
+                           [=](int amount) { return static_cast<std::uint8_t>(amount * opacity); });
+  }
+}
+
+// Planes of one strip.
+class Planes {
+ public:
+  Planes(std::size_t planes, std::size_t samples, int fill = 0)
+      : bytes_(planes * samples, static_cast<std::uint8_t>(fill)) {
+    for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
+  }
+  Planes(const Planes&) = delete;
+
+  std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
+  std::span<std::uint8_t* const> First(std::size_t planes) const { return std::span(planes_).first(planes); }
+
+ private:
+  std::vector<std::uint8_t> bytes_;
+  std::vector<std::uint8_t*> planes_;
+};
+
+// Takes samples through all stages, on one thread. The planes of the caller are written last, since they may
+// be those that are read.
+class Strip {
+ public:
+  Strip(const Run& run, const Tables& tables, std::size_t mostSamples);
+
+  int Convert(const LinkPixels& pixels, std::size_t first, std::size_t count);
+
+ private:
+  void ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first);
+  // Samples that nothing changes are read where they lie.
+  void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
+  int PrintLinks();
+  int PrintSpots(std::size_t number, bool isFirst);
+  void PrintOpaqueInks();
+  // False when none of the inks prints there.
+  bool MakeLayer(const std::vector<Plane>& inks, int channel);
+  void PrintExtraInks();
+
+  // The inks of the destination.
+  LinkPixels Into(const Planes& printed, std::span<const Plane> in = {}) const {
+    return {.in = in, .inStep = 1, .out = printed.First(job_.destinationInks), .outStep = 1, .count = count_};
+  }
+  Plane InOutputCodes(int input);
+  std::vector<Plane> GetPlanes(const LinkInputs& inputs);
+  bool HasInk(Plane plane) const { return std::memcmp(plane, blankInput_[0], count_) != 0; }
+  bool HaveInk(const std::vector<Plane>& planes) const {
+    return std::ranges::any_of(planes, [this](Plane plane) { return HasInk(plane); });
+  }
+
+  const Run& run_;
+  const Conversion& job_;
+  const Tables& tables_;
+
+  std::size_t count_ = 0;
+  std::vector<Plane> inputs_;
+  Planes ownInputs_, blended_, printed_, added_;
+  // Without ink in both codes; nothing hidden.
+  Planes blankInput_, blankOutput_, nothing_;
+  Planes scratch_, hiding_, covered_;
+};
+
+std::size_t CountLinkInputs(const Conversion& job) {
+  std::size_t most = job.process ? job.process->inputs.size() : 0;
+  for (const auto& road : job.spots) most = std::max(most, road.inputs.size());
+  return most;
+}
+
+Strip::Strip(const Run& run, const Tables& tables, std::size_t most)
+    : run_(run),
+      job_(run.job),
+      tables_(tables),
+      inputs_(job_.inputs),
+      ownInputs_(job_.inputs, most),
+      blended_(CountLinkInputs(job_), most),
+      printed_(job_.channels, most),
+      added_(job_.destinationInks, most),
+      blankInput_(1, most, job_.encoding.inNoInk),
+      blankOutput_(1, most, job_.encoding.outNoInk),
+      nothing_(1, most),
+      scratch_(1, most),
+      hiding_(1, most),
+      covered_(1, most) {}
+
+int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t count) {
+  count_ = count;
+  const auto start = static_cast<std::ptrdiff_t>(first);
+  ReadInputs(pixels, start);
+  std::vector<std::uint8_t*> out;
+  for (std::uint8_t* plane : pixels.out) out.push_back(plane + start * pixels.outStep);
+  if (IsOneLink(job_))
+    return ConvertByLink(run_, {.in = GetPlanes(job_.process->inputs),
+                                .inStep = 1,
+                                .out = out,
+                                .outStep = pixels.outStep,
+                                .count = count});
+
+  for (int channel = 0; channel < job_.channels; ++channel)
+    std::copy_n(blankOutput_[0], count, printed_[channel]);
+  if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
+  PrintOpaqueInks();
+  PrintExtraInks();
+  for (int channel = 0; channel < job_.channels; ++channel)
+    Copy(printed_[channel], 1, out[channel], pixels.outStep, count, run_.outputCurves[channel]);
+  return 0;
+}
+
+void Strip::ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first) {
+  for (int input = 0; input < job_.inputs; ++input) {
+    const ByteTable* const curve = run_.inputCurves[input];
+    inputs_[input] = pixels.in[input] + first * pixels.inStep;
+    if (curve || pixels.inStep != 1) TakeOver(input, pixels.inStep, curve);
+  }
+  for (const auto& [by, strength, targets] : job_.knockOuts)
+    for (const int target : targets) {
+      if (inputs_[target] != ownInputs_[target]) TakeOver(target, 1, nullptr);
+      KnockOut(inputs_[by], strength, ownInputs_[target], count_, tables_.in);
+    }
+}
+
+void Strip::TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve) {
+  Copy(inputs_[input], step, ownInputs_[input], 1, count_, curve);
+  inputs_[input] = ownInputs_[input];
+}
+
+// ---- links, and what goes past them into the inks of the destination ----
+
+int Strip::PrintLinks() {
+  for (const auto& [input, channel] : job_.directInks)
+    tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
+  bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
+  if (job_.process) {
+    const Planes& printed = isFirst ? printed_ : added_;
+    if (run_.process->Convert(Into(printed, GetPlanes(job_.process->inputs))) != 0 ||
+        Refine(job_.process->refinement, Into(printed)) != 0)
+      return -1;
+    for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
+      tables_.outputs.Print(added_[ink], printed_[ink], count_);
+    isFirst = false;
+  }
+  for (std::size_t road = 0; road < job_.spots.size(); ++road, isFirst = false)
+    if (PrintSpots(road, isFirst) != 0) return -1;
+  return 0;
+}
+
+int Strip::PrintSpots(std::size_t number, bool isFirst) {
+  const auto& [link, inputs, white, hiding] = job_.spots[number];
+  const std::vector<Plane> in = GetPlanes(inputs);
+  const bool sharePaper = !job_.background.empty() && !isFirst;
+  const bool printsPaper = std::ranges::count(white, tables_.out.noInk) < std::ssize(white);
+  if (!HaveInk(in) && (sharePaper || !printsPaper)) return 0;
+
+  if (run_.spots[number]->Convert(Into(isFirst ? printed_ : added_, in)) != 0) return -1;
+  if (isFirst) return 0;
+  if (hiding) hiding->Convert(in.data(), 1, hiding_.First(1).data(), 1, count_);
+  for (int ink = 0; ink < job_.destinationInks; ++ink)
+    if (sharePaper)
+      PrintWithoutPaper(added_[ink], white[ink], (hiding ? hiding_ : nothing_)[0], printed_[ink], count_,
+                        tables_.out);
+    else
+      tables_.outputs.Print(added_[ink], printed_[ink], count_, hiding ? hiding_[0] : nullptr);
+  return 0;
+}
+
+// ---- inks over all others ----
+
+void Strip::PrintOpaqueInks() {
+  std::vector<Plane> inks;
+  for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
+  if (!HaveInk(inks)) return;
+  const bool hides = job_.opaqueHiding != nullptr, hasPaper = !job_.background.empty();
+  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.First(1).data(), 1, count_);
+  if (hasPaper) {
+    std::copy_n(blankInput_[0], count_, covered_[0]);
+    for (const Plane ink : inks) AddInk(ink, covered_[0], count_, tables_.in);
+  }
+  for (int channel = 0; channel < job_.channels; ++channel)
+    if (MakeLayer(inks, channel) || hides || hasPaper)
+      PrintLayer({.layer = scratch_[0],
+                  .hiding = (hides ? hiding_ : nothing_)[0],
+                  .covered = (hasPaper ? covered_ : blankInput_)[0],
+                  .coveredCodes = tables_.in,
+                  .paper = hasPaper ? job_.background[channel] : blankOutput_[0][0]},
+                 printed_[channel], count_, tables_.out);
+}
+
+bool Strip::MakeLayer(const std::vector<Plane>& inks, int channel) {
+  std::copy_n(blankOutput_[0], count_, scratch_[0]);
+  bool hasInk = false;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const std::uint8_t solid = tables_.solids[i][channel];
+    if (!HasInk(inks[i]) || (!hasInk && solid == blankOutput_[0][0])) continue;
+    PrintSolid({inks[i], tables_.in, job_.opaqueInks[i].opacity, solid}, scratch_[0], count_, tables_.out);
+    hasInk = true;
+  }
+  return hasInk;
+}
+
+void Strip::PrintExtraInks() {
+  for (std::size_t i = 0; i < job_.extraInks.size(); ++i) {
+    const auto& [input, opacity, channels] = job_.extraInks[i];
+    if (opacity > kTransparent) {
+      Copy(inputs_[input], 1, hiding_[0], 1, count_, &tables_.extraHiding[i]);
+      for (const auto& before : std::span(job_.extraInks).first(i))
+        for (const int channel : before.channels)
+          tables_.outputs.Print(blankOutput_[0], printed_[channel], count_, hiding_[0]);
+    }
+    for (const int channel : channels) tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
+  }
+}
+
+// ---- planes ----
+
+Plane Strip::InOutputCodes(int input) {
+  if (tables_.in == tables_.out) return inputs_[input];
+  Copy(inputs_[input], 1, scratch_[0], 1, count_, &tables_.toOutput);
+  return scratch_[0];
+}
+
+std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
+  std::vector<Plane> planes;
+  for (const auto& ink : inputs) {
+    if (ink.size() > 1) {
+      std::uint8_t* const both = blended_[planes.size()];
+      std::copy_n(inputs_[ink.front()], count_, both);
+      for (const int other : std::span(ink).subspan(1)) tables_.inputs.Print(inputs_[other], both, count_);
+      planes.push_back(both);
+    } else {
+      planes.push_back(ink.empty() ? blankInput_[0] : inputs_[ink.front()]);
+    }
+  }
+  return planes;
+}
+
+// ---- all strips ----
+
+template <class Convert>
+int OnAllCores(std::size_t samples, const Convert& convert) {
+  const auto strips = static_cast<std::int32_t>((samples + kStrip - 1) / kStrip);
+  return TQor::ParallelFor(
+      [&](std::int32_t first, std::int32_t end) {
+        return convert(first * kStrip, std::min(end * kStrip, samples));
+      },
+      strips, kThreshold);
+}
+
+int ConvertAllByLink(const Run& run, LinkPixels pixels) {
+  std::vector<Plane> inks;
+  for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
+  pixels.in = inks;
+  return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
+    for (; first < end; first += kStrip)
+      if (ConvertByLink(run, PartOfPixels(pixels, first, std::min(first + kStrip, end)).Get()) != 0)
+        return -1;
+    return 0;
+  });
+}
+
+int ConvertAll(const Run& run, const LinkPixels& pixels) {
+  const Tables tables(run.job);
+  return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
+    Strip strip(run, tables, std::min(kStrip, end - first));
+    for (; first < end; first += kStrip)
+      if (strip.Convert(pixels, first, std::min(kStrip, end - first)) != 0) return -1;
+    return 0;
+  });
+}
+
+}  // namespace
+
+int RunConversion(const Conversion& job, const LinkPixels& pixels) {
+  Run run(job);
+  if (!run.GetLinks(pixels.count)) return -1;
+  const int result =
+      IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+  if (result != 0) return result;
+  if (job.finish) {
+    const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());
+    job.finish({.in = printed,
+                .inStep = pixels.outStep,
+                .out = pixels.out,
+                .outStep = pixels.outStep,
+                .count = pixels.count});
+  }
+  return 0;
+}

@@ -1,0 +1,206 @@
+#include "strategy/job/conversion_setup.h"
+
+#include <algorithm>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tfngb.h"
+#include "library/tlibrary.h"
+#include "strategy/tcoltransf_fac.h"
+
+// Which inks of a job take part, and which road each of them takes.
+
+using Option = TQor::ColTransfInkOption;
+using By = OpaqueInkSource::By;
+
+namespace {
+
+constexpr std::ptrdiff_t kMostHidingSolids = TFNgb::kMostInputs;
+
+// Lies under everything, whatever was measured of it.
+const TQor::InkInfo kWhiteInk("designer", "HPI-White");
+
+}  // namespace
+
+std::unique_ptr<Conversion> ConversionSetup::Make() {
+  if (!LoadProcesses() || !LoadInks()) return nullptr;
+  constexpr std::size_t kMostKnownInks = 100;
+  auto& known = strategy_.links_.spots;
+  if (!known || known->inks.size() > kMostKnownInks) known = std::make_shared<SpotInks>();
+  spots_ = known;
+  job_ = std::make_unique<Conversion>(Conversion{.encoding = request_.encoding,
+                                                 .inStep = request_.inStep,
+                                                 .outStep = request_.outStep,
+                                                 .inputs = static_cast<int>(inputs_.size()),
+                                                 .destinationInks = destination_->GetNrInks(),
+                                                 .channels = strategy_.output_->GetNrChannels(),
+                                                 .fixedCount = request_.fixedCount,
+                                                 .finish = request_.finish});
+  for (Input& input : inputs_)
+    if (!ChooseRoad(input)) return nullptr;
+  // Process inks alone have a link already.
+  isUnified_ = isUnified_ && std::ranges::any_of(inputs_, [](const Input& input) {
+                 return input.IsSpot() && input.road == Road::link;
+               });
+  KnockOut();
+
+  AddOwnInks();
+  AddExtraInks();
+  if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
+  AddRefinement();
+  if (!AddBackground() || !AddSolids() || !AddCurves()) return nullptr;
+  return std::move(job_);
+}
+
+// ---- what takes part ----
+
+bool ConversionSetup::LoadProcesses() {
+  source_ = strategy_.LoadSrcProc();
+  destination_ = source_ ? strategy_.LoadDstProc() : nullptr;
+  if (!destination_) return false;
+  inkMask_ = request_.inkMask.empty() ? strategy_.GetMcChannelMask() : request_.inkMask;
+  needsLink_ = strategy_.NeedsDeviceLink();
+  intent_ = strategy_.GetSrcDstProfileNames().intent;
+  // The paper is there already.
+  if (!needsLink_ && intent_ == TQor::RenderingIntent::Absolute) intent_ = TQor::RenderingIntent::Relative;
+  return true;
+}
+
+bool ConversionSetup::LoadInks() {
+  const auto& inks = request_.inks;
+  const auto missing = std::ranges::find(inks, nullptr);
+  if (missing != inks.end())
+    return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
+                strategy_.GetName());
+  strategy_.output_ = strategy_.MakeOutputSpace(inks, TColTransf::Mappings::applied);
+  if (!strategy_.output_) return false;
+
+  for (const InkHandle& ink : strategy_.output_->inputs) {
+    Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
+    input.processInk = strategy_.GetProcessInkIndex(input.info);
+    input.item = strategy_.GetAdvItem(strategy_.AdvItemFindInk(input.info));
+    input.opacity = FindOpacity(input);
+  }
+  // The link has all inks of the source, whether the job has them or not.
+  const auto spots = std::ranges::count_if(inputs_, &Input::IsSpot);
+  isUnified_ = needsLink_ && strategy_.UseUnifiedDeviceLinkForProcessAndSpot(source_->GetNrInks() + spots);
+  return true;
+}
+
+double ConversionSetup::FindOpacity(const Input& input) const {
+  const std::size_t number = &input - inputs_.data();
+  // Under the first ink there is only paper.
+  if (number == 0 || !input.IsSpot() || input.info == kWhiteInk) return 0;
+  const InkHandle modified = strategy_.ModifyInk(input.ink);
+  const double own = (modified ? modified : input.ink)->GetOpacity();
+  // The host tells about the ink of the job, which another one may print in its place.
+  const bool isOfJob = input.ink == request_.inks[number] && modified == input.ink;
+  return isOfJob && number < request_.opacities.size() ? std::max(own, request_.opacities[number]) : own;
+}
+
+// ---- roads ----
+
+// The rules stand in their order: the first that applies decides.
+bool ConversionSetup::ChooseRoad(Input& input) {
+  const auto& extraInks = strategy_.output_->extraInks;
+  const Option option = input.item ? input.item->option : Option::Default;
+  // Without a link, the inks of the source are those of the destination.
+  const auto isFree = [&] {
+    const std::size_t ink = input.processInk;
+    return ink >= inkMask_.size() || inkMask_[ink];
+  };
+
+  if (option == Option::DoNotProof) {
+    input.road = Road::none;
+  } else if (std::ranges::count(extraInks, input.info) > 0) {
+    input.road = Road::extraChannel;
+  } else if (option == Option::KeepInOutput) {
+    input.road = Road::ownInk;
+  } else if (!input.IsSpot()) {
+    input.road = needsLink_ || !isFree() ? Road::link : Road::ownInk;
+  } else {
+    if (input.item)
+      ChooseSolidOfItem(input);
+    else if (!ChooseSolidOfBook(input))
+      return false;
+    input.road = input.solid && !input.solid->onlyExtraInks ? Road::solid : Road::link;
+  }
+  return true;
+}
+
+// Other options leave the ink to the links.
+void ConversionSetup::ChooseSolidOfItem(Input& input) {
+  const AdvOptItem& item = *input.item;
+  if (item.IsConversionTable()) {
+    input.solid = {By::conversionTable, input.ink, item.table};
+  } else if (item.option == Option::SmallestDeltaE) {
+    input.solid = {By::smallestDeltaE, input.ink};
+  } else if (item.option == Option::OutputProfile && settings_.match == TQor::ColTransfMatch::Solids) {
+    input.solid = {By::outputProfile, input.ink};
+  } else if (item.UsesValues()) {
+    const std::vector<double> percents = strategy_.AdvItemGetValues(item).value_or(std::vector<double>());
+    const std::size_t inks = std::min<std::size_t>(destination_->GetNrInks(), percents.size());
+    std::vector<double> device(inks);
+    std::transform(percents.begin(), percents.begin() + inks, device.begin(),
+                   [](double percent) { return 1 - percent / 100; });
+    const bool isByLink = isUnified_ && strategy_.IsProof() && strategy_.ValidateCustomValues(device);
+    const bool hasExtraInks =
+        std::any_of(percents.begin() + inks, percents.end(), [](double p) { return p > 0; });
+    if (isByLink) input.customValues = std::move(device);
+    if (!isByLink || hasExtraInks)
+      input.solid = {.by = By::customValues, .ink = input.ink, .onlyExtraInks = isByLink};
+  }
+}
+
+bool ConversionSetup::ChooseSolidOfBook(Input& input) {
+  const std::string& book = input.info.GetBookName();
+  const auto inks = strategy_.GetLibrary()->GetInkDatabase();
+  if (const auto special = strategy_.FindSpecialBook(book)) {
+    const auto tables = strategy_.GetConversionTables(book);
+    const std::string& chosen = settings_.specialBooks[*special].table;
+    if (!chosen.empty() && std::ranges::count(tables->names, chosen) == 0)
+      return Fail("Trying to use unsupported conversion table for ink " + book + " " +
+                  input.info.GetInkName() + " in strategy " + strategy_.GetName());
+    const std::size_t option = strategy_.GetForPantoneGUI(book);
+    if (option < tables->names.size() &&
+        inks->GetConversionTableValues(tables->names[option], book, input.info.GetInkName())) {
+      input.solid = {By::conversionTable, input.ink, tables->names[option]};
+      return true;
+    }
+  }
+  if (settings_.match == TQor::ColTransfMatch::Solids && !(isUnified_ && settings_.process.HasBlackPreset()))
+    input.solid = {strategy_.IsOrlend() ? By::colorBuild : By::outputProfile, input.ink};
+  return true;
+}
+
+// ---- what lies under opaque inks ----
+
+// Inks lie over each other in the order of the job, but their roads are printed one after another: process
+// inks, spot inks, solids, extra channels. Links and solids hide what was printed before them. Where that is
+// not what lies under the ink, the ink leaves gaps there instead.
+void ConversionSetup::KnockOut() {
+  const auto layerOf = [this](const Input& input) {
+    if (input.road == Road::extraChannel) return 3;
+    if (input.road == Road::solid) return 2;
+    return input.IsSpot() && !(isUnified_ && input.road == Road::link) ? 1 : 0;
+  };
+  const bool canSolidsHide = std::ranges::count(inputs_, Road::solid, &Input::road) <= kMostHidingSolids;
+  for (auto ink = inputs_.begin(); ink != inputs_.end(); ++ink) {
+    if (ink->road == Road::none || ink->opacity <= kTransparent) continue;
+    const int layer = layerOf(*ink);
+    const bool liesUnderOthers = std::any_of(ink + 1, inputs_.end(), [&](const Input& later) {
+      return later.road != Road::none && layerOf(later) < layer;
+    });
+    // What is kept as it is prints over process inks without gaps.
+    if (ink->road == Road::ownInk && !liesUnderOthers) continue;
+    const bool hides =
+        !liesUnderOthers && (ink->road == Road::link || (ink->road == Road::solid && canSolidsHide));
+    std::vector<int> gaps;
+    for (auto under = inputs_.begin(); under != ink; ++under)
+      if (under->road != Road::none && under->road != Road::extraChannel &&
+          (!hides || layerOf(*under) > layer))
+        gaps.push_back(NumberOf(*under));
+    if (!gaps.empty()) job_->knockOuts.push_back({NumberOf(*ink), ink->opacity, std::move(gaps)});
+    // Extra channels hide each other all the same.
+    if (!hides && ink->road != Road::extraChannel) ink->opacity = 0;
+  }
+}

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <array>
+#include <deque>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "process/tprocfac.h"
+#include "strategy/job/conversion.h"
+#include "strategy/job/conversion_curves.h"
+#include "strategy/job/opaque_solids.h"
+#include "strategy/tcoltransf.h"
+
+// What the last jobs have made of their spot inks. The next one asks for its links with the very same
+// objects, and so finds them. A change of a setting that they depend on lets them go.
+struct SpotInks {
+  struct Ink {
+    InkHandle ofJob{};
+    double opacity = 0;
+    InkHandle printed{};
+    // For a unified link, once it is matched: the device values that its solid is to become, and the colours
+    // of its tints. Both may be empty.
+    bool isMatched = false;
+    std::vector<double> solid{};
+    std::map<double, std::array<double, 3>> tints{};
+  };
+  std::deque<Ink> inks{};
+  std::vector<std::shared_ptr<TProcLink>> links{};
+};
+
+// Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
+class ConversionSetup {
+ public:
+  ConversionSetup(TColTransf& strategy, const ConversionRequest& request)
+      : strategy_(strategy), settings_(strategy.GetSettings()), request_(request) {}
+
+  // Null, with the error of the strategy set.
+  std::unique_ptr<Conversion> Make();
+
+ private:
+  enum class Road {
+    none,          // it is not printed
+    extraChannel,  // as it is, into a channel of its own behind the inks of the destination
+    ownInk,        // as it is, into the same ink of the destination
+    link,          // through a device link
+    solid          // over all others, as tints of what its solid prints with
+  };
+  struct Input {
+    InkHandle ink;  // after the mappings
+    TQor::InkInfo info{};
+    int processInk = -1;  // its number in the source; -1 for a spot ink
+    const AdvOptItem* item = nullptr;
+    double opacity = 0;  // how much it hides of the inks before it, 0 to 1
+    Road road = Road::none;
+    std::optional<OpaqueInkSource> solid{};  // also for the extra inks of one that a link prints
+    std::vector<double> customValues{};      // with which a unified link prints it
+    CurveInput curve{};
+
+    bool IsSpot() const { return processInk < 0; }
+  };
+
+  // ---- conversion_setup.cpp: which inks take part, and which road each of them takes ----
+  bool LoadProcesses();
+  bool LoadInks();
+  double FindOpacity(const Input& input) const;
+  // False, with the error set, when an ink cannot be printed as the strategy is set to.
+  bool ChooseRoad(Input& input);
+  void ChooseSolidOfItem(Input& input);
+  bool ChooseSolidOfBook(Input& input);
+  // Leaves gaps under opaque inks, where their roads don't hide what lies there.
+  void KnockOut();
+
+  // ---- conversion_setup_roads.cpp: what each road needs ----
+  void AddOwnInks();
+  void AddExtraInks();
+  Conversion::LinkInputs GetInputsOfProcess() const;
+  bool AddProcessLink();
+  void AddRefinement();
+  std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
+  bool AddBackground();
+  bool AddSolids();
+  bool AddCurves();
+
+  // ---- conversion_setup_spots.cpp ----
+  bool AddSpotLinks();
+  // As it is printed, with that opacity in place of its own.
+  SpotInks::Ink& FindSpotInk(const InkHandle& ink, double opacity);
+
+  // ---- conversion_setup_unified.cpp: process and spot inks through one link ----
+  bool AddUnifiedLink();
+  bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
+                         Conversion::LinkInputs& inputs);
+  std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
+  bool MatchSolid(SpotInks::Ink& ink, const Input& input);
+  using Lab = std::array<double, 3>;
+  std::optional<Lab> PrintSolid(std::span<const double> device, double tint = 1);
+  std::map<double, Lab> PrintTints(std::span<const double> solid);
+  InkHandle AdjustInkToCustomValues(const InkHandle& ink, std::span<const double> solid);
+
+  int NumberOf(const Input& input) const { return static_cast<int>(&input - inputs_.data()); }
+  // Answers false.
+  bool Fail(const std::string& text) {
+    strategy_.Fail("TColTransf::InitConvert : " + text);
+    return false;
+  }
+
+  TColTransf& strategy_;
+  const StrategySettings& settings_;
+  const ConversionRequest& request_;
+
+  std::shared_ptr<TProc> source_, destination_;
+  std::vector<bool> inkMask_;  // of the destination; empty: all are free
+  // Whether process inks are converted, and whether they are so together with spot inks.
+  bool needsLink_ = false, isUnified_ = false;
+  TQor::RenderingIntent intent_{};
+  std::vector<Input> inputs_;
+  std::shared_ptr<TProcLink> processLink_;
+  std::shared_ptr<SpotInks> spots_;
+  std::unique_ptr<Conversion> job_;
+};

@@ -1,0 +1,157 @@
+#include <algorithm>
+
+#include "devicelink/table/tproc_link_pl.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "process/tprocfac.h"
+#include "strategy/job/conversion_setup.h"
+#include "strategy/job/link_settings.h"
+
+// What each road needs.
+
+// ---- as they are ----
+
+void ConversionSetup::AddOwnInks() {
+  const auto inks = destination_->GetInkInfo();
+  for (const Input& input : inputs_) {
+    const auto own = std::ranges::find(inks, input.info);
+    if (input.road == Road::ownInk && own != inks.end())
+      job_->directInks.push_back({NumberOf(input), static_cast<int>(own - inks.begin())});
+  }
+}
+
+void ConversionSetup::AddExtraInks() {
+  const auto& inks = strategy_.output_->extraInks;
+  for (const Input& input : inputs_) {
+    if (input.road != Road::extraChannel) continue;
+    const auto channel = std::ranges::find(inks, input.info) - inks.begin();
+    job_->extraInks.push_back({.input = NumberOf(input),
+                               .opacity = input.opacity,
+                               .channels = {destination_->GetNrInks() + static_cast<int>(channel)}});
+  }
+}
+
+// ---- process inks ----
+
+Conversion::LinkInputs ConversionSetup::GetInputsOfProcess() const {
+  Conversion::LinkInputs inputs(source_->GetNrInks());
+  for (const Input& input : inputs_)
+    if (!input.IsSpot() && input.road == Road::link) inputs[input.processInk].push_back(NumberOf(input));
+  return inputs;
+}
+
+bool ConversionSetup::AddProcessLink() {
+  Conversion::LinkInputs inputs = GetInputsOfProcess();
+  const bool hasInks = !std::ranges::all_of(inputs, &std::vector<int>::empty);
+  // The paper of the source is printed with the process inks, also where a job has none.
+  const bool isUsed = !isUnified_ && (hasInks || intent_ == TQor::RenderingIntent::Absolute);
+  if (!needsLink_ && !isUsed) return true;
+  if (strategy_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
+                              .inkMask = inkMask_,
+                              .encoding = request_.encoding,
+                              .progress = request_.progress}) != 0)
+    return false;
+  processLink_ = strategy_.GetProcLink();
+  if (isUsed) job_->process = {.link = processLink_, .inputs = std::move(inputs)};
+  return true;
+}
+
+void ConversionSetup::AddRefinement() {
+  const std::string& name = settings_.linkRefinement;
+  // A link that the strategy has made for itself can refine what it prints.
+  if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return;
+  const auto link = MakeRefinementLink(name);
+  if (!link) return;
+  if (settings_.refinesSpotColors)
+    job_->outputRefinement = link->GetConverter(SIZE_MAX);
+  else if (job_->process)
+    job_->process->refinement = link->GetConverter(SIZE_MAX);
+}
+
+// From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
+std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
+  const LinkEncoding& ofJob = request_.encoding;
+  const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
+  for (const auto& link : spots_->links) {
+    const TProcLinkPar& par = link->GetProcLinkPar();
+    if (par.isUserDefined && par.refinement == name && par.destination == destination_ &&
+        par.encoding == encoding)
+      return link;
+  }
+  const auto library = strategy_.GetLibrary();
+  const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
+  if (!refinement || refinement->GetNrChannels() != destination_->GetNrInks()) return nullptr;
+  const auto refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
+    std::ranges::copy(printed, refined.begin());
+    refinement->Apply(refined);
+    return 0;
+  };
+  auto par = MakeLinkPar(strategy_, settings_.process, encoding, {});
+  par.refinement = name;
+  const auto links = library->GetProcLinkFac();
+  const auto like = links->MakeProcLink(settings_.linkProduct, destination_, destination_, par);
+  auto link =
+      like ? links->MakeUserDefinedProcLink(*like, TQor::BlackGeneration::Separation, refine, {}) : nullptr;
+  if (link) Remember(spots_->links, link);
+  return link;
+}
+
+// The paper of the source is printed once. Spot inks and solids must know what it is there.
+bool ConversionSetup::AddBackground() {
+  if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
+  std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link);
+  if (paper.empty()) return Fail("Error generating background separation");
+  const auto& refinement = job_->outputRefinement ? job_->outputRefinement : job_->process->refinement;
+  if (refinement) {
+    const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
+    refinement->Convert(
+        {.in = {inks.data(), inks.size()}, .inStep = 1, .out = inks, .outStep = 1, .count = 1});
+  }
+  paper.resize(job_->channels, static_cast<std::uint8_t>(request_.encoding.outNoInk));
+  job_->background = std::move(paper);
+  return true;
+}
+
+// ---- solids ----
+
+bool ConversionSetup::AddSolids() {
+  TProcFac::Inks opaque;
+  bool hides = false;
+  for (Input& input : inputs_) {
+    if (!input.solid) continue;
+    auto solid = FindOpaqueSolid(strategy_, *input.solid, *strategy_.output_, inkMask_);
+    if (!solid) return false;
+    input.curve.opaqueSolid = *solid;
+    // What a link prints of an ink hides what is under it by itself.
+    const double opacity = input.solid->onlyExtraInks ? 0 : input.opacity;
+    job_->opaqueInks.push_back({NumberOf(input), opacity, std::move(*solid)});
+    opaque.inks.push_back(FindSpotInk(input.ink, opacity).printed);
+    hides |= opacity > kTransparent;
+  }
+  if (!hides) return true;
+  const auto processes = strategy_.GetLibrary()->GetProcFac();
+  const auto process = processes ? processes->MakeProc(opaque) : nullptr;
+  if (!process) return Fail("Error loading conversion table profile");
+  job_->opaqueHiding = process->MakeFNgb({request_.encoding.inNoInk, request_.encoding.inSolid}, {});
+  return true;
+}
+
+// ---- curves ----
+
+bool ConversionSetup::AddCurves() {
+  std::vector<CurveInput> inks;
+  for (Input& input : inputs_) {
+    input.curve.mapped = input.ink;
+    inks.push_back(std::move(input.curve));
+  }
+  auto ofInputs = MakeInputCurves(strategy_, inks, request_.encoding);
+  const auto channels =
+      strategy_.GetNamesOfOutputInks(TColTransf::Channels::all, TColTransf::McInks::included);
+  auto ofChannels = ofInputs ? MakeOutputCurves(strategy_, channels, request_.encoding) : std::nullopt;
+  if (!ofChannels) return false;
+  job_->inputCurves = std::move(*ofInputs);
+  job_->outputCurves = std::move(*ofChannels);
+  return true;
+}

@@ -1,0 +1,177 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tinkmodification.h"
+#include "ink/tprocunified.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "strategy/coltransf_ink_simulator.h"
+#include "strategy/job/conversion_setup.h"
+#include "strategy/job/link_settings.h"
+
+// Process and spot inks through one link, which knows how they print on one another.
+
+namespace {
+
+using Lab = std::array<double, 3>;
+
+// The difference up to which the solid of an ink counts as what the strategy makes of it, and the differences
+// from and to which more and more of the ink itself is changed for that.
+constexpr double kSameSolid = 2, kOtherSolid = 4, kOtherInk = 10;
+
+bool IsSame(const InkHandle& a, const InkHandle& b) {
+  return a == b || (a->GetInkInfo() == b->GetInkInfo() && a->IsSameInk(*b));
+}
+
+}  // namespace
+
+bool ConversionSetup::AddUnifiedLink() {
+  const auto library = strategy_.GetLibrary();
+  // Process inks come this way, too, and are to look as through their own link. Its tables can be taken over.
+  auto par = strategy_.MakeOwnLinkPar({.inkMask = inkMask_, .encoding = request_.encoding}, *source_);
+  par.intent = intent_;
+  par.blackMap = processLink_->GetProcLinkPar().blackMap;
+  par.baseLink = processLink_;
+  par.unified = par.reuse = true;
+  par.unifiedMode = TQor::UnifiedMode::Lab;
+  par.refinement.clear();
+
+  const auto background = strategy_.GetSubstrateWfc();
+  TProcFac::Unified wanted{.inks = {},
+                           .base = library->GetProcFac()->MakeProc(source_->GetName(), background),
+                           .illuminant = par.illuminant,
+                           .background = background,
+                           .inkModel = settings_.overprintModel};
+  Conversion::LinkRoad road{};
+  if (!GatherUnifiedInks(wanted, par.solids, road.inputs)) return false;
+  const auto source = MakeUnifiedProc(wanted);
+  if (!source) return Fail("Error creating source profile for unified process and spot color conversion");
+  road.link = library->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, source, destination_, par);
+  if (!road.link) return Fail("Error creating device linkfor spot color conversion");
+  Remember(spots_->links, road.link);
+  if (request_.makesTables && MakeLinkTables(*road.link, request_.progress) != 0)
+    return Fail("Acceleration of partproclink 0 goes wrong");
+  for (Input& input : inputs_)
+    if (input.curve.spotInk) input.curve.link = road.link;
+  job_->process = std::move(road);
+  return true;
+}
+
+// As they lie on one another, but process inks once each.
+bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
+                                        Conversion::LinkInputs& inputs) {
+  std::map<int, std::size_t> processInks;  // with their places
+  for (Input& input : inputs_) {
+    if (input.road != Road::link) continue;
+    if (!input.IsSpot()) {
+      const auto [known, isNew] = processInks.try_emplace(input.processInk, inputs.size());
+      if (!isNew) {
+        inputs[known->second].push_back(NumberOf(input));
+        continue;
+      }
+      if (input.processInk == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
+    }
+    inputs.push_back({NumberOf(input)});
+    wanted.inks.push_back(input.ink);
+    wanted.tintTargets.emplace_back();
+    solids.emplace_back();
+    if (!input.IsSpot()) continue;
+    SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
+    if (!ink.isMatched && !MatchSolid(ink, input)) return false;
+    wanted.inks.back() = input.curve.spotInk = ink.printed;
+    wanted.tintTargets.back() = ink.tints;
+    solids.back() = ink.solid;
+  }
+  return true;
+}
+
+// The factory always makes a new one, whose links nobody has yet.
+std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified& wanted) {
+  for (const auto& link : spots_->links) {
+    const auto& source = link->GetProcLinkPar().source;
+    const auto* const unified = dynamic_cast<const TProcUnified*>(source.get());
+    if (unified && unified->GetProcOfInks() == wanted.base && source->GetKInk() == wanted.kInk &&
+        source->GetOverprintModel() == wanted.inkModel &&
+        std::ranges::equal(source->GetInks(), wanted.inks, IsSame))
+      return source;
+  }
+  return strategy_.GetLibrary()->GetProcFac()->MakeUnifiedProc(wanted);
+}
+
+// ---- solids of spot inks ----
+
+bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
+  const bool leavesItToLink = strategy_.IsDigital() && settings_.process.HasBlackPreset();
+  if (leavesItToLink &&
+      !strategy_.GetInkSimulator().GetReferenceLab(ink.printed, TColTransf::Mappings::applied))
+    return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
+                " through unified devicelink.");
+  ink.isMatched = true;
+  if (leavesItToLink) return true;
+
+  ink.solid = input.customValues;
+  if (ink.solid.empty()) {
+    auto build = strategy_.GenerateColorimetricConversion(ink.printed, inkMask_, TColTransf::Stabilize::asSet,
+                                                          TColTransf::Mappings::ignored);
+    if (!build) return true;
+    build->values.resize(destination_->GetNrInks());
+    if (!strategy_.ValidateCustomValues(build->values)) return true;
+    ink.solid = std::move(build->values);
+  }
+  ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
+  if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination)
+    ink.tints = PrintTints(ink.solid);
+  return true;
+}
+
+// What the destination prints with the values, under the light of the strategy.
+std::optional<ConversionSetup::Lab> ConversionSetup::PrintSolid(std::span<const double> device, double tint) {
+  std::vector<double> values(device.begin(), device.end());
+  for (double& value : values) value = 1 - (1 - value) * tint;
+  Lab lab;
+  const TProc::ToXYZPar par{.intent = TQor::RenderingIntent::Absolute,
+                            .illuminant = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant)};
+  return destination_->ToLab(values, lab, par) == 0 ? std::optional(lab) : std::nullopt;
+}
+
+std::map<double, ConversionSetup::Lab> ConversionSetup::PrintTints(std::span<const double> solid) {
+  constexpr int kFirst = 25, kLast = 95, kStep = 5;  // percent
+  std::map<double, Lab> tints;
+  for (int percent = kFirst; percent <= kLast; percent += kStep)
+    if (const auto lab = PrintSolid(solid, percent / 100.0)) tints.emplace(percent / 100.0, *lab);
+  return tints;
+}
+
+// The more the solid differs from the one that the link would find, the more the ink takes its colour, so
+// that overprints and tints go with it.
+InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::span<const double> solid) {
+  const TIlluminant* const light = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant);
+  const auto own = ink->GetLabValue(light, nullptr, TInk::RelativeTo::light);
+  const auto reference = strategy_.GetInkSimulator().GetReferenceLab(ink, TColTransf::Mappings::ignored);
+  const auto values = reference ? strategy_.LabToDstValues(*reference) : std::nullopt;
+  const auto found = values ? PrintSolid(*values) : std::nullopt, wanted = PrintSolid(solid);
+  if (!own || !found || !wanted) return ink;
+
+  const double difference =
+      std::hypot((*wanted)[0] - (*found)[0], (*wanted)[1] - (*found)[1], (*wanted)[2] - (*found)[2]);
+  const double weight = std::min(1.0, (difference - kSameSolid) / (kOtherSolid - kSameSolid));
+  if (weight <= 0) return ink;
+  const double shareOfInk = std::clamp((difference - kOtherSolid) / (kOtherInk - kOtherSolid), 0.0, 1.0);
+  Lab offset;
+  for (std::size_t i = 0; i < offset.size(); ++i)
+    offset[i] = weight * ((*wanted)[i] - std::lerp((*found)[i], (*own)[i], shareOfInk));
+
+  TInkModification modification{.ink = ink->GetInkInfo()};
+  const auto add = [&](double tint) {
+    modification.labOffsets.push_back({100 * tint, {offset[0] * tint, offset[1] * tint, offset[2] * tint}});
+  };
+  if (const auto measured = ink->GetRealInk())
+    for (const auto& tint : measured->GetTints()) add(1 - tint.fraction);
+  else
+    add(1);
+  const auto changed = strategy_.GetLibrary()->GetInkDatabase()->GetInk(modification);
+  return changed ? changed : ink;
+}

@@ -1,0 +1,129 @@
+#include <algorithm>
+
+#include "strategy/job/ink_layers.h"
+
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "strategy/job/ink_layers_simd.cpp"
+#include "hwy/foreach_target.h"
+// After foreach_target.h, which includes this file once for every instruction set.
+#include "hwy/highway.h"
+
+// Compilers turn the plain loops into vectors; Highway chooses between the instruction sets.
+HWY_BEFORE_NAMESPACE();
+namespace {
+namespace HWY_NAMESPACE {
+
+// Between bytes and the share of the ground that an ink leaves free.
+class Free {
+ public:
+  explicit Free(InkCodes codes)
+      : solid_(codes.solid), range_(codes.noInk - codes.solid), share_(1 / range_) {}
+
+  double Of(std::uint8_t byte) const { return (byte - solid_) * share_; }
+
+  // Parts of a level are dropped after `added`. Whole levels may have lost their last digits by then.
+  std::uint8_t ToByte(double free, double added) const {
+    constexpr double kLost = 1e-9;
+    return static_cast<std::uint8_t>(static_cast<int>(free * range_ + (solid_ + added + kLost)));
+  }
+
+ private:
+  double solid_, range_, share_;
+};
+constexpr double kNearest = 0.5, kDown = 0;
+
+void KnockOut(const std::uint8_t* HWY_RESTRICT by, double strength, std::uint8_t* HWY_RESTRICT ink,
+              std::size_t count, InkCodes codes) {
+  const Free free(codes);
+  for (std::size_t i = 0; i < count; ++i) {
+    const double left = 1 - strength * (1 - free.Of(by[i]));
+    ink[i] = free.ToByte(1 - left * (1 - free.Of(ink[i])), kNearest);
+  }
+}
+
+void AddInk(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT sum, std::size_t count,
+            InkCodes codes) {
+  const int sign = codes.solid < codes.noInk ? -1 : 1, noInk = sign * codes.noInk, solid = sign * codes.solid;
+  for (std::size_t i = 0; i < count; ++i)
+    sum[i] = static_cast<std::uint8_t>(sign * std::min(sign * (sum[i] + ink[i]) - noInk, solid));
+}
+
+// Where larger bytes are more ink, inks that hide others hide their paper, too.
+template <bool isPaperHidden>
+void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t paper,
+                     const std::uint8_t* HWY_RESTRICT hiding, std::uint8_t* HWY_RESTRICT printed,
+                     std::size_t count, InkCodes codes) {
+  const Free free(codes);
+  const double paperFree = free.Of(paper);
+  for (std::size_t i = 0; i < count; ++i) {
+    const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = free.Of(printed[i]) * open;
+    const double ground =
+        isPaperHidden ? (under + hidden) / (paperFree * open + hidden) : under / paperFree + hidden;
+    printed[i] = free.ToByte(std::min(1.0, free.Of(added[i]) * ground), kNearest);
+  }
+}
+
+void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
+                       std::uint8_t* printed, std::size_t count, InkCodes codes) {
+  const auto print = codes.solid > codes.noInk ? PrintOnOnePaper<true> : PrintOnOnePaper<false>;
+  print(added, paper, hiding, printed, count, codes);
+}
+
+void PrintSolid(const std::uint8_t* HWY_RESTRICT ink, const SolidInk& solid, std::uint8_t* HWY_RESTRICT layer,
+                std::size_t count, InkCodes codes) {
+  const Free free(codes), freeOfInk(solid.inkCodes);
+  const double replaced = free.Of(solid.solid) * solid.opacity, multiplied = free.Of(solid.solid) - replaced;
+  for (std::size_t i = 0; i < count; ++i) {
+    const double under = free.Of(layer[i]), left = freeOfInk.Of(ink[i]);
+    layer[i] = free.ToByte((1 - left) * (multiplied * under + replaced) + left * under, kDown);
+  }
+}
+
+void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_RESTRICT hiding,
+                const std::uint8_t* HWY_RESTRICT covered, const SolidLayer& how,
+                std::uint8_t* HWY_RESTRICT printed, std::size_t count, InkCodes codes) {
+  const Free free(codes), freeOfCovered(how.coveredCodes);
+  const double withoutPaper = how.paper == codes.solid ? 1 : 1 / free.Of(how.paper);
+  for (std::size_t i = 0; i < count; ++i) {
+    const double hidden = hiding[i] / 255.0, left = freeOfCovered.Of(covered[i]);
+    const double ground = free.Of(printed[i]) * (left + (1 - left) * withoutPaper);
+    printed[i] = free.ToByte(std::min(1.0, free.Of(layer[i]) * (ground * (1 - hidden) + hidden)), kNearest);
+  }
+}
+
+}  // namespace HWY_NAMESPACE
+}  // namespace
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace {
+HWY_EXPORT(KnockOut);
+HWY_EXPORT(AddInk);
+HWY_EXPORT(PrintWithoutPaper);
+HWY_EXPORT(PrintSolid);
+HWY_EXPORT(PrintLayer);
+}  // namespace
+
+void KnockOut(const std::uint8_t* by, double strength, std::uint8_t* ink, std::size_t count, InkCodes codes) {
+  HWY_DYNAMIC_DISPATCH(KnockOut)(by, strength, ink, count, codes);
+}
+
+void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count, InkCodes codes) {
+  HWY_DYNAMIC_DISPATCH(AddInk)(ink, sum, count, codes);
+}
+
+void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
+                       std::uint8_t* printed, std::size_t count, InkCodes codes) {
+  // Nothing can be told of others under a solid.
+  if (paper != codes.solid)
+    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, printed, count, codes);
+}
+
+void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count, InkCodes codes) {
+  HWY_DYNAMIC_DISPATCH(PrintSolid)(ink.ink, ink, layer, count, codes);
+}
+
+void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::size_t count, InkCodes codes) {
+  HWY_DYNAMIC_DISPATCH(PrintLayer)(layer.layer, layer.hiding, layer.covered, layer, printed, count, codes);
+}
+#endif

@@ -1,0 +1,165 @@
+#include "library/exported.h"
+#include "strategy/stabilizer/tstabilizepar.h"
+
+using TQor::AvoidCombinationRule;
+using TQor::DropForceRule;
+using TQor::StabilizeOption;
+
+namespace {
+
+using ParHandle = std::shared_ptr<TStabilizePar>;
+using ConstParHandle = std::shared_ptr<const TStabilizePar>;
+
+template <class... Arguments>
+ParHandle Make(const Arguments&... arguments) {
+  return Guarded(ParHandle(), [&] { return std::make_shared<TStabilizePar>(arguments...); });
+}
+
+// Runs the body on the set; its int is the answer.
+template <class P, class Body>
+int With(const std::shared_ptr<P>& par, Body&& body) {
+  return Exported(par, -1, std::forward<Body>(body));
+}
+
+void Get(const TStabilizePar::Option& option, bool* isOn, StabilizeOption* kind, double* deltaE,
+         double* percentage) {
+  *isOn = option.isOn;
+  *kind = option.kind;
+  *deltaE = option.deltaE;
+  *percentage = option.percentage;
+}
+
+void Get(const TStabilizePar::InkLimit& limit, bool* isOn, int* count, double* deltaE) {
+  *isOn = limit.isOn;
+  *count = limit.count;
+  *deltaE = limit.deltaE;
+}
+
+}  // namespace
+
+ParHandle TQor_StabilizeParNew(TQor::ColTransfType type) { return Make(type); }
+
+ParHandle TQor_StabilizeParNew(int difference, double totalDeltaE, bool useMaxNrInks, int maxNrInks,
+                               double maxNrInksDeltaE, bool forceSolid, StabilizeOption forceSolidOption,
+                               double forceSolidDeltaE, double forceSolidPercentage, bool dropBlack,
+                               StabilizeOption dropBlackOption, double dropBlackDeltaE,
+                               double dropBlackPercentage, bool dropMin, StabilizeOption dropMinOption,
+                               double dropMinDeltaE, double dropMinPercentage) {
+  TStabilizePar par;
+  par.difference = static_cast<TQor::DifferenceFunction>(difference);
+  par.totalDeltaE = totalDeltaE;
+  par.maxNrInks = {useMaxNrInks, maxNrInks, maxNrInksDeltaE};
+  par.forceSolid = {forceSolid, forceSolidOption, forceSolidDeltaE, forceSolidPercentage};
+  par.dropBlack = {dropBlack, dropBlackOption, dropBlackDeltaE, dropBlackPercentage};
+  par.dropMin = {dropMin, dropMinOption, dropMinDeltaE, dropMinPercentage};
+  return Make(par);
+}
+
+ParHandle TQor_StabilizeParCopy(ConstParHandle par) { return par ? Make(*par) : nullptr; }
+
+bool TQor_StabilizeParEqual(ConstParHandle par, ConstParHandle other) {
+  return par && other ? *par == *other : par == other;
+}
+
+int TQor_StabilizeParGetValues(ConstParHandle par, int* difference, double* totalDeltaE, bool* useMaxNrInks,
+                               int* maxNrInks, double* maxNrInksDeltaE, bool* forceSolid,
+                               StabilizeOption* forceSolidOption, double* forceSolidDeltaE,
+                               double* forceSolidPercentage, bool* dropBlack,
+                               StabilizeOption* dropBlackOption, double* dropBlackDeltaE,
+                               double* dropBlackPercentage, bool* dropMin, StabilizeOption* dropMinOption,
+                               double* dropMinDeltaE, double* dropMinPercentage) {
+  if (!par) par = Make(TQor::ColTransfType::Orlend);
+  return With(par, [&](const TStabilizePar& p) {
+    *difference = static_cast<int>(p.difference);
+    *totalDeltaE = p.totalDeltaE;
+    Get(p.maxNrInks, useMaxNrInks, maxNrInks, maxNrInksDeltaE);
+    Get(p.forceSolid, forceSolid, forceSolidOption, forceSolidDeltaE, forceSolidPercentage);
+    Get(p.dropBlack, dropBlack, dropBlackOption, dropBlackDeltaE, dropBlackPercentage);
+    Get(p.dropMin, dropMin, dropMinOption, dropMinDeltaE, dropMinPercentage);
+    return 0;
+  });
+}
+
+int TQor_StabilizeParGetMaxNrInks(ConstParHandle par, bool* use, int* count, double* deltaE) {
+  Get(par ? par->maxNrInks : TStabilizePar::InkLimit{.count = 0}, use, count, deltaE);
+  return par ? 0 : -1;
+}
+
+int TQor_StabilizeParSetMaxNrInks(ParHandle par, bool use, int count, double deltaE) {
+  return With(par, [&](TStabilizePar& p) {
+    p.maxNrInks = {use, count, deltaE};
+    return 0;
+  });
+}
+
+bool TQor_StabilizeParGetAllowBlueBlackCombinations(ConstParHandle par, double* min, double* max) {
+  const auto blueBlack = par ? par->blueBlack : TStabilizePar::BlueBlack{.isAllowed = false};
+  if (min) *min = blueBlack.min;
+  if (max) *max = blueBlack.max;
+  return blueBlack.isAllowed;
+}
+
+int TQor_StabilizeParSetAllowBlueBlackCombinations(ParHandle par, bool allow, double min, double max) {
+  return With(par, [&](TStabilizePar& p) {
+    p.blueBlack = {allow, min, max};
+    return 0;
+  });
+}
+
+int TQor_StabilizeParGetDropForceRules(ConstParHandle par, std::vector<DropForceRule>& rules) {
+  return With(par, [&](const TStabilizePar& p) {
+    rules = p.dropForceRules;
+    return 0;
+  });
+}
+
+int TQor_StabilizeParGetAvoidCombinationRules(ConstParHandle par, std::vector<AvoidCombinationRule>& rules) {
+  return With(par, [&](const TStabilizePar& p) {
+    rules = p.avoidCombinationRules;
+    return 0;
+  });
+}
+
+int TQor_StabilizeParSetDropForceRules(ParHandle par, const std::vector<DropForceRule>& rules) {
+  return With(par, [&](TStabilizePar& p) {
+    if (!AreValid(rules)) return -1;
+    p.dropForceRules = rules;
+    return 0;
+  });
+}
+
+int TQor_StabilizeParValidateDropForceRules(ConstParHandle par, const std::vector<DropForceRule>& rules) {
+  return par && AreValid(rules) ? 0 : -1;
+}
+
+int TQor_StabilizeParSetAvoidCombinationRules(ParHandle par, const std::vector<AvoidCombinationRule>& rules) {
+  return With(par, [&](TStabilizePar& p) {
+    if (!AreValid(rules)) return 1;
+    p.avoidCombinationRules = rules;
+    return 0;
+  });
+}
+
+int TQor_StabilizeParValidateAvoidCombinationRules(ConstParHandle par,
+                                                   const std::vector<AvoidCombinationRule>& rules) {
+  if (!par) return -1;
+  return AreValid(rules) ? 0 : 1;
+}
+
+int TQor_StabilizeParSuggestNewDropForceRule(ConstParHandle par, TQor::InkSet inks, DropForceRule& rule,
+                                             const std::vector<DropForceRule>& rules) {
+  return With(par, [&](const TStabilizePar& p) {
+    rule = p.SuggestNewDropForceRule(inks, rules);
+    return 0;
+  });
+}
+
+int TQor_StabilizeParSuggestNewAvoidCombinationRule(ConstParHandle par, TQor::InkSet inks,
+                                                    AvoidCombinationRule& rule,
+                                                    const std::vector<AvoidCombinationRule>& rules) {
+  return With(par, [&](const TStabilizePar& p) {
+    const auto suggested = p.SuggestNewAvoidCombinationRule(inks, rules);
+    rule = suggested.value_or(AvoidCombinationRule());
+    return suggested ? 0 : 1;
+  });
+}

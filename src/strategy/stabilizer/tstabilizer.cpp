@@ -1,0 +1,221 @@
+#include "strategy/stabilizer/tstabilizer.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "ink/database/inksettable.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "strategy/stabilizer/stabilizing_options.h"
+#include "strategy/stabilizer/stabilizing_rules.h"
+
+using TQor::BlackGeneration;
+using TQor::CmykPolicy;
+using TQor::DifferenceFunction;
+using TQor::InkSetInk;
+using Build = BuildSearch::Build;
+using Rule = BuildSearch::Rule;
+
+namespace {
+
+constexpr std::size_t kMostStandardInks = 7;
+
+// Colour differences for a whole ink. Among builds of the same colour the one most like the given one is
+// taken; by the options the black is worth more.
+constexpr double kWeight = 0.1, kWeightOfBlack = 10;
+
+// The difference to a colour that the process cannot tell is a million, or no number.
+bool IsColour(double difference) { return difference < 1e6; }
+
+// Which standard ink each one is; fewer for inks that make no set.
+std::vector<InkSetInk> StandardInksOf(const TProc& proc) {
+  const auto ofSet = GetInkSetInksInInkSet(proc.GetInkSet(true));
+  const auto database = proc.GetLibrary()->GetInkDatabase();
+  if (!database) return ofSet;
+  // They may stand in another order than in the set.
+  auto own = GetInkSetInks(*database, proc.GetInkInfo(), true);
+  return std::ranges::is_permutation(own, ofSet) ? own : ofSet;
+}
+
+// Whether only the first four inks count for a build.
+bool UsesFourInks(const TProc::FromLabOptions& options, const InkAmounts& inks) {
+  const auto further = std::span(inks).subspan(std::min<std::size_t>(inks.size(), 4));
+  return options.cmykPolicy == CmykPolicy::Always || (options.cmykPolicy == CmykPolicy::WithinTolerance &&
+                                                      CountUsedInks({further.begin(), further.end()}) == 0);
+}
+
+// Whether a build has inks that no combination has, since they are not selected.
+bool UsesOthers(const InkAmounts& inks, const BuildCombinations& combinations) {
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+    const auto hasInk = [ink](const InkRanges& ranges) { return ranges[ink].most > 0; };
+    if (inks[ink] > 0 && std::ranges::none_of(combinations, hasInk)) return true;
+  }
+  return false;
+}
+
+// Measured processes of many inks prefer the first four.
+TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& proc) {
+  if (options.blackGeneration == BlackGeneration::Separation && options.cmykPolicy == CmykPolicy::Off &&
+      proc.IsMCProc()) {
+    options.cmykPolicy = CmykPolicy::WithinTolerance;
+    options.tolerance = 1;
+  }
+  // Where cyan, magenta or yellow must not print, the further inks have to.
+  const bool lacksColour = std::ranges::count(options.inkMask | std::views::take(3), false) > 0;
+  if (lacksColour && proc.GetNrInks() > 4) options.cmykPolicy = CmykPolicy::Off;
+  return options;
+}
+
+}  // namespace
+
+TStabilizer::TStabilizer(std::shared_ptr<TProc> proc) : proc_(std::move(proc)) {
+  const std::size_t count = proc_->GetNrInks();
+  inks_ = StandardInksOf(*proc_);
+  if (count == 0 || count > kMostStandardInks || inks_.size() != count) return;
+  const auto black = std::ranges::find(inks_, InkSetInk::Black);
+  if (black != inks_.end()) black_ = static_cast<int>(black - inks_.begin());
+  combinations_ = MakeBuildCombinations(*proc_, inks_);
+  status_ = done;
+}
+
+BuildCombinations TStabilizer::GetCombinations(const Options& options, const InkAmounts& inks) const {
+  const bool usesFour = UsesFourInks(options, inks);
+  std::vector<bool> left;
+  for (std::size_t ink = 0; ink < inks.size(); ++ink)
+    left.push_back((ink < options.inkMask.size() && !options.inkMask[ink]) || (usesFour && ink > 3));
+  return WithoutInks(combinations_, left);
+}
+
+std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn lab, const InkAmounts& inks,
+                                         const std::vector<bool>& locks, const Options& options,
+                                         int refineFlags) {
+  auto combinations = WithLockedInks(GetCombinations(options, inks), locks, inks);
+  if (combinations.empty()) return std::nullopt;
+  const bool isPlainCmyk =
+      UsesFourInks(options, inks) && options.blackGeneration == BlackGeneration::Separation;
+  if ((refineFlags & keepInks) || ((refineFlags & keepInksOfCmyk) && isPlainCmyk)) {
+    const auto own =
+        std::ranges::find_if(combinations, [&](const auto& next) { return IsWithin(inks, next); });
+    if (own != combinations.end()) combinations = {InkRanges(*own)};
+  }
+
+  BuildSearch search(*proc_, {{lab[0], lab[1], lab[2]}, difference, inks, std::vector(inks.size(), kWeight)},
+                     std::move(combinations));
+  std::vector<Rule> rules;
+  if (refineFlags & avoidTraces) rules.push_back(PayForTraces());
+  auto refined = search.Find(rules);
+  if (!refined) return search.At(inks);
+  // Further inks have to be worth it.
+  const int used = CountUsedInks(inks);
+  if (CountUsedInks(refined->inks) <= used) return refined;
+  rules.push_back(AtMostInks(used));
+  const auto plain = search.Find(rules, refined->cost + kVisible);
+  return plain ? plain : refined;
+}
+
+std::optional<Build> TStabilizer::Match(DifferenceFunction difference, ColorIn lab, const Options& asked,
+                                        int refineFlags, const TProc::StartFunction& findStart) {
+  const Options options = WithDefaults(asked, *proc_);
+  const auto match = proc_->MatchLabGuess(
+      lab, {.cmykPolicy = options.cmykPolicy, .difference = difference, .inkMask = options.inkMask}, options,
+      findStart);
+  if (!IsColour(match.difference)) return std::nullopt;
+  Build build;
+  build.difference = match.difference;
+  for (const double percent : match.inks) build.inks.push_back(ToAmount(percent / 100));
+  if (refineFlags == dontRefine) return build;
+  return Refine(difference, lab, build.inks, {}, options, refineFlags).value_or(build);
+}
+
+TStabilizer::Status TStabilizer::GenerateBestMatchColorBuild(DifferenceFunction difference, ColorIn lab,
+                                                             std::span<double> device, const Options& asked,
+                                                             int refineFlags,
+                                                             const TProc::StartFunction& findStart) {
+  if (status_ != done) return status_;
+  Options options = asked;
+  const bool prefersFour = asked.cmykPolicy == CmykPolicy::WithinTolerance;
+  if (prefersFour) options.cmykPolicy = CmykPolicy::Always;
+  auto build = Match(difference, lab, options, refineFlags, findStart);
+  if (prefersFour && refineFlags != dontRefine && build && build->difference > asked.tolerance) {
+    options.cmykPolicy = CmykPolicy::Off;
+    build = Match(difference, lab, options, refineFlags, findStart);
+  }
+  if (!build) return noColour;
+  ToDevice(build->inks, device);
+  return done;
+}
+
+TStabilizer::Status TStabilizer::GenerateStabilizedColorBuild(const TStabilizePar& par, ColorIn lab,
+                                                              std::span<double> device,
+                                                              const Options& options, int refineFlags,
+                                                              bool& changed,
+                                                              const TProc::StartFunction& findStart) {
+  std::vector<double> match(device.size());
+  const Status status =
+      GenerateBestMatchColorBuild(par.difference, lab, match, options, refineFlags, findStart);
+  return status == done ? StabilizeBestMatchColorBuild(par, lab, match, device, options, changed) : status;
+}
+
+TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePar& par, ColorIn lab,
+                                                              std::span<const double> build,
+                                                              std::span<double> device,
+                                                              const Options& options, bool& changed) {
+  if (status_ != done) return status_;
+  const InkAmounts given = AmountsOf(build);
+  const auto combinations = GetCombinations(WithDefaults(options, *proc_), given);
+  std::vector<bool> onlyBlack(given.size());
+  BuildSearch::Target target{
+      {lab[0], lab[1], lab[2]}, par.difference, given, std::vector(given.size(), kWeight)};
+  const bool isByOptions = par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend;
+  if (isByOptions && black_ >= 0) target.weights[black_] = kWeightOfBlack;
+  BuildSearch withBlack(*proc_, target, combinations);
+  if (black_ >= 0) {
+    onlyBlack[black_] = true;
+    target.wanted[black_] = 0;
+  }
+  BuildSearch withoutBlack(*proc_, target, WithoutInks(combinations, onlyBlack));
+  // Inks that never print together may need black to make up for those that go.
+  const bool printsTogether =
+      std::ranges::any_of(combinations, [&](const InkRanges& ranges) { return IsWithin(given, ranges); });
+  const bool staysWithoutBlack = isByOptions && printsTogether && black_ >= 0 && given[black_] == 0;
+  BuildSearch& search = staysWithoutBlack ? withoutBlack : withBlack;
+
+  // What becomes of the given inks may contradict a limit. Then the limit counts.
+  const auto makeRules = [&](const InkAmounts& inks) {
+    auto rules = MakeStabilizingRules(par, inks_, inks);
+    rules.push_back(AtMostInks(CountUsedInks(given)));
+    return rules;
+  };
+  auto rules = makeRules(given);
+  Build stable = search.At(given);
+  if (!IsColour(stable.difference)) return noColour;
+  if (!Keeps(given, rules) || UsesOthers(given, combinations)) {
+    auto found = search.Find(rules);
+    if (!found) found = search.Find(rules = makeRules(InkAmounts(given.size())));
+    if (found) stable = std::move(*found);
+  }
+  if (isByOptions)
+    stable = FollowOptions(par, rules, {search, withoutBlack, black_}, given, std::move(stable));
+  changed = stable.inks != given;
+  ToDevice(stable.inks, device);
+  return done;
+}
+
+TStabilizer::Status TStabilizer::RefineColorBuild(DifferenceFunction difference, ColorIn lab,
+                                                  std::span<const double> build,
+                                                  const std::vector<bool>& locks, std::span<double> device,
+                                                  const Options& asked, int refineFlags) {
+  if (status_ != done) return status_;
+  std::vector<double> result(build.begin(), build.end());
+  Status status = done;
+  if (refineFlags != dontRefine) {
+    const auto refined =
+        Refine(difference, lab, AmountsOf(build), locks, WithDefaults(asked, *proc_), refineFlags);
+    if (refined && !IsColour(refined->difference)) return noColour;
+    if (!refined) status = contradictingLocks;
+    for (std::size_t ink = 0; refined && ink < result.size(); ++ink)
+      if (ink >= locks.size() || !locks[ink]) result[ink] = 1 - refined->inks[ink];
+  }
+  std::ranges::copy(result, device.begin());
+  return status;
+}

@@ -1,0 +1,201 @@
+#include "devicelink/black/tproc_link_gcr_par_fac.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "library/tlibrary.h"
+#include "support/sample_library.h"
+#include "tqor/black_generation.h"
+
+namespace {
+
+using Classic = TProcLinkGCRParClassic;
+using Set = std::shared_ptr<const TProcLinkGCRPar>;
+using testing::ElementsAre;
+
+const Classic::Values kValues{.strength = 0.6,
+                              .start = 0.25,
+                              .maxK = 0.1,
+                              .ucrSelection = 250,
+                              .keep = {1, 0.5, 0, 0},
+                              .breaks = {0, 0, 0, 0.125},
+                              .endCMY = {0.1, 0.2, 0.3}};
+
+Set MakeClassic(const char* name, GCRFlags flags = {}) {
+  return std::make_shared<Classic>(name, kValues, flags);
+}
+
+struct Sample {
+  const SampleCopy copy;
+  const fs::path stored = copy.root / "w/gcr/zelqor_gcrparam.res";
+
+  std::shared_ptr<TQorLibrary> Open() const {
+    return TQor_Init(copy.root.string(), "", nullptr, false, true);
+  }
+  std::string Stored() const { return ReadFile(stored).value_or(""); }
+};
+
+TEST(BlackGenerationSets, AreAsTheyWereAfterARestart) {
+  const Sample sample;
+  const Set set = MakeClassic("My set/1", {.singleColorBlack = true});
+  {
+    const auto library = sample.Open();
+    ASSERT_EQ(TQor_ProcLinkGCRParAddDB(library, set), 0);
+    ASSERT_EQ(TQor_ProcLinkGCRParAddDB(library, TQor_ProcLinkGCRParNewInkSaving("Saving", {}, 0.5, 0, 0, 0)),
+              0);
+    EXPECT_EQ(TQor_ProcLinkGCRParFind(library, "MY SET/1"), set);
+    EXPECT_EQ(sample.Stored(), "");
+    ASSERT_EQ(TQor_ProcLinkGCRParSave(library), 0);
+  }
+  EXPECT_EQ(sample.Stored(), R"([My~20set~2f1]
+version=1.100
+gcr_str=0.600
+gcr_start=0.250
+gcr_max_k=0.100
+ucr_sel=250.0
+gcr_keep=1.000 0.500 0.000 0.000
+gcr_break=0.000 0.000 0.000 0.125
+gcr_end_cmy=0.100 0.200 0.300
+singlecolorblack=1
+smoothblack=0
+[Saving]
+version=2.000
+singlecolorblack=0
+smoothblack=1
+)");
+
+  const auto library = sample.Open();
+  const Set found = TQor_ProcLinkGCRParFind(library, "my set/1");
+  ASSERT_TRUE(found);
+  EXPECT_TRUE(found->IsEqual(*set));
+  // Of a set that saves ink the file holds no values.
+  const Set saving = TQor_ProcLinkGCRParFind(library, "saving");
+  ASSERT_TRUE(saving);
+  EXPECT_EQ(TQor_ProcLinkGCRParIsEmpty(saving), 1);
+  EXPECT_EQ(saving->GetVersion(), 1.2);
+}
+
+TEST(BlackGenerationSets, OfTheReadAreaWinAndStay) {
+  const Sample sample;
+  ASSERT_TRUE(SaveFile(sample.stored, "[Mine]\n[gcr~20STRONG]\ngcr_str=0.1\n[Behind]\n"));
+  const auto library = sample.Open();
+  const auto& sets = *library->Get()->GetGCRParFac();
+  EXPECT_THAT(sets.ListNames(), ElementsAre("GCR light", "GCR medium", "GCR strong", "Mine"));
+  const auto strong = std::dynamic_pointer_cast<const Classic>(sets.Find("gcr strong"));
+  ASSERT_TRUE(strong);
+  EXPECT_EQ(strong->GetStrength(), 1);
+  EXPECT_TRUE(strong->GetUseSmoothBlack());
+
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("GCR Strong")), -1);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "GCR strong"), 0);
+  EXPECT_EQ(sets.Find("GCR strong"), strong);
+}
+
+TEST(BlackGenerationSets, OfLaterVersionsAreLeftAlone) {
+  const Sample sample;
+  constexpr std::string_view kLater = "[Later]\nversion=3.5\ncolours=all\n";
+  ASSERT_TRUE(SaveFile(sample.stored, kLater));
+  const auto library = sample.Open();
+  EXPECT_FALSE(TQor_ProcLinkGCRParFind(library, "Later"));
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("later")), -1);
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("Mine")), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParSave(library), 0);
+  EXPECT_THAT(sample.Stored(), testing::StartsWith(std::string(kLater) + "[Mine]"));
+}
+
+TEST(BlackGenerationSets, OfSeveralProgramsStandSideBySide) {
+  const Sample sample;
+  ASSERT_TRUE(SaveFile(sample.stored, "[Old]\n[Spelled with blanks]\n"));
+  const auto library = sample.Open(), other = sample.Open();
+  ASSERT_NE(library->Get(), other->Get());
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("Mine")), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "spelled with blanks"), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(other, MakeClassic("Theirs")), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(other, "old"), 0);
+
+  EXPECT_EQ(TQor_ProcLinkGCRParSave(other), 0);
+  EXPECT_FALSE(TQor_NeedsSynchronize(other));
+  // What is not saved yet outlasts what others have done.
+  EXPECT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
+  EXPECT_TRUE(TQor_ProcLinkGCRParFind(library, "Mine"));
+  EXPECT_EQ(TQor_ProcLinkGCRParSave(library), 0);
+  EXPECT_EQ(TQor_Synchronize(other), TQor::SynchronizationResult::Synchronized);
+  for (const auto& program : {library, other, sample.Open()}) {
+    EXPECT_FALSE(TQor_NeedsSynchronize(program));
+    EXPECT_THAT(program->Get()->GetGCRParFac()->ListNames(),
+                ElementsAre("GCR light", "GCR medium", "GCR strong", "Mine", "Theirs"));
+  }
+}
+
+TEST(BlackGenerationExports, HandOutValuesAndNames) {
+  const Sample sample;
+  const auto library = sample.Open();
+  double strength, start, maxK, ucrSelection, *keep, *breaks, *endCMY;
+  int singleColorBlack, count;
+  const auto getValues = [&](const Set& set) {
+    return TQor_ProcLinkGCRParGetValues(set, &strength, &start, &maxK, &ucrSelection, &keep, &breaks, &endCMY,
+                                        &singleColorBlack);
+  };
+  const auto expectValues = [&](const Classic::Values& values) {
+    EXPECT_EQ(
+        Classic("", {strength, start, maxK, ucrSelection, std::to_array({keep[0], keep[1], keep[2], keep[3]}),
+                     std::to_array({breaks[0], breaks[1], breaks[2], breaks[3]}),
+                     std::to_array({endCMY[0], endCMY[1], endCMY[2]})})
+            .GetValues(),
+        values);
+    for (double* const block : {keep, breaks, endCMY}) std::free(block);
+  };
+
+  const Set set = TQor_ProcLinkGCRParDBNew(library, "Single", kValues.strength, kValues.start, kValues.maxK,
+                                           kValues.ucrSelection, kValues.keep.data(), kValues.breaks.data(),
+                                           kValues.endCMY.data(), 0, 1);
+  ASSERT_TRUE(set);
+  EXPECT_EQ(TQor_ProcLinkGCRParIsEmpty(set), 0);
+  ASSERT_EQ(getValues(set), 0);
+  expectValues(kValues);
+  EXPECT_EQ(singleColorBlack, 1);
+  ASSERT_EQ(TQor_ProcLinkGCRParDBGetValues(library, "single", &strength, &start, &maxK, &ucrSelection, &keep,
+                                           &breaks, &endCMY, &singleColorBlack),
+            0);
+  expectValues(kValues);
+  ASSERT_EQ(getValues(TQor_ProcLinkGCRParNewInkSaving("", {}, 0, 0, 0, 0.5)), 0);
+  expectValues({});
+  EXPECT_EQ(getValues(TQor_ProcLinkGCRParNewInkSaving("", {}, 0.5, 0, 0, 0.5)), -1);
+
+  char** names = TQor_ProcLinkGCRParList(library, &count);
+  EXPECT_EQ(count, 4);
+  EXPECT_STREQ(names[3], "Single");
+  std::free(names);
+  names = TQor_ProcLinkGCRParListNoSingleColorBlack(library, &count);
+  EXPECT_EQ(count, 3);
+  EXPECT_STREQ(names[2], "GCR strong");
+  std::free(names);
+
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "SINGLE"), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "Single"), 1);
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, TQor_ProcLinkGCRParNewInkSaving("", {}, 0, 0, 0, 0)), 1);
+}
+
+TEST(BlackGenerationExports, AnswerWithoutLibraryOrSet) {
+  double number, *block;
+  int flag;
+  EXPECT_EQ(TQor_ProcLinkGCRParIsEmpty(nullptr), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParGetValues(nullptr, &number, &number, &number, &number, &block, &block, &block,
+                                         &flag),
+            -1);
+  EXPECT_FALSE(TQor_ProcLinkGCRParDBNew(nullptr, "a", 1, 0, 0, 0, kValues.keep.data(), kValues.breaks.data(),
+                                        kValues.endCMY.data(), 0, 0));
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(nullptr, MakeClassic("a")), 1);
+  EXPECT_FALSE(TQor_ProcLinkGCRParFind(nullptr, "a"));
+  EXPECT_EQ(TQor_ProcLinkGCRParDBGetValues(nullptr, "a", &number, &number, &number, &number, &block, &block,
+                                           &block, &flag),
+            -1);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(nullptr, "a"), 1);
+  EXPECT_EQ(TQor_ProcLinkGCRParSave(nullptr), 1);
+  EXPECT_FALSE(TQor_ProcLinkGCRParList(nullptr, &flag));
+  EXPECT_FALSE(TQor_ProcLinkGCRParListNoSingleColorBlack(nullptr, &flag));
+}
+
+}  // namespace

@@ -1,0 +1,83 @@
+#include "devicelink/black/tsmoothblack.h"
+
+#include <gmock/gmock.h>
+
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/link_pipeline.h"
+#include "devicelink/tproc_link_par.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::DoubleNear;
+using testing::ElementsAre;
+
+struct SmoothBlack : testing::Test {
+  TProcLinkPar Link(std::string_view source, std::string_view destination,
+                    std::shared_ptr<const TProcLinkGCRPar> set) const {
+    const auto processes = library->GetProcFac();
+    return *TProcLinkPar::Make("dorvu", processes->MakeProc(source), processes->MakeProc(destination),
+                               {.useB2A = false, .gcr = std::move(set)});
+  }
+
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+  const std::shared_ptr<const TProcLinkGCRPar> smooth = TProcLinkGCRPar::NewDefault({.smoothBlack = true});
+};
+
+TEST_F(SmoothBlack, LiftsWhatTheDestinationCannotPrint) {
+  const auto par = Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", smooth);
+  const std::array<double, 4> solid{};
+  std::array<double, 3> darkest;
+  ASSERT_EQ(par.destination->ToLab(solid, darkest, par.ToXYZ(TQor::RenderingIntent::Relative)), 0);
+  const auto smoother = NewSmoothBlack(par);
+  ASSERT_TRUE(smoother);
+  const struct {
+    double above, liftedTo, chroma;
+  } cases[] = {{-5, 0, 0.6}, {0, 0, 0.6}, {10, 10, 0.8}, {20, 20, 1}, {50, 50, 1}};
+  for (const auto& [above, liftedTo, chroma] : cases) {
+    std::array<double, 3> lab{darkest[0] + above, 10, -20};
+    smoother->LimitDarkColour(lab);
+    EXPECT_THAT(lab, ElementsAre(DoubleNear(darkest[0] + liftedTo, 1e-9), DoubleNear(10 * chroma, 1e-9),
+                                 DoubleNear(-20 * chroma, 1e-9)))
+        << above;
+  }
+
+  std::array<double, 3> lab{5, 10, -20};
+  NewSmoothBlack(Link("Uncoated press.icc", "ISOCoated_v2_eci.icc", smooth))->LimitDarkColour(lab);
+  EXPECT_THAT(lab, ElementsAre(5, 10, -20));
+}
+
+TEST_F(SmoothBlack, RisesWithoutJumps) {
+  const struct {
+    const char* name;
+    std::array<double, 4> end;
+  } ramps[] = {{"black", {1, 1, 1, 0}},
+               {"three inks", {0, 0, 0, 1}},
+               {"all inks", {0, 0, 0, 0}},
+               {"grey", {0.3, 0.35, 0.4, 0.1}}};
+  // For a hundredth of the ramp.
+  const auto mostGrowth = [&](const std::shared_ptr<const TProcLinkGCRPar>& set,
+                              const std::array<double, 4>& end) {
+    const auto pipeline =
+        LinkPipeline::Make(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", set), LinkInks::firstFour);
+    const LinkSample sample = pipeline->MakeSample();
+    double most = 0, last = 1;
+    for (int step = 0; step <= 100; ++step) {
+      std::array<double, 4> source, printed;
+      for (int ink = 0; ink < 4; ++ink) source[ink] = std::lerp(1.0, end[ink], step / 100.0);
+      EXPECT_EQ(sample(source, printed, nullptr), 0);
+      most = std::max(most, std::abs(printed[3] - std::exchange(last, printed[3])));
+    }
+    return most;
+  };
+  constexpr double kJump = 0.045;
+  for (const auto& [name, end] : ramps) {
+    EXPECT_GT(mostGrowth(TProcLinkGCRPar::NewDefault(), end), kJump) << name;
+    EXPECT_LT(mostGrowth(smooth, end), kJump) << name;
+  }
+}
+
+}  // namespace

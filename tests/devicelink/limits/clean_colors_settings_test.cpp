@@ -1,0 +1,70 @@
+#include "devicelink/limits/clean_colors_settings.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/resourcedb/resource_file.h"
+#include "tqor/clean_colors.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+TEST(CleanColors, AreCyanMagentaAndYellowWithTheirOverprints) {
+  const struct {
+    int inks;
+    const char *primaries, *secondaries;
+  } cases[]{{0, "", ""},
+            {1, "0 ", ""},
+            {2, "0 1 ", "1-0 "},
+            {4, "0 1 2 ", "1-0 2-0 2-1 "},
+            {7, "0 1 2 ", "1-0 2-0 2-1 "}};
+  for (const auto& [inks, primaries, secondaries] : cases) {
+    const TCleanColorsSettings settings(inks);
+    EXPECT_EQ(settings.PrimariesToString(), primaries) << inks;
+    EXPECT_EQ(settings.SecondariesToString(), secondaries) << inks;
+    EXPECT_EQ(settings.GetMinimumBuild(), inks ? 1002 : 76);
+  }
+}
+
+TEST(CleanColors, AreReadUpToTheFirstThingThatIsNone) {
+  TCleanColorsSettings settings;
+  settings.PrimariesFromString("2 0 2 x 1");
+  EXPECT_THAT(settings.GetPrimaries(), ElementsAre(0, 2));
+  settings.SecondariesFromString("1-0 0-1 2 - 1 ");
+  EXPECT_THAT(settings.GetSecondaries(), ElementsAre(Pair(0, 1), Pair(1, 0)));
+}
+
+TEST(CleanColors, StandInStrategies) {
+  const auto strategy = rdb_open();
+  const std::string topic = "Clean Colors settings";
+  rdb_add_topic(*strategy, topic);
+  const TCleanColorsSettings settings(4);
+  settings.WriteRdb(*strategy, topic);
+  EXPECT_EQ(rdb_text(*strategy).Format("="),
+            "[Clean Colors settings]\nprimary clean colors=0 1 2 \nSecondary clean colors=1-0 2-0 2-1 \n");
+  TCleanColorsSettings read;
+  read.ReadRdb(rdb_text(*strategy), "another one");
+  EXPECT_TRUE(read.IsEmpty());
+  read.ReadRdb(rdb_text(*strategy), topic);
+  EXPECT_EQ(read, settings);
+}
+
+TEST(CleanColors, AreMadeAndAskedByHosts) {
+  const auto settings = TQor_CleanColorsSettingsNew();
+  for (const int ink : {5, 2}) TQor_CleanColorsSettingsAddPrimary(settings, ink);
+  TQor_CleanColorsSettingsAddSecondary(settings, 3, 1);
+  EXPECT_EQ(TQor_CleanColorsGetNrPrimaries(settings), 2);
+  EXPECT_EQ(TQor_CleanColorsGetNrSecondaries(settings), 1);
+  int first = 9, second = 9;
+  for (const auto& [index, ink] : {std::pair{-1, 2}, {0, 2}, {1, 5}, {2, 0}}) {
+    TQor_CleanColorsGetPrimary(settings, index, &first);
+    EXPECT_EQ(first, ink) << index;
+  }
+  TQor_CleanColorsGetSecondary(settings, 0, &first, &second);
+  EXPECT_THAT((std::pair{first, second}), Pair(3, 1));
+  TQor_CleanColorsGetSecondary(nullptr, 0, &first, &second);
+  EXPECT_THAT((std::pair{first, second}), Pair(0, 0));
+}
+
+}  // namespace

@@ -1,0 +1,201 @@
+#include "devicelink/table/tproc_link_dirty.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+#include <random>
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tbackground.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAreArray;
+using TQor::RenderingIntent;
+using Inks = std::vector<std::shared_ptr<TInk>>;
+using Bytes = std::vector<std::uint8_t>;
+
+// Four process inks and two spot inks to a press with the first four.
+struct CompositeLinks : testing::Test {
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+  const std::shared_ptr<TInkDatabase> database = library->GetInkDatabase();
+
+  Inks inks = MakeInks({{"process", "Cyan"},
+                        {"process", "Magenta"},
+                        {"process", "Yellow"},
+                        {"process", "Black"},
+                        {"ClassicColors", "Orange"},
+                        {"ClassicColors", "Green"}});
+
+  Inks MakeInks(const std::vector<TQor::InkInfo>& infos) const {
+    Inks made;
+    for (const auto& info : infos) made.push_back(database->NewInkByInfo(info));
+    return made;
+  }
+
+  std::shared_ptr<TProcLink> MakeLink(const Inks& printed, int kInk, const TQor::ProcLinkPar& request = {},
+                                      std::shared_ptr<const TWFC> background = {}) const {
+    const auto processes = library->GetProcFac();
+    return library->GetProcLinkFac()->MakeProcLink(
+        "dorvu",
+        processes->MakeProc(
+            {.inks = printed, .kInk = kInk, .name = "spots", .background = std::move(background)}),
+        processes->MakeProc("Uncoated press.icc"), request);
+  }
+};
+
+Bytes Convert(TProcLink& link, const Bytes& pixels) {
+  const int sourceInks = link.GetProcLinkPar().source->GetNrInks();
+  Bytes printed(pixels.size() / sourceInks * 4);
+  EXPECT_EQ(link.ConvertAligned(pixels.data(), sourceInks, printed.data(), 4, printed.size() / 4), 0);
+  return printed;
+}
+
+// Most inks of a pixel are missing. The first pixel is bare.
+Bytes RandomPixels(std::size_t count, int inks) {
+  std::mt19937 random(1);
+  Bytes pixels(count * inks);
+  for (std::size_t i = inks; i < pixels.size(); ++i)
+    if (const auto value = random() % 768; value < 256) pixels[i] = static_cast<std::uint8_t>(value);
+  return pixels;
+}
+
+TEST_F(CompositeLinks, PrintInksAloneAsTheirOwnLinksDo) {
+  const auto link = MakeLink(inks, 3), ofSpot = MakeLink({inks[4]}, -1);
+  ASSERT_EQ(link->GetSubLinks().size(), 2);
+  ASSERT_EQ(ofSpot->GetSubLinks().size(), 1);
+  Bytes tints(256), pixels(256 * 6);
+  for (int i = 0; i < 256; ++i) tints[i] = pixels[6 * i + 4] = static_cast<std::uint8_t>(i);
+  const Bytes printed = Convert(*link, pixels);
+  EXPECT_THAT(std::span(printed).first(4), Each(0));
+  const Bytes alone = Convert(*ofSpot, tints);
+  // Tables of one ink are finer.
+  for (std::size_t i = 0; i < alone.size(); ++i) EXPECT_NEAR(printed[i], alone[i], 1) << i;
+}
+
+// Also by the absolute intent, which prints the colour of the ground once.
+TEST_F(CompositeLinks, PrintInksOverEachOther) {
+  const auto ground = database->NewColorInk("lab", std::vector{80.0, 3.0, 12.0}, 0);
+  const auto onGround = std::make_shared<TWFC>(std::make_shared<TBackground>(ground));
+  constexpr int kPixels = 600;
+  const Bytes pixels = RandomPixels(kPixels, 6);
+  for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute}) {
+    const auto link = MakeLink(inks, 3, {.intent = intent, .useB2A = false}, onGround);
+    ASSERT_TRUE(link);
+    const Bytes printed = Convert(*link, pixels);
+    double sum = 0, ofGround = 0;
+    for (int i = 0; i < kPixels; ++i) {
+      std::array<double, 6> source;
+      std::array<double, 4> composite, exact;
+      std::array<double, 3> lab, expected;
+      for (int ink = 0; ink < 6; ++ink) source[ink] = 1 - pixels[6 * i + ink] / 255.0;
+      for (int ink = 0; ink < 4; ++ink) composite[ink] = 1 - printed[4 * i + ink] / 255.0;
+      ASSERT_EQ(link->CalculateSamples(source, exact), 0);
+      const auto& destination = link->GetProcLinkPar().destination;
+      ASSERT_EQ(destination->ToLab(composite, lab, {}), 0);
+      ASSERT_EQ(destination->ToLab(exact, expected, {}), 0);
+      sum += std::hypot(lab[0] - expected[0], lab[1] - expected[1], lab[2] - expected[2]);
+      if (i == 0) ofGround = sum;
+    }
+    EXPECT_LT(ofGround, 0.5);
+    EXPECT_LT(sum / kPixels, 8) << static_cast<int>(intent);
+  }
+}
+
+TEST_F(CompositeLinks, LetOpaqueInksCoverWhatWasPrintedBefore) {
+  inks[4] = database->NewColorInk("lab", std::vector{70.0, 20.0, 30.0}, 1);
+  const TQor::ProcLinkPar request{.inNoInk = 255, .inSolid = 0, .outNoInk = 255, .outSolid = 0};
+  const auto link = MakeLink(inks, 3, request), ofSpot = MakeLink({inks[4]}, -1, request);
+  const auto hiding = link->GetUserProcs();
+  ASSERT_EQ(hiding.size(), 2);
+  EXPECT_FALSE(hiding[0]);
+  EXPECT_TRUE(hiding[1]);
+  Bytes pixels = RandomPixels(200, 6), expected;
+  const Bytes covered = Convert(*ofSpot, {0});
+  for (std::size_t i = 0; i < pixels.size(); i += 6) {
+    pixels[i + 4] = 0;
+    pixels[i + 5] = 255;
+    expected.insert(expected.end(), covered.begin(), covered.end());
+  }
+  EXPECT_EQ(Convert(*link, pixels), expected);
+}
+
+TEST_F(CompositeLinks, TakeBytesBeyondNoInkAndSolidForThese) {
+  inks[4] = database->NewColorInk("lab", std::vector{70.0, 20.0, 30.0}, 1);
+  const auto link = MakeLink(inks, 3, {.inNoInk = 240, .inSolid = 20});
+  const Bytes within{20, 240, 240, 240, 240, 240, 20, 240, 240, 240, 20, 240},
+      beyond{20, 240, 240, 240, 255, 250, 20, 240, 240, 240, 0, 241};
+  EXPECT_EQ(Convert(*link, beyond), Convert(*link, within));
+}
+
+TEST_F(CompositeLinks, KeepAllGroupsTogetherToTheMostInkThatIsAllowed) {
+  for (const auto& [noInk, solid] : {std::pair(0, 255), {255, 0}}) {
+    const auto link = MakeLink(inks, 3, {.outNoInk = noInk, .outSolid = solid, .maxCoverage = 240});
+    const Bytes printed = Convert(*link, RandomPixels(5000, 6));
+    int most = 0;
+    for (std::size_t i = 0; i < printed.size(); i += 4)
+      most = std::max(most, std::abs(std::accumulate(&printed[i], &printed[i] + 4, 0) - 4 * noInk));
+    EXPECT_NEAR(most, 2.4 * 255, 3);
+  }
+}
+
+TEST_F(CompositeLinks, GiveTheSameBytesHoweverAnImageIsCut) {
+  const auto link = MakeLink(inks, 3);
+  constexpr std::size_t kPixels = 50'000;
+  const Bytes pixels = RandomPixels(kPixels, 6);
+  const Bytes printed = Convert(*link, pixels);
+
+  Bytes onOneThread = pixels;  // converted in place
+  std::vector<const std::uint8_t*> in;
+  std::vector<std::uint8_t*> out;
+  for (int ink = 0; ink < 6; ++ink) in.push_back(&onOneThread[ink]);
+  for (int ink = 0; ink < 4; ++ink) out.push_back(&onOneThread[ink]);
+  const auto converter = link->GetConverter(kPixels);
+  ASSERT_EQ(converter->Convert({.in = in, .inStep = 6, .out = out, .outStep = 6, .count = kPixels}), 0);
+  for (std::size_t i = 0; i < kPixels; ++i)
+    ASSERT_THAT(std::span(&onOneThread[6 * i], 4), ElementsAreArray(&printed[4 * i], 4)) << i;
+}
+
+TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {
+  const auto link = MakeLink(inks, 3);
+  TProcLink* told = nullptr;
+  link->SetProgressCallback([&](TProcLink* working, int, int) {
+    told = working;
+    return 1;
+  });
+  EXPECT_EQ(link->MakeAcceleration(), -1);
+  EXPECT_EQ(told, link.get());
+  link->SetProgressCallback({});
+  EXPECT_EQ(link->MakeAcceleration(), 0);
+}
+
+// Which inks go together. Letters stand for process inks, and s for others.
+TEST_F(CompositeLinks, KeepBlackWithTheInksThatMakeIt) {
+  const struct {
+    std::string_view inks;
+    std::vector<int> groups;
+  } cases[] = {{"cmykss", {4, 2}}, {"sscmyk", {2, 4}}, {"scmykssss", {1, 4, 4}}, {"cmssss", {4, 2}}};
+  for (const auto& [letters, groups] : cases) {
+    Inks printed;
+    for (const char letter : letters) {
+      const std::size_t place = std::string_view("cmyk").find(letter);
+      const double a = static_cast<double>(printed.size()) * 7;
+      printed.push_back(place < 4 ? inks[place]
+                                  : database->NewColorInk("lab", std::vector{60.0, a, 20.0}, 0));
+    }
+    const auto link = MakeLink(printed, static_cast<int>(letters.find('k')));
+    ASSERT_TRUE(link) << letters;
+    std::vector<int> sizes;
+    for (const auto& part : link->GetSubLinks()) sizes.push_back(part->GetProcLinkPar().source->GetNrInks());
+    EXPECT_EQ(sizes, groups) << letters;
+  }
+}
+
+}  // namespace

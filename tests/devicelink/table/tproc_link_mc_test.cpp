@@ -1,0 +1,174 @@
+#include "devicelink/table/tproc_link_mc.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+#include <random>
+#include <sstream>
+
+#include "devicelink/table_accuracy.h"
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tprocink.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/press_profile.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::Each;
+
+constexpr const char* kSeven = "Seven inks.icc";
+constexpr const char* kCoated = "ISOCoated_v2_eci.icc";
+constexpr const char* kUncoated = "Uncoated press.icc";
+
+class ManyInkLink : public testing::Test {
+ protected:
+  std::shared_ptr<TProcLink> MakeLink(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination,
+                                      const TQor::ProcLinkPar& request = {}) const {
+    return library->GetProcLinkFac()->MakeProcLink("dorvu", std::move(source), std::move(destination),
+                                                   request);
+  }
+  std::shared_ptr<TProc> Find(std::string_view name) const { return library->GetProcFac()->MakeProc(name); }
+
+  // Process inks and further ones, measured each by itself.
+  TProcInk::Inks MeasuredInks(std::initializer_list<const char*> further) const {
+    TProcInk::Inks made{.inks = {}, .kInk = 3};
+    for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+      made.inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
+    for (const char* const ink : further)
+      made.inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", ink));
+    return made;
+  }
+
+  // Their tables are small beside those of seven.
+  std::shared_ptr<TProc> AddSixInks() const {
+    EXPECT_TRUE(SaveFile(sample.root / "w/icc/Six inks.icc", ProfileOf(Press("cmykog"), "Six inks")));
+    TQor_SynchronizeICCProfiles(handle);
+    return Find("Six inks.icc");
+  }
+
+  const SampleCopy sample;
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.root.string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+};
+
+TEST_F(ManyInkLink, ConvertsPhotographsAsSingleColours) {
+  const auto six = std::make_shared<TProcInk>(library, MeasuredInks({"Orange", "Green"}));
+  const std::pair<std::shared_ptr<TProc>, std::shared_ptr<TProc>> cases[]{{Find(kSeven), Find(kCoated)},
+                                                                          {Find(kCoated), Find(kSeven)},
+                                                                          {Find("lab"), Find(kSeven)},
+                                                                          {Find(kUncoated), six}};
+  for (const auto& [source, destination] : cases) {
+    const auto link = MakeLink(source, destination);
+    ASSERT_TRUE(link);
+    const auto [mean, of99Percent] = MeasureDifferences(*link);
+    EXPECT_LT(mean, 1) << source->GetName() << " to " << destination->GetName();
+    EXPECT_LT(of99Percent, 3) << source->GetName() << " to " << destination->GetName();
+  }
+}
+
+TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
+  const auto link = MakeLink(AddSixInks(), Find(kCoated));
+  const Bytes pixels = PrintPhotograph(*link->GetProcLinkPar().source, 40, 30);
+  const std::size_t count = pixels.size() / 6;
+  Bytes before(4 * count), after(before);
+  bool failed = false;
+  const std::string hash = link->GetContentHash(failed);
+  ASSERT_EQ(link->AddPrivateTag("Job", "a brown box"), 0);
+  EXPECT_NE(link->GetContentHash(failed), hash) << "the file has changed";
+  EXPECT_EQ(link->AddPrivateTag("job", "another"), -1);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, before.data(), 4, count), 0);
+  ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+
+  ASSERT_EQ(link->AddPrivateTag("Shop", "next door"), 0);
+  link->UnloadAcceleration();
+  bool isComputed = false;
+  link->SetProgressCallback([&](TProcLink*, int, int) { return isComputed = true; });
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, after.data(), 4, count), 0);
+  EXPECT_FALSE(isComputed);
+  EXPECT_EQ(before, after);
+  const std::string* const tag = link->GetPrivateTag("JOB");
+  ASSERT_TRUE(tag);
+  EXPECT_EQ(*tag, "a brown box");
+  EXPECT_TRUE(link->GetPrivateTag("Shop"));
+}
+
+TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
+  const auto link = MakeLink(AddSixInks(), Find(kCoated), {.resolution = TQor::Resolution{2}});
+  std::ostringstream out;
+  ASSERT_TRUE(link->ForBinaryStream(out));
+  std::string stream = out.str();
+  const auto rename = [&](std::string_view field, std::string_view unknown) {
+    ASSERT_NE(stream.find(field), stream.npos);
+    stream.replace(stream.find(field), field.size(), unknown);
+  };
+  const auto read = [&] {
+    std::istringstream in(stream);
+    return TProcLink::FromBinaryStream(in, *library, {"dorvu"});
+  };
+  rename(" digest ", " Digest ");
+  EXPECT_TRUE(read());
+  rename(" inkmaps ", " Inkmaps ");
+  EXPECT_FALSE(read());
+}
+
+// Also where more inks come together than any table has.
+TEST_F(ManyInkLink, KeepsToTheMostInkThatIsAllowed) {
+  const auto source = AddSixInks();
+  constexpr std::size_t kPixels = 5000;
+  std::mt19937 random(1);
+  Bytes pixels(6 * kPixels), printed(4 * kPixels);
+  std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
+  for (const std::vector<bool>& mask : {std::vector<bool>(), {true, true, true, false}}) {
+    const auto link = MakeLink(source, Find(kUncoated), {.inkMask = mask, .maxCoverage = 240});
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, printed.data(), 4, kPixels), 0);
+    int most = 0;
+    for (std::size_t i = 0; i < printed.size(); i += 4)
+      most = std::max(most, std::accumulate(&printed[i], &printed[i] + 4, 0));
+    EXPECT_NEAR(most, 2.4 * 255, 3);
+  }
+}
+
+TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
+  const auto link = MakeLink(AddSixInks(), Find(kCoated));
+  const std::array<std::uint8_t, 4> four{90, 40, 0, 20};
+  const std::array<std::uint8_t, 6> six{90, 40, 0, 20};
+  std::array<std::uint8_t, 4> ofFour, ofSix;
+  ASSERT_EQ(link->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1), 0);
+  ASSERT_EQ(link->ConvertAligned(six.data(), 6, ofSix.data(), 4, 1), 0);
+  EXPECT_EQ(ofFour, ofSix);
+  EXPECT_EQ(MakeLink(Find("srgb.icc"), Find(kSeven))->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1),
+            -1);
+}
+
+// A press whose inks were measured together.
+struct Multichannel : TProcInk {
+  using TProcInk::TProcInk;
+  bool IsMCProc() const override { return true; }
+};
+
+TEST_F(ManyInkLink, PrintsWithFourInksWhereTheseComeNearEnough) {
+  const auto press = std::make_shared<Multichannel>(library, MeasuredInks({"Orange"}));
+  const auto convert = [&](TQor::CmykPolicy policy, double tolerance) {
+    const auto link = MakeLink(Find("srgb.icc"), press, {.cmykPolicy = policy, .tolerance = tolerance});
+    // A grey, and an orange beyond the first four inks. Screens have no ink where they are white.
+    const Bytes pixels{128, 128, 128, 0, 130, 255};
+    Bytes printed(10);
+    EXPECT_EQ(link->MakeAcceleration(), 0);
+    EXPECT_EQ(link->ConvertAligned(pixels.data(), 3, printed.data(), 5, 2), 0);
+    return printed;
+  };
+  using TQor::CmykPolicy;
+  const Bytes all = convert(CmykPolicy::Off, 0), four = convert(CmykPolicy::Always, 0),
+              near = convert(CmykPolicy::WithinTolerance, 3);
+  EXPECT_EQ(four[4] + four[9], 0);
+  EXPECT_GT(all[9], 50);
+  EXPECT_EQ(Bytes(near.begin(), near.begin() + 5), Bytes(four.begin(), four.begin() + 5));
+  EXPECT_EQ(Bytes(near.begin() + 5, near.end()), Bytes(all.begin() + 5, all.end()));
+}
+
+}  // namespace

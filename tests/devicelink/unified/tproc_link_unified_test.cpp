@@ -1,0 +1,357 @@
+#include "devicelink/unified/tproc_link_unified.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <numeric>
+#include <random>
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr int kInks = 6;
+
+// Cyan, magenta, yellow, black and two spot inks.
+std::vector<InkHandle> GetSixInks(const TLibrary& library) {
+  const auto ink = [&](const char* book, const char* name) {
+    return library.GetInkDatabase()->NewInkByName(book, name);
+  };
+  return {ink("process", "Cyan"),  ink("process", "Magenta"),      ink("process", "Yellow"),
+          ink("process", "Black"), ink("ClassicColors", "Orange"), ink("ClassicColors", "Green")};
+}
+
+struct UnifiedLinks : testing::Test {
+  TProcLinkPar MakePar(const TQor::ProcLinkPar& request = {.unified = true},
+                       std::shared_ptr<TProc> destination = {}) const {
+    if (!destination) destination = processes->MakeProc("Uncoated press.icc");
+    return *TProcLinkPar::Make("dorvu", source, destination, request);
+  }
+
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+  const std::shared_ptr<TProcFac> processes = library->GetProcFac();
+  const std::shared_ptr<TProc> source = processes->MakeUnifiedProc(
+      {.inks = GetSixInks(*library), .base = processes->MakeProc("ISOCoated_v2_eci.icc"), .kInk = 3});
+};
+
+// Pixels with up to four inks, side by side.
+Bytes MakePixels(std::size_t count) {
+  std::mt19937 random(1);
+  Bytes pixels(count * kInks);
+  for (std::size_t i = 0; i < count; ++i)
+    for (int k = 0; k < 4; ++k) pixels[i * kInks + random() % kInks] = random();
+  return pixels;
+}
+
+TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
+  constexpr std::size_t kCount = 2000;
+  const Bytes pixels = MakePixels(kCount);
+  const auto inkProcess = processes->MakeProcForInkSet(TQor::InkSet::CMYK);
+  const struct {
+    const char* name;
+    TQor::ProcLinkPar request;
+    std::shared_ptr<TProc> destination{};
+  } cases[] = {
+      {"relative", {.unified = true}},
+      {"absolute", {.intent = TQor::RenderingIntent::Absolute, .unified = true}},
+      {"black point", {.blackPointCompensation = true, .unified = true}},
+      {"coverage", {.maxCoverage = 250, .unified = true}},
+      {"inks", {.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}},
+      {"ink process", {.unified = true}, inkProcess},
+  };
+  for (const auto& [name, request, destination] : cases) {
+    SCOPED_TRACE(name);
+    const TProcLinkPar par = MakePar(request, destination);
+    const auto link = std::make_shared<TProcLinkUnified>(par);
+    Bytes printed(4 * kCount);
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
+
+    const auto sample = link->GetPipeline()->MakeSample();
+    std::vector<double> inks(kInks), device(4 * kCount), exact(4 * kCount);
+    for (std::size_t i = 0; i < kCount; ++i) {
+      for (int ink = 0; ink < kInks; ++ink) inks[ink] = 1 - pixels[i * kInks + ink] / 255.0;
+      ASSERT_EQ(sample(inks, std::span(exact).subspan(4 * i, 4), nullptr), 0);
+      for (int ink = 0; ink < 4; ++ink) device[4 * i + ink] = 1 - printed[4 * i + ink] / 255.0;
+    }
+    std::vector<double> labs(3 * kCount), exactLabs(3 * kCount), differences;
+    ASSERT_EQ(par.destination->ToLab(device, labs, {}), 0);
+    ASSERT_EQ(par.destination->ToLab(exact, exactLabs, {}), 0);
+    for (std::size_t i = 0; i < labs.size(); i += 3)
+      differences.push_back(
+          std::hypot(labs[i] - exactLabs[i], labs[i + 1] - exactLabs[i + 1], labs[i + 2] - exactLabs[i + 2]));
+    std::ranges::sort(differences);
+    EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / kCount, 0.3);
+    EXPECT_LT(differences[kCount * 99 / 100], 1);
+  }
+}
+
+TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
+  const Bytes pixels = MakePixels(40000);
+  const std::size_t count = pixels.size() / kInks;
+  const auto inks = GetSixInks(*library);
+  const auto threeInks = processes->MakeUnifiedProc(
+      {.inks = {inks[4], inks[2], inks[0]}, .base = processes->MakeProc("ISOCoated_v2_eci.icc")});
+  for (const auto mode : {TQor::UnifiedMode::Lab, TQor::UnifiedMode::DeviceValues}) {
+    TProcLinkPar par = MakePar({.unified = true, .unifiedMode = mode});
+    // There each point takes long.
+    if (mode == TQor::UnifiedMode::DeviceValues) par.source = threeInks;
+    Bytes together(4 * count), apart(4 * count);
+    ASSERT_EQ(std::make_shared<TProcLinkUnified>(par)->ConvertAligned(pixels.data(), kInks, together.data(),
+                                                                      4, count),
+              0);
+    // Piece by piece from the last one on, so that points come in another order.
+    const auto link = std::make_shared<TProcLinkUnified>(par);
+    ASSERT_EQ(link->MakeAcceleration(), 0);
+    constexpr std::size_t kPiece = 1000;
+    for (std::size_t first = count; first > 0; first -= kPiece)
+      ASSERT_EQ(link->ConvertAligned(&pixels[(first - kPiece) * kInks], kInks, &apart[(first - kPiece) * 4],
+                                     4, kPiece),
+                0);
+    EXPECT_TRUE(together == apart);
+  }
+}
+
+TEST_F(UnifiedLinks, TakeAndGiveTheBytesOfTheCaller) {
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar()),
+             reversed = std::make_shared<TProcLinkUnified>(
+                 MakePar({.inNoInk = 255, .inSolid = 0, .outNoInk = 255, .outSolid = 0, .unified = true}));
+  Bytes pixels = MakePixels(500), printed(4 * 500), printedReversed(4 * 500);
+  std::fill_n(pixels.begin(), kInks, 0);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, 500), 0);
+  EXPECT_THAT(std::vector(printed.begin(), printed.begin() + 4), Each(0));
+  for (auto& byte : pixels) byte = ~byte;
+  ASSERT_EQ(reversed->ConvertAligned(pixels.data(), kInks, printedReversed.data(), 4, 500), 0);
+  for (auto& byte : printedReversed) byte = ~byte;
+  EXPECT_TRUE(printed == printedReversed);
+}
+
+TEST_F(UnifiedLinks, MakeSolidsWhatTheyAreWantedToBe) {
+  // Cyan becomes magenta with a trace of black, and orange stays nearly what it is anyway.
+  const std::vector<std::vector<double>> solids{{1, 0.2, 1, 0.9}, {}, {}, {}, {1, 0.45, 0.02, 1}, {}};
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar({.unified = true, .solids = solids}));
+  // Both solids, then more and more of another ink, and less and less cyan.
+  Bytes pixels{255, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 0};
+  for (int i = 0; i < 60; ++i) {
+    const Bytes towardsOthers{255, 0, static_cast<std::uint8_t>(i), 0, 0, 0},
+        towardsPaper{static_cast<std::uint8_t>(255 - i), 0, 0, 0, 0, 0};
+    pixels.insert(pixels.end(), towardsOthers.begin(), towardsOthers.end());
+    pixels.insert(pixels.end(), towardsPaper.begin(), towardsPaper.end());
+  }
+  const std::size_t count = pixels.size() / kInks;
+  Bytes printed(4 * count);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, 2), 0);
+  EXPECT_THAT(std::vector(printed.begin(), printed.begin() + 8), ElementsAre(0, 204, 0, 25, 0, 140, 250, 0));
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, count), 0);
+  for (std::size_t i = 4 * 4; i < printed.size(); ++i)
+    EXPECT_NEAR(printed[i], printed[i - 8], 12) << "pixel " << i / 4;
+}
+
+TEST_F(UnifiedLinks, KeepColoursClean) {
+  TCleanColorsSettings settings(4);
+  const auto link = std::make_shared<TProcLinkUnified>(
+      MakePar({.cleanColors = std::make_shared<TCleanColorsSettings>(settings), .unified = true}));
+  Bytes pixels, printed(4 * 512);
+  for (int i = 0; i < 256; ++i) {
+    const auto ink = static_cast<std::uint8_t>(i);
+    for (const Bytes& pixel : {Bytes{ink, 0, 0, 0, 0, 0}, Bytes{0, 200, ink, 0, 0, 0}})
+      pixels.insert(pixels.end(), pixel.begin(), pixel.end());
+  }
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, 512), 0);
+  for (int i = 0; i < 512; ++i) {
+    const auto* const pixel = &printed[4 * i];
+    const int others = i % 2 == 0 ? pixel[1] + pixel[2] + pixel[3] : pixel[0] + pixel[3];
+    EXPECT_EQ(others, 0) << i;
+    if (i < 2) continue;
+    for (int ink = 0; ink < 4; ++ink) EXPECT_NEAR(pixel[ink], pixel[ink - 8], 5) << i;
+  }
+  EXPECT_EQ(printed[4 * 510], 255);
+}
+
+TEST_F(UnifiedLinks, TakeTheInksOfColoursFromTheLinkOfTheProcess) {
+  int asked = 0;
+  const auto count = [&](TProcLink*, int total, int) {
+    asked += total == 101;  // the table from Lab to inks
+    return 0;
+  };
+  TProcLinkPar ofProcess = MakePar();
+  ofProcess.source = processes->MakeProc("ISOCoated_v2_eci.icc");
+  const auto base = std::make_shared<TProcLinkUnified>(ofProcess);
+  const Bytes pixels = MakePixels(500);
+  std::vector<Bytes> printed;
+  for (const auto& baseLink : {std::shared_ptr<TProcLinkUnified>(), base}) {
+    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.baseLink = baseLink, .unified = true}));
+    asked = 0;
+    link->SetProgressCallback(count);
+    printed.emplace_back(4 * 500);
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.back().data(), 4, 500), 0);
+    EXPECT_EQ(asked == 0, baseLink != nullptr);
+  }
+  EXPECT_TRUE(printed[0] == printed[1]);
+}
+
+TEST_F(UnifiedLinks, TellTheInksOfAColour) {
+  const Bytes pixel{20, 120, 60, 0, 90, 0};
+  std::vector<double> device, inks(4);
+  for (const int byte : pixel) device.push_back(1 - byte / 255.0);
+  for (const auto intent : {TQor::RenderingIntent::Relative, TQor::RenderingIntent::Absolute}) {
+    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.intent = intent, .unified = true}));
+    std::array<double, 3> lab;
+    ASSERT_EQ(source->ToLab(device, lab, link->GetProcLinkPar().ToXYZ(intent)), 0);
+    ASSERT_EQ(link->GetInkInfo(lab, inks), 0);
+    Bytes printed(4);
+    ASSERT_EQ(link->ConvertAligned(pixel.data(), kInks, printed.data(), 4, 1), 0);
+    for (int ink = 0; ink < 4; ++ink) EXPECT_NEAR(255 * (1 - inks[ink]), printed[ink], 2);
+  }
+  const auto withoutLab = std::make_shared<TProcLinkUnified>(
+      MakePar({.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}), LinkSample());
+  EXPECT_EQ(withoutLab->GetInkInfo(std::array{50.0, 0.0, 0.0}, inks), -1);
+}
+
+TEST_F(UnifiedLinks, PrintNoInkThatMayNotBeUsed) {
+  constexpr std::size_t kCount = 2000;
+  const Bytes pixels = MakePixels(kCount);
+  const auto press = processes->MakeProcForInkSet(TQor::InkSet::CMYK);
+  for (const std::size_t unused : {0, 2, 3}) {
+    std::vector<bool> mask(4, true);
+    mask[unused] = false;
+    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.inkMask = mask, .unified = true}, press));
+    Bytes printed(4 * kCount);
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
+    for (std::size_t i = unused; i < printed.size(); i += 4) ASSERT_EQ(printed[i], 0) << unused;
+  }
+}
+
+TEST_F(UnifiedLinks, FailAloneForImagesWhoseColoursFail) {
+  bool isRefused = true;
+  const auto link = std::make_shared<TProcLinkUnified>(
+      MakePar(), [&](std::span<const double> source, std::span<double> destination, double*) {
+        std::copy_n(source.begin(), 4, destination.begin());
+        return source[0] < 0.5 && isRefused ? 1 : 0;
+      });
+  const auto convert = [&](const Bytes& pixel) {
+    Bytes printed(4);
+    return link->ConvertAligned(pixel.data(), kInks, printed.data(), 4, 1) == 0 ? printed : Bytes();
+  };
+  const Bytes light{10, 20, 30, 40, 0, 0}, dark{250, 0, 0, 0, 0, 0};
+  EXPECT_THAT(convert(dark), ElementsAre());
+  EXPECT_THAT(convert(light), ElementsAre(10, 20, 30, 40));
+  isRefused = false;
+  EXPECT_THAT(convert(dark), ElementsAre(250, 0, 0, 0));
+}
+
+TEST_F(UnifiedLinks, HandleUpToFifteenInks) {
+  TProcLinkPar par = MakePar();
+  std::vector<InkHandle> inks;
+  const auto makeTables = [&](std::size_t count) {
+    while (inks.size() < count)
+      inks.push_back(processes->MakeInkFromProcessValues("lab", std::vector{5.0 * inks.size(), 0.0, 0.0}));
+    par.source = processes->MakeProc(TProcFac::Inks{.inks = inks});
+    return std::make_shared<TProcLinkUnified>(par)->MakeAcceleration();
+  };
+  EXPECT_EQ(makeTables(15), 0);
+  EXPECT_EQ(makeTables(16), -1);
+}
+
+TEST_F(UnifiedLinks, StopWhenTheHostWantsIt) {
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar());
+  link->SetProgressCallback([](TProcLink*, int, int) { return 1; });
+  EXPECT_EQ(link->MakeAcceleration(), -1);
+  link->SetProgressCallback({});
+  EXPECT_EQ(link->MakeAcceleration(), 0);
+}
+
+TEST_F(UnifiedLinks, ReportWhatTheyPrint) {
+  const TemporaryFolder folder;
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar());
+  ASSERT_EQ(link->WriteReport(folder.Path() / "report.txt"), 0);
+  const auto text = ReadFile(folder.Path() / "report.txt");
+  ASSERT_TRUE(text);
+  EXPECT_TRUE(text->starts_with("  0   0   0   0   0   0  |   0   0   0   0 | 0.000\n"));
+  EXPECT_EQ(std::ranges::count(*text, '\n'), 17 * 17 * 17 * 17 + 3 + 65 * 129 * 129);
+}
+
+class StoredUnifiedLinks : public testing::Test {
+ protected:
+  // Under the name "Kept". Answers what the link prints.
+  template <class MakeLink>
+  Bytes Store(const MakeLink& makeLink) {
+    const auto handle = TQor_Init(sample_.root.string());
+    const auto processes = handle->Get()->GetProcFac();
+    const auto source = processes->MakeProc(TProcFac::Inks{.inks = GetSixInks(*handle->Get()), .kInk = 3});
+    EXPECT_EQ(source->Save("Six inks", true), 0);
+    const std::shared_ptr<TProcLink> link = makeLink(*processes);
+    link->SetName("Kept");
+    EXPECT_EQ(handle->Get()->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+    file_ = link->GetFilePath();
+    return Convert(*link);
+  }
+  // As in a program that opens the library later.
+  Bytes ConvertStored() const {
+    const auto handle = TQor_Init(sample_.root.string());
+    const auto link = handle->Get()->GetProcLinkFac()->FindProcLink("dorvu", "Kept");
+    EXPECT_TRUE(link && link->IsUnified());
+    return link ? Convert(*link) : Bytes();
+  }
+  static TProcLinkPar MakePar(TProcFac& processes, const char* source) {
+    return *TProcLinkPar::Make("dorvu", processes.MakeProc(source), processes.MakeProc("Uncoated press.icc"),
+                               {.unified = true});
+  }
+
+  const SampleCopy sample_;
+  fs::path file_;
+
+ private:
+  static Bytes Convert(TProcLink& link) {
+    constexpr std::size_t kCount = 2000;
+    const Bytes pixels = MakePixels(kCount);
+    Bytes printed(4 * kCount);
+    EXPECT_EQ(link.ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
+    return printed;
+  }
+};
+
+TEST_F(StoredUnifiedLinks, PrintTheSameEvenWhenTheirFileIsDamaged) {
+  // Without points that are stored, and with them.
+  for (const char* const source : {"Six inks", "ISOCoated_v2_eci.icc"}) {
+    SCOPED_TRACE(source);
+    const Bytes printed = Store(
+        [&](TProcFac& processes) { return std::make_shared<TProcLinkUnified>(MakePar(processes, source)); });
+    EXPECT_TRUE(ConvertStored() == printed);
+    const std::string whole = ReadFile(file_).value();
+    std::string altered = whole;
+    std::fill_n(altered.begin() + altered.size() / 2, 100'000, '\0');
+    for (const std::string_view bytes :
+         {std::string_view(whole).substr(0, whole.size() / 2), std::string_view(altered)}) {
+      ASSERT_TRUE(SaveFile(file_, bytes));
+      EXPECT_TRUE(ConvertStored() == printed);
+    }
+  }
+}
+
+TEST_F(StoredUnifiedLinks, KeepTheColoursOfAFunction) {
+  std::atomic<int> threads = 0;
+  const auto function = [&](std::span<const double> source, std::span<double> destination, double*) {
+    EXPECT_EQ(++threads, 1);
+    for (int i = 0; i < 4; ++i) destination[i] = 0.5 + source[3 - i] * source[i] / 2;
+    --threads;
+    return 0;
+  };
+  const Bytes printed = Store([&](TProcFac& processes) {
+    return std::make_shared<TProcLinkUnified>(MakePar(processes, "ISOCoated_v2_eci.icc"), function);
+  });
+  EXPECT_THAT(printed, Each(testing::Le(128)));
+  EXPECT_TRUE(ConvertStored() == printed);
+}
+
+}  // namespace

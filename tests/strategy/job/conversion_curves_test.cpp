@@ -1,0 +1,96 @@
+#include "strategy/job/conversion_curves.h"
+
+#include <gmock/gmock.h>
+
+#include "devicelink/table/table_sampling.h"
+#include "devicelink/tproc_link_fac.h"
+#include "strategy/strategies.h"
+
+namespace {
+
+using Tables = std::vector<ByteTable>;
+
+const ByteTable kSame = MakeByteTable({});
+
+class ConversionCurves : public testing::Test {
+ protected:
+  // "gain15" prints 65 percent for 50.
+  static ByteTable Gain(const LinkEncoding& codes = {}) {
+    return MakeByteTable([](double percent) { return percent < 50 ? 1.3 * percent : 30 + 0.7 * percent; },
+                         codes.inNoInk, codes.inSolid);
+  }
+
+  // The table of their link has points beside the tints that were measured.
+  std::shared_ptr<TProc> MakeThreeSpots() const {
+    TProcFac::Inks spots;
+    for (const char* name : {"Red", "Orange", "Green"})
+      spots.inks.push_back(library_.Ink("ClassicColors", name));
+    return library_.Get()->GetProcFac()->MakeProc(spots);
+  }
+
+  const StrategyLibrary library_;
+  const std::shared_ptr<TColTransf> strategy_ = library_.New();
+  const CurveInput cyan_{library_.Ink("process", "Cyan")}, green_{library_.Ink("ClassicColors", "Green")};
+};
+
+TEST_F(ConversionCurves, SimulateDotGainUnlessAnInkHasNone) {
+  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, {}), Tables());
+  strategy_->SetDefaultDGC("gain15");
+  ASSERT_EQ(strategy_->SetInkBasedDGC({"ClassicColors", "Green"}, ""), 0);
+  for (const LinkEncoding& codes : {LinkEncoding{}, {255, 0, 255, 0}, {0, 100, 0, 100}}) {
+    // Bytes beyond no ink and solid count as these.
+    const ByteTable same = MakeByteTable({}, codes.inNoInk, codes.inSolid);
+    EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, codes), (Tables{Gain(codes), same}));
+  }
+
+  strategy_->SetDefaultDGC("missing");
+  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_}, {}), std::nullopt);
+  EXPECT_EQ(strategy_->GetError().text,
+            "TColTransf::InitConvert : Dgc file missing could not be loaded for strategy ");
+}
+
+TEST_F(ConversionCurves, CorrectTheTintsOfSpotInksBeforeTheirDotGain) {
+  CurveInput spot = green_, opaque = green_;
+  spot.spotInk = green_.mapped;
+  spot.link =
+      library_.Get()->GetProcLinkFac()->MakeProcLink("dorvu", MakeThreeSpots(), strategy_->LoadDstProc(), {});
+  opaque.opaqueSolid = {80, 0, 100, 0};
+  const std::array inputs{spot, opaque, cyan_};
+  const auto optimized = strategy_->MakeOptimizedInkCurve(*spot.spotInk, *spot.link, {}),
+             linear = strategy_->MakeSpotLinearizationCurve(std::array{0.8, 0.0, 1.0, 0.0}, {});
+  ASSERT_NE(optimized, kSame);
+  ASSERT_NE(linear, kSame);
+
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), (Tables{*optimized, kSame, kSame}));
+  strategy_->SetUseOptimizedDGC(false);
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), Tables());
+  strategy_->SetLinearizeSpotColors(true);
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), (Tables{kSame, *linear, kSame}));
+  strategy_->SetDefaultDGC("gain15");
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), (Tables{Gain(), Join(*linear, Gain()), Gain()}));
+}
+
+TEST_F(ConversionCurves, LiftTheLightestTints) {
+  CurveInput lifted = cyan_;
+  lifted.bump = {.cutoff = 0.9, .lightest = 0.8};
+  const auto up = MakeInputCurves(*strategy_, std::array{lifted}, {});
+  const auto down = MakeInputCurves(*strategy_, std::array{lifted}, {255, 0, 255, 0});
+  ASSERT_TRUE(up && down);
+  struct {
+    int asked, printed;
+  } const cases[] = {{0, 0}, {1, 26}, {25, 38}, {50, 50}, {51, 51}, {200, 200}, {255, 255}};
+  for (const auto& [asked, printed] : cases) {
+    EXPECT_EQ(up->front()[asked], printed);
+    EXPECT_NEAR(down->front()[255 - asked], 255 - printed, 1);
+  }
+}
+
+TEST_F(ConversionCurves, TuneTheChannelsThatHaveOne) {
+  const std::array<TQor::InkInfo, 2> channels{{{"process", "Cyan"}, {"process", "Magenta"}}};
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), Tables());
+  ASSERT_EQ(strategy_->SetTuningCurve(channels[1], "gain15"), 0);
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), (Tables{kSame, Gain()}));
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {0, 255, 255, 0}), (Tables{kSame, Gain({255, 0})}));
+}
+
+}  // namespace

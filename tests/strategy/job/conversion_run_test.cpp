@@ -1,0 +1,372 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <random>
+
+#include "devicelink/table/tproc_link_pl.h"
+#include "library/tfngb.h"
+#include "strategy/job/conversion.h"
+#include "strategy/strategies.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr int kInputs = 9, kInks = 4, kChannels = 7;
+
+// Whole levels may lack their last digits.
+std::uint8_t Floor(double level) { return static_cast<std::uint8_t>(std::floor(level + 1e-9)); }
+
+// The same job pixel by pixel, as the formulas stand in the books.
+class Reference {
+ public:
+  explicit Reference(const Conversion& job)
+      : job_(job),
+        N0(job.encoding.inNoInk),
+        N1(job.encoding.inSolid),
+        W(job.encoding.outNoInk),
+        F(job.encoding.outSolid) {}
+
+  Bytes Convert(Bytes in) const {
+    for (std::size_t i = 0; i < job_.inputCurves.size(); ++i) in[i] = job_.inputCurves[i][in[i]];
+    for (const auto& [by, strength, targets] : job_.knockOuts)
+      for (const int t : targets) in[t] = Floor(N0 + (in[t] - N0) * (1 - strength * Amount(in[by])) + 0.5);
+
+    Bytes out(kChannels, static_cast<std::uint8_t>(W));
+    for (const auto& [input, channel] : job_.directInks) Print(ToOutput(in[input]), out[channel]);
+    bool isFirst = job_.directInks.empty();
+    if (job_.process) {
+      Bytes printed = Through(job_.process->link, Collect(job_.process->inputs, in));
+      if (job_.process->refinement) Refine(*job_.process->refinement, printed);
+      for (int d = 0; d < kInks; ++d) Print(printed[d], out[d]);
+      isFirst = false;
+    }
+    for (const auto& spots : job_.spots) {
+      const Bytes inks = Collect(spots.inputs, in), r = Through(spots.link, inks);
+      const double m = spots.hiding ? Hidden(*spots.hiding, inks) : 0;
+      for (int d = 0; d < kInks; ++d) {
+        if (isFirst)
+          out[d] = r[d];
+        else if (job_.background.empty())
+          Print(r[d], out[d], m);
+        else
+          out[d] = OnOnePaper(r[d], out[d], spots.white[d], m);
+      }
+      isFirst = false;
+    }
+    if (job_.outputRefinement) Refine(*job_.outputRefinement, out);
+    if (!job_.opaqueInks.empty()) PrintOpaqueInks(in, out);
+    PrintExtraInks(in, out);
+    for (std::size_t c = 0; c < job_.outputCurves.size(); ++c) out[c] = job_.outputCurves[c][out[c]];
+    return out;
+  }
+
+ private:
+  double Amount(int in) const { return (in - N0) / (N1 - N0); }
+  std::uint8_t ToOutput(int in) const {
+    return static_cast<std::uint8_t>(std::lround(Amount(in) * (F - W) + W));
+  }
+
+  static std::uint8_t Blend(int added, int under, double noInk, double solid, int m) {
+    const auto free = [&](int v) { return std::lround((v - solid) * 255 / (noInk - solid)); };
+    const auto mul = [](long a, long b) { return static_cast<long>((a * b + 127.5) / 255); };
+    const long both = mul(mul(free(under), free(added)), 255 - m) + mul(m, free(added));
+    return static_cast<std::uint8_t>(std::lround(both * (noInk - solid) / 255 + solid));
+  }
+  void Print(int added, std::uint8_t& out, double m = 0) const {
+    out = Blend(added, out, W, F, static_cast<int>(m));
+  }
+
+  Bytes Collect(const Conversion::LinkInputs& inputs, const Bytes& in) const {
+    Bytes inks;
+    for (const auto& ink : inputs) {
+      inks.push_back(static_cast<std::uint8_t>(N0));
+      for (const int input : ink) inks.back() = Blend(in[input], inks.back(), N0, N1, 0);
+    }
+    return inks;
+  }
+  static Bytes Through(const std::shared_ptr<TProcLink>& link, const Bytes& inks) {
+    Bytes printed(kInks);
+    EXPECT_EQ(link->ConvertAligned(inks.data(), 1, printed.data(), 1, 1), 0);
+    return printed;
+  }
+  static void Refine(const LinkConverter& refinement, Bytes& out) {
+    const Bytes in = out;
+    EXPECT_EQ(refinement.Convert({.in = PlanesOf(in.data(), kInks),
+                                  .inStep = 1,
+                                  .out = PlanesOf(out.data(), kInks),
+                                  .outStep = 1,
+                                  .count = 1}),
+              0);
+  }
+  static double Hidden(const TFNgb& hiding, const Bytes& inks) {
+    std::uint8_t m, *plane = &m;
+    hiding.Convert(PlanesOf(inks.data(), static_cast<int>(inks.size())).data(), 1, &plane, 1, 1);
+    return m;
+  }
+
+  std::uint8_t OnOnePaper(double r, double o, double Q, double m) const {
+    if (F < W) return Floor(std::min(W, o * (r / W) * (W / Q) * (W - m) / W + m * (r / W) + 0.5));
+    const double D = (F - Q) / F * (F - m) + m, g = F / D;
+    return Floor(
+        std::max(W, (F - (1 - r / F) * (F - o) * (255 - m) / F - (F - r) * m / F) * g + (D - F) * g + 0.5));
+  }
+
+  void PrintOpaqueInks(const Bytes& in, Bytes& out) const {
+    Bytes inks;
+    double a = 0;
+    for (const auto& ink : job_.opaqueInks) {
+      inks.push_back(in[ink.input]);
+      a = std::min(1.0, a + Amount(in[ink.input]));
+    }
+    const double m = job_.opaqueHiding ? Hidden(*job_.opaqueHiding, inks) : 0;
+    for (int c = 0; c < kChannels; ++c) {
+      double L = W;
+      for (const auto& ink : job_.opaqueInks) {
+        const double v = Floor((ink.solid[c] - 100) * (W - F) / -100 + F + 0.5), o = ink.opacity;
+        const double u = (in[ink.input] - N1) / (N0 - N1);
+        L = Floor((1 - u) * ((L - F) * (v - F) * (1 - o) / (W - F) + F + (v - F) * o) + u * L);
+      }
+      const double P = job_.background.empty() ? W : job_.background[c];
+      const double k = (1 - a) / (W - F) + a / (P - F);
+      const double v = k * (out[c] - F) * (L - F) * (255 - m) / 255 + m / 255 * (L - F) + F;
+      out[c] = Floor((F <= W ? std::min(W, v) : std::max(W, v)) + 0.5);
+    }
+  }
+
+  void PrintExtraInks(const Bytes& in, Bytes& out) const {
+    for (std::size_t k = 0; k < job_.extraInks.size(); ++k) {
+      const auto& [input, opacity, channels] = job_.extraInks[k];
+      for (const int channel : channels) Print(ToOutput(in[input]), out[channel]);
+      if (opacity <= 0.02) continue;
+      for (std::size_t before = 0; before < k; ++before)
+        for (const int channel : job_.extraInks[before].channels)
+          Print(static_cast<int>(W), out[channel], Floor(Amount(in[input]) * 255 * opacity));
+    }
+  }
+
+  const Conversion& job_;
+  const double N0, N1, W, F;
+};
+
+// Planes, or pixels with all inks side by side.
+struct Image {
+  Image(int planes, std::size_t count, bool isPacked)
+      : bytes(planes * count), step(isPacked ? planes : 1), count(count) {
+    for (int i = 0; i < planes; ++i) starts.push_back(&bytes[isPacked ? i : i * count]);
+  }
+  std::uint8_t& At(std::size_t plane, std::size_t i) const { return starts[plane][i * step]; }
+
+  Bytes bytes;
+  std::vector<std::uint8_t*> starts{};
+  std::ptrdiff_t step;
+  std::size_t count;
+};
+
+// The links that jobs with these codes go through.
+struct LinksOf {
+  LinksOf(const StrategyLibrary& library, const LinkEncoding& codes) : codes(codes) {
+    const auto processes = library.Get()->GetProcFac();
+    const auto coated = processes->MakeProc(kCoated), uncoated = processes->MakeProc(kUncoated);
+    const auto twoInks = processes->MakeProc(kCoated, std::array{0, 1});
+    const LinkEncoding inOutput{codes.outNoInk, codes.outSolid, codes.outNoInk, codes.outSolid};
+    process = Make(coated, uncoated, codes, 0.95);
+    spots = {Make(twoInks, uncoated, codes, 1), Make(twoInks, uncoated, codes, 0.9)};
+    output = Make(uncoated, uncoated, inOutput, 1);
+  }
+
+  // With less than 1 it prints something for the paper, too.
+  static std::shared_ptr<TProcLink> Make(const std::shared_ptr<TProc>& source,
+                                         const std::shared_ptr<TProc>& destination, const LinkEncoding& codes,
+                                         double paper) {
+    const auto par = TProcLinkPar::Make("dorvu", source, destination,
+                                        {.inNoInk = codes.inNoInk,
+                                         .inSolid = codes.inSolid,
+                                         .outNoInk = codes.outNoInk,
+                                         .outSolid = codes.outSolid});
+    return TProcLinkPl::MakeUserDefined(*par, [=](auto in, auto out, double*) {
+      for (std::size_t ink = 0; ink < out.size(); ++ink)
+        out[ink] = paper * (0.2 + 0.8 * in[ink % in.size()]) * (0.9 + 0.1 * in.back());
+      return 0;
+    });
+  }
+
+  Bytes PrintPaper(const std::shared_ptr<TProcLink>& link) const {
+    const Bytes noInk(kInks, static_cast<std::uint8_t>(codes.inNoInk));
+    Bytes paper(kInks);
+    link->ConvertAligned(noInk.data(), 1, paper.data(), 1, 1);
+    return paper;
+  }
+
+  LinkEncoding codes;
+  std::shared_ptr<TProcLink> process, output;
+  std::vector<std::shared_ptr<TProcLink>> spots;
+};
+
+class Dice {
+ public:
+  int operator()(int count) { return static_cast<int>(random_() % count); }
+
+ private:
+  std::mt19937 random_;
+};
+
+// Any of the stages that a job can have.
+Conversion MakeJob(const LinksOf& links, Dice& any) {
+  const LinkEncoding& codes = links.codes;
+  const auto curve = [&](int) {
+    ByteTable table;
+    const int shift = any(20);
+    for (int i = 0; i < 256; ++i) table[i] = static_cast<std::uint8_t>(std::clamp(i + shift - 10, 0, 255));
+    return table;
+  };
+  const auto hiding = [&](int inks) {
+    Bytes corners(std::size_t{1} << inks);
+    for (std::size_t i = 1; i < corners.size(); ++i) corners[i] = static_cast<std::uint8_t>(any(256));
+    return std::make_shared<TFNgb>(inks, TFNgb::Range{codes.inNoInk, codes.inSolid}, TFNgb::Range{},
+                                   std::vector<Bytes>{corners});
+  };
+  const auto solid = [&] {
+    std::vector<double> percent(kChannels);
+    for (double& channel : percent) channel = any(2) * any(101);
+    return percent;
+  };
+
+  Conversion job{.encoding = codes,
+                 .inStep = 1,
+                 .outStep = 1,
+                 .inputs = kInputs,
+                 .destinationInks = kInks,
+                 .channels = kChannels,
+                 .fixedCount = 0};
+  if (any(2))
+    for (int input = 0; input < kInputs; ++input) job.inputCurves.push_back(curve(input));
+  if (any(2)) job.knockOuts = {{.input = 8, .strength = 0.7, .targets = {0, 4, 5}}, {4, 1, {1}}};
+  if (any(2)) job.directInks = {{.input = 2, .channel = 1}, {7, 1}};
+  if (any(4)) {
+    job.process = {.link = links.process, .inputs = {{0}, {1}, {2}, {3}}};
+    if (any(2)) job.process->inputs = {{0, 4}, {1}, {}, {3}};
+    if (any(2)) job.process->refinement = links.output->GetConverter(1);
+    if (any(2)) job.background = {links.PrintPaper(links.process)};
+    job.background.resize(job.background.empty() ? 0 : kChannels, static_cast<std::uint8_t>(codes.outNoInk));
+  }
+  for (int road = any(3); road > 0; --road) {
+    const auto& link = links.spots[any(2)];
+    job.spots.push_back({.link = link, .inputs = {{3 + road}, {}}, .white = links.PrintPaper(link)});
+    if (any(2)) job.spots.back().inputs[1] = {6};
+    if (any(2)) job.spots.back().hiding = hiding(2);
+  }
+  if (any(2)) job.outputRefinement = links.output->GetConverter(1);
+  for (int ink = any(3); ink > 0; --ink)
+    job.opaqueInks.push_back({.input = 4 + ink, .opacity = any(5) / 4.0, .solid = solid()});
+  if (any(2) && !job.opaqueInks.empty()) job.opaqueHiding = hiding(static_cast<int>(job.opaqueInks.size()));
+  if (any(2)) job.extraInks = {{.input = 7, .opacity = 0.6, .channels = {4}}, {8, 0.3, {5}}, {1, 0.02, {6}}};
+  if (any(2))
+    for (int channel = 0; channel < kChannels; ++channel) job.outputCurves.push_back(curve(channel));
+  return job;
+}
+
+// Each ink is missing, solid or anything over some length.
+Image MakeImage(std::size_t count, const LinkEncoding& codes, Dice& any) {
+  Image image(kInputs, count, false);
+  const int least = std::min(codes.inNoInk, codes.inSolid), most = std::max(codes.inNoInk, codes.inSolid);
+  for (int plane = 0; plane < kInputs; ++plane)
+    for (std::size_t i = 0; i < count;) {
+      const int kind = any(3);
+      for (std::size_t end = std::min(count, i + 1 + any(6000)); i < end; ++i)
+        image.At(plane, i) = static_cast<std::uint8_t>(kind == 0   ? codes.inNoInk
+                                                       : kind == 1 ? codes.inSolid
+                                                                   : least + any(most - least + 1));
+    }
+  return image;
+}
+
+Image Pack(const Image& planes) {
+  Image packed(static_cast<int>(planes.starts.size()), planes.count, true);
+  for (std::size_t plane = 0; plane < planes.starts.size(); ++plane)
+    for (std::size_t i = 0; i < planes.count; ++i) packed.At(plane, i) = planes.At(plane, i);
+  return packed;
+}
+
+// The planes of the output one after the other.
+Bytes Convert(const Conversion& job, const Image& in, const Image& out, std::vector<std::size_t> cuts = {}) {
+  cuts.push_back(in.count);
+  std::size_t first = 0;
+  for (const std::size_t end : cuts) {
+    const std::vector<const std::uint8_t*> planes(in.starts.begin(), in.starts.end());
+    const PartOfPixels part({planes, in.step, out.starts, out.step, in.count}, first, end);
+    EXPECT_EQ(RunConversion(job, part.Get()), 0);
+    first = end;
+  }
+  Bytes printed;
+  for (int channel = 0; channel < job.channels; ++channel)
+    for (std::size_t i = 0; i < in.count; ++i) printed.push_back(out.At(channel, i));
+  return printed;
+}
+
+TEST(ConversionRun, TakesEachPixelThroughAllStages) {
+  const StrategyLibrary library;
+  Dice any;
+  constexpr std::size_t kPixels = 9001;
+  for (const LinkEncoding& codes : {LinkEncoding{0, 255, 0, 255}, {255, 0, 255, 0}, {0, 255, 255, 0}}) {
+    const LinksOf links(library, codes);
+    for (int number = 0; number < 40; ++number) {
+      SCOPED_TRACE(testing::Message()
+                   << "no ink " << codes.inNoInk << ", " << codes.outNoInk << ", job " << number);
+      const Conversion job = MakeJob(links, any);
+      Image image = MakeImage(kPixels, codes, any);
+      const Reference reference(job);
+      Image expected(kChannels, kPixels, false);
+      for (std::size_t i = 0; i < kPixels; ++i) {
+        Bytes inks;
+        for (int input = 0; input < kInputs; ++input) inks.push_back(image.At(input, i));
+        const Bytes printed = reference.Convert(inks);
+        for (int channel = 0; channel < kChannels; ++channel) expected.At(channel, i) = printed[channel];
+      }
+
+      const Bytes printed = Convert(job, image, Image(kChannels, kPixels, false));
+      const auto wrong = std::ranges::mismatch(printed, expected.bytes).in1 - printed.begin();
+      ASSERT_EQ(wrong, std::ssize(printed)) << "channel " << wrong / kPixels << ", pixel " << wrong % kPixels;
+      EXPECT_EQ(Convert(job, Pack(image), Image(kChannels, kPixels, true)), printed);
+      EXPECT_EQ(Convert(job, image, Image(kChannels, kPixels, false), {1, 4500}), printed);
+      Image inPlace(0, kPixels, false);
+      inPlace.starts.assign(image.starts.rbegin(), image.starts.rbegin() + kChannels);
+      EXPECT_EQ(Convert(job, image, inPlace), printed);
+    }
+  }
+}
+
+TEST(ConversionRun, GivesTheSameOnAllCoresAsOnOne) {
+  const StrategyLibrary library;
+  const LinksOf links(library, {});
+  Dice any;
+  constexpr std::size_t kPixels = 300'000;
+  std::vector<std::size_t> cuts;  // parts that are not worth more than one thread
+  for (std::size_t cut = 9999; cut < kPixels; cut += 9999) cuts.push_back(cut);
+  const Image image = MakeImage(kPixels, {}, any), out(kChannels, kPixels, false);
+  for (int number = 0; number < 10; ++number) {
+    const Conversion job = MakeJob(links, any);
+    const Bytes printed = Convert(job, image, out);
+    EXPECT_EQ(Convert(job, image, out, cuts), printed) << number;
+  }
+}
+
+TEST(ConversionRun, EndsWithTheStepOfTheHost) {
+  const StrategyLibrary library;
+  const LinksOf links(library, {});
+  Dice any;
+  Conversion job = MakeJob(links, any);
+  int calls = 0;
+  job.finish = [&](const LinkPixels& output) {
+    ++calls;
+    for (std::size_t i = 0; i < output.count; ++i) output.out[kChannels - 1][i * output.outStep] = 77;
+  };
+  const Image image = MakeImage(50'000, {}, any);
+  const Bytes printed = Convert(job, image, Image(kChannels, image.count, true));
+  EXPECT_EQ(calls, 1);
+  EXPECT_EQ(Bytes(printed.end() - 50'000, printed.end()), Bytes(50'000, 77));
+}
+
+}  // namespace

@@ -1,0 +1,121 @@
+#include <cmath>
+
+#include "devicelink/tproc_link_fac.h"
+#include "platform/colour/labspace.h"
+#include "strategy/strategies.h"
+#include "support/press_tints.h"
+
+namespace {
+
+using Lab = std::array<double, 3>;
+
+constexpr LinkEncoding kInk{}, kFree{.inNoInk = 255, .inSolid = 0};
+
+Lab PrintAt(TProc& proc, const std::vector<double>& solid, double tint) {
+  std::vector<double> device(proc.GetNrInks(), 1.0);
+  for (std::size_t ink = 0; ink < solid.size(); ++ink) device[ink] = 1 - tint * solid[ink];
+  Lab lab;
+  EXPECT_EQ(proc.ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
+  return lab;
+}
+
+// The same curve for jobs that encode no ink as 255.
+void ExpectMirrored(const ByteTable& curve, const ByteTable& mirrored) {
+  for (int byte = 0; byte < 256; ++byte) EXPECT_NEAR(mirrored[byte], 255 - curve[255 - byte], 1) << byte;
+}
+
+ByteTable Identity() { return MakeByteTable({}); }
+
+TEST(InkCurves, MakeTintsLookEven) {
+  const StrategyLibrary library;
+  const std::vector<double> solids[] = {{1}, {0, 0, 1}, {0, 0, 0, 1}, {0.3, 0.8, 0.9, 0.1}, {0.05, 0.1, 0.4}};
+  for (const char* press : {kCoated, kUncoated, kSevenInks}) {
+    const auto strategy = library.New(kCoated, press);
+    const auto proc = strategy->LoadDstProc();
+    for (const auto& solid : solids) {
+      const auto curve = strategy->MakeSpotLinearizationCurve(solid, kInk);
+      ASSERT_TRUE(curve);
+      const Lab paper = PrintAt(*proc, solid, 0), whole = PrintAt(*proc, solid, 1);
+      for (int byte = 0; byte < 256; ++byte) {
+        const Lab tint = PrintAt(*proc, solid, (*curve)[byte] / 255.0);
+        EXPECT_NEAR(TLabSpace::CalcSCTV(tint, paper, whole), byte / 255.0, 0.005) << press << ' ' << byte;
+      }
+      ExpectMirrored(*curve, *strategy->MakeSpotLinearizationCurve(solid, kFree));
+    }
+    EXPECT_EQ(strategy->MakeSpotLinearizationCurve(std::vector{0.0}, kInk), Identity()) << "nothing to see";
+  }
+}
+
+// Four inks have 16 points each in the table of a link.
+struct SpotLink {
+  SpotLink(const StrategyLibrary& library, std::span<const double> tints) {
+    constexpr std::string_view kLetters = "rogb";
+    for (std::size_t ink = 0; ink < kLetters.size(); ++ink)
+      inks.push_back(
+          std::make_shared<TInk>(library.Get(), TInk::Description{.type = TInk::Type::Raster},
+                                 TRealInk::Make(PrintTints(kLetters.substr(ink, 1), tints, /*gain=*/0.2))));
+    const auto source = library.Get()->GetProcFac()->MakeProc({.inks = inks, .alwaysNew = true});
+    printed = library.Get()->GetProcFac()->MakeProc(kCoated);
+    link = library.Get()->GetProcLinkFac()->MakeProcLink("dorvu", source, printed,
+                                                         {.cmykPolicy = TQor::CmykPolicy::Always});
+  }
+
+  // How far a tint that goes through the table is from the colour that it is to have.
+  double Miss(std::size_t ink, std::uint8_t asked, std::uint8_t converted) const {
+    std::vector<double> source(inks.size(), 1.0), device(4);
+    source[ink] = 1 - asked / 255.0;
+    EXPECT_EQ(link->CalculateSamples(source, device), 0);
+    std::vector<std::uint8_t> in(inks.size()), out(4);
+    in[ink] = converted;
+    EXPECT_EQ(link->MakeAcceleration(), 0);
+    EXPECT_EQ(link->GetConverter(SIZE_MAX)->Convert({.in = PlanesOf(std::as_const(in).data(), 4),
+                                                     .inStep = 4,
+                                                     .out = PlanesOf(out.data(), 4),
+                                                     .outStep = 4,
+                                                     .count = 1}),
+              0);
+    std::vector<double> byTable;
+    for (const std::uint8_t byte : out) byTable.push_back(1 - byte / 255.0);
+    Lab wanted, is;
+    EXPECT_EQ(printed->ToLab(device, wanted, {}) + printed->ToLab(byTable, is, {}), 0);
+    return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, is, {}));
+  }
+
+  std::vector<InkHandle> inks;
+  std::shared_ptr<TProc> printed;
+  std::shared_ptr<TProcLink> link;
+};
+
+TEST(InkCurves, LetTablesFollowMeasuredTints) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  const double tints[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
+  const SpotLink spots(library, tints);
+  ASSERT_TRUE(spots.link);
+  for (std::size_t ink = 0; ink < spots.inks.size(); ++ink) {
+    const auto curve = strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link, kInk);
+    ASSERT_TRUE(curve);
+    double plain = 0, optimized = 0;
+    for (const double tint : tints) {
+      const auto byte = static_cast<std::uint8_t>(std::lround(255 * (1 - tint)));
+      plain += spots.Miss(ink, byte, byte);
+      optimized += spots.Miss(ink, byte, (*curve)[byte]);
+    }
+    EXPECT_LT(optimized, plain / 2) << ink;
+    ExpectMirrored(*curve, *strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link, kFree));
+  }
+}
+
+TEST(InkCurves, LeaveTintsThatTablesHold) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  const double tints[] = {0, 0.2, 0.4, 0.6, 0.8, 1}, others[] = {0, 0.5, 1};
+  const SpotLink exact(library, tints), other(library, others);
+  const TProcLink withoutTable(exact.link->GetProcLinkPar());
+  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*exact.inks[0], *exact.link, kInk), Identity());
+  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*other.inks[0], withoutTable, kInk), Identity());
+  EXPECT_FALSE(strategy->MakeOptimizedInkCurve(*library.Ink("pms1000c", "Brick"), *exact.link, kInk))
+      << "has no measured tints";
+}
+
+}  // namespace
