@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -68,8 +69,11 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   TQor::SynchronizationResult Synchronize();
   TQor::SynchronizationResult SynchronizeICCProfiles();
   std::shared_ptr<TQor::SynchronizationBlocker> BlockSynchronization();
-  // Rises whenever changes were taken over: what was obtained before may have a successor.
-  int GetGeneration() const { return generation_; }
+
+  // Rises with every change of an ink or a process of this library, whoever made it. Who keeps what he makes
+  // of them notes the number before he asks for them, and makes it anew when the number has risen.
+  int GetChangeNumber() const { return changeNumber_; }
+  void RaiseChangeNumber() { ++changeNumber_; }  // after the change
 
   // ---- paths ----
   const fs::path& GetRoot() const { return root_; }
@@ -141,16 +145,12 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Lists the processes of the tree; again, it takes over what has changed. -1 without those that everything
   // stands on.
   int LoadProcesses();
-  void ForgetInksOfProcesses() const;
   // Comes last, so that a failed load leaves the tree as it was.
   void MakeCloudFolder() const;
   bool IsSynchronizationBlocked() const;
-  bool HaveInksChanged() const;
-  bool HaveProcessesChanged() const;
-  bool HaveLinksChanged() const;
-  bool HaveStrategiesChanged() const;
-  bool HasBlackGenerationChanged() const;
-  bool HaveCurvesChanged() const;
+  // What other programs may change, in the order in which it is taken over.
+  struct SharedStore;
+  static std::span<const SharedStore> GetSharedStores();
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
@@ -186,6 +186,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<const TVanuCloudCredentials> current;
   } credentials_;  // under the lock of the stores
 
-  std::atomic<int> generation_ = 0;
+  std::atomic<int> changeNumber_ = 0;
   std::weak_ptr<TQor::SynchronizationBlocker> blocker_;  // under the lock of loading
 };

@@ -134,9 +134,7 @@ int TLibrary::ReloadInkDatabase() {
   const auto lock = LockLoading();
   const auto inks = GetInkDatabase();
   if (!inks) return -1;
-  inks->Reload();
-  ForgetInksOfProcesses();
-  return 0;
+  return inks->Reload();
 }
 
 int TLibrary::CreateIlluminantAndObserverFactory() {
@@ -179,11 +177,6 @@ int TLibrary::LoadProcesses() {
   const std::scoped_lock lock(storesMutex_);
   stores_.standardProcesses.swap(standard);
   return 0;
-}
-
-void TLibrary::ForgetInksOfProcesses() const {
-  if (const auto factory = GetProcFac())
-    for (const auto& proc : factory->ScanProcObjects()) proc->ForgetInkNames();
 }
 
 void TLibrary::MakeCloudFolder() const {

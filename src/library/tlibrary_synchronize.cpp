@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "curve/tcurvefactory.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_fac.h"
@@ -44,82 +46,75 @@ bool TLibrary::IsSynchronizationBlocked() const {
   return true;
 }
 
-bool TLibrary::HaveInksChanged() const {
-  const auto inks = GetInkDatabase();
-  return inks && inks->AnyBookIsChangedFromOutside();
-}
+struct TLibrary::SharedStore {
+  std::string_view doing, failure;
+  bool (*hasChanged)(const TLibrary& library);
+  // Also called when something else has changed. 0 when done.
+  int (*takeOver)(TLibrary& library);
+  bool isVital = true;
+};
 
-bool TLibrary::HaveProcessesChanged() const {
-  const auto processes = GetProcFac();
-  return processes && processes->HasOutsideChanges();
-}
-
-bool TLibrary::HaveLinksChanged() const {
-  const auto links = GetProcLinkFac();
-  return links && links->HasChangedCacheFiles();
-}
-
-bool TLibrary::HaveStrategiesChanged() const {
-  const auto strategies = GetColTransfFac();
-  return strategies && strategies->HasChanged();
-}
-
-bool TLibrary::HasBlackGenerationChanged() const {
-  const auto sets = GetGCRParFac();
-  return sets && sets->HasChangedCacheFiles();
-}
-
-bool TLibrary::HaveCurvesChanged() const {
-  const auto curves = GetCurveFactory();
-  return curves && curves->HaveFilesChanged();
+std::span<const TLibrary::SharedStore> TLibrary::GetSharedStores() {
+  using Here = const TLibrary&;
+  static constexpr SharedStore kStores[] = {
+      {"Reloading Profiles...", "Reload Profiles failed!",
+       [](Here l) { return l.GetProcFac()->HasOutsideChanges(); },
+       [](TLibrary& l) { return l.LoadProcesses(); }},
+      {"Synchronizing Ink Database...", "Synchronizing Ink Database failed!",
+       [](Here l) { return l.GetInkDatabase()->AnyBookIsChangedFromOutside(); },
+       [](TLibrary& l) { return l.GetInkDatabase()->Synchronize(); }},
+      // Links may have waited for their processes.
+      {"Reloading Device Links...", "Reload Device Links failed!",
+       [](Here l) { return l.GetProcLinkFac()->HasChangedCacheFiles(); },
+       [](TLibrary& l) { return l.GetProcLinkFac()->LoadProcLinks(); }},
+      {"Synchronizing Color Strategies...", "Synchronize Color Strategies failed!",
+       [](Here l) { return l.GetColTransfFac()->HasChanged(); },
+       [](TLibrary& l) {
+         l.GetColTransfFac()->Synchronize();
+         return 0;
+       }},
+      {"Reloading Black generation presets...", "Reload Black generation presets failed!",
+       [](Here l) { return l.GetGCRParFac()->HasChangedCacheFiles(); },
+       [](TLibrary& l) {
+         if (l.GetGCRParFac()->HasChangedCacheFiles()) l.GetGCRParFac()->Load();
+         return 0;
+       }},
+      {"Reloading curves...", "Reload curves failed!",
+       [](Here l) { return l.GetCurveFactory()->HaveFilesChanged(); },
+       [](TLibrary& l) { return l.GetCurveFactory()->ReloadCurves(); }, false},
+  };
+  return kStores;
 }
 
 bool TLibrary::NeedsSynchronize() const {
-  return HaveInksChanged() || HaveProcessesChanged() || HaveLinksChanged() || HaveStrategiesChanged() ||
-         HasBlackGenerationChanged() || HaveCurvesChanged();
+  // Unloaded, it has no stores.
+  return GetColTransfFac() && std::ranges::any_of(GetSharedStores(), [this](const SharedStore& store) {
+           return store.hasChanged(*this);
+         });
 }
 
 SynchronizationResult TLibrary::Synchronize() {
   const auto lock = LockLoading();
-  const bool haveInksChanged = HaveInksChanged();
   if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ZelQor due to an external lock!");
     return SynchronizationResult::Blocked;
   }
   dbg("Starting ZelQor synchronization:");
-  dbg("Reloading Profiles...");
-  if (LoadProcesses() != 0) {
-    error_mess_fl("TLibrary::Synchronize : Reload Profiles failed!");
-    return SynchronizationResult::Failed;
+  for (const SharedStore& store : GetSharedStores()) {
+    dbg(store.doing);
+    if (store.takeOver(*this) == 0) continue;
+    error_mess_fl("TLibrary::Synchronize : " + std::string(store.failure));
+    if (store.isVital) return SynchronizationResult::Failed;
   }
-  if (haveInksChanged) {
-    dbg("Synchronizing Ink Database...");
-    GetInkDatabase()->Synchronize();
-    ForgetInksOfProcesses();
-  }
-  // Links may have waited for their processes.
-  dbg("Reloading Device Links...");
-  if (GetProcLinkFac()->LoadProcLinks() != 0) {
-    error_mess_fl("TLibrary::Synchronize : Reload Device Links failed!");
-    return SynchronizationResult::Failed;
-  }
-  dbg("Synchronizing Color Strategies...");
-  GetColTransfFac()->Synchronize();
-  if (HasBlackGenerationChanged()) {
-    dbg("Reloading Black generation presets...");
-    GetGCRParFac()->Load();
-  }
-  dbg("Reloading curves...");
-  if (GetCurveFactory()->ReloadCurves() != 0) error_mess_fl("TLibrary::Synchronize : Reload curves failed!");
-  ++generation_;
   dbg("ZelQor synchronization finished.");
   return SynchronizationResult::Synchronized;
 }
 
 SynchronizationResult TLibrary::SynchronizeICCProfiles() {
   const auto lock = LockLoading();
-  if (!HaveProcessesChanged()) return SynchronizationResult::NothingChanged;
+  if (const auto processes = GetProcFac(); !processes || !processes->HasOutsideChanges())
+    return SynchronizationResult::NothingChanged;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ICC profiles due to an external lock!");
     return SynchronizationResult::Blocked;

@@ -116,10 +116,11 @@ bool TProc::IsPrintProc() const {
 // ---- inks ----
 
 std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
+  const int changeNumber = GetLibrary()->GetChangeNumber();
   std::vector<ProcHeader::Ink> stored;
   {
     const std::scoped_lock lock(cacheMutex_);
-    if (inkInfo_) return *inkInfo_;
+    if (inkInfo_ && inkInfo_->changeNumber == changeNumber) return inkInfo_->answer;
     stored = header_.inks;
   }
   // Without the lock, since the database may read an ink book now.
@@ -131,7 +132,7 @@ std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
                            : TQor::InkInfo());
   }
   const std::scoped_lock lock(cacheMutex_);
-  if (stored == header_.inks) inkInfo_ = inks;
+  if (stored == header_.inks) inkInfo_ = {changeNumber, inks};
   return inks;
 }
 
@@ -152,7 +153,7 @@ void TProc::PutInks(std::vector<ProcHeader::Ink> inks) {
 void TProc::ForgetInkNames() {
   const std::scoped_lock lock(cacheMutex_);
   inkInfo_.reset();
-  inksByLightness_.clear();
+  inksByLightness_.reset();
 }
 
 int TProc::PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text) {
@@ -177,10 +178,19 @@ int TProc::SetInks(std::span<const TQor::InkInfo> inks) {
 void TProc::Touch() { SetModified(true); }
 
 void TProc::SetModified(bool isModified) {
-  if (header_.isInDatabase) isModified_ = isModified;
+  if (header_.isInDatabase) {
+    isModified_ = isModified;
+    if (isModified) GetLibrary()->RaiseChangeNumber();
+  }
   if (!isModified) return;
   const std::scoped_lock lock(cacheMutex_);
   contentHash_.clear();
+}
+
+// Who uses a process changes nothing of it.
+void TProc::CountReferences(int more) {
+  header_.extref = std::max(0, header_.extref + more);
+  if (header_.isInDatabase) isModified_ = true;
 }
 
 void TProc::SetIsDatabaseProc(bool isInDatabase) {

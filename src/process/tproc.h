@@ -228,8 +228,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
                              SkippedInks skipped = SkippedInks::left) const;
   // The inks by lightness, hue and chroma, the darkest last.
   std::vector<int> GetInksByLightness();
-  // After a change of the ink books, which are asked again.
-  void ForgetInkNames();
   // For a search by combinations: for each ink k for the k-th searched one, 0 for one searched in addition,
   // -1 for none, -2 for solid.
   virtual std::vector<std::vector<int>> GetInkOrder();
@@ -360,9 +358,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetIlluminant(std::string_view name);  // empty: none of its own
   void SetKInk(int ink) { Put(&ProcHeader::kInk, ink < GetNrInks() ? ink : -1); }
   void SetVersion(int version) { Put(&ProcHeader::version, version); }
-  void SetExtRef(int count) { Put(&ProcHeader::extref, count); }
-  void IncrExtRef() { SetExtRef(header_.extref + 1); }
-  void DecrExtRef() { SetExtRef(std::max(0, header_.extref - 1)); }
+  void IncrExtRef() { CountReferences(1); }
+  void DecrExtRef() { CountReferences(-1); }
   void SetIsProofProc(bool isProof) { Put(&ProcHeader::isProof, isProof); }
   void SetComplete(bool isComplete) { Put(&ProcHeader::isComplete, isComplete); }
   void SetEdited(bool isEdited);
@@ -412,6 +409,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetError(int error) { error_ = error; }
   // Marks the process as changed and its digest as unknown.
   void Touch();
+  void ForgetInkNames();
 
   // Brings the data of a process that is not loaded; 0 when done. The header stays as it is, since other
   // threads may read it: FromBinaryStream takes care of that. One thread at a time loads.
@@ -446,6 +444,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     header_.*field = value;
     Touch();
   }
+  void CountReferences(int more);
   // An empty text changes nothing; for the second neither does the same text in other letter case.
   void Replace(std::string ProcHeader::*field, std::string_view text);
   void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
@@ -470,8 +469,14 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Made on first use, from any thread.
   mutable std::mutex cacheMutex_;
   std::string contentHash_;
-  mutable std::optional<std::vector<TQor::InkInfo>> inkInfo_;
-  std::vector<int> inksByLightness_;
+  // Told by the ink books, and asked again when the change number of the library has risen.
+  template <class Answer>
+  struct Told {
+    int changeNumber;
+    Answer answer;
+  };
+  mutable std::optional<Told<std::vector<TQor::InkInfo>>> inkInfo_;
+  std::optional<Told<std::vector<int>>> inksByLightness_;
   std::vector<std::shared_ptr<TInk>> derivedInks_;  // under the library's loading lock
   GrowingList<WhiteInfo> whites_;
   struct BlackOfLightness {

@@ -110,9 +110,10 @@ std::vector<int> TProc::MapInksTo(const TProc& other, const std::vector<bool>& s
 }
 
 std::vector<int> TProc::GetInksByLightness() {
+  const int changeNumber = GetLibrary()->GetChangeNumber();
   {
     const std::scoped_lock lock(cacheMutex_);
-    if (!inksByLightness_.empty()) return inksByLightness_;
+    if (inksByLightness_ && inksByLightness_->changeNumber == changeNumber) return inksByLightness_->answer;
   }
   std::vector<int> order(GetNrInks());
   std::iota(order.begin(), order.end(), 0);
@@ -120,7 +121,8 @@ std::vector<int> TProc::GetInksByLightness() {
   if (const auto database = GetLibrary()->GetInkDatabase())
     order = database->SortInksByLHC(GetInkInfo()).order;
   const std::scoped_lock lock(cacheMutex_);
-  return inksByLightness_ = std::move(order);
+  inksByLightness_ = {changeNumber, order};
+  return order;
 }
 
 std::vector<std::vector<int>> TProc::GetInkOrder() {

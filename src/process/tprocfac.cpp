@@ -92,15 +92,19 @@ int TProcFac::Register(const fs::path& place, bool readOnly, decltype(TProcRegAn
     FlushRegAndBuild(*registration);
   }
 
-  const auto procs = registration->Read([&](const std::string& name) {
+  auto procs = registration->Read([&](const std::string& name) {
     auto proc = FindProc(name);
     return proc && proc->GetRegistration() == registration ? proc : nullptr;
   });
   std::vector<std::shared_ptr<TProc>> replaced;
-  const std::scoped_lock lock(mutex_);
-  if (found == known.end()) registrations_.push_back(registration);
-  replaced = procs_.RemoveAllOf(*registration);
-  for (const auto& proc : procs) procs_.Add(proc, TProcTable::Keep::always);
+  {
+    const std::scoped_lock lock(mutex_);
+    if (found == known.end()) registrations_.push_back(registration);
+    replaced = procs_.RemoveAllOf(*registration);
+    for (const auto& proc : procs) procs_.Add(proc, TProcTable::Keep::always);
+  }
+  for (auto* list : {&replaced, &procs}) std::ranges::sort(*list);
+  if (replaced != procs) GetLibrary()->RaiseChangeNumber();
   return registration->GetErrorCode() == 0 ? 0 : -1;
 }
 

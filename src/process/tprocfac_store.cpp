@@ -56,9 +56,11 @@ int TProcFac::AddProc(ProcHeader header) {
   header.isSpectral = IsSpectralKind(header.type, header.subtype);
   header.isInDatabase = true;
   const auto proc = MakeProcOfKind(GetLibrary(), std::move(header));
+  {
+    const std::scoped_lock lock(mutex_);
+    procs_.Add(proc, TProcTable::Keep::always);
+  }
   proc->SetModified(true);
-  const std::scoped_lock lock(mutex_);
-  procs_.Add(proc, TProcTable::Keep::always);
   return 0;
 }
 
@@ -74,6 +76,7 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
     for (const auto& listed : {older, proc}) procs_.Remove(listed);
     procs_.Add(proc, TProcTable::Keep::always);
   }
+  GetLibrary()->RaiseChangeNumber();
   if (older && older != proc && IsListedInWritable(*older)) RemoveRest(*older, *proc);
   return 0;
 }
@@ -123,8 +126,11 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
     return -2;
   if (IsHeld(proc)) proc->Load();
   if (RemoveStored(*proc) != 0) return -1;
-  const std::scoped_lock lock(mutex_);
-  procs_.Remove(proc);
+  {
+    const std::scoped_lock lock(mutex_);
+    procs_.Remove(proc);
+  }
+  GetLibrary()->RaiseChangeNumber();
   return 0;
 }
 

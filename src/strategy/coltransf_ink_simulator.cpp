@@ -14,13 +14,16 @@ std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::GetReferenceL
     const InkHandle& ink, TColTransf::Mappings mappings) {
   if (!ink || !Prepare()) return std::nullopt;
   const std::pair key{ink->GetInkInfo(), mappings};
-  if (const auto known = simulations_.find(key); known != simulations_.end()) return known->second.lab;
+  // A host may still hold an ink that the book has under that name no more.
+  if (const auto known = simulations_.find(key);
+      known != simulations_.end() && known->second.ofJob->IsSameInk(*ink))
+    return known->second.lab;
 
   const InkHandle mapped = mappings == TColTransf::Mappings::applied ? strategy_.DoInkMap(ink) : ink;
   const auto lab = mapped ? Simulate(mapped) : std::nullopt;
   // Inks without a book may have the same name and other colours.
   if (!EqualsCi(ink->GetBookName(), TLooseInks::kBook))
-    simulations_.emplace(key, Simulation{mapped ? mapped->GetInkInfo() : TQor::InkInfo(), lab});
+    simulations_[key] = {ink, mapped ? mapped->GetInkInfo() : TQor::InkInfo(), lab};
   return lab;
 }
 
@@ -35,8 +38,12 @@ void TColTransfInkSimulator::Reset() {
 }
 
 bool TColTransfInkSimulator::Prepare() {
-  if (source_ || hasFailed_) return !hasFailed_;
   const auto library = strategy_.GetLibrary();
+  if (const int now = library->GetChangeNumber(); std::exchange(changeNumber_, now) != now) {
+    Reset();
+    hasFailed_ = false;
+  }
+  if (source_ || hasFailed_) return !hasFailed_;
   const auto processes = library->GetProcFac();
   source_ = strategy_.LoadSrcProc();
   hasFailed_ = !source_;

@@ -11,7 +11,8 @@
 
 // Tells which colour an ink of a job is to have in the end: after the mappings and modifications of a
 // strategy, printed by its source on the substrate, in its light. It is relative to the ink's paper, unless
-// the strategy matches solids or absolute colours. Each colour is calculated once.
+// the strategy matches solids or absolute colours. Each colour is calculated once, until an ink or a process
+// changes.
 class TColTransfInkSimulator {
  public:
   explicit TColTransfInkSimulator(TColTransf& strategy) : strategy_(strategy) {}
@@ -32,10 +33,12 @@ class TColTransfInkSimulator {
   InkHandle ApplyAdjustedTarget(const InkHandle& ink);
 
   TColTransf& strategy_;
+  int changeNumber_ = -1;                              // of the library that the rest was made in
   bool hasFailed_ = false;                             // to load the source process
   std::shared_ptr<TProc> source_, sourceOnSubstrate_;  // the same without a substrate
   const TIlluminant* illuminant_ = nullptr;
   struct Simulation {
+    InkHandle ofJob;
     TQor::InkInfo printed;  // after the mappings
     std::optional<Lab> lab;
   };

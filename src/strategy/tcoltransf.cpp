@@ -16,11 +16,7 @@ bool TColTransf::IsLoggingAsked() {
 }
 
 TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
-    : TQorObj(std::move(library)),
-      type_(type),
-      settings_(type),
-      generation_(GetLibrary()->GetGeneration()),
-      logs_(IsLoggingAsked()) {
+    : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {
   SetResolution(settings_.resolution);
 }
 
@@ -127,10 +123,13 @@ std::shared_ptr<TProc> TColTransf::LoadDstProc() {
 }
 
 std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() const {
-  if (settings_.substrate.IsEmpty() || substrate_) return substrate_;
+  const int changeNumber = GetLibrary()->GetChangeNumber();
+  if (settings_.substrate.IsEmpty() || (substrate_.wfc && substrate_.changeNumber == changeNumber))
+    return substrate_.wfc;
+  substrate_ = {changeNumber};
   const auto inks = GetLibrary()->GetInkDatabase();
   if (const InkHandle ink = inks ? inks->NewInkByInfo(settings_.substrate) : nullptr)
-    substrate_ = std::make_shared<const TWFC>(
+    substrate_.wfc = std::make_shared<const TWFC>(
         TWFC{.background = std::make_shared<const TBackground>(ink), .keepsLab = IsProof()});
-  return substrate_;
+  return substrate_.wfc;
 }

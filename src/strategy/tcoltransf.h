@@ -480,9 +480,7 @@ class TColTransf : public TQorObj {
   bool HasStoredLink() const;
   // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
   void UnloadLinks();
-  // Those that the library gave. Also ends a job.
-  void ForgetInks();
-  // The same with the links.
+  // Whatever the library gave. Also ends a job.
   void ReleaseLoadedObjects();
   // As LoadCMYKProcLink, also between two equal processes.
   int MakeProcLink(const LinkRequest& request);
@@ -520,13 +518,15 @@ class TColTransf : public TQorObj {
     std::vector<std::shared_ptr<TProcLink>> recent{};
     std::shared_ptr<SpotInks> spots{};  // of the last job
   } links_;
-  mutable std::shared_ptr<const TWFC> substrate_;
+  mutable struct {
+    int changeNumber = -1;  // of the library that it was made in
+    std::shared_ptr<const TWFC> wfc{};
+  } substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
 
   // The job that is prepared.
   std::optional<OutputSpace> output_;
-  int generation_;  // of the library that it was made in
   std::unique_ptr<Conversion> conversion_;
   std::vector<bool> inputNeedsConvert_;
   std::chrono::steady_clock::duration convertingTime_{};

@@ -14,9 +14,6 @@ using Clock = std::chrono::steady_clock;
 int TColTransf::InitConvert(const ConversionRequest& request) {
   const auto start = Clock::now();
   EndConvert(SpotLinks::keep);
-  // Other programs may have changed inks. Processes and links are asked for by name.
-  const int generation = GetLibrary()->GetGeneration();
-  if (std::exchange(generation_, generation) != generation) ForgetInks();
   logs_ |= IsLoggingAsked();
   if (logs_) StartLog(request);
   try {

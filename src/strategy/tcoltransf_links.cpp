@@ -210,13 +210,9 @@ void TColTransf::Unload() {
     if (proc) proc->Unload();
 }
 
-void TColTransf::ForgetInks() {
+void TColTransf::ReleaseLoadedObjects() {
   if (simulator_) simulator_->Reset();
   EndConvert();
-  substrate_.reset();
-}
-
-void TColTransf::ReleaseLoadedObjects() {
-  ForgetInks();
+  substrate_ = {};
   links_ = {};
 }

@@ -146,7 +146,7 @@ int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_vie
     }
     substrate = found->GetInkInfo();
   }
-  if (Put(settings_.substrate, substrate, kLinks)) substrate_.reset();
+  if (Put(settings_.substrate, substrate, kLinks)) substrate_ = {};
   return 0;
 }
 

@@ -115,7 +115,7 @@ TEST_F(InkProcess, PrintsTheSameFromAFile) {
     proc->Unload();
     EXPECT_EQ(ToXYZ(*proc, device), again);
     EXPECT_EQ(proc->GetKInk(), 3);
-    proc->ForgetInkNames();  // as after a change of the ink books
+    library_->RaiseChangeNumber();  // as a change of the ink books does
     const auto inks = proc->GetInks();
     const auto part = library_->GetProcFac()->MakeProc(proc->GetName(), std::vector{2});
     EXPECT_EQ(proc->GetInkInfo()[2], inks[2]->GetInkInfo());

@@ -131,7 +131,7 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
     explicit Edit(TInkBookJson& book);
     ~Edit();
     explicit operator bool() const { return isLocked_; }
-    void Done() { isDone_ = true; }
+    void Done();
 
    private:
     TInkBookJson& book_;

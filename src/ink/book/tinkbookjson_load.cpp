@@ -7,6 +7,7 @@
 #include "ink/book/ink_entry.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 
@@ -121,6 +122,7 @@ void TInkBookJson::SetBookDocument(Json bookDocument) {
   *book_ = std::move(bookDocument);
   // Before anything is read: what changes meanwhile is read again the next time.
   lastSeen_ = GetFileStates();
+  GetLibrary()->RaiseChangeNumber();
 }
 
 void TInkBookJson::Forget() {
@@ -176,6 +178,11 @@ bool TInkBookJson::Lock() {
 
 TInkBookJson::Edit::Edit(TInkBookJson& book)
     : book_(book), wasLocked_(book.lock_ != nullptr), isLocked_(book.Lock()) {}
+
+void TInkBookJson::Edit::Done() {
+  isDone_ = true;
+  book_.GetLibrary()->RaiseChangeNumber();
+}
 
 TInkBookJson::Edit::~Edit() {
   if (!wasLocked_ && !isDone_) book_.Unlock();

@@ -212,8 +212,11 @@ void TInkBookJsonFactory::ResetEditRights() {
 void TInkBookJsonFactory::List(const std::shared_ptr<TInkBookJson>& book) {
   auto listed = book;
   const std::string key = JsonHelpers::ToLower(book->GetBookName());
-  const std::scoped_lock lock(booksMutex_);
-  books_[key].swap(listed);
+  {
+    const std::scoped_lock lock(booksMutex_);
+    books_[key].swap(listed);
+  }
+  GetLibrary()->RaiseChangeNumber();
 }
 
 void TInkBookJsonFactory::ListStored(const Json& bookDocument, int area) {
@@ -223,8 +226,11 @@ void TInkBookJsonFactory::ListStored(const Json& bookDocument, int area) {
 void TInkBookJsonFactory::Unlist(std::string_view name) {
   const std::string key = JsonHelpers::ToLower(name);
   decltype(books_)::node_type unlisted;  // goes after the lock
-  const std::scoped_lock lock(booksMutex_);
-  unlisted = books_.extract(key);
+  {
+    const std::scoped_lock lock(booksMutex_);
+    unlisted = books_.extract(key);
+  }
+  GetLibrary()->RaiseChangeNumber();
 }
 
 bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {

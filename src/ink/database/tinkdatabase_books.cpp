@@ -34,8 +34,11 @@ int TInkDatabase::Reload() {
   const auto lock = Lock();
   auto books = TInkBookJsonFactory::Create(GetLibrary());
   CloseStandardBooks();
-  const std::scoped_lock pointer(jsonBooksMutex_);
-  jsonBooks_.swap(books);
+  {
+    const std::scoped_lock pointer(jsonBooksMutex_);
+    jsonBooks_.swap(books);
+  }
+  GetLibrary()->RaiseChangeNumber();
   return 0;
 }
 
