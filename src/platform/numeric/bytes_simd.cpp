@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "platform/numeric/bytes_simd.cpp"
@@ -46,9 +47,13 @@ void LookUp(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, st
 // Passes bytes through a map. Nearly all maps are v or 255 - v, which need no look-ups.
 class Map {
  public:
-  explicit Map(const std::uint8_t (&table)[256]) : table_(table) {
-    flip_ = table[0];
-    for (int v = 0; v < 256; ++v) isFlip_ &= table[v] == (v ^ flip_);
+  explicit Map(const std::uint8_t (&table)[256]) : table_(table), flip_(table[0]) {
+    const hn::ScalableTag<std::uint8_t> d;
+    const auto flip = hn::Set(d, flip_);
+    for (std::size_t v = 0; isFlip_ && v < 256; v += hn::Lanes(d)) {
+      const auto flipped = hn::Xor(hn::Iota(d, static_cast<std::uint8_t>(v)), flip);
+      isFlip_ = hn::AllTrue(d, hn::Eq(hn::LoadU(d, table + v), flipped));
+    }
   }
 
   void Pass(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
@@ -59,16 +64,64 @@ class Map {
       LookUp(in, inStep, out, outStep, count, table_);
   }
 
+  // What a byte is combined with by exclusive or, when that is all there is to do.
+  std::optional<std::uint8_t> GetFlip() const { return isFlip_ ? std::optional(flip_) : std::nullopt; }
+
  private:
   const std::uint8_t (&table_)[256];
   std::uint8_t flip_;
   bool isFlip_ = true;
 };
 
+#if HWY_TARGET != HWY_SCALAR
+
+// mul for whole vectors.
+template <class V>
+HWY_INLINE V Multiply(V a, V b) {
+  const hn::DFromV<V> d;
+  const hn::Repartition<std::uint16_t, decltype(d)> d16;
+  const auto half = hn::Set(d16, 128), evenBytes = hn::Set(d16, 0xFF);
+  const auto a16 = hn::BitCast(d16, a), b16 = hn::BitCast(d16, b);
+  auto even = hn::Add(hn::Mul(hn::And(a16, evenBytes), hn::And(b16, evenBytes)), half);
+  auto odd = hn::Add(hn::Mul(hn::ShiftRight<8>(a16), hn::ShiftRight<8>(b16)), half);
+  even = hn::ShiftRight<8>(hn::Add(even, hn::ShiftRight<8>(even)));
+  odd = hn::Add(odd, hn::ShiftRight<8>(odd));
+  return hn::BitCast(d, hn::Or(even, hn::AndNot(evenBytes, odd)));
+}
+
+// Whole vectors of planes without gaps, whose maps are exclusive ors. The number of pixels that it has done.
+std::ptrdiff_t BlendVectors(const std::uint8_t* in, std::uint8_t* acc, const std::uint8_t* weights,
+                            std::ptrdiff_t count, std::uint8_t to, std::uint8_t from) {
+  const hn::ScalableTag<std::uint8_t> d;
+  const auto lanes = static_cast<std::ptrdiff_t>(hn::Lanes(d));
+  const auto toFraction = hn::Set(d, to), fromFraction = hn::Set(d, from), all = hn::Set(d, 255);
+  std::ptrdiff_t p = 0;
+  for (; p + lanes <= count; p += lanes) {
+    const auto added = hn::Xor(hn::LoadU(d, in + p), toFraction);
+    auto result = Multiply(hn::Xor(hn::LoadU(d, acc + p), toFraction), added);
+    if (weights) {
+      const auto weight = hn::LoadU(d, weights + p);
+      result = hn::Add(Multiply(result, hn::Xor(weight, all)), Multiply(weight, added));
+    }
+    hn::StoreU(hn::Xor(result, fromFraction), d, acc + p);
+  }
+  return p;
+}
+
+#endif
+
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
               const std::uint8_t* weights, std::ptrdiff_t count, const std::uint8_t (&to)[256],
               const std::uint8_t (&from)[256]) {
   const Map toFraction(to), fromFraction(from);
+#if HWY_TARGET != HWY_SCALAR
+  if (inStep == 1 && accStep == 1 && toFraction.GetFlip() && fromFraction.GetFlip()) {
+    const std::ptrdiff_t done =
+        BlendVectors(in, acc, weights, count, *toFraction.GetFlip(), *fromFraction.GetFlip());
+    in += done, acc += done, count -= done;
+    if (weights) weights += done;
+  }
+#endif
   std::uint8_t added[kBlock], result[kBlock];
   for (std::ptrdiff_t size; count > 0; count -= size) {
     size = std::min(count, kBlock);

@@ -86,8 +86,9 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
   const auto positions = PositionsOfBytes(table.points);
   table.inputFlip = FlipOf(inputs, 0).value_or(0);
-  // On some other grids the arithmetic of the kernels rounds a coordinate differently.
-  table.hasComputablePositions = table.points <= 22 || table.points == 33;
+  // On some other grids the arithmetic of the kernels rounds a coordinate differently. Where all cells are
+  // equally wide, nothing is rounded.
+  table.hasComputablePositions = table.points <= 22 || table.points == 33 || 255 % (table.points - 1) == 0;
   for (int i = 0; i < table.inputs; ++i) {
     for (int byte = 0; byte < 256; ++byte) table.positions[i][byte] = positions[Through(inputs, i, byte)];
     table.hasComputablePositions &= FlipOf(inputs, i) == table.inputFlip;
