@@ -185,6 +185,7 @@ class Strip {
   void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
   int PrintLinks();
   int PrintSpots(std::size_t number, bool isFirst);
+  int PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels);
   void PrintOpaqueInks();
   // False when none of the inks prints there.
   bool MakeLayer(const std::vector<Plane>& inks, int channel);
@@ -196,6 +197,11 @@ class Strip {
   }
   Plane InOutputCodes(int input);
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
+  struct Samples {
+    std::size_t first, end;
+  };
+  // The next ones that any ink prints, from there on; none at the end.
+  Samples FindInk(const std::vector<Plane>& inks, std::size_t from) const;
   bool HasInk(Plane plane) const { return std::memcmp(plane, blankInput_[0], count_) != 0; }
   bool HaveInk(const std::vector<Plane>& planes) const {
     return std::ranges::any_of(planes, [this](Plane plane) { return HasInk(plane); });
@@ -299,19 +305,28 @@ int Strip::PrintLinks() {
 int Strip::PrintSpots(std::size_t number, bool isFirst) {
   const auto& [link, inputs, white, hiding] = job_.spots[number];
   const std::vector<Plane> in = GetPlanes(inputs);
+  const LinkPixels pixels = Into(isFirst ? printed_ : added_, in);
   const bool sharePaper = !job_.background.empty() && !isFirst;
   const bool printsPaper = std::ranges::count(white, tables_.out.noInk) < std::ssize(white);
-  if (!HaveInk(in) && (sharePaper || !printsPaper)) return 0;
+  if (printsPaper && !sharePaper) return PrintSpots(number, isFirst, pixels);
+  for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
+    if (PrintSpots(number, isFirst, PartOfPixels(pixels, samples.first, samples.end).Get()) != 0) return -1;
+  return 0;
+}
 
-  if (run_.spots[number]->Convert(Into(isFirst ? printed_ : added_, in)) != 0) return -1;
+int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels) {
+  const auto& [link, inputs, white, hiding] = job_.spots[number];
+  if (run_.spots[number]->Convert(pixels) != 0) return -1;
   if (isFirst) return 0;
-  if (hiding) hiding->Convert(in.data(), 1, hiding_.First(1).data(), 1, count_);
+  if (hiding) hiding->Convert(pixels.in.data(), 1, hiding_.First(1).data(), 1, pixels.count);
+  const std::ptrdiff_t first = pixels.out[0] - added_[0];
   for (int ink = 0; ink < job_.destinationInks; ++ink)
-    if (sharePaper)
-      PrintWithoutPaper(added_[ink], white[ink], (hiding ? hiding_ : nothing_)[0], printed_[ink], count_,
-                        tables_.out);
+    if (job_.background.empty())
+      tables_.outputs.Print(pixels.out[ink], printed_[ink] + first, pixels.count,
+                            hiding ? hiding_[0] : nullptr);
     else
-      tables_.outputs.Print(added_[ink], printed_[ink], count_, hiding ? hiding_[0] : nullptr);
+      PrintWithoutPaper(pixels.out[ink], white[ink], (hiding ? hiding_ : nothing_)[0], printed_[ink] + first,
+                        pixels.count, tables_.out);
   return 0;
 }
 
@@ -383,6 +398,19 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
     }
   }
   return planes;
+}
+
+Strip::Samples Strip::FindInk(const std::vector<Plane>& inks, std::size_t from) const {
+  constexpr std::size_t kTogether = 128;
+  const auto haveInk = [&](std::size_t first) {
+    const std::size_t count = std::min(kTogether, count_ - first);
+    return std::ranges::any_of(
+        inks, [&](Plane ink) { return std::memcmp(ink + first, blankInput_[0], count) != 0; });
+  };
+  while (from < count_ && !haveInk(from)) from += kTogether;
+  std::size_t end = from;
+  while (end < count_ && haveInk(end)) end += kTogether;
+  return {from, std::min(end, count_)};
 }
 
 // ---- all strips ----
