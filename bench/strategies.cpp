@@ -1,8 +1,11 @@
-// Jobs of a colour strategy, against the device link for their process inks alone.
+// Jobs of a colour strategy, against the device link for their process inks alone, and how soon they begin.
 //
-// Prints a line for each case: its name, millions of pixels a second of both, their ratio.
+// Prints a line for each case: its name, millions of pixels a second of both, their ratio. Then one for each
+// job that begins without any stored link: its name, the milliseconds that it takes with processes nobody has
+// used before, and with those of another job.
 
 #include <string>
+#include <utility>
 
 #include "measure.h"
 #include "separations.h"
@@ -47,10 +50,68 @@ struct Bench : Separations {
   }
 };
 
+// ---- how soon jobs begin ----
+
+using Type = TQor::ColTransfType;
+
+struct Beginning {
+  const char* name;
+  Type type;
+  const char *source, *destination;
+  int spots;
+};
+
+// Milliseconds until the first pixels are there.
+double Begin(const std::shared_ptr<TLibrary>& library, const Beginning& job) {
+  constexpr std::pair<const char*, const char*> kInks[] = {
+      {"process", "Cyan"},  {"process", "Magenta"},      {"process", "Yellow"},
+      {"process", "Black"}, {"ClassicColors", "Orange"}, {"ClassicColors", "Green"}};
+  constexpr int kPixels = 1000;
+  const auto start = std::chrono::steady_clock::now();
+  const auto strategy = TColTransf::New(
+      library, job.type, {.product = "dorvu", .source = job.source, .destination = job.destination});
+  std::vector<InkHandle> inks;
+  for (const auto& [book, ink] : std::span(kInks).first(4 + job.spots))
+    inks.push_back(library->GetInkDatabase()->NewInkByName(book, ink));
+  Require(strategy->InitConvert({.inks = inks}) == 0, strategy->GetError().text.c_str());
+  auto planes = Separations::MakePlanes(static_cast<int>(inks.size()), kPixels);
+  auto printed = Separations::MakePlanes(strategy->GetNumberOfInksInDstProc(), kPixels);
+  Require(TQor_ColTransfConvert(strategy, Separations::GetStarts<const std::uint8_t>(planes).data(),
+                                Separations::GetStarts<std::uint8_t>(printed).data(), kPixels, 1, 1) == 0,
+          "The first pixels cannot be converted.");
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+  return time.count();
+}
+
+void MeasureBeginnings() {
+  constexpr int kRuns = 5;
+  constexpr const char *kCoated = Separations::kSource, *kUncoated = Separations::kDestination;
+  constexpr const char* kSevenInks = "Seven inks.icc";
+  for (const Beginning& job : {Beginning{"Classic", Type::Classic, kCoated, kUncoated, 0},
+                               {"Classic, two spot inks", Type::Classic, kCoated, kUncoated, 2},
+                               {"Classic, to seven inks", Type::Classic, kCoated, kSevenInks, 2},
+                               {"Orlend", Type::Orlend, kCoated, kUncoated, 2},
+                               {"Digital", Type::Digital, kCoated, kUncoated, 2},
+                               {"Digital, to seven inks", Type::Digital, kCoated, kSevenInks, 2},
+                               {"Proof", Type::Proof, kCoated, kUncoated, 0},
+                               {"Proof, two spot inks", Type::Proof, kCoated, kUncoated, 2},
+                               {"Proof, to seven inks", Type::Proof, kCoated, kSevenInks, 2}}) {
+    std::vector<double> fromNew, again;
+    for (int run = 0; run < kRuns; ++run) {
+      const auto handle = TQor_Init(SampleLibrary().string(), "", nullptr, false, true);
+      fromNew.push_back(Begin(handle->Get(), job));
+      again.push_back(Begin(handle->Get(), job));
+    }
+    std::printf("%s begins\t%.0f\t%.0f\n", job.name, std::ranges::min(fromNew), std::ranges::min(again));
+    std::fflush(stdout);
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
   RunOnOneCore([&] { Bench().Measure(comparison, "one thread"); });
   Bench().Measure(comparison, "all threads");
+  MeasureBeginnings();
 }
