@@ -251,7 +251,7 @@ bool TProcLinkFac::IsProcessReferenced(std::string_view process, TQor::ProcRefer
   const auto links = Select(Among::all, [&](const TProcLink& link) {
     const TProcLinkPar& par = link.GetProcLinkPar();
     return !par.name.starts_with("_tmp_") &&
-           (par.source->GetName() == process || par.destination->GetName() == process);
+           (EqualsCi(par.source->GetName(), process) || EqualsCi(par.destination->GetName(), process));
   });
   for (const auto& link : links) {
     if (!names) break;

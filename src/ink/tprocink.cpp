@@ -107,6 +107,24 @@ std::shared_ptr<TProc> TProcInk::Clone() {
   return std::make_shared<TProcInk>(*this);
 }
 
+std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
+  const auto database = GetLibrary()->GetInkDatabase();
+  const int changeNumber = GetLibrary()->GetChangeNumber();
+  if (!IsLoaded() || !database || std::exchange(changeNumber_, changeNumber) == changeNumber) return nullptr;
+  auto inks = inks_;
+  for (InkHandle& ink : inks) {
+    const InkHandle present = database->NewInkByInfo(ink->GetInkInfo());
+    if (present && present != ink && !present->IsSameInk(*ink)) ink = present;
+  }
+  if (inks == inks_) return nullptr;
+  const auto successor = std::make_shared<TProcInk>(*this);
+  successor->inks_ = std::move(inks);
+  successor->technique_.reset();
+  successor->onPaper_.reset();
+  if (IsModified()) successor->SetModified(true);
+  return successor;
+}
+
 // ---- loading ----
 
 int TProcInk::DoLoad() {

@@ -55,6 +55,8 @@ class TProcInk : public TProc {
   std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;
   std::optional<std::string_view> GetFileExtension() const override { return "inkproc"; }
   std::shared_ptr<TProc> Clone() override;
+  // When the ink books have others of its inks.
+  std::shared_ptr<TProc> MakeSuccessor() override;
 
   // Colours are the same whatever the intent.
   bool IsToXYZInitialised(const ToXYZPar&) const override { return isReady_; }
@@ -81,6 +83,7 @@ class TProcInk : public TProc {
   int InitializePrintingTechnique();
 
   std::vector<InkHandle> inks_;
+  int changeNumber_ = -1;  // of the library when they were last compared; under its loading lock
   std::vector<TQor::InkInfo> extraInks_;
   TQor::OverprintModel overprintModel_{};
 

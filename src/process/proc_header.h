@@ -47,6 +47,7 @@ struct ProcHeader {
   // Where it is listed, and the file it was listed from (for an ICC profile, the folder).
   std::shared_ptr<TProcRegAndBuild> registration;
   fs::path sourcePath;
+  fs::path profile;  // the file of an ICC profile, however its name is spelled
   bool isInDatabase = false;
 };
 

@@ -178,7 +178,7 @@ int TProc::SetInks(std::span<const TQor::InkInfo> inks) {
 void TProc::Touch() { SetModified(true); }
 
 void TProc::SetModified(bool isModified) {
-  if (header_.isInDatabase) {
+  if (IsDatabaseProc()) {
     isModified_ = isModified;
     if (isModified) GetLibrary()->RaiseChangeNumber();
   }
@@ -190,12 +190,13 @@ void TProc::SetModified(bool isModified) {
 // Who uses a process changes nothing of it.
 void TProc::CountReferences(int more) {
   header_.extref = std::max(0, header_.extref + more);
-  if (header_.isInDatabase) isModified_ = true;
+  if (IsDatabaseProc()) isModified_ = true;
 }
 
 void TProc::SetIsDatabaseProc(bool isInDatabase) {
-  if (isInDatabase == header_.isInDatabase) return;
+  if (isInDatabase == IsDatabaseProc()) return;
   header_.isInDatabase = isInDatabase;
+  hasLeftLibrary_ = false;
   isModified_ = true;
 }
 

@@ -75,7 +75,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // 0 sound, 1 could not be built, 2 read from a stream or profile that cannot be used.
   int GetErrorCode() const { return error_; }
   // Whether a library lists it, where, and whether that entry is still to be written.
-  bool IsDatabaseProc() const { return header_.isInDatabase; }
+  bool IsDatabaseProc() const { return header_.isInDatabase && !hasLeftLibrary_; }
   const std::shared_ptr<TProcRegAndBuild>& GetRegistration() const { return header_.registration; }
   bool IsModified() const { return isModified_; }
 
@@ -300,9 +300,14 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual std::string GetDefaultSubFolder();
   std::string GetSubFolder();  // of a loose copy that of its source
   // Of the kind's file, whether it is there or not; for another name where Save would put it.
-  fs::path GetFilePath(std::string_view area) { return GetFilePath(area, header_.name); }
+  fs::path GetFilePath(std::string_view area);
   fs::path GetFilePath(std::string_view area, std::string_view name);
   std::int64_t GetFileTime();  // seconds since 1970; -1 without a file
+  // It was removed, or another one has its place. Whoever holds it goes on with it, and may save it anew.
+  void LeaveLibrary();
+  // The process as its sources are by now, for the library to list instead; null as long as they are the
+  // same. Conversions with this one go on.
+  virtual std::shared_ptr<TProc> MakeSuccessor() { return nullptr; }
   virtual std::shared_ptr<TProcRegAndBuild> GetRegAndBuild();
 
   // Files and byte strings that go along, by name.
@@ -313,10 +318,11 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::string GetContentHash(bool& failed);
 
   // ---- streams: tproc_stream.cpp ----
-  // The whole process, as its kind stores it. Without data the stream fails. For a hash what is no content is
-  // left out.
+  // The whole process, as its kind stores it. Without data, and for kinds that are not stored, the stream
+  // fails. For a hash what is no content is left out.
   enum class StreamFor { Storage, Hash };
   virtual std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
+  std::ostream& WriteHeader(std::ostream& out, StreamFor purpose = StreamFor::Storage);
   // What a file of this process holds.
   virtual std::ostream& WriteToStream(std::ostream& out) { return ForBinaryStream(out); }
   // GetErrorCode and the stream tell the outcome.
@@ -460,6 +466,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   std::atomic<int> error_ = 0;
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
+  std::atomic<bool> hasLeftLibrary_ = false;
   bool isLoading_ = false, usedToBeCloud_ = false;
   std::string subFolder_;
   std::shared_ptr<const TBackgrCorr> correction_;

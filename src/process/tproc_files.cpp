@@ -62,6 +62,11 @@ void TProc::Unload() {
   SetError(0);
 }
 
+void TProc::LeaveLibrary() {
+  hasLeftLibrary_ = true;
+  isModified_ = false;
+}
+
 void TProc::Clear() {
   FreeLoadedData();
   PutOn(nullptr);
@@ -90,6 +95,12 @@ std::string TProc::GetSubFolder() { return subFolder_.empty() ? GetDefaultSubFol
 std::shared_ptr<TProcRegAndBuild> TProc::GetRegAndBuild() {
   const auto factory = GetLibrary()->GetProcFac();
   return factory ? factory->FindRegAndBuild(TProcRegAndBuild::Kind::Index, GetDefaultSubFolder()) : nullptr;
+}
+
+fs::path TProc::GetFilePath(std::string_view area) {
+  const auto& registration = GetRegistration();
+  const bool isThere = registration && registration->IsReadOnly() == (area == "r");
+  return isThere && !header_.profile.empty() ? header_.profile : GetFilePath(area, header_.name);
 }
 
 fs::path TProc::GetFilePath(std::string_view area, std::string_view name) {
@@ -134,12 +145,13 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     if (progress) progress(percent);
   };
   const auto factory = GetLibrary()->GetProcFac();
-  if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName) return -1;
-  if (IsDatabaseProc() && !EqualsCi(name, GetName())) return factory->ProcCopy(GetName(), name, overwrite);
+  if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName ||
+      header_.inks.size() > kMostInks)
+    return -1;
   // A file has no room for a background, and whoever asks for the name means the process as it is stored.
-  if (background_) {
-    const auto onPaper = Copy(GetName());
-    return onPaper ? onPaper->Save(name, overwrite, progress) : -1;
+  if (background_ || (IsDatabaseProc() && !EqualsCi(name, GetName()))) {
+    const auto copy = Copy(background_ ? GetName() : name);
+    return copy ? copy->Save(name, overwrite, progress) : -1;
   }
   report(20);
 
@@ -152,8 +164,12 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
 
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
-  if (name != GetName()) SetName(name);
+  if (name != GetName()) {
+    SetName(name);
+    header_.profile.clear();
+  }
   if (!header_.guiName.empty()) SetGuiName(name);
+  const fs::path file = GetFilePath("w");
   if (!IsEmptyProc() && !WriteFile()) return -1;
   report(60);
 
@@ -163,6 +179,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   header_.sourcePath = registration->GetPath();
   subFolder_.clear();
   fileTime_ = kNotRead;
+  if (IsICCProc() && header_.profile != file) header_.profile = file;
   return factory->KeepProc(shared_from_this());
 }
 
@@ -178,6 +195,7 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<con
   copy->SetName(newName);
   copy->SetGuiName(newName);
   copy->header_.supportsColourDatabase = false;
+  copy->header_.profile.clear();
   return copy;
 }
 

@@ -13,6 +13,7 @@
 ProcHeader MakeProcHeader(const TICCDeviceProf& profile, ProcHeader header) {
   header.name = header.fileName = profile.GetProfileName();
   header.sourcePath.clear();
+  header.profile.clear();
   header.type = profile.GetType();
   header.subtype = TProcICCDev::kSubType;
   header.illum = "CIE Illuminant D50";
@@ -64,8 +65,7 @@ std::shared_ptr<TProc> TProcICCDev::Clone() {
 }
 
 int TProcICCDev::DoLoad() {
-  const auto file = Ostrel::FromUTF8String(TQor_EncodeIllegalCharacters(GetFileName(), kProfileFileSet));
-  auto profile = std::make_shared<const TICCDeviceProf>(PathInTree(GetHeader().sourcePath, file));
+  auto profile = std::make_shared<const TICCDeviceProf>(GetHeader().profile);
   // Whoever converts brings as many values as the header has inks.
   if (profile->GetError() != 0 || profile->GetNrInks() != GetNrInks()) return -1;
   Hold(std::move(profile));

@@ -18,8 +18,7 @@ class TProcICCDev : public TProc {
  public:
   static constexpr std::string_view kSubType = "iccdevproc";  // in headers and streams
 
-  // The profile is read when it is first needed, from the folder that the header names as source path. The
-  // file has the process's file name.
+  // The profile is read when it is first needed, from the file that the header names.
   explicit TProcICCDev(std::shared_ptr<TLibrary> library, ProcHeader header = {});
   // Everything comes from the bytes of a profile. The error is 2 when they are none.
   TProcICCDev(std::shared_ptr<TLibrary> library, std::string profile);

@@ -40,10 +40,13 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
   using Listed = std::function<std::shared_ptr<TProc>(const std::string& name)>;
   virtual std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) = 0;
 
-  // Entries of these processes, new or in place of older ones. What other programs have written meanwhile
-  // stays. 0, or -1 with nothing changed.
-  virtual int Put(std::span<const std::shared_ptr<TProc>> procs) = 0;
+  // The entry of a process whose file was just written, new or in place of an older one. What other programs
+  // have written of others stays. 0, or -1 with nothing changed.
+  virtual int Put(TProc& proc) = 0;
   virtual int Remove(TProc& proc) = 0;
+  // What was changed of headers that are listed here, and new headers. -1 when one of them could not be
+  // written, as of a process that another program has replaced or removed meanwhile.
+  virtual int PutChanges(std::span<const std::shared_ptr<TProc>>) { return 0; }
 
  protected:
   TProcRegAndBuild(std::shared_ptr<TLibrary> library, Kind kind, const fs::path& path, const fs::path& folder,

@@ -25,7 +25,7 @@ class IccFolder : public TProcRegAndBuild {
   int GetErrorCode() const override { return IsReadOnly() && !IsDirectory(GetPath()); }
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(std::span<const std::shared_ptr<TProc>> procs) override;
+  int Put(TProc& proc) override;
   int Remove(TProc& proc) override;
 
  private:
@@ -71,7 +71,8 @@ std::vector<std::shared_ptr<TProc>> IccFolder::Read(const Listed& listed) {
     const auto known = profiles_.find(name);
     const bool isSame = known != profiles_.end() && known->second == state;
     auto proc = isSame ? listed(TQor_DecodeIllegalCharacters(name)) : nullptr;
-    if (!proc) proc = MakeProc(name);
+    // Two spellings of a file name may stand for the same process.
+    if (!proc || proc->GetHeader().profile.filename() != name) proc = MakeProc(name);
     (proc ? profiles : others).emplace(name, state);
     if (proc) procs.push_back(std::move(proc));
   }
@@ -86,6 +87,7 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
   ProcHeader header = MakeProcHeader(profile);
   header.name = header.fileName = TQor_DecodeIllegalCharacters(file);
   header.sourcePath = GetPath();
+  header.profile = GetPath() / file;
   header.registration = shared_from_this();
   header.isInDatabase = true;
   auto proc = std::make_shared<TProcICCDev>(GetLibrary(), std::move(header));
@@ -93,16 +95,12 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
   return proc;
 }
 
-int IccFolder::Put(std::span<const std::shared_ptr<TProc>> procs) {
-  for (const auto& proc : procs) {
-    const fs::path file = proc->GetFilePath("w");
-    const std::string name = file.filename().native();
-    const auto state = GetFileState(file);
-    const auto known = profiles_.find(name);
-    if (!state || (known != profiles_.end() && known->second == *state)) continue;
-    profiles_.insert_or_assign(name, *state);
-    AdaptWhiteOfDisplay(static_cast<TProcICCDev&>(*proc), TICCDeviceProf::WithoutTables(file));
-  }
+int IccFolder::Put(TProc& proc) {
+  const fs::path file = proc.GetFilePath("w");
+  const auto state = GetFileState(file);
+  if (!state) return -1;
+  profiles_.insert_or_assign(file.filename().native(), *state);
+  AdaptWhiteOfDisplay(static_cast<TProcICCDev&>(proc), TICCDeviceProf::WithoutTables(file));
   return 0;
 }
 

@@ -81,8 +81,10 @@ std::string InkItem(std::string_view item, std::size_t ink) {
   return std::string(item) + std::to_string(ink);
 }
 
-std::vector<std::pair<std::string, std::string>> ItemsOf(const ProcHeader& header) {
-  std::vector<std::pair<std::string, std::string>> items;
+using Items = decltype(RdbTopic::items);
+
+Items ItemsOf(const ProcHeader& header) {
+  Items items;
   const auto add = [&](std::string name, std::string value) {
     if (!value.empty()) items.emplace_back(std::move(name), std::move(value));
   };
@@ -97,6 +99,14 @@ std::vector<std::pair<std::string, std::string>> ItemsOf(const ProcHeader& heade
   add("saturated_inks", str_itemstr_from_double(saturated));
   add("spectrum", str_itemstr_from_double(header.spectrum));
   return items;
+}
+
+// Makes in an entry the changes that lead from one list of items to another.
+void ChangeEntry(RdbTopic& entry, const Items& from, const Items& to) {
+  for (const auto& item : to)
+    if (std::ranges::count(from, item) == 0) entry.Set(item.first, item.second, NameCase::exact);
+  for (const auto& [name, value] : from)
+    if (std::ranges::count(to, name, &Items::value_type::first) == 0) entry.Remove(name, NameCase::exact);
 }
 
 // Nothing for a topic that is no process.
@@ -180,10 +190,19 @@ class ProcessIndex : public TProcRegAndBuild {
   int GetErrorCode() const override { return error_; }
   bool HasChanged() const override { return GetFileState(GetPath()) != seen_; }
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(std::span<const std::shared_ptr<TProc>> procs) override;
+  int Put(TProc& proc) override;
   int Remove(TProc& proc) override;
+  int PutChanges(std::span<const std::shared_ptr<TProc>> procs) override;
 
  private:
+  // An entry as the listed process has it from here, and the file that belongs to it.
+  struct Known {
+    Items entry;
+    std::optional<FileState> file;
+
+    bool operator==(const Known&) const = default;
+  };
+  Known KnownOf(TProc& proc) const;
   struct Content {
     TopicText text;
     bool isWhole;
@@ -191,6 +210,7 @@ class ProcessIndex : public TProcRegAndBuild {
   Content ReadContent() const;
   int Change(const std::function<void(TopicText&)>& change);
 
+  std::map<std::string, Known> known_;  // by topic
   int error_ = 0;
   std::optional<FileState> seen_;  // of the file as it was last read or changed here
 };
@@ -203,6 +223,10 @@ ProcessIndex::Content ProcessIndex::ReadContent() const {
   return {std::move(text), isWhole};
 }
 
+ProcessIndex::Known ProcessIndex::KnownOf(TProc& proc) const {
+  return {ItemsOf(proc.GetHeader()), GetFileState(proc.GetFilePath(IsReadOnly() ? "r" : "w"))};
+}
+
 std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
   seen_ = GetFileState(GetPath());
   const auto [index, isWhole] = ReadContent();
@@ -212,6 +236,7 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
                   " is damaged. It is not written over.");
 
   std::vector<std::shared_ptr<TProc>> procs;
+  const auto known = std::exchange(known_, {});
   for (const RdbTopic& topic : index.Topics()) {
     auto header = HeaderOf(topic);
     // The last one may have lost items.
@@ -221,8 +246,10 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
     header->registration = shared_from_this();
     header->isInDatabase = true;
     auto proc = MakeProcOfKind(GetLibrary(), std::move(*header));
-    const auto before = listed(proc->GetName());
-    procs.push_back(before && ItemsOf(before->GetHeader()) == ItemsOf(proc->GetHeader()) ? before : proc);
+    const Known& found = known_[topic.name] = KnownOf(*proc);
+    const auto last = known.find(topic.name);
+    const auto before = last != known.end() && last->second == found ? listed(proc->GetName()) : nullptr;
+    procs.push_back(before ? before : proc);
   }
   return procs;
 }
@@ -242,20 +269,46 @@ int ProcessIndex::Change(const std::function<void(TopicText&)>& change) {
   return 0;
 }
 
-int ProcessIndex::Put(std::span<const std::shared_ptr<TProc>> procs) {
+int ProcessIndex::Put(TProc& proc) {
+  const std::string topic = TopicOf(proc.GetName());
+  const Known now = KnownOf(proc);
+  const int result = Change([&](TopicText& index) {
+    RdbTopic* const entry = index.Find(topic, NameCase::exact);
+    // A new one replaces those that differ in letter case.
+    (entry ? *entry : index.Add(topic, NameCase::any)).items = now.entry;
+  });
+  if (result == 0) known_[topic] = now;
+  return result;
+}
+
+int ProcessIndex::PutChanges(std::span<const std::shared_ptr<TProc>> procs) {
   if (procs.empty()) return 0;
-  return Change([&](TopicText& index) {
+  std::map<std::string, Known> written;
+  const int result = Change([&](TopicText& index) {
     for (const auto& proc : procs) {
       const std::string topic = TopicOf(proc->GetName());
-      RdbTopic* const entry = index.Find(topic, NameCase::exact);
-      // A new one replaces those that differ in letter case.
-      (entry ? *entry : index.Add(topic, NameCase::any)).items = ItemsOf(proc->GetHeader());
+      const Known now = KnownOf(*proc);
+      const auto known = known_.find(topic);
+      RdbTopic* const entry = index.Find(topic, NameCase::any);
+      const bool isNew = known == known_.end();
+      // What others saved or removed meanwhile is another process.
+      if (isNew ? entry != nullptr : !entry || known->second.file != now.file) continue;
+      if (isNew)
+        index.Add(topic).items = now.entry;
+      else
+        ChangeEntry(*entry, known->second.entry, now.entry);
+      written[topic] = now;
     }
   });
+  if (result != 0) return result;
+  for (const auto& [topic, now] : written) known_[topic] = now;
+  return written.size() == procs.size() ? 0 : -1;
 }
 
 int ProcessIndex::Remove(TProc& proc) {
-  return Change([&](TopicText& index) { index.Remove(TopicOf(proc.GetName()), NameCase::any); });
+  const std::string topic = TopicOf(proc.GetName());
+  known_.erase(topic);
+  return Change([&](TopicText& index) { index.Remove(topic, NameCase::any); });
 }
 
 }  // namespace

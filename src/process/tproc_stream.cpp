@@ -176,7 +176,7 @@ constexpr Field kFields[] = {
     {"version", Number<int>{&ProcHeader::version}},
 };
 
-void WriteHeader(std::ostream& out, const ProcHeader& header) {
+void WriteFields(std::ostream& out, const ProcHeader& header) {
   out << OpenBracket;
   for (const auto& [key, form, leftOutWhenEmpty] : kFields) {
     if (leftOutWhenEmpty && (header.*leftOutWhenEmpty).empty()) continue;
@@ -235,8 +235,14 @@ void ReadHeader(std::istream& in, ProcHeader& header, const TProc::Progress& pro
 }  // namespace
 
 std::ostream& TProc::ForBinaryStream(std::ostream& out, StreamFor purpose) {
+  // The header tells all of a process whose device values are colours, but there is nothing to store.
+  return purpose == StreamFor::Hash && IsPseudoProc() ? WriteHeader(out, purpose) : BadOutputOn(out);
+}
+
+std::ostream& TProc::WriteHeader(std::ostream& out, StreamFor purpose) {
   const ProcHeader header = GetHeaderCopy();
-  WriteHeader(out, purpose == StreamFor::Hash ? ContentOf(header) : header);
+  if (purpose == StreamFor::Storage && header.inks.size() > kMostInks) return BadOutputOn(out);
+  WriteFields(out, purpose == StreamFor::Hash ? ContentOf(header) : header);
   return out;
 }
 
@@ -268,7 +274,7 @@ std::ostream& TProc::WriteSection(std::ostream& out, StreamFor purpose, const Se
                                   const std::function<void(std::ostream&)>& writeData) {
   const auto endField = [&] { out << ' ' << section.endMarker << ' '; };
   out << OpenBracket << "proc ";
-  TProc::ForBinaryStream(out, purpose);
+  WriteHeader(out, purpose);
   endField();
   WriteWord(out, section.key);
   writeData(out);

@@ -20,6 +20,18 @@ std::istream& TProcEmpty::FromBinaryStream(std::istream& in, const Progress& pro
   return in;
 }
 
+std::optional<std::string_view> TProcEmpty::GetFileExtension() const {
+  constexpr std::pair<std::string_view, std::string_view> kMeasured[] = {
+      {"xyzdevproc", "meas"}, {"mc", "proc"}, {"nandk", "proc"}};
+  for (const auto& [subtype, extension] : kMeasured)
+    if (GetHeader().isComplete && EqualsCi(GetSubType(), subtype)) return extension;
+  return "empty";
+}
+
+std::shared_ptr<TProc> TProcEmpty::Clone() {
+  return GetFileExtension() == "empty" ? std::make_shared<TProcEmpty>(*this) : nullptr;
+}
+
 bool TProcEmpty::IsScanProc() const {
   constexpr std::string_view kScan = "scan";
   return StartsWithCi(kScan, std::string_view(GetType()).substr(0, kScan.size()));

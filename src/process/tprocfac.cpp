@@ -96,16 +96,27 @@ int TProcFac::Register(const fs::path& place, bool readOnly, decltype(TProcRegAn
     auto proc = FindProc(name);
     return proc && proc->GetRegistration() == registration ? proc : nullptr;
   });
-  std::vector<std::shared_ptr<TProc>> replaced;
+  ChangeList(
+      [&](TProcTable& list) {
+        if (found == known.end()) registrations_.push_back(registration);
+        return list.RemoveAllOf(*registration);
+      },
+      std::move(procs));
+  return registration->GetErrorCode() == 0 ? 0 : -1;
+}
+
+void TProcFac::ChangeList(const std::function<Procs(TProcTable& list)>& takeOff, Procs putOn) {
+  Procs takenOff, gone;
   {
     const std::scoped_lock lock(mutex_);
-    if (found == known.end()) registrations_.push_back(registration);
-    replaced = procs_.RemoveAllOf(*registration);
-    for (const auto& proc : procs) procs_.Add(proc, TProcTable::Keep::always);
+    takenOff = takeOff(procs_);
+    for (const auto& proc : putOn) procs_.Add(proc, TProcTable::Keep::always);
   }
-  for (auto* list : {&replaced, &procs}) std::ranges::sort(*list);
-  if (replaced != procs) GetLibrary()->RaiseChangeNumber();
-  return registration->GetErrorCode() == 0 ? 0 : -1;
+  for (Procs* const procs : {&takenOff, &putOn}) std::ranges::sort(*procs);
+  if (takenOff == putOn) return;
+  std::ranges::set_difference(takenOff, putOn, std::back_inserter(gone));
+  for (const auto& proc : gone) proc->LeaveLibrary();
+  GetLibrary()->RaiseChangeNumber();
 }
 
 std::vector<TProcFac::Registration> TProcFac::Registrations() const {
@@ -135,9 +146,24 @@ std::shared_ptr<TProc> TProcFac::FindProc(std::string_view name) const {
   return procs_.Find(name);
 }
 
+std::shared_ptr<TProc> TProcFac::FindPresentProc(std::string_view name) {
+  const auto proc = FindProc(name);
+  if (!proc || !proc->IsInkDefined() || !proc->IsDatabaseProc()) return proc;
+  const auto loading = GetLibrary()->LockLoading();
+  const auto successor = proc->MakeSuccessor();
+  if (!successor) return proc;
+  ChangeList(
+      [&](TProcTable& list) {
+        list.Remove(proc);
+        return Procs{proc};
+      },
+      {successor});
+  return successor;
+}
+
 std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name) {
   if (name.empty()) return nullptr;
-  auto proc = AddProcReference(FindProc(name));
+  auto proc = AddProcReference(FindPresentProc(name));
   if (!proc) error_mess_fl("TProcFac::MakeProc : Profile " + std::string(name) + " not found in database.");
   return proc;
 }

@@ -176,6 +176,11 @@ class TProcFac : public TQorObjFac {
   using Registration = std::shared_ptr<TProcRegAndBuild>;
 
   int Register(const fs::path& place, bool readOnly, decltype(TProcRegAndBuild::OpenIndex)& open);
+  // Takes processes off the list and puts others on it. Those that go learn of it: somebody may hold them.
+  using Procs = std::vector<std::shared_ptr<TProc>>;
+  void ChangeList(const std::function<Procs(TProcTable& list)>& takeOff, Procs putOn);
+  // What is listed under the name, made anew when it was made of inks that are others by now.
+  std::shared_ptr<TProc> FindPresentProc(std::string_view name);
   std::vector<Registration> Registrations() const;
   int CountLink(std::string_view name, void (TProc::*count)());
   // Null for a stream of an unknown kind, and for one that is cut or damaged.

@@ -47,7 +47,8 @@ std::shared_ptr<TProcRegAndBuild> TProcFac::FindRegAndBuild(TProcRegAndBuild::Ki
 // ---- adding ----
 
 int TProcFac::AddProc(ProcHeader header) {
-  if (header.name.empty() || header.name.size() > kLongestProcName) return -1;
+  if (header.name.empty() || header.name.size() > kLongestProcName || header.inks.size() > kMostInks)
+    return -1;
   const auto loading = GetLibrary()->LockLoading();
   header.registration = FindRegAndBuild(TProcRegAndBuild::Kind::Index, "cmn");
   if (!header.registration || FindProc(header.name)) return -1;
@@ -56,10 +57,7 @@ int TProcFac::AddProc(ProcHeader header) {
   header.isSpectral = IsSpectralKind(header.type, header.subtype);
   header.isInDatabase = true;
   const auto proc = MakeProcOfKind(GetLibrary(), std::move(header));
-  {
-    const std::scoped_lock lock(mutex_);
-    procs_.Add(proc, TProcTable::Keep::always);
-  }
+  ChangeList([](TProcTable&) { return Procs(); }, {proc});
   proc->SetModified(true);
   return 0;
 }
@@ -68,15 +66,14 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   if (!AddProcReference(proc)) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const auto older = FindProc(proc->GetName());
-  // The entry of this process alone: others may be changing theirs.
-  if (proc->GetRegistration()->Put({&proc, 1}) != 0) return -1;
+  if (proc->GetRegistration()->Put(*proc) != 0) return -1;
   proc->SetModified(false);
-  {
-    const std::scoped_lock lock(mutex_);
-    for (const auto& listed : {older, proc}) procs_.Remove(listed);
-    procs_.Add(proc, TProcTable::Keep::always);
-  }
-  GetLibrary()->RaiseChangeNumber();
+  ChangeList(
+      [&](TProcTable& list) {
+        for (const auto& listed : {older, proc}) list.Remove(listed);
+        return older ? Procs{older} : Procs();
+      },
+      {proc});
   if (older && older != proc && IsListedInWritable(*older)) RemoveRest(*older, *proc);
   return 0;
 }
@@ -103,7 +100,7 @@ int TProcFac::FlushRegAndBuild(TProcRegAndBuild& registration) {
   std::erase_if(changed, [&](const auto& proc) {
     return proc->GetRegistration().get() != &registration || !proc->IsModified();
   });
-  if (registration.Put(changed) != 0) return -1;
+  if (registration.PutChanges(changed) != 0) return -1;
   for (const auto& proc : changed) proc->SetModified(false);
   return 0;
 }
@@ -126,11 +123,12 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
     return -2;
   if (IsHeld(proc)) proc->Load();
   if (RemoveStored(*proc) != 0) return -1;
-  {
-    const std::scoped_lock lock(mutex_);
-    procs_.Remove(proc);
-  }
-  GetLibrary()->RaiseChangeNumber();
+  ChangeList(
+      [&](TProcTable& list) {
+        list.Remove(proc);
+        return Procs{proc};
+      },
+      {});
   return 0;
 }
 

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <cstdlib>
 
 #include "support/sample_library.h"
 #include "tqor/illuminants.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -167,6 +169,49 @@ TEST_F(HostProcesses, StayWhileSomebodyHoldsThem) {
   EXPECT_EQ(TQorDB_ProcRem(library, "Copy.icc", false), 0);
   EXPECT_FALSE(TQor_ProcDBNew(library, "Copy.icc"));
   EXPECT_EQ(TQorDB_ProcRem(library, kPress, false), -1) << "it lies in the read area";
+}
+
+TEST_F(HostProcesses, RefuseToBeStoredWhereNobodyCouldReadThem) {
+  const std::string file = (sample.root / "w" / "press.exported").string();
+  const std::vector cyan{TIDB_GetInk(library, "process", "Cyan")};
+  const std::vector tooMany(65, cyan.front());
+  const auto unified = TQor_ProcUnifiedNew(library, cyan, kPress, -1, "", nullptr, nullptr, 0, {});
+  const struct {
+    const char* what;
+    std::shared_ptr<TProc> proc;
+    bool hasHash;
+  } cases[] = {{"unified", unified, false},
+               {"measured", TQor_ProcDBNew(library, "crom_offs"), false},
+               {"colours themselves", TQor_ProcDBNew(library, "lab"), true},
+               {"65 inks", TQor_ProcNew(library, tooMany, -1, "", nullptr, 0, nullptr, true), true}};
+  for (const auto& [what, proc, hasHash] : cases) {
+    ASSERT_TRUE(proc) << what;
+    EXPECT_EQ(TQor_ProcExport(proc, file.c_str(), {}, {}), -1) << what;
+    EXPECT_EQ(TQor_ProcSave(proc, "Stored", true, nullptr, nullptr), -1) << what;
+    EXPECT_FALSE(fs::exists(file)) << what;
+    bool failed = false;
+    TQor_ProcGetContentHash(proc, failed);
+    EXPECT_EQ(failed, !hasHash) << what;
+  }
+  EXPECT_EQ(TQorDB_ProcCopy(library, "crom_offs", "Copy", false), -1);
+  EXPECT_FALSE(TQor_ProcDBNew(library, "Copy"));
+}
+
+TEST_F(HostProcesses, AreFoundWhateverTheNameOfTheirProfileLooksLike) {
+  const std::pair<const char*, const char*> names[] = {
+      {"a~20b.icc", "a b.icc"}, {"~41.icc", "A.icc"}, {"50~25 K.icc", "50% K.icc"}};
+  const fs::path folder = sample.root / "w/icc";
+  for (const auto& [file, name] : names) fs::copy_file(sample.root / "r/icc" / kPress, folder / file);
+  ASSERT_EQ(TQor_SynchronizeICCProfiles(library), TQor::SynchronizationResult::Synchronized);
+  const Inks solid{};
+  for (const auto& [file, name] : names) {
+    Colour lab{};
+    EXPECT_EQ(TQor_ProcToLAB(TQor_ProcDBNew(library, name), false, solid.data(), lab.data(), nullptr, 1), 0)
+        << name;
+    EXPECT_EQ(lab, Lab(solid, false)) << name;
+    EXPECT_EQ(TQorDB_ProcRem(library, name, true), 0) << name;
+    EXPECT_FALSE(fs::exists(folder / file)) << name;
+  }
 }
 
 TEST_F(HostProcesses, RefuseWhatMakesNoSense) {

@@ -53,7 +53,7 @@ auto AllNumbers(const ProcHeader& h) {
 
 std::string StreamOf(TProc& proc) {
   std::ostringstream out;
-  proc.ForBinaryStream(out);
+  proc.WriteHeader(out);
   return out.str();
 }
 

@@ -80,7 +80,7 @@ TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
   const fs::path file = ProfilePath(kPress);
   ProcHeader header = MakeProcHeader(TICCDeviceProf(file));
   header.name = header.fileName = file.filename().native();
-  header.sourcePath = file.parent_path();
+  header.profile = file;
   const auto device = RandomDevice(4);
   const auto convert = [&](TProc& proc) {
     std::vector<double> lab(3 * kColours), back(4 * kColours), quality(kColours);

@@ -1,0 +1,174 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "support/sample_library.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_inks.h"
+#include "tqor/strategy_jobs.h"
+#include "tqor/tqor_db.h"
+
+// Whatever is made of a press or an ink, and remembered, follows when its source changes.
+
+namespace {
+
+using Library = std::shared_ptr<TQorLibrary>;
+using Values = std::vector<double>;
+
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
+
+// ---- the sources, in two forms each ----
+
+enum class Form { first, second };
+
+bool PutProfile(const Library& library, Form form) {
+  return TQorDB_ProcCopy(library, form == Form::first ? kCoated : kUncoated, "Press.icc", true) == 0;
+}
+
+bool PutInk(const Library& library, Form form) {
+  if (!TIDB_BookExists(library, "Mine") &&
+      TIDB_CreateInkBook(library, "Mine", "", 1, 9, 9, TQor::InkBookType::Local, true, "") != 0)
+    return false;
+  const auto colour = TIDB_GetInk(library, "ClassicColors", form == Form::first ? "Red" : "Green");
+  return TIDB_AddInk(library, "Mine", -1, -1, -1, colour, "Brand", true) == 0 &&
+         TIDB_SaveBook(library, "Mine") == 0;
+}
+
+// The same inks in both forms.
+bool PutInkPress(const Library& library, Form form) {
+  const std::vector inks{TIDB_GetInk(library, "process", "Cyan"), TIDB_GetInk(library, "process", "Yellow")};
+  const auto model = form == Form::first ? TQor::OverprintModel::Classic : TQor::OverprintModel::Generic;
+  const auto press = TQor_ProcNew(library, inks, -1, "", nullptr, 0, nullptr, model);
+  return TQor_ProcSave(press, "Ink press", true, nullptr, nullptr) == 0;
+}
+
+bool PutPressOfInk(const Library& library, Form) {
+  const auto press =
+      TQor_ProcNew(library, {TIDB_GetInk(library, "Mine", "Brand")}, -1, "", nullptr, 0, nullptr, true);
+  return TQor_ProcSave(press, "Brand press", true, nullptr, nullptr) == 0;
+}
+
+// ---- what is made of them ----
+
+// Objects that live on while the sources change.
+using Held = std::vector<std::shared_ptr<void>>;
+
+Values SolidOf(const Library& library, const char* name, Held& held) {
+  const auto press = TQor_ProcDBNew(library, name);
+  held.push_back(press);
+  const Values device(TQorDB_ProcGetNrs(library, name), 0.0);
+  Values lab(3);
+  if (TQor_ProcToLAB(press, false, device.data(), lab.data(), nullptr, 1) != 0) lab.clear();
+  return lab;
+}
+
+template <TQor::ColTransfType type>
+std::shared_ptr<TColTransf> GetStrategy(const Library& library, Held& held) {
+  const std::string name = "Job " + std::to_string(static_cast<int>(type));
+  auto strategy = TQor_ColTransfDBNew(library, name.c_str());
+  if (!strategy) {
+    strategy = TQor_ColTransfNew(library, type, "dorvu", "Press.icc", kUncoated, {},
+                                 TQor::BlackGeneration::Separation, TQor::RenderingIntent::Relative, 0,
+                                 nullptr, nullptr);
+    EXPECT_EQ(TQor_ColTransfSave(strategy, name.c_str(), nullptr, true, false), 0);
+  }
+  held.push_back(strategy);
+  return strategy;
+}
+
+template <TQor::ColTransfType type>
+Values AskStrategyForInk(const Library& library, Held& held) {
+  Values lab(3);
+  const auto ink = TIDB_GetInk(library, "Mine", "Brand");
+  return TQor_ColTransfGetReferenceLab(GetStrategy<type>(library, held), ink, lab.data()) == 0 ? lab
+                                                                                               : Values();
+}
+
+template <TQor::ColTransfType type>
+Values ConvertInk(const Library& library, Held& held) {
+  const auto strategy = GetStrategy<type>(library, held);
+  const std::vector inks{TIDB_GetInk(library, "Mine", "Brand")};
+  if (TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, false, 1, {}, {}, nullptr,
+                                nullptr, true) != 0)
+    return {};
+  const std::uint8_t solid = 255;
+  const std::uint8_t* const in = &solid;
+  std::array<std::uint8_t, 4> bytes{};
+  const std::array<std::uint8_t*, 4> out{&bytes[0], &bytes[1], &bytes[2], &bytes[3]};
+  const int result = TQor_ColTransfConvert(strategy, &in, out.data(), 1, 0, 0);
+  TQor_ColTransfEndConvert(strategy, false);
+  return result == 0 ? Values(bytes.begin(), bytes.end()) : Values();
+}
+
+using enum TQor::ColTransfType;
+
+constexpr struct {
+  const char* what;
+  bool (*put)(const Library& library, Form form);  // the source that changes
+  Values (*ask)(const Library& library, Held& held);
+} kThings[] = {
+    {"a profile", PutProfile, [](const Library& l, Held& h) { return SolidOf(l, "Press.icc", h); }},
+    {"a press of inks", PutInkPress, [](const Library& l, Held& h) { return SolidOf(l, "Ink press", h); }},
+    {"a press of an ink", PutInk, [](const Library& l, Held& h) { return SolidOf(l, "Brand press", h); }},
+    {"an ink for a classic strategy", PutInk, AskStrategyForInk<Classic>},
+    {"an ink for a proof", PutInk, AskStrategyForInk<Proof>},
+    {"an ink for a digital press", PutInk, AskStrategyForInk<Digital>},
+    {"an ink for Orlend", PutInk, AskStrategyForInk<Orlend>},
+    {"an ink on another paper", PutProfile, AskStrategyForInk<Proof>},
+    {"a classic job", PutInk, ConvertInk<Classic>},
+    {"a proof job", PutInk, ConvertInk<Proof>},
+    {"a digital job", PutInk, ConvertInk<Digital>},
+    {"a job of Orlend", PutInk, ConvertInk<Orlend>},
+};
+
+// ---- who changes them ----
+
+Library OpenAnew(const std::string& root) { return TQor_Init(root, "", nullptr, false, true); }
+
+constexpr struct {
+  const char* who;
+  void (*change)(Library& library, const std::string& root, bool (*put)(const Library&, Form));
+} kChangers[] = {
+    {"this program",
+     [](Library& library, const std::string&, auto put) { EXPECT_TRUE(put(library, Form::second)); }},
+    {"another program",
+     [](Library& library, const std::string& root, auto put) {
+       EXPECT_TRUE(put(OpenAnew(root), Form::second));
+       EXPECT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
+     }},
+    {"another program before this one starts",
+     [](Library& library, const std::string& root, auto put) {
+       library.reset();
+       EXPECT_TRUE(put(OpenAnew(root), Form::second));
+       library = OpenAnew(root);
+     }},
+};
+
+TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
+  const SampleCopy sample;
+  const std::string root = sample.root.string();
+  Library library = OpenAnew(root);
+  for (const auto& changer : kChangers)
+    for (const auto& thing : kThings) {
+      const auto trace = testing::Message() << thing.what << ", changed by " << changer.who;
+      SCOPED_TRACE(trace);
+      for (const auto put : {PutProfile, PutInk, PutInkPress, PutPressOfInk})
+        ASSERT_TRUE(put(library, Form::first));
+      Held held;
+      const Values before = thing.ask(library, held);
+      changer.change(library, root, thing.put);
+      const Values after = thing.ask(library, held);
+      Held others;
+      EXPECT_EQ(after, thing.ask(OpenAnew(root), others));
+      EXPECT_NE(after, before);
+      EXPECT_FALSE(after.empty());
+    }
+}
+
+}  // namespace

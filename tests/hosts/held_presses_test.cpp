@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "support/sample_library.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
+#include "tqor/tqor_db.h"
+
+// What becomes of a press that a host holds, and of its notes on it, when others save and remove presses.
+
+namespace {
+
+using Library = std::shared_ptr<TQorLibrary>;
+using Press = std::shared_ptr<TProc>;
+
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
+
+std::vector<double> SolidOf(const Press& press) {
+  const std::array<double, 4> device{};
+  std::vector<double> lab(3);
+  return TQor_ProcToLAB(press, false, device.data(), lab.data(), nullptr, 1) == 0 ? lab
+                                                                                  : std::vector<double>();
+}
+
+bool PutProfile(const Library& library, bool isSecond) {
+  return TQorDB_ProcCopy(library, isSecond ? kUncoated : kCoated, "Press.icc", true) == 0;
+}
+
+bool PutInkPress(const Library& library, bool isSecond) {
+  std::vector<std::shared_ptr<TInk>> inks{TIDB_GetInk(library, "process", "Cyan")};
+  if (isSecond) inks.push_back(TIDB_GetInk(library, "process", "Yellow"));
+  const auto press = TQor_ProcNew(library, inks, -1, "", nullptr, 0, nullptr, true);
+  return TQor_ProcSave(press, "Ink press", true, nullptr, nullptr) == 0;
+}
+
+class HeldPresses : public testing::Test {
+ protected:
+  Library OpenAnew() const { return TQor_Init(sample.root.string(), "", nullptr, false, true); }
+
+  const SampleCopy sample;
+  const Library library = OpenAnew(), other = OpenAnew();
+};
+
+TEST_F(HeldPresses, StayAsTheyAreAndAreSavedAsThat) {
+  constexpr struct {
+    const char* name;
+    bool (*put)(const Library& library, bool isSecond);
+  } kPresses[] = {{"Press.icc", PutProfile}, {"Ink press", PutInkPress}};
+  for (const auto& [press, put] : kPresses) {
+    const std::pair<const char*, std::function<bool()>> cases[] = {
+        {"replaced", [&] { return put(library, true); }},
+        {"replaced by another program", [&] { return put(other, true); }},
+        {"replaced, and taken over",
+         [&] {
+           return put(other, true) && TQor_Synchronize(library) == TQor::SynchronizationResult::Synchronized;
+         }},
+        {"removed", [&] { return TQorDB_ProcRem(library, press, true) == 0; }},
+    };
+    for (const auto& [what, change] : cases) {
+      SCOPED_TRACE(std::string(press) + ", " + what);
+      ASSERT_TRUE(put(library, false));
+      const Press held = TQor_ProcDBNew(library, press);
+      const auto solid = SolidOf(held);
+      ASSERT_FALSE(solid.empty());
+      ASSERT_TRUE(change());
+      EXPECT_EQ(TQor_ProcIsDatabaseProc(held), TQor_ProcDBNew(library, press) == held);
+      const std::string backup = std::string("Backup of ") + press;
+      EXPECT_EQ(TQor_ProcSave(held, backup.c_str(), true, nullptr, nullptr), 0);
+      EXPECT_EQ(SolidOf(held), solid);
+      EXPECT_EQ(SolidOf(TQor_ProcDBNew(library, backup.c_str())), solid);
+      EXPECT_EQ(SolidOf(TQor_ProcDBNew(OpenAnew(), backup.c_str())), solid);
+      TQor_Synchronize(library);
+    }
+  }
+}
+
+TEST_F(HeldPresses, HaveNotesThatUndoNothingOfOthers) {
+  const struct {
+    const char* what;
+    std::function<bool()> change;
+    int inks;
+    bool keepsNote;
+  } cases[] = {
+      {"replaced", [&] { return PutInkPress(other, true); }, 2, false},
+      {"removed", [&] { return TQorDB_ProcRem(other, "Ink press", true) == 0; }, 0, false},
+      {"noted on by others, too",
+       [&] {
+         return TQor_ProcSetOrlendID(TQor_ProcDBNew(other, "Ink press"), "id 7") == 0 &&
+                TQorDB_ProcFlush(other) == 0;
+       },
+       1, true},
+  };
+  for (const bool flushesFirst : {false, true})
+    for (const auto& [what, change, inks, keepsNote] : cases) {
+      SCOPED_TRACE(std::string(what) + (flushesFirst ? ", flushed" : ""));
+      ASSERT_TRUE(PutInkPress(library, false));
+      TQor_Synchronize(other);
+      ASSERT_EQ(TQor_ProcSetInkType(TQor_ProcDBNew(library, "Ink press"), "UV"), 0);
+      ASSERT_TRUE(change());
+      if (flushesFirst) {
+        EXPECT_EQ(TQorDB_ProcFlush(library) == 0, keepsNote);
+      }
+      EXPECT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
+      for (const Library& asked : {library, OpenAnew()}) {
+        const Press press = TQor_ProcDBNew(asked, "Ink press");
+        EXPECT_EQ(TQorDB_ProcGetNrs(asked, "Ink press"), inks);
+        ASSERT_EQ(press != nullptr, inks > 0);
+        if (!press) continue;
+        EXPECT_FALSE(SolidOf(press).empty());
+        EXPECT_EQ(TQor_ProcGetInkType(press), std::string(keepsNote ? "UV" : ""));
+        EXPECT_EQ(TQor_ProcGetOrlendID(press), std::string(keepsNote ? "id 7" : ""));
+      }
+    }
+}
+
+}  // namespace
