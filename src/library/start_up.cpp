@@ -45,9 +45,11 @@ class SharedLibrary {
     if (changes) {
       const std::string root = root_, curveRoot = curveRoot_;
       const bool replaces = current_.library != nullptr;
+      // With other curves the same root is another library, while this one is still there.
+      const bool opensAnew = replaces && IsSameRootPath(root, TQor_GetRoot(current_.library));
       lock.unlock();
       if (replaces) Call(&TQor_RootDirChangeHandlers::beforeChange);
-      opened.library = TQor_Init(root, curveRoot, &opened.status);
+      opened.library = TQor_Init(root, curveRoot, &opened.status, false, opensAnew);
       opened.hasDefaultCurveRoot = opened.library && curveRoot.empty();
       lock.lock();
       if (uses_ == 0)

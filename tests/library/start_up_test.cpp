@@ -82,9 +82,29 @@ TEST_F(StartUp, TellsHandlersOfNewRoots) {
   TQor_End(kept);
 }
 
+TEST_F(StartUp, TakesOtherCurvesForTheSameRoot) {
+  std::string calls;
+  int id = 0;
+  const TQor_RootDirChangeHandlers handlers{[&] { calls += "before "; }, [&] { calls += "after "; }};
+  const auto use = [&](const fs::path& curves) {
+    return TQor_InitQorRootDirSpec(first.root.c_str(), curves.c_str(), nullptr, nullptr);
+  };
+  TQor_InitQorRootDirSpec(first.root.c_str(), "", &handlers, &id);
+  for (const char* const name : {"a", "b"}) {
+    const fs::path curves = first.folder.Path() / name;
+    fs::create_directory(curves);
+    EXPECT_EQ(use(curves), 0);
+    EXPECT_EQ(TQor_GetCurveRoot(TQor_GetLib()), curves.string() + "/");
+    EXPECT_EQ(use(curves), 0);
+    TQor_End(-1);
+    TQor_End(-1);
+  }
+  EXPECT_EQ(calls, "before after before after ");
+  TQor_End(id);
+}
+
 TEST_F(StartUp, GoesOnWhenAHandlerThrows) {
-  const TQor_RootDirChangeHandlers throws{[] { throw std::runtime_error("before"); },
-                                          [] { throw "after"; }};
+  const TQor_RootDirChangeHandlers throws{[] { throw std::runtime_error("before"); }, [] { throw "after"; }};
   int id = 0;
   TQor_InitQorRootDirSpec(first.root.c_str(), "", &throws, &id);
   EXPECT_EQ(Use(second.root), 0);
