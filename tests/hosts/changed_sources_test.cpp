@@ -35,7 +35,7 @@ bool PutInk(const Library& library, Form form) {
   if (!TIDB_BookExists(library, "Mine") &&
       TIDB_CreateInkBook(library, "Mine", "", 1, 9, 9, TQor::InkBookType::Local, true, "") != 0)
     return false;
-  const auto colour = TIDB_GetInk(library, "ClassicColors", form == Form::first ? "Red" : "Green");
+  const auto colour = TIDB_GetInk(library, "pms1000c", form == Form::first ? "Sand" : "Petrol");
   return TIDB_AddInk(library, "Mine", -1, -1, -1, colour, "Brand", true) == 0 &&
          TIDB_SaveBook(library, "Mine") == 0;
 }
@@ -52,6 +52,15 @@ bool PutPressOfInk(const Library& library, Form) {
   const auto press =
       TQor_ProcNew(library, {TIDB_GetInk(library, "Mine", "Brand")}, -1, "", nullptr, 0, nullptr, true);
   return TQor_ProcSave(press, "Brand press", true, nullptr, nullptr) == 0;
+}
+
+// Known by the amounts of the press's inks.
+constexpr char kBrand[] = "Brand", kAmounts[] = "Amounts";
+bool PutAmounts(const Library& library, Form) {
+  const double amounts[] = {0.9, 0.2, 0.1, 1};
+  const auto ink = TIDB_GetColorInk(library, "Press.icc", amounts, 0, "", nullptr, "");
+  return TIDB_AddInk(library, "Mine", -1, -1, -1, ink, kAmounts, true) == 0 &&
+         TIDB_SaveBook(library, "Mine") == 0;
 }
 
 // ---- what is made of them ----
@@ -82,18 +91,18 @@ std::shared_ptr<TColTransf> GetStrategy(const Library& library, Held& held) {
   return strategy;
 }
 
-template <TQor::ColTransfType type>
+template <TQor::ColTransfType type, const char* name = kBrand>
 Values AskStrategyForInk(const Library& library, Held& held) {
   Values lab(3);
-  const auto ink = TIDB_GetInk(library, "Mine", "Brand");
+  const auto ink = TIDB_GetInk(library, "Mine", name);
   return TQor_ColTransfGetReferenceLab(GetStrategy<type>(library, held), ink, lab.data()) == 0 ? lab
                                                                                                : Values();
 }
 
-template <TQor::ColTransfType type>
+template <TQor::ColTransfType type, const char* name = kBrand>
 Values ConvertInk(const Library& library, Held& held) {
   const auto strategy = GetStrategy<type>(library, held);
-  const std::vector inks{TIDB_GetInk(library, "Mine", "Brand")};
+  const std::vector inks{TIDB_GetInk(library, "Mine", name)};
   if (TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, false, 1, {}, {}, nullptr,
                                 nullptr, true) != 0)
     return {};
@@ -102,7 +111,7 @@ Values ConvertInk(const Library& library, Held& held) {
   std::array<std::uint8_t, 4> bytes{};
   const std::array<std::uint8_t*, 4> out{&bytes[0], &bytes[1], &bytes[2], &bytes[3]};
   const int result = TQor_ColTransfConvert(strategy, &in, out.data(), 1, 0, 0);
-  TQor_ColTransfEndConvert(strategy, false);
+  TQor_ColTransfEndConvert(strategy, true);
   return result == 0 ? Values(bytes.begin(), bytes.end()) : Values();
 }
 
@@ -125,6 +134,10 @@ constexpr struct {
     {"a proof job", PutInk, ConvertInk<Proof>},
     {"a digital job", PutInk, ConvertInk<Digital>},
     {"a job of Orlend", PutInk, ConvertInk<Orlend>},
+    {"a proof job from another press", PutProfile, ConvertInk<Proof>},
+    {"an ink told in amounts", PutProfile, AskStrategyForInk<Classic, kAmounts>},
+    {"a classic job of amounts", PutProfile, ConvertInk<Classic, kAmounts>},
+    {"a proof job of amounts", PutProfile, ConvertInk<Proof, kAmounts>},
 };
 
 // ---- who changes them ----
@@ -158,7 +171,7 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
     for (const auto& thing : kThings) {
       const auto trace = testing::Message() << thing.what << ", changed by " << changer.who;
       SCOPED_TRACE(trace);
-      for (const auto put : {PutProfile, PutInk, PutInkPress, PutPressOfInk})
+      for (const auto put : {PutProfile, PutInk, PutInkPress, PutPressOfInk, PutAmounts})
         ASSERT_TRUE(put(library, Form::first));
       Held held;
       const Values before = thing.ask(library, held);

@@ -22,10 +22,12 @@ const TQor::InkInfo kWhiteInk("designer", "HPI-White");
 }  // namespace
 
 std::unique_ptr<Conversion> ConversionSetup::Make() {
+  const int changeNumber = strategy_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
   constexpr std::size_t kMostKnownInks = 100;
   auto& known = strategy_.links_.spots;
-  if (!known || known->inks.size() > kMostKnownInks) known = std::make_shared<SpotInks>();
+  if (!known || known->inks.size() > kMostKnownInks || known->changeNumber != changeNumber)
+    known = std::make_shared<SpotInks>(SpotInks{.changeNumber = changeNumber});
   spots_ = known;
   job_ = std::make_unique<Conversion>(Conversion{.encoding = request_.encoding,
                                                  .inStep = request_.inStep,

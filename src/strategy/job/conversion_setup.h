@@ -16,8 +16,10 @@
 #include "strategy/tcoltransf.h"
 
 // What the last jobs have made of their spot inks. The next one asks for its links with the very same
-// objects, and so finds them. A change of a setting that they depend on lets them go.
+// objects, and so finds them. A change of a setting that they depend on lets them go, and so does one of any
+// ink or process.
 struct SpotInks {
+  int changeNumber;  // of the library
   struct Ink {
     InkHandle ofJob{};
     double opacity = 0;
