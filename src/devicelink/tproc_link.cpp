@@ -22,6 +22,7 @@ constexpr std::size_t kFewPixels = 100;
 
 // Ends the file of every link, so that one that was cut or altered is known.
 constexpr std::string_view kDigestMark = "\nMD5 ";
+constexpr std::size_t kDigestSize = 32;
 
 // Of a link whose settings have changed since its file was written.
 constexpr std::string_view kNoFile = "changed";
@@ -294,14 +295,17 @@ std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
   const fs::path file = GetFilePath();
   auto bytes = file.empty() ? std::nullopt : ::ReadFile(file);
   if (!bytes) return nullptr;
-  if (const std::size_t end = bytes->rfind(kDigestMark); end != bytes->npos) {
-    const std::string digest = bytes->substr(end + kDigestMark.size());
+  // Files of older programs end without it.
+  std::optional<std::string> told;
+  if (const std::size_t end = bytes->rfind(kDigestMark);
+      end != bytes->npos && bytes->size() - end <= kDigestMark.size() + kDigestSize) {
+    told = bytes->substr(end + kDigestMark.size());
     bytes->resize(end);
-    if (digest == MD5String(*bytes)) {
-      if (!fileDigest_.empty() && digest != fileDigest_) return nullptr;
-      std::istringstream in(std::move(*bytes));
-      if (auto tables = ReadTables(in)) return tables;
-    }
+  }
+  if (const std::string digest = MD5String(*bytes); !told || *told == digest) {
+    if (!fileDigest_.empty() && digest != fileDigest_) return nullptr;
+    std::istringstream in(std::move(*bytes));
+    if (auto tables = ReadTables(in)) return tables;
   }
   error_mess_fl("The device link file " + Ostrel::ToUTF8String(file) + " is damaged");
   return nullptr;

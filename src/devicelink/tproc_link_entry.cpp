@@ -7,6 +7,7 @@
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -291,6 +292,11 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
   }
   par.cleanColors.PrimariesFromString(read.Get("clean primaries", std::string()));
   par.cleanColors.SecondariesFromString(read.Get("clean secondaries", std::string()));
+  if (par.unified && !topic.Find("unified mode")) {
+    const auto file = library.SearchFile(product, par.name, TProcLink::GetFileExtension(type),
+                                         FileName::encoded, ReportMissing::no);
+    par.unifiedMode = TProcLinkUnified::ReadMode(file.path).value_or(par.unifiedMode);
+  }
   ForEachSetting(par, read);
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;

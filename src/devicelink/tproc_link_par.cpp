@@ -16,16 +16,16 @@ namespace {
 
 constexpr std::string_view kD50 = "CIE Illuminant D50";
 
-// Processes tell the most usual light by either name.
-std::string_view LightOf(const TProc& proc) {
-  const std::string& name = proc.GetHeader().illum;
+// The most usual light goes by either name.
+std::string_view NameOfLight(const std::string& name) {
   return name == "D50" ? kD50 : std::string_view(name);
 }
 
 // The light under which the colours of both are known. Null, with a message, when there is none.
 const TIlluminant* FindIlluminant(const TProc& source, const TProc& destination, const TIlluminant* wanted) {
   const TLibrary& library = *source.GetLibrary();
-  const std::string_view ofSource = LightOf(source), ofDestination = LightOf(destination);
+  const std::string_view ofSource = NameOfLight(source.GetHeader().illum),
+                         ofDestination = NameOfLight(destination.GetHeader().illum);
   if (!ofSource.empty() && !ofDestination.empty() && ofSource != ofDestination) {
     error_mess_fl("TProcLinkPar::CheckIlluminant : Processes are characterized by a different illuminant");
     return nullptr;
@@ -33,7 +33,7 @@ const TIlluminant* FindIlluminant(const TProc& source, const TProc& destination,
   const std::string_view own = ofSource.empty() ? ofDestination : ofSource;
   if (own.empty()) return wanted ? wanted : library.GetDefaultIlluminant();
   const TIlluminant* const light = library.GetIlluminant(own);
-  if (light && (!wanted || wanted == light || wanted->GetName() == own)) return light;
+  if (light && (!wanted || wanted == light || NameOfLight(wanted->GetName()) == own)) return light;
   error_mess_fl("TProcLinkPar::CheckIlluminant : Wrong proposed illuminant");
   return nullptr;
 }

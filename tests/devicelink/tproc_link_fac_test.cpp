@@ -7,6 +7,7 @@
 
 #include "devicelink/table/tproc_link_pl.h"
 #include "library/tlibrary.h"
+#include "platform/colour/illuminantfactory.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "support/library_tree.h"
@@ -102,6 +103,16 @@ TEST_F(LinkFactory, GivesEqualRequestsOneLink) {
     for (auto& made : links) threads.emplace_back([&] { made = program.Make({.useB2A = false}); });
   }
   EXPECT_THAT(links, testing::Each(links[0]));
+}
+
+TEST_F(LinkFactory, KnowsTheLightOfItsProcessesByBothNames) {
+  const Program program(sample.root);
+  const TLibrary& library = *program.handle->Get();
+  const auto* const own =
+      library.GetIlluminantFactory()->AddIlluminant(*library.GetDefaultIlluminant()->GetSpectrum(), "D50");
+  ASSERT_NE(own, library.GetDefaultIlluminant());
+  EXPECT_TRUE(program.Make({.illuminant = own}));
+  EXPECT_FALSE(program.Make({.illuminant = library.GetIlluminant("CIE Illuminant D65")}));
 }
 
 TEST_F(LinkFactory, FindsStoredLinksAgain) {

@@ -41,8 +41,6 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   bool Remove(std::string_view name);
 
  private:
-  void TouchTimeStamp() const;
-
   mutable std::recursive_mutex mutex_;
   Presets presets_;
 };

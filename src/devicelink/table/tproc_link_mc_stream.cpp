@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::string_view kEndMarker = "@ENDMCDLFIELD";
-constexpr int kNewestVersion = 5;
+constexpr int kWithPlacesOfPoints = 1, kNewestVersion = 5;
 constexpr int kMostGroups = 64;
 constexpr int kLab = 3;
 
@@ -26,11 +26,15 @@ std::string_view BytesOf(const md_tetrab& table) {
   return {reinterpret_cast<const char*>(table.vertices.data()), size};
 }
 
-bool ReadTable(std::istream& in, int inputs, int outputs, int points, std::vector<md_tetrab>& tables) {
+// Each point may have some bytes more, which come first.
+bool ReadTable(std::istream& in, int inputs, int outputs, int points, std::vector<md_tetrab>& tables,
+               int unused = 0) {
   const auto table = md_tetrab_new(inputs, outputs, points);
   std::string bytes;
-  if (!table || !ReadBytes(in, BytesOf(*table).size(), bytes)) return false;
-  std::ranges::copy(bytes, md_tetrab_dataptr(*table).begin());
+  if (!table || !ReadBytes(in, md_tetrab_get_nrpoints(*table) * (unused + outputs), bytes)) return false;
+  auto vertex = md_tetrab_dataptr(*table).begin();
+  for (auto point = bytes.begin(); point != bytes.end(); point += outputs)
+    vertex = std::copy_n(point += unused, outputs, vertex);
   tables.push_back(std::move(*table));
   return true;
 }
@@ -130,7 +134,8 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
     if (key == "labresolution") return ReadCount(in, 256, pointsOfLab);
     if (key == "labtable") return ReadTable(in, kLab, outputs, pointsOfLab, all);
     if (key == "table" || key == "highrestable")
-      return ReadTable(in, inks, all.empty() ? outputs : kLab, points, all);
+      return ReadTable(in, inks, all.empty() ? outputs : kLab, points, all,
+                       version == kWithPlacesOfPoints ? inks : 0);
     if (key == "lowrestables")
       return std::ranges::all_of(groups, [&](const auto& group) {
         return ReadTable(in, CountInputs(group), outputs, pointsOfGroups, ofGroups);

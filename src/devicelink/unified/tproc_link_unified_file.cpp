@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <fstream>
 #include <istream>
 #include <ostream>
 
@@ -91,6 +92,19 @@ bool TProcLinkUnified::WriteTables(std::ostream& out, const LinkConverter& conve
   }
   out << CloseBracket;
   return true;
+}
+
+std::optional<TQor::UnifiedMode> TProcLinkUnified::ReadMode(const fs::path& file) {
+  std::ifstream in(file.native(), std::ios::binary);
+  std::optional<TQor::UnifiedMode> mode;
+  in >> OpenBracket;
+  ReadFields(in, kEndOfField, [&](const std::string& key) {
+    if (key == "version_number") return FieldAnswer::unknown;
+    if (int told = 0; key == "Mode" && ReadInt(in, told) && (told == 0 || told == 1))
+      mode = TQor::UnifiedMode{told};
+    return FieldAnswer::stop;
+  });
+  return mode;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& in) {

@@ -1,0 +1,124 @@
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "devicelink/table/tproc_link_pl.h"
+#include "devicelink/tproc_link_fac.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+
+// What a library finds of its stored links when it is opened later, or by another program.
+
+namespace {
+
+constexpr const char *kScreen = "srgb.icc", *kCoated = "ISOCoated_v2_eci.icc",
+                     *kUncoated = "Uncoated press.icc", *kSevenInks = "Seven inks.icc";
+using Bytes = std::vector<std::uint8_t>;
+
+struct Program {
+  explicit Program(const fs::path& root) : handle(TQor_Init(root.string(), "", nullptr, false, true)) {}
+
+  TProcLinkFac& Links() const { return *handle->Get()->GetProcLinkFac(); }
+  std::shared_ptr<TProcLink> Make(const char* source, const char* destination,
+                                  const TQor::ProcLinkPar& request) const {
+    const auto processes = handle->Get()->GetProcFac();
+    return Links().MakeProcLink("dorvu", processes->MakeProc(source), processes->MakeProc(destination),
+                                request);
+  }
+
+  const std::shared_ptr<TQorLibrary> handle;
+};
+
+Bytes Print(TProcLink& link) {
+  constexpr std::size_t kCount = 200;
+  const std::size_t inks = link.GetProcLinkPar().source->GetNrInks();
+  const std::size_t outputs = link.GetProcLinkPar().destination->GetNrInks();
+  Bytes pixels, printed(kCount * outputs);
+  for (std::size_t i = 0; i < kCount * inks; ++i) pixels.push_back(static_cast<std::uint8_t>(i * i / 7));
+  const auto steps = [](std::size_t step) { return static_cast<std::ptrdiff_t>(step); };
+  EXPECT_EQ(link.ConvertAligned(pixels.data(), steps(inks), printed.data(), steps(outputs), kCount), 0);
+  return printed;
+}
+
+struct StoredLinks : testing::Test {
+  // The registry without the items that older programs don't write.
+  void MakeEntriesOld(const fs::path& registry) const {
+    const std::set<std::string> known{"src_process",
+                                      "dst_process",
+                                      "date",
+                                      "kmap",
+                                      "nobm",
+                                      "singlecolorblack",
+                                      "usesmoothblack",
+                                      "useb2a",
+                                      "bgmc",
+                                      "cmatch",
+                                      "illum",
+                                      "ucpl",
+                                      "gamut mapping technique",
+                                      "CMYK Policy",
+                                      "black point compensation"};
+    std::istringstream lines(ReadFile(registry).value());
+    std::string line, old;
+    while (std::getline(lines, line))
+      if (line.starts_with('[') || known.contains(line.substr(0, line.find('=')))) old += line + "\n";
+    ASSERT_TRUE(SaveFile(registry, old));
+  }
+
+  const SampleCopy sample;
+};
+
+// The first version of files with a single table over three inks: the place of each point stood before its
+// seven values. Others stay.
+std::string WithPlacesOfPoints(std::string file) {
+  constexpr std::string_view kVersion = "version 2 ", kTable = " table ", kEnd = " @ENDMCDLFIELD";
+  if (file.find(kVersion) == file.npos) return file;
+  file.replace(file.find(kVersion), kVersion.size(), "version 1 ");
+  const std::size_t begin = file.find(kTable) + kTable.size(), end = file.find(kEnd, begin);
+  std::string points;
+  for (std::size_t point = begin; point < end; point += 7) points += "xyz" + file.substr(point, 7);
+  return file.replace(begin, end - begin, points);
+}
+
+// Their colours came from a function of the host, so that nothing but their files can tell them.
+TEST_F(StoredLinks, OfOlderProgramsAreTakenAsTheyAre) {
+  const struct {
+    const char *source, *destination, *registry;
+    bool unified = false;
+  } cases[] = {{kCoated, kUncoated, "zelqor_proc_link.res"},
+               {kScreen, kSevenInks, "qor_device_link.res"},
+               {kCoated, kUncoated, "qor_device_link_unified.res", true}};
+  for (const auto& [source, destination, registry, unified] : cases) {
+    SCOPED_TRACE(registry);
+    const auto mix = [](std::span<const double> in, std::span<double> out, double*) {
+      for (std::size_t i = 0; i < out.size(); ++i) out[i] = 0.5 + in[i % in.size()] * in[0] / 2;
+      return 0;
+    };
+    Bytes printed;
+    fs::path file;
+    {
+      const Program program(sample.root);
+      const auto like = program.Make(source, destination, {});
+      const auto link = unified ? program.Links().MakeUnifiedUserDefinedProcLink(*like, mix)
+                                : program.Links().MakeUserDefinedProcLink(
+                                      *like, TQor::BlackGeneration::Separation, mix, {});
+      link->SetName(registry);
+      ASSERT_EQ(program.Links().SaveProcLinkInDB(link), 0);
+      printed = Print(*link);
+      file = link->GetFilePath();
+    }
+    std::string content = ReadFile(file).value();
+    content.resize(content.rfind("\nMD5 "));
+    MakeEntriesOld(sample.root / "w/dorvu" / registry);
+    for (const std::string& old : {content, WithPlacesOfPoints(content)}) {
+      ASSERT_TRUE(SaveFile(file, old));
+      const auto stored = Program(sample.root).Links().FindProcLink("dorvu", registry);
+      ASSERT_TRUE(stored);
+      EXPECT_EQ(Print(*stored), printed);
+    }
+  }
+}
+
+}  // namespace
