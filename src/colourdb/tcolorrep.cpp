@@ -66,7 +66,7 @@ std::optional<std::vector<double>> Convert(TProc& source, std::span<const double
                                            RenderingIntent intent) {
   const TIlluminant* const light = GetCommonLight(source, destination);
   const TMap map =
-      destination.MakeConversionMap(intent, TQor::GamutMapping::OfProcess, {}, TQor::BlackGeneration::None);
+      destination.MakeConversionMap(intent, TQor::GamutMapping::OfProcess, TQor::BlackGeneration::None);
   const TProc::ToXYZPar to{.intent = intent, .illuminant = light};
   const TProc::FromXYZPar from{.map = &map, .illuminant = light, .prefersProfileTable = true};
   std::vector<double> result(destination.GetNrInks());

@@ -25,8 +25,7 @@ TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& 
           .geometry = &par.geometry,
           .resolution = par.resolution,
           .prefersProfileTable = par.useB2A || table == Table::preferred,
-          .hasCmykPolicy = inks == LinkInks::firstFour,
-          .inkMask = par.inkMask};
+          .limits = {.mask = par.inkMask, .firstFourOnly = inks == LinkInks::firstFour}};
 }
 
 // Whether the request tells how much black there is to be. A profile's own table would not listen.
@@ -63,10 +62,10 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par, LinkInks inks)
       usesTableForColours_(par.useB2A && !par_.useB2A && par_.blackMap != BlackGeneration::Black &&
                            par.destination->IsICCProc()),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
-      map_(par.destination->MakeConversionMap(par.intent, par_.gamutMapping, par.inkMask, par_.blackMap)),
+      map_(par.destination->MakeConversionMap(par.intent, par_.gamutMapping, par_.blackMap)),
       onPaper_(kAnyWhite),
       ofSource_(kAnyWhite) {
-  map_.blackFloor = std::max(map_.blackFloor, par_.gcr->GetMaxK());
+  map_.blackFloor = par_.gcr->GetMaxK();
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;

@@ -99,15 +99,14 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   }
   if (proc->GetHeader().isTable) return stored(cdb_color_get_values_scaled(onWhite_, process));
 
-  TMap map = proc->MakeConversionMap(options.intent, options.gamutMapping, options.inkMask,
-                                     TQor::BlackGeneration::None);
+  TMap map = proc->MakeConversionMap(options.intent, options.gamutMapping, TQor::BlackGeneration::None);
   SetBlack(map, options.blackGeneration);
   TProc::FromXYZPar par{.map = &map,
                         .illuminant = IsIlluminantIndependent() ? options.illuminant : nullptr,
                         .resolution = options.resolution,
                         .prefersProfileTable = true,
-                        .hasCmykPolicy = options.cmykPolicy != TQor::CmykPolicy::Off,
-                        .inkMask = options.inkMask};
+                        .limits = options.limits};
+  par.limits.firstFourOnly |= options.cmykPolicy != TQor::CmykPolicy::Off;
   const bool isRelative = IsRelativeToPaper(options.intent);
   const Colour colour = isRelative ? GetLabValue(par.illuminant, nullptr, RelativeTo::paper, options.intent)
                                    : GetXYZ(par.illuminant, nullptr, options.intent);
@@ -125,7 +124,7 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   };
   if (!convert()) return std::nullopt;
   if (options.cmykPolicy == TQor::CmykPolicy::WithinTolerance && quality < -options.tolerance) {
-    par.hasCmykPolicy = false;
+    par.limits = options.limits;
     if (!convert()) return std::nullopt;
   }
   found.isInGamut = quality >= 0;

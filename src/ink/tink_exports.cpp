@@ -33,7 +33,7 @@ int TInk_GetValue(std::shared_ptr<const TInk> ink, const char* process, double* 
     const auto found = i.GetValue(View(process), {.intent = NormalizeRenderingIntent(intent),
                                                   .illuminant = illuminant,
                                                   .resolution = resolution,
-                                                  .inkMask = inkMask,
+                                                  .limits = {.mask = inkMask},
                                                   .cmykPolicy = cmykPolicy,
                                                   .tolerance = tolerance,
                                                   .gamutMapping = gamutMapping});

@@ -50,7 +50,7 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
     return nullptr;
   auto method = MakeMethod(proc, condition);
   if (!method->IsUsable()) return nullptr;
-  const TMap map = proc.MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+  const TMap map = proc.MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                           TQor::BlackGeneration::None);
   const auto isKnown = [](const Finder&) { return false; };  // one thread at a time makes them
   return finders_.Add({condition, *condition.observer, std::move(method), map}, isKnown)->method.get();
@@ -60,6 +60,8 @@ int InkFinders::Convert(const Condition& condition, ColorIn xyz, std::span<doubl
                         const TProc::FromXYZPar& par) const {
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
-  const TXYZ2DevMethod::InkChoice inks{.firstFourOnly = par.hasCmykPolicy, .mask = par.inkMask};
-  return finder->method->Convert(par.map ? *par.map : finder->map, xyz, device, quality, inks) ? 0 : -1;
+  const TXYZ2DevMethod::InkChoice inks{.firstFourOnly = par.limits.firstFourOnly, .mask = par.limits.mask};
+  TMap map = par.map ? *par.map : finder->map;
+  if (InkMaskIsCMY(static_cast<int>(device.size()), par.limits.mask)) map.blackFloor = 1;
+  return finder->method->Convert(map, xyz, device, quality, inks) ? 0 : -1;
 }

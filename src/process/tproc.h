@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "library/ink_limits.h"
 #include "library/tfngb.h"
 #include "library/tmap.h"
 #include "library/tqorobj.h"
@@ -133,8 +134,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     const TMeasGeom* geometry = nullptr;
     TQor::Resolution resolution{};
     bool prefersProfileTable = false;  // of a profile made elsewhere, rather than the inverse of its colours
-    bool hasCmykPolicy = false;
-    std::vector<bool> inkMask{};
+    InkLimits limits{};
   };
 
   // Any number of colours, on all cores. Long conversions ask `cancel` now and then: true stops them, which
@@ -154,7 +154,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
     const TIlluminant* illuminant = nullptr;
     TQor::Resolution resolution{};
-    std::vector<bool> inkMask{};
+    InkLimits limits{};
     bool prefersProfileTable = false;
     TQor::CmykPolicy cmykPolicy{};
     double tolerance = 0;
@@ -218,7 +218,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // That of a profile; else the default.
   virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
-                         const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration);
+                         TQor::BlackGeneration blackGeneration);
   // Whether the mask selects cyan, magenta and yellow alone.
   bool IsCMYMask(const std::vector<bool>& inkMask) const;
   // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
@@ -259,7 +259,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     bool searchesFromStart = false;              // combinations, too
     bool withoutBlack = false;
     TQor::DifferenceFunction difference{};
-    std::vector<bool> inkMask{};
+    InkLimits limits{};
   };
   // The difference that remains, and the percent of each ink. Without a colour at all it is a million.
   struct Match {
@@ -271,7 +271,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // From the start alone, by those inks that it uses in part.
   Match RefineMatch(ColorIn lab, MatchOptions options);
   // Without a start it begins with the inks that the function or the process itself gives for the colour. The
-  // conversion takes its intent, mask, policy and difference from `match`.
+  // conversion takes its intent, limits, policy and difference from `match`.
   using StartFunction = std::function<void(std::span<double> device, ColorIn lab)>;
   Match MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
                       const StartFunction& findStart = {});

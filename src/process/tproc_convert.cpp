@@ -186,8 +186,7 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
 
 int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
                    const FromLabOptions& options, const Cancel& cancel) {
-  TMap map =
-      MakeConversionMap(options.intent, options.gamutMapping, options.inkMask, options.blackGeneration);
+  TMap map = MakeConversionMap(options.intent, options.gamutMapping, options.blackGeneration);
   if (options.blackGeneration != TQor::BlackGeneration::OfProcess)
     map.blackValue = options.blackGeneration == TQor::BlackGeneration::Maximum ? 0 : 1;
   const bool prefersFourInks = options.cmykPolicy == TQor::CmykPolicy::WithinTolerance;
@@ -195,8 +194,8 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
                  .illuminant = options.illuminant,
                  .resolution = options.resolution,
                  .prefersProfileTable = options.prefersProfileTable,
-                 .hasCmykPolicy = options.cmykPolicy != TQor::CmykPolicy::Off,
-                 .inkMask = options.inkMask};
+                 .limits = options.limits};
+  par.limits.firstFourOnly |= options.cmykPolicy != TQor::CmykPolicy::Off;
 
   std::vector<double> ownQuality;
   if (prefersFourInks && quality.empty()) quality = ownQuality = std::vector<double>(lab.size() / 3);
@@ -204,7 +203,7 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
   const auto ask = [&](int done) { return cancelled = cancel(done); };
   const int result = FromLab(lab, device, quality, options.intent, par, cancel ? Cancel(ask) : nullptr);
   if (result != 0 || cancelled || !prefersFourInks) return result;
-  par.hasCmykPolicy = false;
+  par.limits = options.limits;
   return ConvertMissed(*this, lab, device, quality, options, par);
 }
 
@@ -290,7 +289,7 @@ void TProc::DeviceToBytes(std::span<const double> device, int high, int low,
 // ---- what can be printed ----
 
 bool TProc::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) {
-  const TMap map = MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+  const TMap map = MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                      TQor::BlackGeneration::None);
   const FromXYZPar par{
       .map = &map, .illuminant = illuminant, .observer = observer, .resolution = TQor::Resolution{2}};

@@ -20,8 +20,8 @@ std::vector<ColourHandle> MatchSpectra(const std::shared_ptr<TLibrary>& library,
   if (!reference) return {};
   const std::size_t inks = reference->GetNrInks();
   std::vector<double> device(xyz.size() / 3 * inks);
-  const TMap map = reference->MakeConversionMap(
-      TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {}, TQor::BlackGeneration::None);
+  const TMap map = reference->MakeConversionMap(TQor::RenderingIntent::Absolute,
+                                                TQor::GamutMapping::OfProcess, TQor::BlackGeneration::None);
   const TProc::FromXYZPar par{.map = &map, .resolution = TQor::Resolution{2}, .prefersProfileTable = true};
   if (reference->FromXYZ(xyz, device, {}, par) != 0) return {};
 

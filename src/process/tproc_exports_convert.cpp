@@ -82,7 +82,7 @@ int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* l
         .intent = relative ? RenderingIntent::Relative : RenderingIntent::Absolute,
         .illuminant = light,
         .resolution = resolution,
-        .inkMask = inkMask,
+        .limits = {.mask = inkMask},
         .prefersProfileTable = prefersProfileTable,
         .cmykPolicy = cmykPolicy,
         .tolerance = tolerance,
@@ -97,7 +97,7 @@ int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz, double* dev
                      TQorProgress progress) {
   return Convert(proc, illuminant, -1, [&](TProc& p, const TIlluminant* light) {
     if (!AreGiven(count, {xyz, device})) return -1;
-    const TMap map = p.MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+    const TMap map = p.MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                          TQor::BlackGeneration::None);
     const TProc::FromXYZPar par{
         .map = &map, .illuminant = light, .resolution = resolution, .prefersProfileTable = true};
@@ -150,7 +150,7 @@ double TQor_ProcMatchLabGuess(std::shared_ptr<TProc> proc, const double* lab, bo
                                 .searchesFromStart = searchesFromStart,
                                 .withoutBlack = withoutBlack,
                                 .difference = TQor::DifferenceFunction{difference},
-                                .inkMask = inkMask};
+                                .limits = {.mask = inkMask}};
     if (start) options.start.emplace(start, start + p.GetNrInks());
     const auto match = p.MatchLabGuess(ColorIn(lab, 3), std::move(options),
                                        {.tolerance = tolerance, .blackGeneration = blackGeneration});

@@ -126,7 +126,7 @@ bool TProcICCDev::IsInsideGamut(const TIlluminant* illuminant, const TObserver* 
     const TXYZ2DevMethod* const method = CreateFourChannelMethod();
     return method &&
            method->IsInGamut(MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
-                                               {}, TQor::BlackGeneration::None),
+                                               TQor::BlackGeneration::None),
                              xyz);
   }
   // Tables of many inks are coarse: what comes back within this distance counts as printed.

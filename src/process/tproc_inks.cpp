@@ -21,14 +21,9 @@ bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask) {
 bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const { return InkMaskIsCMY(GetNrInks(), inkMask); }
 
 TMap TProc::MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
-                              const std::vector<bool>& inkMask, TQor::BlackGeneration blackGeneration) {
+                              TQor::BlackGeneration blackGeneration) {
   TMap map;
-  if (GetNrInks() >= 4) {
-    map.kInk = GetKInk() >= 0 && GetKInk() < 4 ? GetKInk() : 3;
-    map.separationMode = 1;
-  }
-  map.blackFloor = IsCMYMask(inkMask) ? 1 : 0;
-  map.inkCount = GetNrInks();
+  map.separationMode = GetNrInks() >= 4 ? 1 : 0;
   map.intent = intent;
   map.gamutMapping =
       gamutMapping == TQor::GamutMapping::OfProcess ? GetGamutMappingTechnique() : gamutMapping;

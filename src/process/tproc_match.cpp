@@ -130,9 +130,7 @@ struct Combination {
 // Nothing for a combination that the options rule out. `start` is empty when the search has none.
 std::optional<Combination> Choose(std::span<const int> codes, std::span<const double> start,
                                   const TProc::MatchOptions& options) {
-  const auto isMasked = [&mask = options.inkMask](int ink) {
-    return ink < static_cast<int>(mask.size()) && !mask[ink];
-  };
+  const auto isMasked = [&](int ink) { return !options.limits.Allows(ink); };
   const int count = static_cast<int>(codes.size());
   std::map<int, int> places;
   int solid = -1, inAddition = -1;
@@ -200,7 +198,7 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
   const auto space = GetLabSpace(par.intent, par.illuminant, par.observer);
   if (!space) return best;
   MatchOptions options = asked;
-  options.withoutBlack |= IsCMYMask(asked.inkMask);
+  options.withoutBlack |= IsCMYMask(asked.limits.mask);
   InkSearch search(*this, par, *space, lab, options.difference);
   const auto keepNearest = [&](const Found& found) {
     const double difference = std::sqrt(found.square);
@@ -240,7 +238,7 @@ TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOption
                                   const StartFunction& findStart) {
   if (match.start || (IsICCProc() && GetNrInks() > 4)) return FindBestMatch(lab, match);
   conversion.intent = match.relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
-  conversion.inkMask = match.inkMask;
+  conversion.limits = match.limits;
   conversion.cmykPolicy = match.cmykPolicy;
   conversion.difference = match.difference;
   std::vector<double> start(GetNrInks(), 1.0);

@@ -132,18 +132,14 @@ bool TProcPart::FindInksInMaster() {
 
 // ---- conversion ----
 
-TProcPart::MasterPar::MasterPar(const TProcPart& part, const FromXYZPar& callers) : par(callers) {
-  const std::vector<int>& ids = part.header_.inkIds;
-  if (callers.map) {
-    map = *callers.map;
-    if (map.kInk >= 0 && map.kInk == part.GetKInk()) map.kInk = ids[map.kInk];
-    map.inkCount = part.master_->GetNrInks();
-    par.map = &map;
-  }
+TProc::FromXYZPar TProcPart::ForMaster(const FromXYZPar& callers) const {
+  FromXYZPar par = callers;
   // Whatever the master printed with other inks would be missing.
-  par.inkMask.assign(part.master_->GetNrInks(), false);
-  for (std::size_t i = 0; i < ids.size(); ++i)
-    par.inkMask[ids[i]] = callers.inkMask.empty() || (i < callers.inkMask.size() && callers.inkMask[i]);
+  par.limits.firstFourOnly = false;
+  par.limits.mask.assign(master_->GetNrInks(), false);
+  for (std::size_t i = 0; i < header_.inkIds.size(); ++i)
+    par.limits.mask[header_.inkIds[i]] = callers.limits.Allows(i);
+  return par;
 }
 
 std::vector<double> TProcPart::MakeMasterValues(std::span<const double> device, std::size_t count) const {
@@ -175,17 +171,17 @@ int TProcPart::DoToXYZArray(std::span<const double> device, std::span<double> xy
 }
 
 bool TProcPart::IsFromXYZInitialised(const FromXYZPar& par) const {
-  return master_ && master_->IsFromXYZInitialised(MasterPar(*this, par).par);
+  return master_ && master_->IsFromXYZInitialised(ForMaster(par));
 }
 
 int TProcPart::InitFromXYZ(const FromXYZPar& par) {
-  return master_ ? master_->InitFromXYZ(MasterPar(*this, par).par) : -1;
+  return master_ ? master_->InitFromXYZ(ForMaster(par)) : -1;
 }
 
 int TProcPart::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                          const FromXYZPar& par) const {
   std::vector<double> values(master_->GetNrInks());
-  const int result = master_->DoFromXYZ(xyz, values, quality, MasterPar(*this, par).par);
+  const int result = master_->DoFromXYZ(xyz, values, quality, ForMaster(par));
   if (result != 0) return result;
   for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = values[header_.inkIds[ink]];
   return 0;

@@ -69,12 +69,7 @@ class TProcPart : public TProc {
   std::vector<T> Select(const std::vector<T>& ofMaster) const;
   std::vector<double> MakeMasterValues(std::span<const double> device, std::size_t count) const;
   // Callers speak of the inks of this process, the master of its own.
-  struct MasterPar {
-    MasterPar(const TProcPart& part, const FromXYZPar& par);
-
-    TMap map;
-    FromXYZPar par;
-  };
+  FromXYZPar ForMaster(const FromXYZPar& callers) const;
   std::shared_ptr<TProc> ReadMaster(std::istream& in, const Progress& progress) const;
   // By name, as streams have no numbers. False when the master lacks one.
   bool FindInksInMaster();

@@ -12,11 +12,7 @@ namespace {
 TSep2Sep::Black BlackOf(const TMap& options) {
   const double floor = std::clamp(options.blackFloor, 0.0, 1.0);
   const double wanted = std::clamp(options.blackValue.value_or(1), floor, 1.0);
-  if (options.exactBlack) return {wanted, wanted, wanted};
-  if (!options.limitsBlackSearch) return {wanted, floor, 1};
-  constexpr double kLeastReach = 3 / 255.0, kPercent = 0.01;
-  const double reach = options.smoothBlack ? std::max(kPercent * options.upperSearchLimit, kLeastReach)
-                                           : options.blackSearchLimit;
+  const double reach = options.blackReach.value_or(1);
   return {wanted, std::max(floor, wanted - reach), std::min(1.0, wanted + reach)};
 }
 

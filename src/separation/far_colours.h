@@ -29,7 +29,6 @@ bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, d
   constexpr double kReached = -0.1;
   TMap options = request;
   options.backProjection = goesToNearest;
-  options.inkCount = static_cast<int>(device.size());
   if (!search(options, device, distance)) return false;
   if (distance >= kReached || device.size() < 3) return true;
   double mapped = distance;

@@ -24,8 +24,7 @@ class Search {
  public:
   Search(const TXYZ2DevMethod& process, const TMap& options, ColorIn xyz)
       : process_(process), options_(options), xyz_(xyz) {
-    options_.kInk = -1;
-    options_.exactBlack = options_.separationMode = 0;
+    options_.separationMode = 0;
     process.GetLabSpace().XYZToLab(xyz, lab_);
   }
 

@@ -34,7 +34,7 @@ Vector StepWithin(const Matrix& squares, const Vector& uphill, const Vector& low
 // The step that best makes up for `missing`, if every value stays between 0 and 1, or its limit. It depends
 // steadily on all its arguments, so that neighbouring colours get neighbouring inks.
 Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& values, int last,
-                const InkLimits& limits) {
+                const ValueLimits& limits) {
   constexpr double kDamping = 0.05;  // keeps inks in place that hardly change the colour
   const Matrix squares = slopes.transpose() * slopes + kDamping * Matrix::Identity();
   const Vector uphill = slopes.transpose() * missing;
@@ -63,7 +63,7 @@ Vector BestStep(const Matrix& slopes, const Vector& missing, const Vector& value
 }  // namespace
 
 double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                  std::optional<double> wantedOfLast, const InkLimits& limits) {
+                  std::optional<double> wantedOfLast, const ValueLimits& limits) {
   constexpr double kBeside = 0.05;  // more than the steps in which some processes print
   constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
   constexpr double kWeightOfWanted = 5;  // Lab differences for a whole ink

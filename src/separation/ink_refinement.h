@@ -11,7 +11,7 @@
 using PrintedLabs = std::function<bool(std::span<const double> values, std::span<double> labs)>;
 
 // The values stay below these, where they do when the search begins.
-struct InkLimits {
+struct ValueLimits {
   double last = 1, sum = std::numeric_limits<double>::infinity();
 };
 
@@ -19,4 +19,4 @@ struct InkLimits {
 // many ways, the last value goes to what is wanted of it. Returns the Lab difference that remains; it is
 // infinite, and nothing changes, when the process fails.
 double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                  std::optional<double> wantedOfLast = {}, const InkLimits& limits = {});
+                  std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});

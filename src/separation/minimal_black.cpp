@@ -150,8 +150,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateCMYK(const TMap& 
   // Too dark for two colours and black.
   TMap dark = options;
   dark.blackValue = 0;
-  dark.limitsBlackSearch = true;
-  dark.blackSearchLimit = 1 - kMuchBlack;
+  dark.blackReach = 1 - kMuchBlack;
   Answer darker = ConvertWith(cmyk_, dark, xyz);
   return darker.distance > best.distance ? darker : best;
 }

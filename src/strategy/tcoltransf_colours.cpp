@@ -27,7 +27,7 @@ TProc::FromLabOptions OptionsOf(const TColTransf& strategy, std::vector<bool> in
   return {.intent = strategy.GetSrcDstProfileNames().intent,
           .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
           .resolution = kFine,
-          .inkMask = std::move(inkMask),
+          .limits = {.mask = std::move(inkMask)},
           .prefersProfileTable = choice.useB2A,
           .cmykPolicy = choice.cmykPolicy,
           .tolerance = choice.tolerance,
@@ -94,9 +94,9 @@ TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::
   }
   auto printed = ink.GetValue(destination->GetName(), options);
   if (!printed) return std::nullopt;
-  if (IsWithinLimits(printed->values, options.inkMask, settings_.maxCoverage))
+  if (IsWithinLimits(printed->values, options.limits.mask, settings_.maxCoverage))
     return std::move(printed->values);
-  return KeepLimits(*this, destination, std::move(printed->values), options.inkMask);
+  return KeepLimits(*this, destination, std::move(printed->values), options.limits.mask);
 }
 
 std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(const InkHandle& ink,

@@ -104,8 +104,8 @@ struct FiveInkPress : FilterPress {
   int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                 const FromXYZPar& par) const override {
     FilterPress::DoFromXYZ(xyz, device, quality, par);
-    quality = par.hasCmykPolicy ? -5 : 0;
-    device[4] = par.hasCmykPolicy ? 1 : 0;
+    quality = par.limits.firstFourOnly ? -5 : 0;
+    device[4] = par.limits.firstFourOnly ? 1 : 0;
     return 0;
   }
 };

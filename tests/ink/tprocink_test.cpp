@@ -154,7 +154,7 @@ TEST_F(InkProcess, FindsTheInksOfPrintedColours) {
     SCOPED_TRACE(testing::PrintToString(std::tuple(inks, black, static_cast<int>(model))));
     const auto proc = NewProcess(
         {.inks = {all.begin(), all.begin() + inks}, .kInk = inks > 3 ? 3 : -1, .overprintModel = model});
-    TMap map = proc->MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+    TMap map = proc->MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                        TQor::BlackGeneration::None);
     map.blackValue = black;
     const Missed missed = PrintThereAndBack(*proc, {.map = &map}, mostInk);
@@ -193,7 +193,7 @@ TEST_F(InkProcess, FindsOnlyInksThatTheRequestAllows) {
     TProc::FromLabOptions request;
     bool usesOrange;
   } cases[] = {{{}, true},
-               {{.inkMask = {true, true, true, true, false, true, true}}, false},
+               {{.limits = {.mask = {true, true, true, true, false, true, true}}}, false},
                {{.cmykPolicy = CmykPolicy::Always}, false},
                {{.cmykPolicy = CmykPolicy::WithinTolerance, .tolerance = 100}, false},
                {{.cmykPolicy = CmykPolicy::WithinTolerance, .tolerance = 1}, true}};
@@ -207,7 +207,7 @@ TEST_F(InkProcess, FindsOnlyInksThatTheRequestAllows) {
   device.resize(4);
   for (const bool withBlack : {true, false}) {
     ASSERT_EQ(fourInks->FromLab(dark, device, {},
-                                {.inkMask = {true, true, true, withBlack},
+                                {.limits = {.mask = {true, true, true, withBlack}},
                                  .blackGeneration = TQor::BlackGeneration::Maximum}),
               0);
     EXPECT_EQ(device[3] < 1, withBlack);

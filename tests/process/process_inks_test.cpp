@@ -51,18 +51,13 @@ TEST(ProcessInks, MasksTellWhichFourInksAreMeant) {
   }
 }
 
-TEST(ProcessInks, ConversionsLookForBlackAmongTheFirstFour) {
-  const struct {
-    int inks, black, channel, mode;
-  } cases[] = {{3, -1, -1, 0}, {4, 0, 0, 1}, {6, 5, 3, 1}, {6, -1, 3, 1}};
+TEST(ProcessInks, ConversionsBalanceBlackWithFourInksOrMore) {
+  const struct { int inks, mode; } cases[] = {{3, 0}, {4, 1}, {6, 1}};
   for (const auto& c : cases) {
     FilterPress press(library, c.inks);
-    press.SetKInk(c.black);
     const TMap map = press.MakeConversionMap(TQor::RenderingIntent::Relative, TQor::GamutMapping::OfProcess,
-                                             {1, 1, 1, 0}, TQor::BlackGeneration::None);
-    EXPECT_EQ(map.kInk, c.channel);
+                                             TQor::BlackGeneration::None);
     EXPECT_EQ(map.separationMode, c.mode);
-    EXPECT_EQ(map.blackFloor, c.inks > 3 ? 1 : 0);
     EXPECT_EQ(map.gamutMapping, TQor::GamutMapping::Default);
   }
 }

@@ -40,7 +40,7 @@ TEST_F(ProcessMatch, FindsTheInksOfAColour) {
       {"solids and unused inks stay", {.start = Inks{0, 100, 50, 0}}, {0, 100, -1, 0}},
       {"black stays without black", {.start = Inks{50, 50, 50, 10}, .withoutBlack = true}, {-1, -1, -1, 10}},
       {"black stays under a mask",
-       {.start = Inks{50, 50, 50, 10}, .inkMask = {true, true, true, false}},
+       {.start = Inks{50, 50, 50, 10}, .limits = {.mask = {true, true, true, false}}},
        {-1, -1, -1, 10}},
   };
   for (const auto& c : cases) {
@@ -85,7 +85,7 @@ TEST_F(ProcessMatch, TriesCombinationsOfManyInks) {
   } cases[] = {
       {"a deep colour", deep, {}, true},
       {"four inks only", deep, {.cmykPolicy = TQor::CmykPolicy::Always}, false},
-      {"the fifth is masked", deep, {.inkMask = {true, true, true, true, false}}, false},
+      {"the fifth is masked", deep, {.limits = {.mask = {true, true, true, true, false}}}, false},
       {"a start without the fifth", deep, {.start = plain, .searchesFromStart = true}, false},
       {"a start with it", deep, {.start = {{0, kLight, kLight, 0, 50}}, .searchesFromStart = true}, true},
   };

@@ -104,7 +104,7 @@ TEST_F(IccConversion, MayBeginOnManyThreadsAtOnce) {
 TEST_F(IccConversion, FindsTheInksOfPrintedColours) {
   for (const char* const name : {"ISOCoated_v2_eci.icc", "srgb.icc"}) {
     const auto proc = GetLibrary()->GetProcFac()->MakeProc(name);
-    TMap map = proc->MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess, {},
+    TMap map = proc->MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                        TQor::BlackGeneration::None);
     for (const double black : {1.0, 0.7, 0.0}) {
       map.blackValue = black;

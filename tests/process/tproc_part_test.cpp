@@ -41,8 +41,8 @@ class Press : public TProc {
   int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                 const FromXYZPar& par) const override {
     if (xyz[0] < 0) return -1;
-    const double values[] = {xyz[0], xyz[1], xyz[2], par.map ? 0.01 * par.map->kInk : 0.5};
-    for (std::size_t i = 0; i < 4; ++i) device[i] = par.inkMask.empty() || par.inkMask[i] ? values[i] : 1;
+    const double values[] = {xyz[0], xyz[1], xyz[2], 0.5};
+    for (std::size_t i = 0; i < 4; ++i) device[i] = par.limits.Allows(i) ? values[i] : 1;
     quality = 7;
     return 0;
   }
@@ -100,12 +100,11 @@ TEST_F(PartProcess, OfAPartHasTheSameMaster) {
 
 TEST_F(PartProcess, TellsItsMasterWhichInksTheCallerMeans) {
   const auto part = MakePart({0, 3, 1, 2});
-  const TMap map{.kInk = part->GetKInk(), .inkCount = 4};
   std::vector<double> device(4);
   double quality;
   part->DoFromXYZ(std::array{0.1, 0.2, 0.3}, device, quality,
-                  {.map = &map, .inkMask = {true, true, false, true}});
-  EXPECT_THAT(device, ElementsAre(0.1, 0.03, 1, 0.3));
+                  {.limits = {.mask = {true, true, false, true}}});
+  EXPECT_THAT(device, ElementsAre(0.1, 0.5, 1, 0.3));
 }
 
 TEST_F(PartProcess, ConvertsNothingWithoutItsMaster) {

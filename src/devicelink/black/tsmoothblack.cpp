@@ -23,8 +23,8 @@ Colour DarkestOf(TProc& process, const TProcLinkPar& par) {
 
 // The least amount of black with which the destination prints the colour.
 double BlackNeeded(const TProcLinkPar& par, ColorIn lab) {
-  const TMap map = par.destination->MakeConversionMap(TQor::RenderingIntent::Relative, par.gamutMapping,
-                                                      par.inkMask, par.blackMap);
+  const TMap map =
+      par.destination->MakeConversionMap(TQor::RenderingIntent::Relative, par.gamutMapping, par.blackMap);
   std::vector<double> device(par.destination->GetNrInks(), 1.0);
   double unused;
   const int result = par.destination->FromLabMWP(lab, device, unused,
@@ -34,7 +34,7 @@ double BlackNeeded(const TProcLinkPar& par, ColorIn lab) {
                                                   .geometry = &par.geometry,
                                                   .resolution = par.resolution,
                                                   .prefersProfileTable = par.useB2A,
-                                                  .inkMask = par.inkMask});
+                                                  .limits = {.mask = par.inkMask}});
   return result == 0 ? 1 - device[par.destination->GetKInk()] : 0;
 }
 

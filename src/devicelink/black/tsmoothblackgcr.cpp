@@ -77,7 +77,7 @@ bool TSmoothBlackGCR::Print(std::span<const double> inks, std::span<double> labs
 }
 
 // Brings the inks to the colour, with the black wanted where that allows it.
-bool TSmoothBlackGCR::MatchLab(ColorIn lab, double wanted, const InkLimits& limits, Inks& inks) const {
+bool TSmoothBlackGCR::MatchLab(ColorIn lab, double wanted, const ValueLimits& limits, Inks& inks) const {
   constexpr int kMostRounds = 10;
   constexpr double kStill = 0.001;
   const auto others = std::span(inks).first<3>();

@@ -24,7 +24,7 @@ class TSmoothBlackGCR {
   TSmoothBlackGCR(const TProcLinkPar& par, const TLabSpace& onPaper);
 
   bool Print(std::span<const double> inks, std::span<double> labs) const;
-  bool MatchLab(ColorIn lab, double wanted, const InkLimits& limits, Inks& inks) const;
+  bool MatchLab(ColorIn lab, double wanted, const ValueLimits& limits, Inks& inks) const;
   double BlackForSolids() const;
   double Gain(ColorIn lab) const;
   double BlackFor(const Inks& inks, ColorIn lab) const;

@@ -74,7 +74,7 @@ Percents FindSmallestDeltaE(TColTransf& strategy, const InkHandle& ink, const st
                               .start = matchesSolids
                                            ? ToPercents(strategy.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(strategy, ink, *destination, intent, inkMask),
-                              .inkMask = inkMask};
+                              .limits = {.mask = inkMask}};
   const auto lab = ink->GetLabValue(strategy.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
                                     options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   if (!options.start || !lab) return std::nullopt;

@@ -61,7 +61,7 @@ TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& p
     options.tolerance = 1;
   }
   // Where cyan, magenta or yellow must not print, the further inks have to.
-  const bool lacksColour = std::ranges::count(options.inkMask | std::views::take(3), false) > 0;
+  const bool lacksColour = std::ranges::count(options.limits.mask | std::views::take(3), false) > 0;
   if (lacksColour && proc.GetNrInks() > 4) options.cmykPolicy = CmykPolicy::Off;
   return options;
 }
@@ -82,7 +82,7 @@ BuildCombinations TStabilizer::GetCombinations(const Options& options, const Ink
   const bool usesFour = UsesFourInks(options, inks);
   std::vector<bool> left;
   for (std::size_t ink = 0; ink < inks.size(); ++ink)
-    left.push_back((ink < options.inkMask.size() && !options.inkMask[ink]) || (usesFour && ink > 3));
+    left.push_back(!options.limits.Allows(ink) || (usesFour && ink > 3));
   return WithoutInks(combinations_, left);
 }
 
@@ -117,7 +117,7 @@ std::optional<Build> TStabilizer::Match(DifferenceFunction difference, ColorIn l
                                         int refineFlags, const TProc::StartFunction& findStart) {
   const Options options = WithDefaults(asked, *proc_);
   const auto match = proc_->MatchLabGuess(
-      lab, {.cmykPolicy = options.cmykPolicy, .difference = difference, .inkMask = options.inkMask}, options,
+      lab, {.cmykPolicy = options.cmykPolicy, .difference = difference, .limits = options.limits}, options,
       findStart);
   if (!IsColour(match.difference)) return std::nullopt;
   Build build;

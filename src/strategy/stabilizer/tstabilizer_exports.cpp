@@ -30,7 +30,7 @@ int TQor_ProcGenerateBestMatchColorBuild(ProcHandle proc, int difference, const 
                                          const CmykPolicy& cmykPolicy, const double& tolerance,
                                          BlackGeneration blackGeneration, int refineFlags) {
   return Stabilize(proc, {lab, device}, [&](TStabilizer& stabilizer, std::size_t inks) {
-    const TStabilizer::Options options{.inkMask = inkMask,
+    const TStabilizer::Options options{.limits = {.mask = inkMask},
                                        .prefersProfileTable = useB2A,
                                        .cmykPolicy = cmykPolicy,
                                        .tolerance = tolerance,
@@ -46,7 +46,7 @@ int TQor_ProcGenerateStabilizedColorBuild(ProcHandle proc, std::shared_ptr<const
                                           const CmykPolicy& cmykPolicy, const double& tolerance,
                                           BlackGeneration blackGeneration, int refineFlags) {
   return Stabilize(proc, {par.get(), lab, device}, [&](TStabilizer& stabilizer, std::size_t inks) {
-    const TStabilizer::Options options{.inkMask = inkMask,
+    const TStabilizer::Options options{.limits = {.mask = inkMask},
                                        .prefersProfileTable = useB2A,
                                        .cmykPolicy = cmykPolicy,
                                        .tolerance = tolerance,
@@ -67,7 +67,7 @@ int TQor_ProcStabilizeBestMatchColorBuild(ProcHandle proc, std::shared_ptr<const
     bool isChanged = false;
     const auto status = stabilizer.StabilizeBestMatchColorBuild(
         *par, ColorIn(lab, 3), {build, inks}, {device, inks},
-        {.inkMask = inkMask, .blackGeneration = blackGeneration}, isChanged);
+        {.limits = {.mask = inkMask}, .blackGeneration = blackGeneration}, isChanged);
     if (status == TStabilizer::done) Tell(changed, isChanged);
     return status;
   });
@@ -84,6 +84,7 @@ int TQor_ProcRefineColorBuild(ProcHandle proc, int difference, const double* lab
     }
     return stabilizer.RefineColorBuild(
         DifferenceFunction{difference}, ColorIn(lab, 3), {build, inks}, locked, {device, inks},
-        {.inkMask = mask, .prefersProfileTable = useB2A, .blackGeneration = blackGeneration}, refineFlags);
+        {.limits = {.mask = mask}, .prefersProfileTable = useB2A, .blackGeneration = blackGeneration},
+        refineFlags);
   });
 }

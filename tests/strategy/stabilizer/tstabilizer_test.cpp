@@ -345,7 +345,8 @@ TEST_F(Stabilizer, RefinesBuilds) {
       onlyFour{true, true, true, true, false, false, false};
   const auto refine = [&](const std::vector<bool>& locks, const std::vector<bool>& mask, int flags) {
     std::vector<double> refined(7, -1);
-    EXPECT_EQ(stabilizer.RefineColorBuild({}, lab, build, locks, refined, {.inkMask = mask}, flags), 0);
+    EXPECT_EQ(stabilizer.RefineColorBuild({}, lab, build, locks, refined, {.limits = {.mask = mask}}, flags),
+              0);
     return refined;
   };
   EXPECT_EQ(refine(none, {}, TStabilizer::dontRefine), build);
@@ -359,8 +360,9 @@ TEST_F(Stabilizer, RefinesBuilds) {
   // Orange is locked, and the mask leaves it out.
   const auto withOrange = ToDevice({0, 30, 20, 0, 30, 0, 0});
   std::vector<double> refined(7);
-  EXPECT_EQ(stabilizer.RefineColorBuild({}, lab, withOrange, orange, refined, {.inkMask = onlyFour}, 1),
-            TStabilizer::contradictingLocks);
+  EXPECT_EQ(
+      stabilizer.RefineColorBuild({}, lab, withOrange, orange, refined, {.limits = {.mask = onlyFour}}, 1),
+      TStabilizer::contradictingLocks);
   EXPECT_EQ(refined, withOrange);
 }
 
@@ -395,7 +397,7 @@ TEST_F(Stabilizer, LeavesOutInksThatAreNotSelected) {
   std::vector<double> stable(4);
   bool changed;
   TStabilizer(proc).StabilizeBestMatchColorBuild(RulesForInks(), LabOf(*proc, build), build, stable,
-                                                 {.inkMask = {true, false, true, false}}, changed);
+                                                 {.limits = {.mask = {true, false, true, false}}}, changed);
   EXPECT_EQ(stable[1], 1);
   EXPECT_EQ(stable[3], 1);
   EXPECT_LT(stable[0], 1);
