@@ -100,6 +100,9 @@ ColourHandle cdbi_color_new(std::shared_ptr<TLibrary> library, std::span<const d
     count = processes ? processes->GetNrs(process) : 0;
     if (count == 0 || count > values.size()) return nullptr;
   }
+  // What is no number comes back from no file.
+  if (!std::ranges::all_of(values.first(count), [](double value) { return std::isfinite(value); }))
+    return nullptr;
   return std::make_shared<TCOLOR>(std::move(library), "", std::string(process),
                                   std::vector(values.begin(), values.begin() + count));
 }

@@ -42,7 +42,7 @@ class TCOLOR : public TQorObj {
 using ColourHandle = std::shared_ptr<TCOLOR>;
 
 // Takes as many values as the process has channels. Empty when the library does not know the process, or
-// there are fewer.
+// there are fewer, or one of them is no number.
 ColourHandle cdbi_color_new(std::shared_ptr<TLibrary> library, std::span<const double> values,
                             std::string_view process);
 // Its spectrum when it has one, else its Lab.

@@ -23,8 +23,8 @@ TCurve::References TCalvoraCurveSet::GetReferencedResourcesList() {
   for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(GetResourceHandle())) {
     if (name.empty()) continue;
     const bool isReferenceCurve = kind == 0 || kind == 2;
-    const std::string extension = fs::path(name).extension().string();
-    const bool isMeasured = extension == ".it8" || extension == ".txt";
+    // A dot at the beginning is part of the name.
+    const bool isMeasured = name.rfind('.') != 0 && (name.ends_with(".it8") || name.ends_with(".txt"));
     references.emplace(name, isReferenceCurve ? ReferencedObjectType::ReferenceCurve
                              : isMeasured     ? ReferencedObjectType::CGATSFile
                                               : ReferencedObjectType::TargetProfile);

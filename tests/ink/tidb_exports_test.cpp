@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "support/library_tree.h"
 #include "tqor/inkdatabase.h"
 
@@ -170,4 +173,53 @@ TEST(InkDatabaseExports, TakeBooksToOtherLibraries) {
     ASSERT_TRUE(ink) << book;
     EXPECT_EQ(TIDB_InkGetContentHash(ink, nullptr), TIDB_InkGetContentHash(cyan, nullptr));
   }
+}
+
+// Every press and ink set relies on the inks of "process", and an older book would no longer be found.
+TEST(InkDatabaseExports, ImportNoBookInTheWayOfOthers) {
+  const LibraryTree from, to;
+  const LibraryHandle sender = from.Open();
+  const std::string archive = (from.folder.Path() / "Spots.archive").string();
+  ASSERT_EQ(TIDB_CreateInkBook(sender, "Spots", "", 1, 1, 1, InkBookType::Local, true, ""), 0);
+  ASSERT_EQ(TIDB_ExportInkBook(sender, "Spots", archive.c_str(), nullptr), 0);
+  fs::create_directories(to.root / "w/idb");
+  ASSERT_TRUE(SaveFile(to.root / "w/idb/ib_Old_pos.res", ""));
+  const LibraryHandle receiver = to.Open();
+  ASSERT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), "", nullptr), 0);
+  Buffer error;
+  for (const char* const name : {"process", "classiccolors", "Old", "spots", ""})
+    EXPECT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), name, error), -1) << name;
+  EXPECT_EQ(error.Text(), "Temporary book name already exists!");
+  EXPECT_TRUE(TIDB_GetInk(receiver, "process", "cyan"));
+}
+
+TEST(InkDatabaseExports, LeaveMeasuredInksToTheirHoldersWhenABookGoes) {
+  const LibraryTree tree;
+  Spectrum solid;
+  solid.fill(0.25);
+  {
+    const LibraryHandle library = tree.Open();
+    const auto database = library->Get()->GetInkDatabase();
+    ASSERT_TRUE(database->CreateBook("Old", {1, 1, 1}, InkBookType::Local, {}, {}));
+    Spectrum white;
+    white.fill(0.875);
+    const auto tints = TRealInk::Make({{0, solid, solid, solid}, {1, white, solid, solid}});
+    ASSERT_TRUE(database->AddInk("Old", {}, TInk(library->Get(), {}, tints), "a"));
+    ASSERT_EQ(TIDB_SaveBook(library, "Old"), 0);
+  }
+  const LibraryHandle library = tree.Open();
+  const auto ink = TIDB_GetInk(library, "Old", "a");
+  ASSERT_TRUE(ink);
+  EXPECT_EQ(TIDB_RemoveBook(library, "Old", true), 0);
+  ASSERT_EQ(TIDB_CreateInkBook(library, "New", "", 1, 1, 1, InkBookType::Local, true, ""), 0);
+  EXPECT_EQ(TIDB_AddInk(library, "New", -1, 0, 0, ink, "a", false), 0);
+  EXPECT_EQ(TIDB_SaveBook(library, "New"), 0);
+}
+
+TEST(InkDatabaseExports, RefuseWhatNoReaderOfTheirFilesKnows) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  EXPECT_EQ(TIDB_CreateInkBook(library, "New", "", 1, 1, 1, InkBookType{5}, true, ""), -1);
+  const double lab[]{50, std::nan(""), 0};
+  EXPECT_FALSE(TIDB_GetColorInk(library, "lab", lab, 1, "", nullptr, ""));
 }

@@ -7,9 +7,11 @@
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/standardinks.h"
 #include "library/json_files.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/file_packer.h"
+#include "platform/text/fold.h"
 #include "platform/text/numbers.h"
 
 // Whole books under another name, in streams and archives.
@@ -57,6 +59,18 @@ bool ReadStream(std::istream& in, const std::function<void(int percent)>& progre
                : FieldAnswer::stop;
   });
   return end == BlockEnd::closed;
+}
+
+// Presses and ink sets look for their inks in the books of these names. Another book may have the name when
+// it has the inks.
+bool HidesStandardInks(TInkBookJson& book) {
+  if (!IsStandardInkBook(book.GetBookName())) return false;
+  for (int ink = 0; ink <= static_cast<int>(TQor::InkSetInk::Violet); ++ink) {
+    const TQor::InkInfo standard(static_cast<TQor::InkSetInk>(ink));
+    if (EqualsCi(standard.GetBookName(), book.GetBookName()) && !book.GetInk(standard.GetInkName()))
+      return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -129,6 +143,9 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::TakeIn(BookDocuments& documen
 
   const auto former = FindBook(book->GetBookName());
   if (former && (existing == Existing::keep || former->GetArea() != 0)) return nullptr;
+  const bool isTaken =
+      existing == Existing::keep && GetTypeOfStoredBook(*this, book->GetBookName()) != InkBookType::None;
+  if (isTaken || HidesStandardInks(*book)) return nullptr;
   if (existing == Existing::replace) {
     book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
     if (!book->lock_) return nullptr;
@@ -146,7 +163,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& p
     error = text;
     return std::shared_ptr<TInkBookJson>();
   };
-  if (FindBook(name)) return fail("Temporary book name already exists!");
+  constexpr std::string_view kExists = "Temporary book name already exists!";
+  if (FindBook(name)) return fail(kExists);
   std::string version;
   if (packer.ReadString(version) != FilePacker::done) return fail("Error reading version number");
   std::string_view digits = version;
@@ -163,6 +181,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& p
     }
     if (!ReadDocument(std::move(file.bytes), documents.*part.document)) return fail(kNotTaken);
   }
+  const auto own = TQor::JsonGetOptionalString(*documents.book, "bookName", {});
+  if (name.empty() && FindBook(own)) return fail(kExists);
   const auto book = TakeIn(documents, name, {}, Existing::keep);
   return book ? book : fail(kNotTaken);
 }

@@ -1,6 +1,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <nlohmann/json.hpp>
 #include <set>
@@ -97,7 +98,9 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::CreateBook(std::string_view n
                                                               TBookDimensions dimensions, InkBookType type,
                                                               std::string_view guiName,
                                                               std::string_view measurementCondition) {
-  if (type == InkBookType::None || type == InkBookType::Cloud || FindBook(name)) return nullptr;
+  constexpr std::array kTypes{InkBookType::PositionFile, InkBookType::Local, InkBookType::ColourLibrary,
+                              InkBookType::UsedToBeCloud};
+  if (std::ranges::count(kTypes, type) == 0 || FindBook(name)) return nullptr;
   if (std::min({dimensions.pages, dimensions.columns, dimensions.rows}) < 1) return nullptr;
   if (type == InkBookType::PositionFile) type = InkBookType::Local;
   const bool wasShared = type == InkBookType::UsedToBeCloud;
@@ -124,23 +127,23 @@ void TInkBookJsonFactory::CloseBook(std::string_view name) {
 bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
   if (!book || book->GetArea() == kReadOnly) return false;
-  bool isRemoved = true;
-  if (book->IsStored()) {
-    // Whoever changes it would store it again. A damaged book can be removed, too.
-    const auto lock = book->lock_ ? book->lock_ : book->GetFiles().Lock();
-    if (!lock) return false;
-    const auto removeEntry = [name](Json& books) {
-      const auto entry = FindEntry(books, name);
-      if (entry != books.end()) books.erase(entry);
-    };
-    if (!ChangeRegistry(kWritable, removeEntry)) return false;
-    isRemoved = book->GetFiles().RemoveAll();
-    TQor::RemoveCloudMetaData(*GetLibrary(), book->GetBookName(), kWritable,
-                              TQor::CloudMetaDataObjectKind::InkBook);
-  }
+  const std::string bookName = book->GetBookName();
+  const InkBookFiles files = book->GetFiles();
+  const bool isStored = book->IsStored();
+  // Whoever changes it would store it again. A damaged book can be removed, too.
+  const auto lock = !isStored ? nullptr : book->lock_ ? book->lock_ : files.Lock();
+  if (isStored && !lock) return false;
+  const auto removeEntry = [&](Json& books) {
+    const auto entry = FindEntry(books, bookName);
+    if (entry != books.end()) books.erase(entry);
+  };
+  if (isStored && !ChangeRegistry(kWritable, removeEntry)) return false;
+  // Inks in the hands of hosts read their tints now, while the files are there.
   book->Detach();
-  Unlist(name);
-  return isRemoved;
+  Unlist(bookName);
+  if (!isStored) return true;
+  TQor::RemoveCloudMetaData(*GetLibrary(), bookName, kWritable, TQor::CloudMetaDataObjectKind::InkBook);
+  return files.RemoveAll();
 }
 
 std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name, int area) const {

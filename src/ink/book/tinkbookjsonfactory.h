@@ -40,7 +40,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   // ---- books from elsewhere: tinkbookjson_transfer.cpp ----
   // They are stored and listed when they have been read whole. Empty, with nothing changed, when they are
-  // damaged or cannot be stored.
+  // damaged or cannot be stored, and for a name that would hide an older book or the inks of ink sets.
   std::shared_ptr<TInkBookJson> ReadFromArchive(FilePacker& packer, std::string_view name,
                                                 std::string& error);
   // Empty names leave those in the stream.
