@@ -23,7 +23,8 @@ Gap TooSmall(int ink, double percentage) { return {ink, 0, std::min(percentage /
 Gap NearlySolid(int ink, double percentage) { return {ink, std::max(percentage / 100, 0.), 1, 1}; }
 
 // What the given build has within a gap goes, or becomes solid, one ink after the other: the next one may
-// have left its gap by then. Inks that only get there later may also stop at the limit.
+// have left its gap by then. Inks that only get there later may also stop at the limit, but none begins
+// there.
 Rule LeaveOut(const std::vector<Gap>& gaps, const InkAmounts& given) {
   return [=](const InkAmounts& inks, const InkRanges&) -> Ways {
     std::vector<Way> ways;
@@ -32,7 +33,8 @@ Rule LeaveOut(const std::vector<Gap>& gaps, const InkAmounts& given) {
     if (!ways.empty()) return ways;
     const auto gap = std::ranges::find_if(gaps, [&](const Gap& next) { return next.Holds(inks); });
     if (gap == gaps.end()) return std::nullopt;
-    return {{{gap->ink, {0, gap->from}}, {gap->ink, {gap->to, 1}}}};
+    const double price = gap->from == 0 && given[gap->ink] == 0 ? kWorthAnInk : 0;
+    return {{{gap->ink, {0, gap->from}}, {gap->ink, {gap->to, 1}, price}}};
   };
 }
 
@@ -134,12 +136,12 @@ Rule AtLeastSolidInks(int count) {
 }
 
 Rule PayForTraces() {
-  constexpr double kTrace = 0.01, kPrice = 0.5;
+  constexpr double kTrace = 0.01;
   return [=](const InkAmounts& inks, const InkRanges& ranges) -> Ways {
     for (int ink = 0; ink < std::ssize(inks); ++ink) {
       const bool isPaid = ranges[ink].most <= kTrace;
       if (inks[ink] > 0 && inks[ink] < kTrace && !isPaid)
-        return {{{ink, kNoInk}, {ink, {kTrace, 1}}, {ink, {0, kTrace}, kPrice}}};
+        return {{{ink, kNoInk}, {ink, {kTrace, 1}}, {ink, {0, kTrace}, kWorthAnInk}}};
     }
     return std::nullopt;
   };

@@ -12,6 +12,9 @@ std::vector<BuildSearch::Rule> MakeStabilizingRules(const TStabilizePar& par,
                                                     const InkAmounts& given);
 bool Keeps(const InkAmounts& inks, const std::vector<BuildSearch::Rule>& rules);
 
+// What another ink has to bring a colour nearer, or it stays out.
+inline constexpr double kWorthAnInk = 0.5;
+
 int CountUsedInks(const InkAmounts& inks);
 int CountSolidInks(const InkAmounts& inks);
 

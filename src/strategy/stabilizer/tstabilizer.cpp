@@ -71,7 +71,7 @@ TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& p
 TStabilizer::TStabilizer(std::shared_ptr<TProc> proc) : proc_(std::move(proc)) {
   const std::size_t count = proc_->GetNrInks();
   inks_ = StandardInksOf(*proc_);
-  if (count == 0 || count > kMostStandardInks || inks_.size() != count) return;
+  if (proc_->IsPseudoProc() || count == 0 || count > kMostStandardInks || inks_.size() != count) return;
   const auto black = std::ranges::find(inks_, InkSetInk::Black);
   if (black != inks_.end()) black_ = static_cast<int>(black - inks_.begin());
   combinations_ = MakeBuildCombinations(*proc_, inks_);
@@ -180,20 +180,24 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
   const bool staysWithoutBlack = isByOptions && printsTogether && black_ >= 0 && given[black_] == 0;
   BuildSearch& search = staysWithoutBlack ? withoutBlack : withBlack;
 
-  // What becomes of the given inks may contradict a limit. Then the limit counts.
-  const auto makeRules = [&](const InkAmounts& inks) {
-    auto rules = MakeStabilizingRules(par, inks_, inks);
-    rules.push_back(AtMostInks(CountUsedInks(given)));
-    return rules;
+  // As many inks as are given. Further ones have to be worth it.
+  const auto findNearest = [&](const std::vector<Rule>& rules) {
+    auto limited = rules;
+    limited.push_back(AtMostInks(CountUsedInks(given)));
+    const auto usual = search.Find(limited);
+    const auto nearer = usual ? search.Find(rules, usual->cost - kWorthAnInk) : search.Find(rules);
+    return nearer ? nearer : usual;
   };
-  auto rules = makeRules(given);
+  auto rules = MakeStabilizingRules(par, inks_, given);
   Build stable = search.At(given);
   if (!IsColour(stable.difference)) return noColour;
   if (!Keeps(given, rules) || UsesOthers(given, combinations)) {
-    auto found = search.Find(rules);
-    if (!found) found = search.Find(rules = makeRules(InkAmounts(given.size())));
+    auto found = findNearest(rules);
+    // What becomes of the given inks may contradict a limit. Then the limit counts.
+    if (!found) found = findNearest(rules = MakeStabilizingRules(par, inks_, InkAmounts(given.size())));
     if (found) stable = std::move(*found);
   }
+  rules.push_back(AtMostInks(CountUsedInks(stable.inks)));
   if (isByOptions)
     stable = FollowOptions(par, rules, {search, withoutBlack, black_}, given, std::move(stable));
   changed = stable.inks != given;

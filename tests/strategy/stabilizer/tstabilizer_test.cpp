@@ -259,6 +259,7 @@ TEST_F(Stabilizer, ChangesWhatIsUnstable) {
   } cases[] = {
       {"a trace goes", kFourInks, RulesForInks(), {4, 50, 40, 0}, {0, kAny, kAny, 0}},
       {"nearly solid is solid", kFourInks, RulesForInks(), {96, 50, 0, 0}, {100, kAny, 0, 0}},
+      {"no trace of black comes in", kFourInks, RulesForInks(), {1, 64, 96, 0}, {0, kAny, 100, 0}},
       {"limits stay", kFourInks, RulesForInks(), {5, 95, 0, 10}, {5, 95, 0, 10}},
       {"black has a rule of its own", kFourInks, RulesForInks(), {50, 50, 0, 8}, {kAny, kAny, kAny, 0}},
       {"black has an option of its own", kFourInks, keepBlack, {50, 50, 0, 4}, {50, 50, 0, 4}},
@@ -305,6 +306,25 @@ TEST_F(Stabilizer, MakesUpForInksThatNeverPrintTogether) {
   EXPECT_TRUE(changed);
   EXPECT_LT(stable[3], 1);
   EXPECT_LT(Difference(lab, LabOf(*proc, stable)), 10) << testing::PrintToString(ToPercents(stable));
+}
+
+// Violet and black don't go together; three process inks print the same colour.
+TEST_F(Stabilizer, TakesFurtherInksWhereTheyAreWorthIt) {
+  const auto proc = Open(kSevenInks);
+  const auto build = ToDevice({0, 0, 0, 55, 0, 0, 67});
+  const Lab lab = LabOf(*proc, build);
+  std::vector<double> stable(7);
+  bool changed;
+  TStabilizer(proc).StabilizeBestMatchColorBuild(OptionsForAllInks(), lab, build, stable, {}, changed);
+  EXPECT_TRUE(changed);
+  EXPECT_LT(Difference(lab, LabOf(*proc, stable)), 1) << testing::PrintToString(ToPercents(stable));
+}
+
+TEST_F(Stabilizer, HasNoInksForColoursThemselves) {
+  const auto lab = library->GetProcFac()->MakeProc("lab");
+  std::vector<double> device{1, 2, 3};
+  EXPECT_EQ(TStabilizer(lab).GenerateBestMatchColorBuild({}, Lab{55, 10, -15}, device, {}, 0), 5);
+  EXPECT_EQ(device, (std::vector<double>{1, 2, 3}));
 }
 
 TEST_F(Stabilizer, ChangesSingleInksWithinTheirAllowance) {
