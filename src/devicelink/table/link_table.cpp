@@ -27,6 +27,7 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding) : content_(s
     return pointers;
   };
   md_tetrab_LUT(content_.table, toPointers(in), toPointers(out));
+  md_tetrab_expand_pairs(content_.table);
 }
 
 int LinkTable::Convert(const LinkPixels& pixels) const {

@@ -1,6 +1,7 @@
 #include "platform/numeric/tetrab.h"
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 
 namespace {
@@ -84,6 +85,7 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 }
 
 void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
+  table.pairs.clear();
   const auto positions = PositionsOfBytes(table.points);
   table.inputFlip = FlipOf(inputs, 0).value_or(0);
   // On some other grids the arithmetic of the kernels rounds a coordinate differently. Where all cells are
@@ -106,6 +108,22 @@ void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
     if (auto& shifted = table.outputCurves[j / 4].shifted; !shifted.empty())
       for (int byte = 0; byte < 256; ++byte)
         shifted[j % 4][byte] = std::uint32_t(Through(outputs, j, byte)) << 8 * (j % 4);
+}
+
+void md_tetrab_expand_pairs(md_tetrab& table) {
+  if (table.inputs != 2 || table.outputs > 4) return;
+  table.pairs.clear();
+  std::vector<std::uint32_t> pairs(256 * 256);
+  std::array<std::uint8_t, 256> all, second;
+  std::iota(all.begin(), all.end(), 0);
+  const std::array<const std::uint8_t*, 2> in{all.data(), second.data()};
+  for (std::size_t row = 0; row < 256; ++row) {
+    second.fill(static_cast<std::uint8_t>(row));
+    std::array<std::uint8_t*, 4> out{};
+    for (int j = 0; j < table.outputs; ++j) out[j] = reinterpret_cast<std::uint8_t*>(&pairs[256 * row]) + j;
+    md_tetrab_interp(table, in.data(), 1, out.data(), sizeof pairs[0], all.size());
+  }
+  table.pairs = std::move(pairs);
 }
 
 std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points) {

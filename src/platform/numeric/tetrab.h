@@ -45,6 +45,10 @@ class md_tetrab {
     std::vector<std::array<std::uint32_t, 256>> shifted;
   };
   std::vector<OutputCurves> outputCurves;
+
+  // Empty, or what every pair of input bytes gives in the end, at first + 256 second, one byte for each
+  // output.
+  std::vector<std::uint32_t> pairs;
 };
 
 // A zeroed table of 1 to 32 inputs, 1 to 64 outputs and 2 to 256 points on every input. Null outside these
@@ -70,6 +74,10 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table);
 // Where a curve is null or missing, bytes pass unchanged.
 void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
                    std::span<const std::uint8_t* const> outputs);
+
+// Makes a table of two inputs and up to four outputs ready for images: each pixel takes one look-up. This
+// comes after the last change of the table, and does nothing for others.
+void md_tetrab_expand_pairs(md_tetrab& table);
 
 // The same course of vertices on another number of points, without curves. Where the two grids meet, vertices
 // are taken over as they are. Null as in md_tetrab_new.

@@ -131,6 +131,11 @@ namespace HWY_NAMESPACE {
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
+  if (!table.pairs.empty()) {
+    for (std::ptrdiff_t p = 0; p < static_cast<std::ptrdiff_t>(count); ++p)
+      block.outputs[0][p] = table.pairs[in[0][p * step] + 256 * in[1][p * step]];
+    return;
+  }
   LookUpPositions(table, in, step, count, block);
   InterpolatePlainly(table, count, block);
 }
@@ -336,8 +341,35 @@ void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) 
   }
 }
 
+// What is there already for every pair of bytes.
+void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                 std::size_t count, Block& block) {
+  const Lanes d;
+  const hn::Rebind<std::uint8_t, Lanes> d8;
+  const std::uint8_t* planes[] = {in[0], in[1]};
+  // Whole vectors are read here.
+  for (int i = 0; i < 2 && (step != 1 || count < kBlock); ++i) {
+    std::uint8_t* const bytes = block.bytes[i];
+    if (step == 1)
+      std::memcpy(bytes, in[i], count);
+    else
+      for (std::size_t p = 0; p < count; ++p) bytes[p] = in[i][static_cast<std::ptrdiff_t>(p) * step];
+    std::fill(bytes + count, bytes + std::min(kBlock, count + kLanes), 0);
+    planes[i] = bytes;
+  }
+  for (std::size_t p = 0; p < count; p += kLanes) {
+    const Vector first = hn::PromoteTo(d, hn::LoadU(d8, planes[0] + p));
+    const Vector second = hn::PromoteTo(d, hn::LoadU(d8, planes[1] + p));
+    hn::Store(hn::ShiftLeft<2>(hn::Add(first, hn::ShiftLeft<8>(second))), d, block.offsets[0] + p);
+  }
+  const auto* const pairs = reinterpret_cast<const std::uint8_t*>(table.pairs.data());
+  for (std::size_t p = 0; p < count; p += kLanes)
+    hn::Store(Fetch(d, pairs, block.offsets[0] + p), d, block.outputs[0] + p);
+}
+
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
+  if (!table.pairs.empty()) return LookUpPairs(table, in, step, count, block);
   FindPositions(table, in, step, count, block);
   const bool fitsKeys = LargestStep(table) < 1 << 24;
   if (table.inputs > 8 || !fitsKeys) return InterpolatePlainly(table, count, block);
@@ -434,7 +466,7 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
       std::uint32_t* const pixels = block.outputs[j / 4];
-      PassCurves(table.outputCurves[j / 4], different, pixels);
+      if (table.pairs.empty()) PassCurves(table.outputCurves[j / 4], different, pixels);
       if (flat) std::fill_n(pixels, size, pixels[0]);
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k)

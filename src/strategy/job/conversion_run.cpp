@@ -1,6 +1,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
 
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link.h"
@@ -13,7 +17,7 @@
 namespace {
 
 // All planes of so many samples stay in the cache from the first stage to the last.
-constexpr std::size_t kStrip = 4096;
+constexpr std::size_t kStrip = 8192;
 // Fewer strips than these are not worth waking other threads.
 constexpr int kThreshold = 8;
 
@@ -157,25 +161,28 @@ Tables::Tables(const Conversion& job)
 // Planes of one strip.
 class Planes {
  public:
-  Planes(std::size_t planes, std::size_t samples, int fill = 0)
-      : bytes_(planes * samples, static_cast<std::uint8_t>(fill)) {
+  // Without a byte to fill them, they hold anything.
+  Planes(std::size_t planes, std::size_t samples, std::optional<int> fill = {})
+      : bytes_(new std::uint8_t[planes * samples]) {
+    if (fill) std::memset(bytes_.get(), *fill, planes * samples);
     for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
   }
   Planes(const Planes&) = delete;
 
   std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
-  std::span<std::uint8_t* const> First(std::size_t planes) const { return std::span(planes_).first(planes); }
+  std::span<std::uint8_t* const> All() const { return planes_; }
 
  private:
-  std::vector<std::uint8_t> bytes_;
+  const std::unique_ptr<std::uint8_t[]> bytes_;
   std::vector<std::uint8_t*> planes_;
 };
 
-// Takes samples through all stages, on one thread. The planes of the caller are written last, since they may
-// be those that are read.
+// Takes samples through all stages, on one thread.
 class Strip {
  public:
-  Strip(const Run& run, const Tables& tables, std::size_t mostSamples);
+  // When the planes of the caller are written.
+  enum class Writes { last, atOnce };
+  Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
 
   int Convert(const LinkPixels& pixels, std::size_t first, std::size_t count);
 
@@ -183,6 +190,8 @@ class Strip {
   void ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first);
   // Samples that nothing changes are read where they lie.
   void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
+  // Whether it prints on nothing else.
+  bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
   int PrintLinks();
   int PrintSpots(std::size_t number, bool isFirst);
   int PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels);
@@ -192,8 +201,8 @@ class Strip {
   void PrintExtraInks();
 
   // The inks of the destination.
-  LinkPixels Into(const Planes& printed, std::span<const Plane> in = {}) const {
-    return {.in = in, .inStep = 1, .out = printed.First(job_.destinationInks), .outStep = 1, .count = count_};
+  LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
+    return {.in = in, .inStep = 1, .out = printed.first(job_.destinationInks), .outStep = 1, .count = count_};
   }
   Plane InOutputCodes(int input);
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
@@ -210,10 +219,12 @@ class Strip {
   const Run& run_;
   const Conversion& job_;
   const Tables& tables_;
+  const Writes writes_;
 
   std::size_t count_ = 0;
   std::vector<Plane> inputs_;
-  Planes ownInputs_, blended_, printed_, added_;
+  std::vector<std::uint8_t*> printed_;  // where the output is made
+  Planes ownInputs_, blended_, ownPrinted_, added_;
   // Without ink in both codes; nothing hidden.
   Planes blankInput_, blankOutput_, nothing_;
   Planes scratch_, hiding_, covered_;
@@ -225,18 +236,20 @@ std::size_t CountLinkInputs(const Conversion& job) {
   return most;
 }
 
-Strip::Strip(const Run& run, const Tables& tables, std::size_t most)
+Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t most)
     : run_(run),
       job_(run.job),
       tables_(tables),
+      writes_(writes),
       inputs_(job_.inputs),
+      printed_(job_.channels),
       ownInputs_(job_.inputs, most),
       blended_(CountLinkInputs(job_), most),
-      printed_(job_.channels, most),
+      ownPrinted_(writes == Writes::last ? job_.channels : 0, most),
       added_(job_.destinationInks, most),
       blankInput_(1, most, job_.encoding.inNoInk),
       blankOutput_(1, most, job_.encoding.outNoInk),
-      nothing_(1, most),
+      nothing_(1, most, 0),
       scratch_(1, most),
       hiding_(1, most),
       covered_(1, most) {}
@@ -254,13 +267,17 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
                                 .outStep = pixels.outStep,
                                 .count = count});
 
-  for (int channel = 0; channel < job_.channels; ++channel)
-    std::copy_n(blankOutput_[0], count, printed_[channel]);
+  for (int channel = 0; channel < job_.channels; ++channel) {
+    printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : out[channel];
+    const bool isWrittenByLink = IsProcessFirst() && channel < job_.destinationInks;
+    if (!isWrittenByLink) std::copy_n(blankOutput_[0], count, printed_[channel]);
+  }
   if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
   for (int channel = 0; channel < job_.channels; ++channel)
-    Copy(printed_[channel], 1, out[channel], pixels.outStep, count, run_.outputCurves[channel]);
+    if (const ByteTable* const curve = run_.outputCurves[channel]; curve || writes_ == Writes::last)
+      Copy(printed_[channel], 1, out[channel], pixels.outStep, count, curve);
   return 0;
 }
 
@@ -289,9 +306,9 @@ int Strip::PrintLinks() {
     tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
   bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
   if (job_.process) {
-    const Planes& printed = isFirst ? printed_ : added_;
-    if (run_.process->Convert(Into(printed, GetPlanes(job_.process->inputs))) != 0 ||
-        Refine(job_.process->refinement, Into(printed)) != 0)
+    const LinkPixels printed = Into(IsProcessFirst() ? printed_ : added_.All());
+    const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
+    if (run_.process->Convert(Into(printed.out, inks)) != 0 || Refine(job_.process->refinement, printed) != 0)
       return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.outputs.Print(added_[ink], printed_[ink], count_);
@@ -305,7 +322,7 @@ int Strip::PrintLinks() {
 int Strip::PrintSpots(std::size_t number, bool isFirst) {
   const auto& [link, inputs, white, hiding] = job_.spots[number];
   const std::vector<Plane> in = GetPlanes(inputs);
-  const LinkPixels pixels = Into(isFirst ? printed_ : added_, in);
+  const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
   const bool sharePaper = !job_.background.empty() && !isFirst;
   const bool printsPaper = std::ranges::count(white, tables_.out.noInk) < std::ssize(white);
   if (printsPaper && !sharePaper) return PrintSpots(number, isFirst, pixels);
@@ -318,7 +335,7 @@ int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels
   const auto& [link, inputs, white, hiding] = job_.spots[number];
   if (run_.spots[number]->Convert(pixels) != 0) return -1;
   if (isFirst) return 0;
-  if (hiding) hiding->Convert(pixels.in.data(), 1, hiding_.First(1).data(), 1, pixels.count);
+  if (hiding) hiding->Convert(pixels.in.data(), 1, hiding_.All().data(), 1, pixels.count);
   const std::ptrdiff_t first = pixels.out[0] - added_[0];
   for (int ink = 0; ink < job_.destinationInks; ++ink)
     if (job_.background.empty())
@@ -337,7 +354,7 @@ void Strip::PrintOpaqueInks() {
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
   if (!HaveInk(inks)) return;
   const bool hides = job_.opaqueHiding != nullptr, hasPaper = !job_.background.empty();
-  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.First(1).data(), 1, count_);
+  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.All().data(), 1, count_);
   if (hasPaper) {
     std::copy_n(blankInput_[0], count_, covered_[0]);
     for (const Plane ink : inks) AddInk(ink, covered_[0], count_, tables_.in);
@@ -401,16 +418,8 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
 }
 
 Strip::Samples Strip::FindInk(const std::vector<Plane>& inks, std::size_t from) const {
-  constexpr std::size_t kTogether = 128;
-  const auto haveInk = [&](std::size_t first) {
-    const std::size_t count = std::min(kTogether, count_ - first);
-    return std::ranges::any_of(
-        inks, [&](Plane ink) { return std::memcmp(ink + first, blankInput_[0], count) != 0; });
-  };
-  while (from < count_ && !haveInk(from)) from += kTogether;
-  std::size_t end = from;
-  while (end < count_ && haveInk(end)) end += kTogether;
-  return {from, std::min(end, count_)};
+  const std::size_t first = FindSamples(Find::ink, inks, tables_.in.noInk, from, count_);
+  return {first, FindSamples(Find::noInk, inks, tables_.in.noInk, first, count_)};
 }
 
 // ---- all strips ----
@@ -437,10 +446,25 @@ int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   });
 }
 
+// Whether output planes share bytes with others that are read.
+bool Overlap(const LinkPixels& pixels) {
+  const auto size = static_cast<std::ptrdiff_t>(pixels.count);
+  const auto liesIn = [](const std::uint8_t* byte, const std::uint8_t* plane, std::ptrdiff_t bytes) {
+    return std::less_equal()(plane, byte) && std::less()(byte, plane + bytes);
+  };
+  return std::ranges::any_of(pixels.out, [&](const std::uint8_t* out) {
+    return std::ranges::any_of(pixels.in, [&](Plane in) {
+      return liesIn(in, out, size) || liesIn(out, in, size * std::max<std::ptrdiff_t>(1, pixels.inStep));
+    });
+  });
+}
+
 int ConvertAll(const Run& run, const LinkPixels& pixels) {
   const Tables tables(run.job);
+  const auto writes = pixels.outStep == 1 && pixels.inStep >= 0 && !Overlap(pixels) ? Strip::Writes::atOnce
+                                                                                    : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
-    Strip strip(run, tables, std::min(kStrip, end - first));
+    Strip strip(run, tables, writes, std::min(kStrip, end - first));
     for (; first < end; first += kStrip)
       if (strip.Convert(pixels, first, std::min(kStrip, end - first)) != 0) return -1;
     return 0;

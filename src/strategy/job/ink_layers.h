@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 // How the inks of a job cover and replace each other. Planes have no gaps, and don't overlap. `hiding` tells
 // how much of what was printed before the new inks hide, from 0 to 255.
@@ -12,6 +13,12 @@ struct InkCodes {
 
   bool operator==(const InkCodes&) const = default;
 };
+
+// Where the next samples with ink begin, or the next without, from `first` on; `end` when there are none.
+// Ink is looked for in parts of 128 samples.
+enum class Find { ink, noInk };
+std::size_t FindSamples(Find what, std::span<const std::uint8_t* const> inks, int noInk, std::size_t first,
+                        std::size_t end);
 
 // Leaves an ink out where another one prints: more so the more of it there is, and all of it under a solid of
 // strength 1.

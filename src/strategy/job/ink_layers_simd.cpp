@@ -13,6 +13,8 @@ HWY_BEFORE_NAMESPACE();
 namespace {
 namespace HWY_NAMESPACE {
 
+namespace hn = hwy::HWY_NAMESPACE;
+
 // Between bytes and the share of the ground that an ink leaves free.
 class Free {
  public:
@@ -31,6 +33,28 @@ class Free {
   double solid_, range_, share_;
 };
 constexpr double kNearest = 0.5, kDown = 0;
+
+// Whether any of the samples has ink. Parts of 128 bytes, as nearly all are, take whole vectors.
+bool HasInk(const std::uint8_t* ink, std::uint8_t noInk, std::size_t count) {
+  const hn::CappedTag<std::uint8_t, 128> d;
+  const auto blank = hn::Set(d, noInk);
+  auto difference = hn::Zero(d);
+  std::size_t i = 0;
+  for (; i + hn::Lanes(d) <= count; i += hn::Lanes(d))
+    difference = hn::Or(difference, hn::Xor(hn::LoadU(d, ink + i), blank));
+  return !hn::AllTrue(d, hn::Eq(difference, hn::Zero(d))) ||
+         std::any_of(ink + i, ink + count, [=](std::uint8_t byte) { return byte != noInk; });
+}
+
+std::size_t FindSamples(Find what, std::span<const std::uint8_t* const> inks, int noInk, std::size_t first,
+                        std::size_t end) {
+  constexpr std::size_t kPart = 128;
+  const auto hasInk = [&](const std::uint8_t* ink) {
+    return HasInk(ink + first, static_cast<std::uint8_t>(noInk), std::min(kPart, end - first));
+  };
+  while (first < end && std::ranges::any_of(inks, hasInk) != (what == Find::ink)) first += kPart;
+  return std::min(first, end);
+}
 
 void KnockOut(const std::uint8_t* HWY_RESTRICT by, double strength, std::uint8_t* HWY_RESTRICT ink,
               std::size_t count, InkCodes codes) {
@@ -97,12 +121,18 @@ HWY_AFTER_NAMESPACE();
 
 #if HWY_ONCE
 namespace {
+HWY_EXPORT(FindSamples);
 HWY_EXPORT(KnockOut);
 HWY_EXPORT(AddInk);
 HWY_EXPORT(PrintWithoutPaper);
 HWY_EXPORT(PrintSolid);
 HWY_EXPORT(PrintLayer);
 }  // namespace
+
+std::size_t FindSamples(Find what, std::span<const std::uint8_t* const> inks, int noInk, std::size_t first,
+                        std::size_t end) {
+  return HWY_DYNAMIC_DISPATCH(FindSamples)(what, inks, noInk, first, end);
+}
 
 void KnockOut(const std::uint8_t* by, double strength, std::uint8_t* ink, std::size_t count, InkCodes codes) {
   HWY_DYNAMIC_DISPATCH(KnockOut)(by, strength, ink, count, codes);

@@ -130,6 +130,28 @@ TEST(ByteTable, ConvertsOnePixelAsItDoesMany) {
   }
 }
 
+TEST(ByteTable, ConvertsTheSameBytesByPairs) {
+  std::mt19937 random(7);
+  for (const std::size_t count : {1, 100, 1000}) {
+    for (const std::ptrdiff_t step : {1, 2}) {
+      const auto table = RandomTable({2, 3, 86}, random);
+      const Bytes pixels = RandomPixels(2, count, random), curve = RandomBytes(256, random);
+      const auto in = PlanesOf(pixels.data(), 2, step == 1 ? static_cast<std::ptrdiff_t>(count) : 1);
+      const std::vector<const std::uint8_t*> curves{curve.data(), nullptr, curve.data()};
+      md_tetrab_LUT(*table, std::span(curves).first(2), curves);
+      const auto convert = [&] {
+        Bytes printed(3 * count);
+        md_tetrab_interp(*table, in.data(), step, PlanesOf(printed.data(), 3, count).data(), 1, count);
+        return printed;
+      };
+      const Bytes expected = convert();
+      md_tetrab_expand_pairs(*table);
+      ASSERT_FALSE(table->pairs.empty());
+      OnEveryTarget([&] { EXPECT_TRUE(convert() == expected) << count << " pixels, step " << step; });
+    }
+  }
+}
+
 TEST(ByteTable, PassesCurvesInPlaceAndSkipsNullPlanesAndPixelsBelowTheTolerance) {
   const std::size_t count = 1000;
   std::mt19937 random(2);
