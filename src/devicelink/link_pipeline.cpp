@@ -15,6 +15,7 @@
 #include "devicelink/limits/coverage_limit.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
+#include "process/tproc_iccdev.h"
 
 using TQor::BlackGeneration;
 
@@ -84,6 +85,10 @@ struct LinkPipeline::Stages {
   const TProcLinkPar& GetPar() const { return processes->GetPar(); }
 
   std::unique_ptr<const LinkProcesses> processes{};
+  // The destination, when its own table finds the inks: it knows nothing of black, and nobody reads its
+  // quality.
+  TProcICCDev* profile = nullptr;
+  TProc::FromXYZPar ofProfile{};
   int sourceBlack = -1, black = -1;  // channels
   // The other inks of the source make no black.
   bool passesBlack = false;
@@ -141,13 +146,7 @@ class LinkPipeline::Conversion {
     if (stages_.smoothBlack && stages_.processes->IsRelative()) stages_.smoothBlack->LimitDarkColour(lab);
     // The compensation has made room for the shadows already.
     if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);
-    double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
-    // Where black stands nearly alone, it is to do most of the work already.
-    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack)
-      black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
-                        ShareOfBlackAlone(source, *stages_.GetPar().source));
-    double distance = 0;
-    if (!separation_.FindInks(lab, device, distance)) return false;
+    if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
     if (!stages_.inkOnPaper.empty()) KeepPaper(asked, device);
     return true;
   }
@@ -213,6 +212,22 @@ class LinkPipeline::Conversion {
     }
     if (!stages_.towardsBlackAlone.empty()) MoveTowardsBlackAlone(source, destination);
     return true;
+  }
+
+  bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
+    double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
+    // Where black stands nearly alone, it is to do most of the work already.
+    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack)
+      black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
+                        ShareOfBlackAlone(source, *stages_.GetPar().source));
+    double distance = 0;
+    return separation_.FindInks(lab, device, distance);
+  }
+
+  bool FindInksByProfile(ColorIn lab, std::span<double> device) const {
+    std::array<double, 3> xyz;
+    stages_.processes->GetLabSpace().LabToXYZ(lab, xyz);
+    return stages_.profile->FindInksByTable(xyz, device, stages_.ofProfile) == 0;
   }
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
@@ -288,6 +303,12 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   const LinkProcesses& processes = *stages.processes;
   const TProcLinkPar& par = processes.GetPar();
   if (par.destination->IsPseudoProc()) return true;
+  stages.ofProfile = {
+      .map = &processes.GetMap(),
+      .prefersProfileTable = par.useB2A,
+      .limits = {.mask = par.inkMask, .firstFourOnly = processes.GetInks() == LinkInks::firstFour}};
+  stages.profile = dynamic_cast<TProcICCDev*>(par.destination.get());
+  if (stages.profile && !stages.profile->UsesProfileB2A(stages.ofProfile)) stages.profile = nullptr;
   stages.sourceBlack = par.source->GetKInk();
   stages.black = par.destination->GetKInk();
   stages.passesBlack = par.blackMap == BlackGeneration::Black;

@@ -77,6 +77,9 @@ class TProcICCDev : public TProc {
   bool IsFromXYZInitialised(const FromXYZPar& par) const override;
   int InitFromXYZ(const FromXYZPar& par) override;
   int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const override;
+  // Whether inks are found by the profile's own table. Without the quality that takes a third of the time.
+  bool UsesProfileB2A(const FromXYZPar& par) const;
+  int FindInksByTable(ColorIn xyz, std::span<double> device, const FromXYZPar& par);
   int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
 
  protected:
@@ -114,7 +117,7 @@ class TProcICCDev : public TProc {
 
   // Of a loaded process. Lab as device values has its paper elsewhere than inks have it.
   bool IsReversible() const;
-  bool UsesProfileB2A(const FromXYZPar& par) const;
+  int ConvertByTable(ColorIn xyz, std::span<double> device, double* quality, const FromXYZPar& par) const;
   // The reverse of the colours, which are the same in any light. Null when there are none.
   const TXYZ2DevMethod* CreateFourChannelMethod();
   InkFinders::Condition GetGrid() const { return {*this, nullptr, nullptr, gridLevels_}; }

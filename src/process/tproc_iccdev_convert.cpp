@@ -155,13 +155,22 @@ int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
 int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                            const FromXYZPar& par) const {
   if (!IsLoaded()) return -1;
-  if (!UsesProfileB2A(par)) return inkFinders_.Convert(GetGrid(), xyz, device, quality, par);
+  return UsesProfileB2A(par) ? ConvertByTable(xyz, device, &quality, par)
+                             : inkFinders_.Convert(GetGrid(), xyz, device, quality, par);
+}
+
+int TProcICCDev::FindInksByTable(ColorIn xyz, std::span<double> device, const FromXYZPar& par) {
+  return PrepareFromXYZ(par) == 0 ? ConvertByTable(xyz, device, nullptr, par) : -1;
+}
+
+int TProcICCDev::ConvertByTable(ColorIn xyz, std::span<double> device, double* quality,
+                                const FromXYZPar& par) const {
   const TICCDeviceMethod* const method = fromXYZ_[IntentNumber(IntentOf(par))].Get();
   if (!method) return -1;
   std::array<double, 3> own{xyz[0], xyz[1], xyz[2]};
   if (whiteAdaptation_) own = Times(whiteAdaptation_->toOwn, own);
   double distance = 0;
-  const int status = method->Convert(own, device, &distance);
-  quality = 0 - distance;
+  const int status = method->Convert(own, device, quality ? &distance : nullptr);
+  if (quality) *quality = 0 - distance;
   return status;
 }

@@ -138,9 +138,21 @@ TEST_F(IccConversion, GoesBackByTheTableWhereThatIsWanted) {
     bool prefersTable, usesTable;
   } cases[] = {{press, false, false}, {press, true, true},   {own, false, false},
                {own, true, false},    {forced, false, true}, {sevenInks, false, true}};
-  for (const auto& [proc, prefersTable, usesTable] : cases)
-    EXPECT_EQ(PrintThereAndBack(*proc, {.prefersProfileTable = prefersTable}).average > 0.1, usesTable)
-        << proc->GetName() << " " << prefersTable;
+  for (const auto& [proc, prefersTable, usesTable] : cases) {
+    SCOPED_TRACE(proc->GetName() + (prefersTable ? ", by the table" : ""));
+    const TProc::FromXYZPar par{.prefersProfileTable = prefersTable};
+    EXPECT_EQ(PrintThereAndBack(*proc, par).average > 0.1, usesTable);
+
+    auto& profile = dynamic_cast<TProcICCDev&>(*proc);
+    EXPECT_EQ(profile.UsesProfileB2A(par), usesTable);
+    if (!usesTable) continue;
+    std::vector<double> device(proc->GetNrInks()), withoutQuality(device);
+    double quality = 0;
+    const Colour xyz{30, 20, 10};
+    EXPECT_EQ(profile.FromXYZOneInit(xyz, device, quality, par), 0);
+    EXPECT_EQ(profile.FindInksByTable(xyz, withoutQuality, par), 0);
+    EXPECT_EQ(withoutQuality, device);
+  }
 }
 
 TEST_F(IccConversion, HasAnAnswerForEveryColour) {

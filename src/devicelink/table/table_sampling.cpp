@@ -39,8 +39,14 @@ class Filler {
         layout_(layout),
         colours_(colours),
         printed_(table.outputs - layout.hasQuality),
-        noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
-        solid_(DeviceOf(source, 255)) {}
+        devices_(source.GetNrInks()) {
+    const auto noInk = layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white;
+    const auto solid = DeviceOf(source, 255);
+    for (std::size_t ink = 0; ink < devices_.size(); ++ink)
+      for (int byte = 0; byte < 256; ++byte)
+        devices_[ink][byte] =
+            std::lerp(solid[ink], noInk[ink], std::pow(1 - byte / 255.0, layout.scale.power));
+  }
 
   int Fill(int first, int end) const {
     const LinkSample sample = colours_.MakeSample();
@@ -51,8 +57,7 @@ class Filler {
     for (int vertex = first; vertex < end; ++vertex) {
       std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
       Spread(coordinates, in);
-      for (std::size_t ink = 0; ink < in.size(); ++ink)
-        device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - in[ink] / 255.0, layout_.scale.power));
+      for (std::size_t ink = 0; ink < in.size(); ++ink) device[ink] = devices_[ink][in[ink]];
       std::ranges::fill(printed, 1.0);
       double quality = 0;
       if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
@@ -88,8 +93,8 @@ class Filler {
   const TProc &source_, &destination_;
   const TableLayout& layout_;
   const TableColours& colours_;
-  const int printed_;                        // inks that the table gives
-  const std::vector<double> noInk_, solid_;  // device values of the source
+  const int printed_;                             // inks that the table gives
+  std::vector<std::array<double, 256>> devices_;  // of the source, for each byte
 };
 
 }  // namespace

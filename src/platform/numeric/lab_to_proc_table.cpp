@@ -73,49 +73,69 @@ int LabToProcTable::Ask(const LabToDevice& labToDevice, std::span<const std::uin
   return 0;
 }
 
-// Takes an entry from the eight around it that are always exact.
-void LabToProcTable::InterpolateEntry(std::size_t entry) {
-  const auto index = IndexOf(entry);
-  std::size_t corners[8] = {};
-  double shares[8];
-  std::ranges::fill(shares, 1);
-  for (int i = 0; i < 3; ++i) {
-    const Axis& axis = axes_[i];
-    const int lower = index[i] / reduction_ * reduction_,
-              upper = std::min(lower + reduction_, axis.entries - 1);
-    const double fraction = upper > lower ? double(index[i] - lower) / (upper - lower) : 0;
-    for (int c = 0; c < 8; ++c) {
-      const bool isUpper = c >> i & 1;
-      corners[c] += (isUpper ? upper : lower) * axis.stride;
-      shares[c] *= isUpper ? fraction : 1 - fraction;
+// For each entry of an axis the two around it that are always exact.
+std::vector<LabToProcTable::Between> LabToProcTable::FindExact(const Axis& axis) const {
+  std::vector<Between> all;
+  for (int i = 0; i < axis.entries; ++i) {
+    const int lower = i / reduction_ * reduction_, upper = std::min(lower + reduction_, axis.entries - 1);
+    all.push_back({lower, upper, upper > lower ? double(i - lower) / (upper - lower) : 0});
+  }
+  return all;
+}
+
+// Takes a row along L from the four around it, but for entries that are exact.
+void LabToProcTable::InterpolateRow(std::span<const Between> alongL, std::span<const std::size_t, 4> corners,
+                                    std::span<const double, 4> shares, const Row& exact,
+                                    std::vector<double>& mixed) {
+  for (std::size_t l = 0; l < alongL.size(); ++l) {
+    if (!alongL[l].IsExact()) continue;
+    for (int j = 0; j < outputs_; ++j) {
+      double& sum = mixed[l * outputs_ + j] = 0;
+      for (int c = 0; c < 4; ++c) sum += shares[c] * values_[(corners[c] + l) * outputs_ + j];
     }
   }
-  for (int j = 0; j < outputs_; ++j) {
-    double sum = 0;
-    for (int c = 0; c < 8; ++c) sum += shares[c] * values_[corners[c] * outputs_ + j];
-    values_[entry * outputs_ + j] = sum;
+  for (int l = 0; l < std::ssize(alongL); ++l) {
+    if (exact.Has(l, alongL[l])) continue;
+    const double *const lower = &mixed[alongL[l].lower * outputs_], *const upper =
+                                                                        &mixed[alongL[l].upper * outputs_];
+    float* const entry = &values_[(exact.first + l) * outputs_];
+    for (int j = 0; j < outputs_; ++j)
+      entry[j] = static_cast<float>(lower[j] + alongL[l].fraction * (upper[j] - lower[j]));
   }
 }
 
 int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
                               const LabToDevice& labToDevice, bool approximate, int intermediate) {
-  std::vector<Range> near;
-  if (approximate) near = RangesNear(points, intermediate);
-  const auto isExact = [&](std::size_t entry) {
-    if (!approximate) return true;
-    const auto index = IndexOf(entry);
-    const Range& range = near[index[2] * axes_[1].entries + index[1]];
-    if (range.first <= index[0] && index[0] <= range.last) return true;
-    for (int i = 0; i < 3; ++i)
-      if (index[i] % reduction_ && index[i] != axes_[i].entries - 1) return false;
-    return true;
+  const auto [l, a, b] = axes_;
+  const auto alongL = FindExact(l), alongA = FindExact(a), alongB = FindExact(b);
+  const Range everything{0, l.entries - 1};
+  const auto near =
+      approximate ? RangesNear(points, intermediate) : std::vector<Range>(a.entries * b.entries, everything);
+  const auto rowAt = [&](int ia, int ib) {
+    return Row{.first = ia * std::size_t{a.stride} + ib * std::size_t{b.stride},
+               .near = near[ib * a.entries + ia],
+               .hasNodes = alongA[ia].IsExact() && alongB[ib].IsExact()};
   };
 
-  std::vector<std::uint32_t> exact, others;
-  for (std::size_t entry = 0; entry < GetNrEntries(); ++entry)
-    (isExact(entry) ? exact : others).push_back(entry);
-  if (const int stop = Ask(labToDevice, exact)) return stop;
-  for (const std::uint32_t entry : others) InterpolateEntry(entry);
+  std::vector<std::uint32_t> exact;
+  for (int ib = 0; ib < b.entries; ++ib)
+    for (int ia = 0; ia < a.entries; ++ia) {
+      const Row row = rowAt(ia, ib);
+      for (int il = 0; il < l.entries; ++il)
+        if (row.Has(il, alongL[il])) exact.push_back(static_cast<std::uint32_t>(row.first + il));
+    }
+  if (const int stop = Ask(labToDevice, exact); stop || !approximate) return stop;
+
+  std::vector<double> mixed(std::size_t(l.entries) * outputs_);
+  for (int ib = 0; ib < b.entries; ++ib)
+    for (int ia = 0; ia < a.entries; ++ia) {
+      const Between &inA = alongA[ia], &inB = alongB[ib];
+      const std::size_t corners[] = {rowAt(inA.lower, inB.lower).first, rowAt(inA.upper, inB.lower).first,
+                                     rowAt(inA.lower, inB.upper).first, rowAt(inA.upper, inB.upper).first};
+      const double shares[] = {(1 - inA.fraction) * (1 - inB.fraction), inA.fraction * (1 - inB.fraction),
+                               (1 - inA.fraction) * inB.fraction, inA.fraction * inB.fraction};
+      InterpolateRow(alongL, corners, shares, rowAt(ia, ib), mixed);
+    }
   return 0;
 }
 

@@ -46,7 +46,26 @@ class LabToProcTable {
   // For each a and b the entries along L from the first to the last that is near a point.
   std::vector<Range> RangesNear(const std::vector<std::array<double, 3>>& points, int distance) const;
   int Ask(const LabToDevice& labToDevice, std::span<const std::uint32_t> entries);
-  void InterpolateEntry(std::size_t entry);
+  // Two neighbours that are always exact, and how far an entry lies from the lower to the upper.
+  struct Between {
+    int lower, upper;
+    double fraction;
+
+    bool IsExact() const { return fraction == 0 || fraction == 1; }
+  };
+  // The entries of an a and a b.
+  struct Row {
+    std::size_t first;
+    Range near;
+    bool hasNodes;  // that are always exact
+
+    bool Has(int l, const Between& place) const {
+      return (near.first <= l && l <= near.last) || (hasNodes && place.IsExact());
+    }
+  };
+  std::vector<Between> FindExact(const Axis& axis) const;
+  void InterpolateRow(std::span<const Between> alongL, std::span<const std::size_t, 4> corners,
+                      std::span<const double, 4> shares, const Row& exact, std::vector<double>& mixed);
 
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;

@@ -180,7 +180,7 @@ class Planes {
 // Takes samples through all stages, on one thread.
 class Strip {
  public:
-  // When the planes of the caller are written.
+  // When the planes of the caller are written: last, where they may be those that are read.
   enum class Writes { last, atOnce };
   Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
 
