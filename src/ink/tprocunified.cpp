@@ -28,7 +28,7 @@ std::shared_ptr<TProc> OnBackground(const std::shared_ptr<TProc>& proc,
                                     const std::shared_ptr<const TWFC>& background) {
   if (!proc || proc->IsOnBackground(background.get())) return proc;
   const auto processes = proc->GetLibrary()->GetProcFac();
-  return processes ? processes->MakeProc(proc->GetName(), background) : nullptr;
+  return processes ? processes->MakeProc(proc, background) : nullptr;
 }
 
 // Profiles know no spectrum. An ink that was measured on a paper of the same colour does.

@@ -62,7 +62,7 @@ ProcHandle TQor_ProcUnifiedNew(LibraryHandle library, const std::vector<InkHandl
   return WithFactory(library, ProcHandle(), [&](TProcFac& f) {
     const auto on = background ? std::make_shared<TWFC>(std::make_shared<TBackground>(background)) : nullptr;
     return f.MakeUnifiedProc({.inks = inks,
-                              .base = f.MakeProc(View(baseProcess), on),
+                              .base = f.MakeProc(f.MakeProc(View(baseProcess)), on),
                               .kInk = blackInk,
                               .name = std::string(View(name)),
                               .illuminant = illuminant,
@@ -79,8 +79,9 @@ ProcHandle TQor_ProcCopyWithBackground(const ProcHandle& proc, InkHandle backgro
   return Exported(proc, ProcHandle(), [&](TProc& p) {
     const auto factory = p.GetLibrary()->GetProcFac();
     if (!factory) return ProcHandle();
-    if (!background) return factory->MakeProc(p.GetName());
-    return factory->MakeProc(p.GetName(), std::make_shared<TWFC>(std::make_shared<TBackground>(background)));
+    const auto covers =
+        background ? std::make_shared<TWFC>(std::make_shared<TBackground>(background)) : nullptr;
+    return factory->MakeProc(p.shared_from_this(), covers);
   });
 }
 

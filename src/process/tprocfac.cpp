@@ -207,10 +207,18 @@ std::shared_ptr<TProc> TProcFac::MakePart(const std::shared_ptr<TProc>& whole, s
   return part;
 }
 
-std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name, std::shared_ptr<const TWFC> background) {
+std::shared_ptr<TProc> TProcFac::MakeProc(const std::shared_ptr<TProc>& proc,
+                                          std::shared_ptr<const TWFC> background) {
   const auto loading = GetLibrary()->LockLoading();
-  const auto proc = MakeProc(name);
-  return proc && background ? PutOn(proc, background) : proc;
+  return AddProcReference(proc) ? PutOn(proc, background) : nullptr;
+}
+
+std::shared_ptr<TProc> TProcFac::FindOnPaper(const std::shared_ptr<TProc>& proc) {
+  if (!proc->GetWFC()) return proc;
+  const std::scoped_lock lock(mutex_);
+  for (const auto& [onPaper, onBackground] : onBackgrounds_)
+    if (onBackground.lock() == proc) return onPaper.lock();
+  return nullptr;
 }
 
 std::shared_ptr<TProc> TProcFac::PutOn(const std::shared_ptr<TProc>& proc,
@@ -220,22 +228,29 @@ std::shared_ptr<TProc> TProcFac::PutOn(const std::shared_ptr<TProc>& proc,
     const auto base = PutOn(proc->GetBaseProc(), background);
     return base ? MakePart(base, proc->GetHeader().inkIds) : nullptr;
   }
+  const auto onPaper = FindOnPaper(proc);
+  if (onPaper && !background) return onPaper;
   std::vector<std::shared_ptr<TProc>> known;
   {
     const std::scoped_lock lock(mutex_);
     std::erase_if(onBackgrounds_, [](const OnBackground& entry) { return entry.proc.expired(); });
-    for (const auto& [onPaper, onBackground] : onBackgrounds_)
-      if (onPaper.lock() == proc) known.push_back(onBackground.lock());
+    for (const auto& [paper, onBackground] : onBackgrounds_)
+      if (onPaper && paper.lock() == onPaper) known.push_back(onBackground.lock());
   }
-  // Backgrounds are compared without the lock: that may read an ink book.
+  // Backgrounds are compared without the lock: that may read an ink book. The process may have got other
+  // inks.
   for (const auto& other : known)
-    if (other && other->IsOnBackground(background.get())) return other;
+    if (other && other->GetInkInfo() == proc->GetInkInfo() && other->IsOnBackground(background.get()))
+      return other;
 
   auto copy = proc->Copy(proc->GetName(), background);
   if (!copy) return nullptr;
   copy->SetGuiName(proc->GetGuiName());
   const std::scoped_lock lock(mutex_);
-  onBackgrounds_.push_back({proc, copy});
+  if (background)
+    onBackgrounds_.push_back({onPaper ? onPaper : proc, copy});
+  else
+    onBackgrounds_.push_back({copy, proc});
   return copy;
 }
 

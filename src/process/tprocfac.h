@@ -45,10 +45,10 @@ class TProcFac : public TQorObjFac {
   // ---- handing out: tprocfac.cpp ----
   // Empty, with a message, for an unknown name and a process in error.
   std::shared_ptr<TProc> MakeProc(std::string_view name);
-  // On a background in place of its own paper. The library does not list that process, which has the same
-  // name; there is one living object for equal backgrounds. Lab and XYZ have no paper and stay as they are.
-  // Empty also for a background without a colour.
-  std::shared_ptr<TProc> MakeProc(std::string_view name, std::shared_ptr<const TWFC> background);
+  // The process on a background in place of its own paper, or on that for null. The library does not list the
+  // one on a background, which has the same name; there is one living object for equal backgrounds. Lab and
+  // XYZ have no paper and stay as they are. Empty for a process in error, and a background without a colour.
+  std::shared_ptr<TProc> MakeProc(const std::shared_ptr<TProc>& proc, std::shared_ptr<const TWFC> background);
   // The same without a message.
   std::shared_ptr<TProc> FindProc(std::string_view name) const;
   // The process, if it and its base process are in order.
@@ -187,6 +187,7 @@ class TProcFac : public TQorObjFac {
   std::shared_ptr<TProc> ReadProc(std::istream& in, const TProc::Progress& progress) const;
   // Of a process with a base process; the numbers are its own.
   std::shared_ptr<TProc> MakePart(const std::shared_ptr<TProc>& whole, std::span<const int> inks);
+  std::shared_ptr<TProc> FindOnPaper(const std::shared_ptr<TProc>& proc);
   std::shared_ptr<TProc> PutOn(const std::shared_ptr<TProc>& proc,
                                const std::shared_ptr<const TWFC>& background);
   // One made of equal inks before; the process of the name if it prints the inks, or the part of it that

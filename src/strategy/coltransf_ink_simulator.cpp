@@ -49,7 +49,7 @@ bool TColTransfInkSimulator::Prepare() {
   hasFailed_ = !source_;
   if (hasFailed_) return false;
   const auto substrate = strategy_.GetSubstrateWfc();
-  sourceOnSubstrate_ = substrate ? processes->MakeProc(source_->GetName(), substrate) : nullptr;
+  sourceOnSubstrate_ = substrate ? processes->MakeProc(source_, substrate) : nullptr;
   if (!sourceOnSubstrate_) sourceOnSubstrate_ = source_;
   illuminant_ = library->GetIlluminant(strategy_.GetSettings().illuminant);
   return true;

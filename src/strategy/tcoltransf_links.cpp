@@ -144,7 +144,7 @@ std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {
   const auto destination = source ? LoadDstProc() : nullptr;
   if (!links || !processes || !destination) return nullptr;
   const auto par = MakeOwnLinkPar(request, *source);
-  if (const auto substrate = GetSubstrateWfc()) source = processes->MakeProc(source->GetName(), substrate);
+  if (const auto substrate = GetSubstrateWfc()) source = processes->MakeProc(source, substrate);
   // A cached link belongs to this strategy alone: the factory doesn't find it.
   if (const auto wanted = TProcLinkPar::Make(settings_.linkProduct, source, destination, par))
     for (const auto& link : links_.recent)

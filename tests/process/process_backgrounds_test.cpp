@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
 #include "tqor/process.h"
+#include "tqor/tqor_db.h"
 
 using testing::DoubleNear;
 using testing::Pointwise;
@@ -75,6 +77,30 @@ TEST_F(ProcessBackgrounds, MakeOneProcessWhenTheyAreEqual) {
   ASSERT_TRUE(partOnFoil);
   EXPECT_EQ(partOnFoil->GetBaseProc(), onFoil);
   EXPECT_EQ(Print(*partOnFoil, {1, 0.5}), Print(*onFoil, {0.5, 1, 1, 1}));
+}
+
+TEST_F(ProcessBackgrounds, LieUnderThePressThatIsAskedFor) {
+  const auto put = [&](const char* press) {
+    return TQorDB_ProcCopy(opened_, press, "Press.icc", true) == 0 ? TQor_ProcDBNew(opened_, "Press.icc")
+                                                                   : nullptr;
+  };
+  const auto onFoil = [&](const std::shared_ptr<TProc>& press) {
+    return Print(*TQor_ProcCopyWithBackground(press, Foil(0.6)), halftone_);
+  };
+  const auto former = put(kPress), present = put("Uncoated press.icc");
+  EXPECT_EQ(onFoil(former), onFoil(onPaper_)) << "it was replaced";
+  EXPECT_NE(onFoil(present), onFoil(onPaper_));
+
+  const auto ink = [&](const char* name) {
+    return library_->GetInkDatabase()->NewInkByName("process", name);
+  };
+  const auto oneInk = [&](const char* name) {
+    return library_->GetProcFac()->MakeProc({.inks = {ink(name)}, .alwaysNew = true});
+  };
+  const auto changed = oneInk("Cyan"), yellow = oneInk("Yellow");
+  EXPECT_NE(onFoil(changed), onFoil(yellow));
+  ASSERT_EQ(TQor_ProcSetInks(changed, {{"process", "Yellow"}}), 0);
+  EXPECT_EQ(onFoil(changed), onFoil(yellow));
 }
 
 TEST_F(ProcessBackgrounds, StayOutOfTheLibrary) {

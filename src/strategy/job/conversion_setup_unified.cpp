@@ -41,7 +41,7 @@ bool ConversionSetup::AddUnifiedLink() {
 
   const auto background = strategy_.GetSubstrateWfc();
   TProcFac::Unified wanted{.inks = {},
-                           .base = library->GetProcFac()->MakeProc(source_->GetName(), background),
+                           .base = library->GetProcFac()->MakeProc(source_, background),
                            .illuminant = par.illuminant,
                            .background = background,
                            .inkModel = settings_.overprintModel};
