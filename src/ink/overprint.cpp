@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
+#include <functional>
 #include <string>
 
 #include "colourdb/sfm_mon.h"
@@ -69,12 +70,6 @@ Spectrum WithoutPaper(const Spectrum& ink, const Spectrum& paper) {
   return filter;
 }
 
-// A colour in the making where not all is spectral. The ground counts as white paper, as far as it shows.
-struct Mix {
-  RGB colour;
-  double ground = 1;  // how much of it the inks leave to be seen
-};
-
 }  // namespace
 
 // ---- what is known before any device value ----
@@ -95,7 +90,7 @@ struct Overprint::Prepared {
     const TRealInk::Layer* GetLayer(double free, TRealInk::Layer& own) const;
     // As an ink known by one colour.
     void Print(double free, Spectrum& printed) const;
-    void Print(double free, const RGB& ground, Mix& mix) const;
+    void Print(double free, RGB& printed) const;
   };
 
   explicit Prepared(const std::shared_ptr<TLibrary>& of)
@@ -103,6 +98,8 @@ struct Overprint::Prepared {
 
   bool PrepareRGB(std::span<const InkHandle> handles);  // false when a colour has none
   RGB GetRGB(const Spectrum& spectrum) const;
+  // Opaque inks look beside this paper as beside their own.
+  void TakeInksToPaper();
 
   std::shared_ptr<TLibrary> library;
   TIlluminantAndObserver light;  // in which all is mixed that is no spectrum
@@ -132,17 +129,16 @@ void Overprint::Prepared::Ink::Print(double free, Spectrum& printed) const {
   }
 }
 
-void Overprint::Prepared::Ink::Print(double free, const RGB& ground, Mix& mix) const {
-  mix.ground *= 1 - opacity * (1 - free);
-  for (std::size_t i = 0; i < ground.size(); ++i) {
-    double& colour = mix.colour[i];
-    const double solid = (1 - opacity) * colour * filterRGB[i] / kWhite + opacity * onWhiteRGB[i];
-    colour = std::max(solid * (1 - free) + colour * free, mix.ground * (kWhite - ground[i]));
+void Overprint::Prepared::Ink::Print(double free, RGB& printed) const {
+  for (std::size_t i = 0; i < printed.size(); ++i) {
+    const double solid = (1 - opacity) * printed[i] * filterRGB[i] / kWhite + opacity * onWhiteRGB[i];
+    printed[i] = solid * (1 - free) + printed[i] * free;
   }
 }
 
 std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
-                                                 std::shared_ptr<const TPrintingTechnique> technique) {
+                                                 std::shared_ptr<const TPrintingTechnique> technique,
+                                                 Ground ground) {
   if (!substrate) return Fail("Error getting ink on white from background ink (2).");
   auto made = std::make_unique<Prepared>(substrate->GetLibrary());
   std::size_t ofTechnique = 0;
@@ -175,6 +171,7 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
   if (startsSpectral) made->ground = SpectrumOf(made->substrate);
   made->isSpectral = startsSpectral && std::ranges::all_of(made->inks, &Prepared::Ink::isSpectral);
   if (!made->isSpectral && !made->PrepareRGB(inks)) return Fail(kNoRGB);
+  if (ground == Ground::paper) made->TakeInksToPaper();
   return std::shared_ptr<const Overprint>(new Overprint(std::move(made)));
 }
 
@@ -199,6 +196,15 @@ bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles) {
   groundRGB = *ofGround;
   const auto proc = processes->MakeProc(substrate->GetProcess());
   return proc && proc->GetWhiteXYZ(nullptr, nullptr, white) == 0;
+}
+
+void Overprint::Prepared::TakeInksToPaper() {
+  for (Ink& ink : inks) {
+    if (ink.isSpectral && cdb_color_is_spec(substrate))
+      std::ranges::transform(ink.filter, ground, ink.onWhite.begin(), std::multiplies());
+    for (std::size_t i = 0; i < ink.onWhiteRGB.size(); ++i)
+      ink.onWhiteRGB[i] = ink.filterRGB[i] * groundRGB[i] / kWhite;
+  }
 }
 
 Overprint::Overprint(std::unique_ptr<const Prepared> prepared) : prepared_(std::move(prepared)) {}
@@ -271,32 +277,27 @@ ColourHandle Overprint::Print(std::span<const double> device) const {
   const Prepared& made = *prepared_;
   RGB mixed{};
   // Prints what lies above, over a share of the area.
-  const auto add = [&](std::size_t first, Mix mix, double share) {
-    for (std::size_t i = first; i < made.inks.size(); ++i) made.inks[i].Print(device[i], made.groundRGB, mix);
-    for (std::size_t c = 0; c < mixed.size(); ++c)
-      mixed[c] += share * std::max(mix.colour[c] - mix.ground * (kWhite - made.groundRGB[c]), 0.0);
+  const auto add = [&](std::size_t first, RGB colour, double share) {
+    for (std::size_t i = first; i < made.inks.size(); ++i) made.inks[i].Print(device[i], colour);
+    for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += share * colour[c];
   };
 
   if (!cdb_color_is_spec(made.substrate)) {
     if (std::ranges::count(device, 1.0) == std::ssize(device)) return made.substrate;
-    add(0, {{kWhite, kWhite, kWhite}}, 1);
+    add(0, made.groundRGB, 1);
   } else {
     Printer printer(*this);
     const Spectrum& printed = printer.state_->Print(device).printed;
     // An ink without a spectrum covers a share of the area. There all that lies above it mixes without
     // spectra, too; the rest of the area doesn't know of it.
-    double rest = 1, ground = 1;
+    double rest = 1;
     for (std::size_t i = 0; i < made.inks.size(); ++i) {
       const Prepared::Ink& ink = made.inks[i];
-      if (ink.isSpectral) {
-        ground *= 1 - ink.opacity * (1 - device[i]);
-      } else if (device[i] != 1) {
-        Mix mix{made.GetRGB(printer.state_->steps[i].sheet.printed), ground};
-        for (std::size_t c = 0; c < mixed.size(); ++c) mix.colour[c] += ground * (kWhite - made.groundRGB[c]);
-        ink.Print(0, made.groundRGB, mix);
-        add(i + 1, mix, rest * (1 - device[i]));
-        rest *= device[i];
-      }
+      if (ink.isSpectral || device[i] == 1) continue;
+      RGB colour = made.GetRGB(printer.state_->steps[i].sheet.printed);
+      ink.Print(0, colour);
+      add(i + 1, colour, rest * (1 - device[i]));
+      rest *= device[i];
     }
     if (rest == 1) return cdbi_color_new(made.library, printed, "spec");
     const RGB spectral = made.GetRGB(printed);

@@ -16,8 +16,13 @@ class Overprint {
  public:
   // The technique is made of the measured ones among the inks, which then print as it tells. Null, with a
   // message, for an ink without a colour.
+  //
+  // On a paper for them, inks known by one colour look as they do beside their own white; anything else they
+  // hide as far as they are opaque.
+  enum class Ground { paper, anything };
   static std::shared_ptr<const Overprint> Make(const ColourHandle& substrate, std::vector<InkHandle> inks,
-                                               std::shared_ptr<const TPrintingTechnique> technique = {});
+                                               std::shared_ptr<const TPrintingTechnique> technique = {},
+                                               Ground ground = Ground::anything);
   ~Overprint();
 
   // Whether everything is spectral; only then a Printer may be made.

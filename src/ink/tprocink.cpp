@@ -41,10 +41,14 @@ ProcHeader MakeHeader(const TLibrary& library, const TProcInk::Inks& inks) {
   return header;
 }
 
-// Only measured inks tell on which paper they were printed.
+// Only measured inks tell on which paper they were printed, and of the others those with a spectrum. So it is
+// the same in whatever order such inks and those known by a Lab are printed.
 ColourHandle PaperOf(const std::vector<InkHandle>& inks) {
-  const auto measured = std::ranges::find_if(inks, &TInk::IsRealInk, &InkHandle::operator*);
-  return (measured == inks.end() ? inks.front() : *measured)->GetWhite();
+  for (const auto knowsPaper : {&TInk::IsRealInk, &TInk::IsSpectralInk}) {
+    const auto found = std::ranges::find_if(inks, knowsPaper, &InkHandle::operator*);
+    if (found != inks.end()) return (*found)->GetWhite();
+  }
+  return inks.front()->GetWhite();
 }
 
 // The XYZ of many colours, on one thread. Where some are no spectra, all hold in the library's light: an ink
@@ -293,7 +297,7 @@ int TProcInk::InitializePrintingTechnique() {
 
 int TProcInk::InitToXYZ(const ToXYZPar& par) {
   if (Load() != 0 || inks_.empty() || InitializePrintingTechnique() != 0) return -1;
-  if (!onPaper_) onPaper_ = Overprint::Make(PaperOf(inks_), inks_, technique_);
+  if (!onPaper_) onPaper_ = Overprint::Make(PaperOf(inks_), inks_, technique_, Overprint::Ground::paper);
   if (background_) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);
 
   // Colours that are no spectra belong to processes. These load now, since no parallel loop may do it.

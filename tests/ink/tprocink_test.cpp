@@ -265,6 +265,34 @@ TEST_F(InkProcess, KeepsItsPaperAndLightWithInksThatAreNoSpectra) {
               Pointwise(testing::DoubleNear(1e-9), *paper));
 }
 
+// Each alone on the paper, whatever else the job prints: known by a Lab, by a spectrum, and measured in
+// print.
+TEST_F(InkProcess, InksKeepTheirColourWhereverTheyStand) {
+  const auto database = library_->GetInkDatabase();
+  for (const double opacity : {0, 1}) {
+    std::vector<InkHandle> inks{database->NewColorInk("lab", std::array{60.0, 50.0, 20.0}, opacity),
+                                database->NewInkByName("pms1000c", "Brick"), Standard("Green")};
+    const std::vector<InkHandle> all = inks;
+    const auto print = [&](const std::vector<InkHandle>& job, const InkHandle& ink, double free) {
+      std::vector<double> device(job.size(), 1.0), lab(3);
+      device[std::ranges::find(job, ink) - job.begin()] = free;
+      EXPECT_EQ(NewProcess({.inks = job})->ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}),
+                0);
+      return lab;
+    };
+    std::ranges::sort(inks);
+    do {
+      for (std::size_t count = 2; count <= inks.size(); ++count) {
+        const std::vector job(inks.begin(), inks.begin() + static_cast<int>(count));
+        for (const InkHandle& ink : job)
+          for (const double free : {0.0, 0.5})
+            EXPECT_THAT(print(job, ink, free), Pointwise(testing::DoubleNear(2), print({ink}, ink, free)))
+                << std::ranges::find(all, ink) - all.begin() << " of " << count;
+      }
+    } while (std::ranges::next_permutation(inks).found);
+  }
+}
+
 TEST_F(InkProcess, FindsTheInksOfAPartWithoutTheOthers) {
   std::vector<InkHandle> inks;
   for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black", "Orange"})
