@@ -6,6 +6,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "strategy/coltransf_ink_simulator.h"
+#include "strategy/job/conversion_setup.h"
 #include "tqor/conversion_log.h"
 
 // What a strategy is, its processes, and what goes when a setting changes.
@@ -68,6 +69,7 @@ void TColTransf::Discard(Derived also) {
   referencedInks_.reset();
   // Proofs match the solids of spot inks by all their settings.
   if (also >= kSimulations || IsProof()) links_.spots.reset();
+  if (links_.spots) links_.spots->onInks.clear();
   if (also >= kSimulations && simulator_) simulator_->Reset();
   if (also >= kLinks) UnloadLinks();
 }

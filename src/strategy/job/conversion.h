@@ -57,6 +57,15 @@ struct Conversion {
   int inputs, destinationInks, channels;
   int fixedCount;
 
+  // ---- in place of all roads, where opaque inks lie on a ground that is printed ----
+  // The conversions of what lies on each ground: first of the substrate, then of the opaque inks from below.
+  struct OnGround {
+    std::shared_ptr<const Conversion> conversion;
+    int ink = -1;         // the input that is the ground
+    ByteTable visible{};  // what shows of that conversion, from 0 to 255, for each byte of the input
+  };
+  std::vector<OnGround> grounds{};
+
   // ---- what happens to the inputs, in this order ----
   std::vector<ByteTable> inputCurves{};  // one for each, or none at all
   // Where the ink prints, the others are left out; more so the more opaque it is.

@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <span>
 
 #include "devicelink/table/table_sampling.h"
@@ -459,6 +460,38 @@ bool Overlap(const LinkPixels& pixels) {
   });
 }
 
+// ---- jobs on several grounds ----
+
+// Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
+int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
+  constexpr std::size_t kBlock = 16 * kStrip;
+  const std::size_t most = std::min(kBlock, pixels.count);
+  const Planes printed(job.channels, most), added(job.channels, most);
+  const auto curves = FindCurves(job.outputCurves, job.channels);
+  for (std::size_t first = 0; first < pixels.count; first += kBlock) {
+    const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
+    LinkPixels part = block.Get();
+    part.outStep = 1;
+    for (const auto& [conversion, ink, visible] : job.grounds) {
+      const bool isFirst = &conversion == &job.grounds.front().conversion;
+      part.out = (isFirst ? printed : added).First(job.channels);
+      const auto show = [&](std::size_t i) { return visible[part.in[ink][i * part.inStep]]; };
+      const auto samples = std::views::iota(std::size_t{0}, part.count);
+      if (!isFirst && std::ranges::none_of(samples, show)) continue;
+      if (RunConversion(*conversion, part) != 0) return -1;
+      for (int channel = 0; channel < job.channels && !isFirst; ++channel)
+        for (const std::size_t i : samples) {
+          std::uint8_t& under = printed[channel][i];
+          const int share = show(i);
+          under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
+        }
+    }
+    for (int channel = 0; channel < job.channels; ++channel)
+      Copy(printed[channel], 1, block.Get().out[channel], pixels.outStep, part.count, curves[channel]);
+  }
+  return 0;
+}
+
 int ConvertAll(const Run& run, const LinkPixels& pixels) {
   const Tables tables(run.job);
   const auto writes = pixels.outStep == 1 && pixels.inStep >= 0 && !Overlap(pixels) ? Strip::Writes::atOnce
@@ -471,13 +504,16 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
   });
 }
 
+int ConvertInks(const Conversion& job, const LinkPixels& pixels) {
+  Run run(job);
+  if (!run.GetLinks(pixels.count)) return -1;
+  return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+}
+
 }  // namespace
 
 int RunConversion(const Conversion& job, const LinkPixels& pixels) {
-  Run run(job);
-  if (!run.GetLinks(pixels.count)) return -1;
-  const int result =
-      IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+  const int result = job.grounds.empty() ? ConvertInks(job, pixels) : ConvertOnGrounds(job, pixels);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());

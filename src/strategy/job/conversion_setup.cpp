@@ -16,9 +16,6 @@ namespace {
 
 constexpr std::ptrdiff_t kMostHidingSolids = TFNgb::kMostInputs;
 
-// Lies under everything, whatever was measured of it.
-const TQor::InkInfo kWhiteInk("designer", "HPI-White");
-
 }  // namespace
 
 std::unique_ptr<Conversion> ConversionSetup::Make() {
@@ -36,20 +33,28 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                                                  .destinationInks = destination_->GetNrInks(),
                                                  .channels = strategy_.output_->GetNrChannels(),
                                                  .fixedCount = request_.fixedCount,
-                                                 .finish = request_.finish});
+                                                 .finish = part_ ? nullptr : request_.finish});
   for (Input& input : inputs_)
     if (!ChooseRoad(input)) return nullptr;
+  if (part_)
+    TakePart();
+  else if (const auto grounds = FindGrounds(); !grounds.empty())
+    return MakeOnGrounds(grounds);
   // Process inks alone have a link already.
   isUnified_ = isUnified_ && std::ranges::any_of(inputs_, [](const Input& input) {
                  return input.IsSpot() && input.road == Road::link;
                });
-  KnockOut();
+  if (!part_) KnockOut();
 
   AddOwnInks();
   AddExtraInks();
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
   AddRefinement();
-  if (!AddBackground() || !AddSolids() || !AddCurves()) return nullptr;
+  if (!AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
+  if (part_)
+    ChangeInksOfPart();
+  else if (!AddOutputCurves())
+    return nullptr;
   return std::move(job_);
 }
 
@@ -91,7 +96,12 @@ bool ConversionSetup::LoadInks() {
 double ConversionSetup::FindOpacity(const Input& input) const {
   const std::size_t number = &input - inputs_.data();
   // Under the first ink there is only paper.
-  if (number == 0 || !input.IsSpot() || input.info == kWhiteInk) return 0;
+  return number == 0 || input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
+}
+
+double ConversionSetup::GetOpacityOfInk(const Input& input) const {
+  const std::size_t number = &input - inputs_.data();
+  if (!input.IsSpot()) return 0;
   const InkHandle modified = strategy_.ModifyInk(input.ink);
   const double own = (modified ? modified : input.ink)->GetOpacity();
   // The host tells about the ink of the job, which another one may print in its place.

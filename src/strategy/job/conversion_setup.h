@@ -32,13 +32,28 @@ struct SpotInks {
   };
   std::deque<Ink> inks{};
   std::vector<std::shared_ptr<TProcLink>> links{};
+  // The same strategy, for what lies on an opaque ink.
+  struct OnInk {
+    InkHandle ink;
+    bool isPrinted;
+    std::shared_ptr<TColTransf> strategy;
+  };
+  std::vector<OnInk> onInks{};
 };
+
+// Lies under all inks of a job, whatever its place there.
+inline const TQor::InkInfo kWhiteInk("designer", "HPI-White");
 
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {
  public:
-  ConversionSetup(TColTransf& strategy, const ConversionRequest& request)
-      : strategy_(strategy), settings_(strategy.GetSettings()), request_(request) {}
+  // What a job prints on one of its grounds.
+  struct Part {
+    int ground = -1;       // the opaque ink that is the ground; -1 for what lies under all of them
+    bool isGround = true;  // else the part prints that ink, too, as a solid everywhere
+  };
+  ConversionSetup(TColTransf& strategy, const ConversionRequest& request, std::optional<Part> part = {})
+      : strategy_(strategy), settings_(strategy.GetSettings()), request_(request), part_(part) {}
 
   // Null, with the error of the strategy set.
   std::unique_ptr<Conversion> Make();
@@ -61,6 +76,7 @@ class ConversionSetup {
     std::optional<OpaqueInkSource> solid{};  // also for the extra inks of one that a link prints
     std::vector<double> customValues{};      // with which a unified link prints it
     CurveInput curve{};
+    double hiding = 0;  // of a part that prints only what is not opaque about the ink
 
     bool IsSpot() const { return processInk < 0; }
   };
@@ -69,12 +85,26 @@ class ConversionSetup {
   bool LoadProcesses();
   bool LoadInks();
   double FindOpacity(const Input& input) const;
+  double GetOpacityOfInk(const Input& input) const;
   // False, with the error set, when an ink cannot be printed as the strategy is set to.
   bool ChooseRoad(Input& input);
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
   // Leaves gaps under opaque inks, where their roads don't hide what lies there.
   void KnockOut();
+
+  // ---- conversion_setup_grounds.cpp: opaque inks on a ground that is printed ----
+  // Those that hide some of it, from below; mostly none.
+  std::vector<int> FindGrounds() const;
+  bool IsGroundPrinted() const;
+  std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
+  std::shared_ptr<TColTransf> GetStrategyOn(const Input& ground, bool isPrinted);
+  // For each byte of the ink how much its solid hides of the ground. Nothing when a colour fails.
+  std::optional<ByteTable> FindVisible(const Input& ink, const Conversion& onGround,
+                                       const Conversion& onInk) const;
+  // Leaves out what this part doesn't print.
+  void TakePart();
+  void ChangeInksOfPart();
 
   // ---- conversion_setup_roads.cpp: what each road needs ----
   void AddOwnInks();
@@ -85,7 +115,8 @@ class ConversionSetup {
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();
-  bool AddCurves();
+  bool AddInputCurves();
+  bool AddOutputCurves();
 
   // ---- conversion_setup_spots.cpp ----
   bool AddSpotLinks();
@@ -113,6 +144,7 @@ class ConversionSetup {
   TColTransf& strategy_;
   const StrategySettings& settings_;
   const ConversionRequest& request_;
+  const std::optional<Part> part_;
 
   std::shared_ptr<TProc> source_, destination_;
   std::vector<bool> inkMask_;  // of the destination; empty: all are free

@@ -140,18 +140,23 @@ bool ConversionSetup::AddSolids() {
 
 // ---- curves ----
 
-bool ConversionSetup::AddCurves() {
+bool ConversionSetup::AddInputCurves() {
   std::vector<CurveInput> inks;
   for (Input& input : inputs_) {
     input.curve.mapped = input.ink;
     inks.push_back(std::move(input.curve));
   }
-  auto ofInputs = MakeInputCurves(strategy_, inks, request_.encoding);
+  auto curves = MakeInputCurves(strategy_, inks, request_.encoding);
+  if (!curves) return false;
+  job_->inputCurves = std::move(*curves);
+  return true;
+}
+
+bool ConversionSetup::AddOutputCurves() {
   const auto channels =
       strategy_.GetNamesOfOutputInks(TColTransf::Channels::all, TColTransf::McInks::included);
-  auto ofChannels = ofInputs ? MakeOutputCurves(strategy_, channels, request_.encoding) : std::nullopt;
-  if (!ofChannels) return false;
-  job_->inputCurves = std::move(*ofInputs);
-  job_->outputCurves = std::move(*ofChannels);
+  auto curves = MakeOutputCurves(strategy_, channels, request_.encoding);
+  if (!curves) return false;
+  job_->outputCurves = std::move(*curves);
   return true;
 }

@@ -1,0 +1,223 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <utility>
+
+#include "devicelink/table/table_sampling.h"
+#include "ink/tbackground.h"
+#include "ink/tpit.h"
+#include "library/tlibrary.h"
+#include "platform/colour/labspace.h"
+#include "strategy/job/conversion_setup.h"
+
+// What the inks before it left visible of the ground lies under a colour. Where the ground is no white paper,
+// an opaque ink on it is a ground of its own: the same job is made ready for each of them, with the inks that
+// lie over it, and the run shows each part as far as its ground does.
+
+using By = OpaqueInkSource::By;
+using TQor::RenderingIntent;
+
+namespace {
+
+// Whether the solid is chosen, and not found for the colour of the ink.
+bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
+  return solid && (solid->by == By::customValues || solid->by == By::conversionTable);
+}
+
+// How far each colour lies on the way from the first to the last one, never going back.
+std::vector<double> FindWay(std::span<const double> colours) {
+  const std::size_t last = colours.size() / 3 - 1;
+  std::array<double, 3> way;
+  double length = 0;
+  for (std::size_t k = 0; k < way.size(); ++k) {
+    way[k] = colours[3 * last + k] - colours[k];
+    length += way[k] * way[k];
+  }
+  constexpr double kSameColour = 1e-6;
+  std::vector<double> places;
+  for (std::size_t i = 0; i <= last; ++i) {
+    double place = static_cast<double>(i) / last;
+    if (length > kSameColour) {
+      place = 0;
+      for (std::size_t k = 0; k < way.size(); ++k)
+        place += way[k] * (colours[3 * i + k] - colours[k]) / length;
+    }
+    places.push_back(std::clamp(place, places.empty() ? 0.0 : places.back(), 1.0));
+  }
+  return places;
+}
+
+// Where a rising function through equal steps reaches a value.
+double Reach(const std::vector<double>& values, double value) {
+  const auto next = std::ranges::lower_bound(values, value);
+  if (next == values.begin()) return 0;
+  if (next == values.end()) return 1;
+  const double before = *std::prev(next), steps = std::ssize(values) - 1.0;
+  return (next - values.begin() - 1 + (value - before) / (*next - before)) / steps;
+}
+
+// The bytes that a job prints without ink.
+std::vector<std::uint8_t> PrintGround(const Conversion& job) {
+  const std::vector<std::uint8_t> noInk(job.inputs, static_cast<std::uint8_t>(job.encoding.inNoInk));
+  std::vector<std::uint8_t> printed(job.channels);
+  const auto in = PlanesOf(noInk.data(), job.inputs);
+  const auto out = PlanesOf(printed.data(), job.channels);
+  if (RunConversion(job, {.in = in, .inStep = 1, .out = out, .outStep = 1, .count = 1}) != 0) printed.clear();
+  return printed;
+}
+
+}  // namespace
+
+// ---- which inks are a ground for others ----
+
+bool ConversionSetup::IsGroundPrinted() const {
+  constexpr double kWhitePaper = 85;  // newsprint is darker
+  if (intent_ != RenderingIntent::Absolute) return false;
+  if (strategy_.GetSubstrateWfc()) return true;
+  const std::vector<double> noInk(source_->GetNrInks(), 1.0);
+  std::array<double, 3> paper;
+  return source_->ToLab(noInk, paper, {.intent = RenderingIntent::Absolute}) == 0 && paper[0] < kWhitePaper;
+}
+
+std::vector<int> ConversionSetup::FindGrounds() const {
+  std::vector<int> grounds;
+  for (const Input& input : inputs_)
+    if (input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) > kTransparent)
+      grounds.push_back(NumberOf(input));
+  std::ranges::stable_partition(grounds, [this](int ink) { return inputs_[ink].info == kWhiteInk; });
+  return grounds.empty() || IsGroundPrinted() ? grounds : std::vector<int>();
+}
+
+// ---- the whole job ----
+
+std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int>& grounds) {
+  const auto makePart = [&](TColTransf& strategy, Part part) -> std::shared_ptr<const Conversion> {
+    std::shared_ptr<const Conversion> made = ConversionSetup(strategy, request_, part).Make();
+    if (!made && &strategy != &strategy_) strategy_.SetError(strategy.GetError().text, false);
+    return made;
+  };
+  const auto under = makePart(strategy_, {});
+  if (!under) return nullptr;
+  job_->grounds.push_back({under});
+  for (const int number : grounds) {
+    const Input& ink = inputs_[number];
+    const bool hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
+    const auto strategy = GetStrategyOn(ink, hasOwnSolid || ink.road == Road::extraChannel);
+    const auto onInk = makePart(*strategy, {.ground = number, .isGround = !hasOwnSolid});
+    const auto visible = onInk ? FindVisible(ink, *under, *onInk) : std::nullopt;
+    if (!visible) return nullptr;
+    job_->grounds.push_back({onInk, number, *visible});
+  }
+  job_->inputCurves = under->inputCurves;
+  return AddOutputCurves() ? std::move(job_) : nullptr;
+}
+
+// Where the press prints the ink itself, colours are relative to it. Else they are printed with its colour.
+std::shared_ptr<TColTransf> ConversionSetup::GetStrategyOn(const Input& ground, bool isPrinted) {
+  const InkHandle modified = strategy_.ModifyInk(ground.ink);
+  const InkHandle& ink = modified ? modified : ground.ink;
+  for (const auto& known : spots_->onInks)
+    if (known.isPrinted == isPrinted && known.ink->IsSameInk(*ink)) return known.strategy;
+
+  auto strategy = std::make_shared<TColTransf>(strategy_.GetLibrary(), strategy_.GetType());
+  strategy->name_ = strategy_.name_;
+  StrategySettings& settings = strategy->settings_ = settings_;
+  const auto names = strategy_.GetSrcDstProfileNames();
+  settings.source = names.source;
+  settings.destination = names.destination;
+  // A cached link was made for the other ground, and a named one tells the intent.
+  if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached || isPrinted) {
+    settings.linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
+    settings.linkName.clear();
+  }
+  if (isPrinted) {
+    settings.intent = RenderingIntent::Relative;
+    settings.substrate = {};
+  } else {
+    settings.substrate = ink->GetInkInfo();
+    strategy->substrate_ = {
+        strategy_.GetLibrary()->GetChangeNumber(),
+        std::make_shared<const TWFC>(
+            TWFC{.background = std::make_shared<const TBackground>(ink), .keepsLab = strategy_.IsProof()})};
+  }
+  return spots_->onInks.emplace_back(SpotInks::OnInk{ink, isPrinted, strategy}).strategy;
+}
+
+// Bytes between two prints look darker than the colours between them: tints of the ink follow the colours.
+std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Conversion& under,
+                                                      const Conversion& onInk) const {
+  constexpr int kSteps = 16;
+  const auto from = PrintGround(under), to = PrintGround(onInk);
+  if (from.empty() || to.empty()) return std::nullopt;
+  const int solid = request_.encoding.outSolid, range = request_.encoding.outNoInk - solid;
+  const std::size_t inks = destination_->GetNrInks();
+  std::vector<double> device, colours(3 * (kSteps + 1));
+  for (int step = 0; step <= kSteps; ++step)
+    for (std::size_t i = 0; i < inks; ++i)
+      device.push_back((std::lerp(from[i], to[i], step / double{kSteps}) - solid) / range);
+  if (destination_->ToXYZ(device, colours, {}) != 0) return std::nullopt;
+  const std::vector<double> shares = FindWay(colours);
+
+  const CurveInput own{.mapped = ink.ink};
+  const auto curves = MakeInputCurves(strategy_, {&own, 1}, request_.encoding);
+  if (!curves) return std::nullopt;
+  const auto dotGain = ink.ink->GetRealPit();
+  const double opacity = GetOpacityOfInk(ink);
+  ByteTable visible;
+  for (std::size_t i = 0; i < visible.size(); ++i) {
+    const int byte = curves->empty() ? static_cast<int>(i) : curves->front()[i];
+    const double free = std::clamp(static_cast<double>(byte - request_.encoding.inSolid) /
+                                       (request_.encoding.inNoInk - request_.encoding.inSolid),
+                                   0.0, 1.0);
+    const double hidden = opacity * (1 - (dotGain ? dotGain->NominalToPrinted(free) : free));
+    visible[i] = static_cast<std::uint8_t>(std::lround(255 * Reach(shares, hidden)));
+  }
+  return visible;
+}
+
+// ---- one part of it ----
+
+void ConversionSetup::TakePart() {
+  constexpr double kOpaque = 0.98;
+  // Some lie under all others, whatever their place in the job.
+  const auto placeOf = [this](const Input& input) { return input.info == kWhiteInk ? -1 : NumberOf(input); };
+  const bool hasGround = part_->ground >= 0;
+  const int ground = hasGround ? placeOf(inputs_[part_->ground]) : -2;
+  for (Input& input : inputs_) {
+    // An extra channel prints the same in all parts.
+    if (input.road == Road::extraChannel) continue;
+    input.opacity = 0;
+    const bool isGround = hasGround && NumberOf(input) == part_->ground;
+    if (isGround && !part_->isGround) continue;
+    // What an ink hides is seen in the part on that ink.
+    if (input.road != Road::ownInk && !isGround) input.hiding = GetOpacityOfInk(input);
+    if (placeOf(input) > ground && input.hiding < kOpaque) continue;
+    input.road = Road::none;
+    input.solid.reset();
+    input.customValues.clear();
+    input.hiding = 0;
+  }
+}
+
+void ConversionSetup::ChangeInksOfPart() {
+  const LinkEncoding& codes = request_.encoding;
+  const auto change = [&](const Input& input, const ByteTable& table) {
+    if (job_->inputCurves.empty()) job_->inputCurves.assign(inputs_.size(), MakeByteTable({}));
+    ByteTable& curve = job_->inputCurves[NumberOf(input)];
+    curve = Join(curve, table);
+  };
+  for (const Input& input : inputs_) {
+    if (input.hiding > kTransparent)
+      change(input, MakeByteTable(
+                        [hiding = input.hiding](double percent) {
+                          return percent * (1 - hiding) / (1 - hiding * percent / 100);
+                        },
+                        codes.inNoInk, codes.inSolid));
+    if (!part_->isGround && NumberOf(input) == part_->ground) {
+      ByteTable solid;
+      solid.fill(static_cast<std::uint8_t>(codes.inSolid));
+      change(input, solid);
+    }
+  }
+}

@@ -1,0 +1,97 @@
+#include <algorithm>
+#include <cmath>
+
+#include "platform/colour/labspace.h"
+#include "strategy/strategies.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using Lab = std::array<double, 3>;
+using Inks = std::vector<InkHandle>;
+using TQor::ColTransfType;
+
+constexpr std::array kAllKinds{ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital,
+                               ColTransfType::Proof};
+
+// Opaque inks on film, metal and kraft, proofed on white paper.
+class ConversionGrounds : public testing::Test {
+ protected:
+  InkHandle Opaque(const Lab& lab, double opacity = 1) const {
+    return library_.Get()->GetInkDatabase()->NewColorInk("lab", lab, opacity);
+  }
+  std::shared_ptr<TColTransf> New(ColTransfType type, const InkHandle& substrate) const {
+    auto strategy = TColTransf::New(library_.Get(), type,
+                                    {.product = "dorvu",
+                                     .source = kCoated,
+                                     .destination = kUncoated,
+                                     .intent = TQor::RenderingIntent::Absolute});
+    if (substrate) {
+      EXPECT_EQ(strategy->SetOverruleSubstrateColor(substrate->GetBookName(), substrate->GetName()), 0);
+    }
+    return strategy;
+  }
+  // All inks of a pixel side by side, 0 for none.
+  static Bytes Convert(TColTransf& strategy, const Inks& inks, const Bytes& pixels) {
+    const std::size_t count = pixels.size() / inks.size();
+    EXPECT_EQ(strategy.InitOutputSpace(inks), 0);
+    const int channels = strategy.GetNumberOfOutputInks();
+    EXPECT_EQ(strategy.InitConvert({.inks = inks, .inStep = std::ssize(inks), .outStep = channels}), 0)
+        << strategy.GetError().text;
+    Bytes printed(count * channels);
+    EXPECT_EQ(strategy.ConvertAligned(pixels.data(), printed.data(), static_cast<int>(count)), 0);
+    strategy.EndConvert(TColTransf::SpotLinks::keep);
+    return printed;
+  }
+  std::vector<Lab> Proof(TColTransf& strategy, const Inks& inks, const Bytes& pixels) const {
+    const Bytes printed = Convert(strategy, inks, pixels);
+    const auto press = library_.Get()->GetProcFac()->MakeProc(kUncoated);
+    const std::size_t channels = printed.size() * inks.size() / pixels.size();
+    std::vector<Lab> colours;
+    for (std::size_t i = 0; i < printed.size(); i += channels) {
+      std::vector<double> device;
+      for (int ink = 0; ink < press->GetNrInks(); ++ink) device.push_back(1 - printed[i + ink] / 255.0);
+      EXPECT_EQ(press->ToLab(device, colours.emplace_back(), {}), 0);
+    }
+    return colours;
+  }
+
+  const StrategyLibrary library_;
+};
+
+double Difference(const Lab& a, const Lab& b) {
+  return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, TQor::DifferenceFunction::CIE2000));
+}
+
+TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
+  const InkHandle white = Opaque({95, 0, 0});
+  const auto process = [&](const char* name) { return library_.Ink("process", name); };
+  const auto classic = [&](const char* name) { return library_.Ink("ClassicColors", name); };
+  const struct {
+    const char* what;
+    Inks inks;
+    std::size_t white;  // its place
+  } jobs[] = {{"process inks", {white, process("Cyan"), process("Yellow")}, 0},
+              {"spot inks", {white, classic("Green"), classic("Red")}, 0},
+              {"both", {white, process("Magenta"), classic("Green")}, 0},
+              {"white between colours", {process("Black"), white, process("Cyan"), classic("Red")}, 1}};
+  for (const ColTransfType type : kAllKinds)
+    for (const auto& [what, inks, place] : jobs) {
+      // Solid white, and tints of the two inks on it. What lies under the white is a solid.
+      Bytes pixels, onPaper;
+      for (const std::uint8_t first : {0, 85, 170, 255})
+        for (const std::uint8_t second : {0, 85, 170, 255}) {
+          pixels.insert(pixels.end(), place + 1, 255);
+          for (auto* const job : {&pixels, &onPaper}) job->insert(job->end(), {first, second});
+        }
+      const auto wanted = Proof(*New(type, nullptr), {inks.end() - 2, inks.end()}, onPaper);
+      for (const Lab& substrate : {Lab{20, 0, 0}, Lab{50, 0, 0}, Lab{80, 0, 0}, Lab{45, 10, 25}}) {
+        const auto found = Proof(*New(type, Opaque(substrate)), inks, pixels);
+        double sum = 0;
+        for (std::size_t i = 0; i < found.size(); ++i) sum += Difference(found[i], wanted[i]);
+        EXPECT_LT(sum / found.size(), 2) << static_cast<int>(type) << " " << what << " on " << substrate[0];
+      }
+    }
+}
+
+}  // namespace
