@@ -13,6 +13,7 @@
 #include "platform/curves/tonecurve.h"
 #include "tqor/inkinfo.h"
 
+class InkReduction;
 class TFNgb;
 class TProcLink;
 
@@ -117,6 +118,14 @@ struct Conversion {
     std::vector<int> channels;
   };
   std::vector<ExtraInk> extraInks{};
+
+  // ---- the most ink, where several roads print over each other ----
+  struct Limit {
+    std::shared_ptr<const InkReduction> reduction;
+    int percent;                     // of one solid, of all inks of the destination together
+    std::vector<int> doubleStrikes;  // channels that count with them, and stay
+  };
+  std::optional<Limit> limit{};
 
   // ---- at the end, in all channels ----
   std::vector<ByteTable> outputCurves{};  // one for each channel, or none at all

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <memory>
@@ -7,6 +8,7 @@
 #include <ranges>
 #include <span>
 
+#include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link.h"
 #include "library/tfngb.h"
@@ -200,6 +202,7 @@ class Strip {
   // False when none of the inks prints there.
   bool MakeLayer(const std::vector<Plane>& inks, int channel);
   void PrintExtraInks();
+  void LimitInks();
 
   // The inks of the destination.
   LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
@@ -276,6 +279,7 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
+  if (job_.limit) LimitInks();
   for (int channel = 0; channel < job_.channels; ++channel)
     if (const ByteTable* const curve = run_.outputCurves[channel]; curve || writes_ == Writes::last)
       Copy(printed_[channel], 1, out[channel], pixels.outStep, count, curve);
@@ -395,6 +399,35 @@ void Strip::PrintExtraInks() {
   }
 }
 
+// ---- the most ink ----
+
+void Strip::LimitInks() {
+  const auto& [reduction, percent, doubleStrikes] = *job_.limit;
+  const int noInk = tables_.out.noInk, range = tables_.out.solid - noInk,
+            most = percent * std::abs(range) / 100;
+  const int sign = range < 0 ? -1 : 1;
+  std::vector<std::int16_t> sums(count_);
+  const auto add = [&](Plane plane) {
+    for (std::size_t i = 0; i < count_; ++i)
+      sums[i] = static_cast<std::int16_t>(sums[i] + sign * (plane[i] - noInk));
+  };
+  for (int ink = 0; ink < job_.destinationInks; ++ink) add(printed_[ink]);
+  for (const int channel : doubleStrikes) add(printed_[channel]);
+
+  constexpr int kSolid = 255;
+  std::vector<int> amounts(job_.destinationInks);
+  for (std::size_t i = 0; i < count_; ++i) {
+    if (sums[i] <= most) continue;
+    int room = percent * kSolid / 100;
+    for (const int channel : doubleStrikes) room -= (printed_[channel][i] - noInk) * kSolid / range;
+    for (std::size_t ink = 0; ink < amounts.size(); ++ink)
+      amounts[ink] = (printed_[ink][i] - noInk) * kSolid / range;
+    if (!reduction->Apply(amounts, std::max(room, 0))) continue;
+    for (std::size_t ink = 0; ink < amounts.size(); ++ink)
+      printed_[ink][i] = static_cast<std::uint8_t>(noInk + amounts[ink] * range / kSolid);
+  }
+}
+
 // ---- planes ----
 
 Plane Strip::InOutputCodes(int input) {
@@ -474,7 +507,7 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
     part.outStep = 1;
     for (const auto& [conversion, ink, visible] : job.grounds) {
       const bool isFirst = &conversion == &job.grounds.front().conversion;
-      part.out = (isFirst ? printed : added).First(job.channels);
+      part.out = (isFirst ? printed : added).All();
       const auto show = [&](std::size_t i) { return visible[part.in[ink][i * part.inStep]]; };
       const auto samples = std::views::iota(std::size_t{0}, part.count);
       if (!isFirst && std::ranges::none_of(samples, show)) continue;

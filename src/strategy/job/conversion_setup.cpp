@@ -50,7 +50,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   AddExtraInks();
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
   AddRefinement();
-  if (!AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
+  if (!AddBackground() || !AddSolids() || !AddLimit() || !AddInputCurves()) return nullptr;
   if (part_)
     ChangeInksOfPart();
   else if (!AddOutputCurves())

@@ -115,6 +115,7 @@ class ConversionSetup {
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();
+  bool AddLimit();
   bool AddInputCurves();
   bool AddOutputCurves();
 

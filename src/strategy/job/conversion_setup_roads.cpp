@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
@@ -135,6 +136,21 @@ bool ConversionSetup::AddSolids() {
   const auto process = processes ? processes->MakeProc(opaque) : nullptr;
   if (!process) return Fail("Error loading conversion table profile");
   job_->opaqueHiding = process->MakeFNgb({request_.encoding.inNoInk, request_.encoding.inSolid}, {});
+  return true;
+}
+
+// ---- the most ink ----
+
+// One link keeps it by itself.
+bool ConversionSetup::AddLimit() {
+  if (settings_.maxCoverage <= 0 || (job_->spots.empty() && job_->opaqueInks.empty())) return true;
+  auto request = MakeLinkPar(strategy_, settings_.process, {}, inkMask_);
+  request.illuminant = nullptr;
+  const auto par = TProcLinkPar::Make({}, destination_, destination_, request);
+  if (!par) return Fail("Error creating device linkfor spot color conversion");
+  job_->limit = {std::make_shared<const InkReduction>(*par), settings_.maxCoverage, {}};
+  for (const int channel : strategy_.output_->doubleStrikes)
+    if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;
 }
 

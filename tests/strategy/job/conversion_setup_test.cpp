@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <random>
 
 #include "devicelink/tproc_link_refinement.h"
@@ -400,6 +401,37 @@ TEST_F(ConversionSetup, RefinementsCorrectWhatIsPrinted) {
         EXPECT_LT(missed, 1);
         EXPECT_EQ(corrected > 3, isRefined) << corrected;
       }
+}
+
+TEST_F(ConversionSetup, AllInksTogetherKeepTheMostInk) {
+  constexpr int kMost = 240;
+  const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
+  std::mt19937 random(1);
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, RenderingIntent::Relative, kCoated, kUncoated);
+    strategy->SetMaxCoverage(kMost);
+    ASSERT_EQ(
+        strategy->AdvItemAdd(-1, {.ink = {"pms1000c", "Brick"}, .values = std::vector{0.0, 0.1, 0.1, 0.5}},
+                             TQor::ColTransfInkOption::CustomValues),
+        0);
+    strategy->AddExtraOutputInk({"pms1000c", "Moss"});
+    Inks inks = ProcessInks();
+    for (const InkHandle& ink : {classic("Green"), classic("Red"), Spot("Brick"), Spot("Moss")})
+      inks.push_back(ink);
+    Bytes pixels(inks.size() * 500);
+    for (std::uint8_t& byte : pixels)
+      byte = random() % 2 ? 0 : random() % 2 ? 255 : static_cast<std::uint8_t>(random());
+    const Bytes printed = Convert(*strategy, {.inks = inks}, pixels);
+    const std::size_t channels = printed.size() * inks.size() / pixels.size();
+    ASSERT_EQ(channels, 5);
+    int most = 0;
+    for (std::size_t i = 0; i < printed.size(); i += channels) {
+      most = std::max(most, std::accumulate(&printed[i], &printed[i] + 4, 0));
+      EXPECT_EQ(printed[i + 4], pixels[i / channels * inks.size() + 7]) << "an extra ink stays";
+    }
+    EXPECT_LE(most, kMost * 255 / 100 + 2) << static_cast<int>(type);
+    EXPECT_GT(most, kMost * 255 / 100 - 10) << static_cast<int>(type);
+  }
 }
 
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
