@@ -8,6 +8,7 @@
 #include "devicelink/tproc_link.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 #include "platform/text/digests.h"
@@ -238,6 +239,7 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   par.destination = find(names.destination, link.destination);
   par.illuminant = library.GetIlluminant(link.light);
   if (!par.source || !par.destination || !par.illuminant) return std::nullopt;
+  par.refinementDigest = DigestOfRefinement(library, par.refinement);
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = TQor::CmykPolicy::Always;
     par.tolerance = 0;
@@ -269,11 +271,8 @@ bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
     writeSettings();
     return out.good();
   }
-  if (!CompleteTables()) return false;
-  const auto loading = GetLibrary()->LockLoading();
-  const auto made = MakeTables(Tables::storedOrNew);
-  std::ostringstream tables;
-  if (!made || !WriteTables(tables, *made, purpose) || !tables) return false;
+  const auto tables = GetTableBytes(purpose);
+  if (!tables) return false;
 
   const auto endField = [&] { out << ' ' << section.endMarker << ' '; };
   out << OpenBracket;
@@ -281,13 +280,20 @@ bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
   writeSettings();
   endField();
   WriteWord(out, section.key);
-  out << tables.view();
+  out << *tables;
   endField();
   WriteWord(out, kDigest);
-  out << MD5String(tables.view());
+  out << MD5String(*tables);
   endField();
   out << CloseBracket;
   return out.good();
+}
+
+std::optional<std::string> TProcLink::GetTableBytes(StreamFor purpose) {
+  const auto made = MakeTables(Tables::storedOrNew);
+  std::ostringstream tables;
+  if (!made || !made->Complete() || !WriteTables(tables, *made, purpose) || !tables) return std::nullopt;
+  return std::move(tables).str();
 }
 
 std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const TLibrary& library,

@@ -5,6 +5,7 @@
 #include <new>
 #include <sstream>
 
+#include "devicelink/link_sources.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "library/tfngb.h"
@@ -169,11 +170,40 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const auto loading = GetLibrary()->LockLoading();
   auto tables = wanted == Tables::storedOrNew ? GetTables() : nullptr;
   if (tables) return tables;
-  if (wanted == Tables::storedOrNew && IsPermanent()) tables = ReadFile();
+  const bool isOutdated = wanted == Tables::storedOrNew && IsPermanent() && AreSourcesChanged();
+  if (wanted == Tables::storedOrNew && IsPermanent() && !isOutdated) tables = ReadFile();
   if (!tables && CanComputeTables()) tables = ComputeTables();
   if (!tables) return nullptr;
-  const std::scoped_lock lock(madeMutex_);
-  return tables_ = std::move(tables);
+  SetTables(tables);
+  if (isOutdated) Store();
+  return tables;
+}
+
+bool TProcLink::AreSourcesChanged() {
+  if (stored_.sources.empty() || stored_.sources == DigestOfSources(GetProcLinkPar())) return false;
+  if (!CanComputeTables()) {
+    error_mess_fl("The device link " + fileName_ +
+                  " has the colours of a function. Its processes have changed since: make it again.");
+    return false;
+  }
+  // One that reads the file for other bytes has it renewed first.
+  const auto links = IsListed() ? nullptr : GetLibrary()->GetProcLinkFac();
+  const auto listed = links ? links->FindProcLink(GetProduct(), fileName_) : nullptr;
+  if (!listed || listed.get() == this || listed->MakeAcceleration() != 0 || listed->stored_ == stored_)
+    return true;
+  Assign([&] { stored_ = listed->stored_; });
+  return stored_.sources != DigestOfSources(GetProcLinkPar());
+}
+
+int TProcLink::Store() {
+  if (!IsListed()) return 0;
+  // A copy in the write area hides what is only read. With other inks it can be a link of another kind.
+  if (registration_->IsReadOnly() || registration_->GetFileType() != GetFileType())
+    return GetLibrary()->GetProcLinkFac()->SaveProcLinkInDB(shared_from_this());
+  const fs::path file = GetFilePath();
+  if (file.empty()) return 0;
+  const auto tables = GetTableBytes();
+  return tables ? WriteFile(file, *tables, [this] { return registration_->Put(*this); }) : -1;
 }
 
 void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
@@ -196,11 +226,6 @@ int TProcLink::MakeAcceleration(Tables tables) {
   }
 }
 
-bool TProcLink::CompleteTables() {
-  const auto tables = MakeTables(Tables::storedOrNew);
-  return tables && tables->Complete();
-}
-
 void TProcLink::UnloadAcceleration() {
   if (GetProcLinkPar().isUserDefined && !IsPermanent()) return;
   const std::scoped_lock lock(madeMutex_);
@@ -220,8 +245,7 @@ int TProcLink::Recalculate() {
     SetTables(nullptr);
     return -1;
   }
-  const fs::path file = IsListed() ? GetFilePath() : fs::path();
-  return file.empty() ? 0 : WriteFile(file, [this] { return registration_->Put(*this); });
+  return Store();
 }
 
 void TProcLink::ForgetPipelines() {
@@ -271,17 +295,13 @@ std::int64_t TProcLink::GetFileTime() const {
   return state ? state->seconds : -1;
 }
 
-int TProcLink::WriteFile(const fs::path& path, const std::function<int()>& list) {
+int TProcLink::WriteFile(const fs::path& path, std::string_view tables, const std::function<int()>& list) {
   const auto loading = GetLibrary()->LockLoading();
-  const auto tables = MakeTables(Tables::storedOrNew);
-  std::ostringstream out;
-  if (!tables || !WriteTables(out, *tables, StreamFor::Storage) || !out) return -1;
-  const std::string bytes = std::move(out).str();
-  std::string digest = MD5String(bytes);
+  Digests digests{MD5String(tables), DigestOfSources(GetProcLinkPar())};
   AtomicFile file(path);
-  file.Stream() << bytes << kDigestMark << digest;
+  file.Stream() << tables << kDigestMark << digests.file;
   if (!file.Flush()) return -1;
-  const auto exchangeDigests = [&] { fileDigest_.swap(digest); };
+  const auto exchangeDigests = [&] { std::swap(stored_, digests); };
   Assign(exchangeDigests);
   // Even when the program is killed in between, what is listed has a file.
   const bool isNew = !GetFileState(path);
@@ -303,7 +323,7 @@ std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
     bytes->resize(end);
   }
   if (const std::string digest = MD5String(*bytes); !told || *told == digest) {
-    if (!fileDigest_.empty() && digest != fileDigest_) return nullptr;
+    if (!stored_.file.empty() && digest != stored_.file) return nullptr;
     std::istringstream in(std::move(*bytes));
     if (auto tables = ReadTables(in)) return tables;
   }
@@ -324,7 +344,7 @@ void TProcLink::SetRenderingIntent(TQor::RenderingIntent intent) {
   Put(&TProcLinkPar::intent, intent);
   ForgetPipelines();
   if (par.isUserDefined) return;
-  Assign([&] { fileDigest_ = kNoFile; });
+  Assign([&] { stored_.file = kNoFile; });
   SetTables(nullptr);
 }
 

@@ -7,6 +7,7 @@
 #include <iosfwd>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -74,9 +75,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // -2 when there is not enough memory.
   int MakeAcceleration(Tables tables = Tables::storedOrNew);
   void UnloadAcceleration();
-  // Calculates all that is to be stored. It comes before any lock, since functions of hosts that are asked
-  // use the library themselves. False when a colour fails.
-  bool CompleteTables();
   // The points on each ink of the source; -1 for links without a table.
   virtual int GetTableResolution() const { return -1; }
   // Makes the tables anew from the processes that have the names by now, and stores them where the link is
@@ -100,15 +98,21 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   const std::string& GetFileName() const { return fileName_; }
   // Into the registry, what a stored link was set to.
   int WriteEntry();
-  // Of the file with its tables. Another program may have saved another link there meanwhile, which is not
-  // read. Empty: whatever is there.
-  const std::string& GetFileDigest() const { return fileDigest_; }
-  void SetFileDigest(std::string digest) { fileDigest_ = std::move(digest); }
+  // What its entry tells of the file with its tables. Older programs tell nothing, and have what is there
+  // taken as it is.
+  struct Digests {
+    std::string file{};     // another program may have saved another link there meanwhile, which is not read
+    std::string sources{};  // of what the tables were made from: they are made anew when that has changed
+
+    bool operator==(const Digests&) const = default;
+  };
+  const Digests& GetStored() const { return stored_; }
+  void SetStored(Digests digests) { stored_ = std::move(digests); }
   fs::path GetFilePath() const;      // empty without a file
   std::int64_t GetFileTime() const;  // seconds since 1970; -1 without one
-  // The tables, which are made where they are missing. `list` tells the library of the file, with its digest.
-  // A failure leaves an old file as it was, and no new one.
-  int WriteFile(const fs::path& file, const std::function<int()>& list);
+  // `list` tells the library of the file, with its digest. A failure leaves an old file as it was, and no new
+  // one.
+  int WriteFile(const fs::path& file, std::string_view tables, const std::function<int()>& list);
   // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer
   // -1 and null.
   virtual int AddPrivateTag(std::string_view, std::string_view) { return -1; }
@@ -119,6 +123,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // out.
   enum class StreamFor { Storage, Hash };
   bool ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
+  // The tables as its file holds them, with all that is still to be calculated. It comes before any lock,
+  // since functions of hosts that are asked use the library themselves. Nothing when a colour fails.
+  std::optional<std::string> GetTableBytes(StreamFor purpose = StreamFor::Storage);
   // Streams tell no product. Of the others, those that are not empty replace what the stream tells.
   struct Names {
     std::string product, name{}, source{}, destination{};
@@ -163,6 +170,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkConverter> GetTables() const;
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
+  bool AreSourcesChanged();
+  // The tables where the link is stored.
+  int Store();
   // The factory may be comparing it with what somebody wants.
   void Assign(const std::function<void()>& assign) const;
   template <class T>
@@ -173,7 +183,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // The last one holds. Others stay, since somebody may be converting with them.
   std::forward_list<TProcLinkPar> pars_;
   std::atomic<const TProcLinkPar*> par_;
-  std::string fileName_, fileDigest_;
+  std::string fileName_;
+  Digests stored_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
   Progress progress_;
 

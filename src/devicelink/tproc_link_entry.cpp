@@ -7,6 +7,7 @@
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "devicelink/unified/tproc_link_unified.h"
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
@@ -154,8 +155,8 @@ void ForEachInkSavingValue(Values& values, Visit&& visit) {
 
 // ---- the others ----
 
-// Neither listed in a file nor one that every library has.
-bool IsPassing(const TProc& proc) { return !proc.IsDatabaseProc() && !proc.IsPseudoProc(); }
+// Neither listed in a file, now or before, nor one that every library has.
+bool IsPassing(const TProc& proc) { return !proc.GetHeader().isInDatabase && !proc.IsPseudoProc(); }
 
 // Whether the destination has further inks, which are used where the first four don't suffice.
 bool UsesFurtherInks(const TProcLinkPar& par) {
@@ -257,7 +258,8 @@ Items GetLinkItems(const TProcLink& link) {
     ForEachClassicValue(classic->GetValues(), add);
   if (const auto* const inkSave = dynamic_cast<const InkSave*>(par.gcr.get()))
     ForEachInkSavingValue(inkSave->GetValues(), add);
-  add("digest", link.GetFileDigest());
+  add("digest", link.GetStored().file);
+  add("sources", link.GetStored().sources);
   return items;
 }
 
@@ -290,6 +292,7 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
     return nullptr;
   }
+  par.refinementDigest = DigestOfRefinement(library, par.refinement);
   par.cleanColors.PrimariesFromString(read.Get("clean primaries", std::string()));
   par.cleanColors.SecondariesFromString(read.Get("clean secondaries", std::string()));
   if (par.unified && !topic.Find("unified mode")) {
@@ -306,6 +309,6 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
   }
   if (!topic.Find("black map")) par.blackMap = ReadBlackMap(read, par);
   auto link = MakeLinkOfKind(std::move(par));
-  link->SetFileDigest(read.Get("digest", std::string()));
+  link->SetStored({.file = read.Get("digest", std::string()), .sources = read.Get("sources", std::string())});
   return link;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/link_sources.h"
 #include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/table/tproc_link_mc.h"
 #include "devicelink/table/tproc_link_part.h"
@@ -49,10 +50,34 @@ std::shared_ptr<TProcLink> TProcLinkFac::FindProcLink(std::string_view product, 
   });
 }
 
+std::shared_ptr<TProcLink> TProcLinkFac::MakeSuccessor(const TProcLink& stored) {
+  auto par = WithPresentSources(stored.GetProcLinkPar());
+  if (!par) return nullptr;
+  auto link = MakeLinkOfKind(std::move(*par));
+  auto digests = stored.GetStored();
+  if (digests.sources.empty()) digests.sources = "changed";
+  link->SetStored(std::move(digests));
+  link->SetRegistration(stored.GetRegistration());
+  return link;
+}
+
+std::shared_ptr<TProcLink> TProcLinkFac::FindPresentLink(std::string_view product, std::string_view name) {
+  auto link = FindProcLink(product, name);
+  if (!link || !IsStored(link) || !WithPresentSources(link->GetProcLinkPar())) return link;
+  const auto loading = GetLibrary()->LockLoading();
+  link = FindStored(product, name);
+  if (!link) return nullptr;
+  auto successor = MakeSuccessor(*link);
+  if (!successor) return link;
+  KeepTables(link);
+  PutStored(link, successor);
+  return successor;
+}
+
 TProcLinkFac::Links TProcLinkFac::FindVariants(const TProcLink& stored) const {
   return Select(Among::others, [&](const TProcLink& link) {
     return link.IsPermanent() && link.GetRegistration() == stored.GetRegistration() &&
-           link.GetFileName() == stored.GetFileName() && link.GetFileDigest() == stored.GetFileDigest();
+           link.GetFileName() == stored.GetFileName() && link.GetStored() == stored.GetStored();
   });
 }
 
@@ -113,7 +138,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(TProcLinkPar wanted, Exist
 
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, std::string_view name,
                                                       const LinkEncoding& encoding) {
-  const auto link = FindProcLink(product, name);
+  const auto link = FindPresentLink(product, name);
   if (link && link->GetProcLinkPar().encoding == encoding) return link;
   if (!link || (link->GetProcLinkPar().isUserDefined && !link->IsPermanent())) {
     error_mess_fl("TProcLinkFac::MakeProcLink : No such process link in database");
@@ -133,7 +158,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
   if (auto same = find()) return same;
   auto variant = MakeLinkOfKind(std::move(wanted));
   variant->SetRegistration(link->GetRegistration());
-  variant->SetFileDigest(link->GetFileDigest());
+  variant->SetStored(link->GetStored());
   variant->SetName(MakeUniqueName());
   List(variant);
   return variant;

@@ -141,6 +141,11 @@ class TProcLinkFac : public TQorObjFac {
   std::shared_ptr<TProcLink> FindStored(std::string_view product, std::string_view name) const;
   // Those that read its file for other bytes.
   Links FindVariants(const TProcLink& stored) const;
+  // The same stored link over what the library has by now under the names that it tells; null while that is
+  // what it has.
+  static std::shared_ptr<TProcLink> MakeSuccessor(const TProcLink& stored);
+  // As FindProcLink. A successor takes the place in the list.
+  std::shared_ptr<TProcLink> FindPresentLink(std::string_view product, std::string_view name);
   std::shared_ptr<TProcLink> FindMatchingProcLink(const TProcLinkPar& wanted) const;
   std::shared_ptr<TProcLink> BuildProcLink(TProcLinkPar par, Existing existing);
   void List(const std::shared_ptr<TProcLink>& link);

@@ -110,10 +110,11 @@ int TProcLinkFac::LoadProcLinks() {
   std::set<Names> names;
   for (const Registration& registration : registrations) {
     const std::string product = JsonHelpers::ToLower(registration->GetProduct());
-    const auto listed = registration->Read([&](const std::string& name) {
+    const auto listed = registration->Read([&](const std::string& name) -> std::shared_ptr<TProcLink> {
       const auto found = before.find({product, JsonHelpers::ToLower(name)});
-      return found != before.end() && found->second->GetRegistration() == registration ? found->second
-                                                                                       : nullptr;
+      if (found == before.end() || found->second->GetRegistration() != registration) return nullptr;
+      const auto successor = MakeSuccessor(*found->second);
+      return successor ? successor : found->second;
     });
     // What lies in the write area comes first, and hides what has the same name.
     for (const auto& link : listed)
@@ -192,7 +193,8 @@ void TProcLinkFac::PutStored(const std::shared_ptr<TProcLink>& older,
 
 int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   if (!link->CanBeSaved()) return Fail("TProcLink::Save : Unable to save this type of device link");
-  if (!link->CompleteTables()) return -1;
+  const auto tables = link->GetTableBytes();
+  if (!tables) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const TProcLinkPar& par = link->GetProcLinkPar();
   if (!HasLastingProcesses(par) || NewProduct(par.product, TLibrary::Areas::onlyWritable) != 0) return -1;
@@ -205,7 +207,7 @@ int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   const bool isNew = !place || place->IsReadOnly();
   const fs::path oldFile = isNew ? file : older->GetFilePath();
   if (older) KeepTables(older);
-  if (link->WriteFile(file, [&] { return registration->Put(*link); }) != 0) return -1;
+  if (link->WriteFile(file, *tables, [&] { return registration->Put(*link); }) != 0) return -1;
   // What is left of a link of another kind.
   if (!isNew && place != registration) place->Remove(par.name);
   if (oldFile != file) TLibrary::RemoveFile(oldFile);
@@ -244,7 +246,7 @@ int TProcLinkFac::CopyProcessLink(std::string_view product, std::string_view nam
   if (to.empty() || !SaveFile(to, *bytes)) return failBecause("It cannot be written");
 
   const auto copy = MakeLinkOfKind(std::move(par));
-  copy->SetFileDigest(link->GetFileDigest());
+  copy->SetStored(link->GetStored());
   if (registration->Put(*copy) != 0) {
     TLibrary::RemoveFile(to);
     return -1;

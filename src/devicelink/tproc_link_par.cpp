@@ -4,6 +4,7 @@
 #include <array>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -98,6 +99,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .maxCoverage = request.maxCoverage,
                    .blackPointCompensation = request.blackPointCompensation,
                    .refinement = request.refinement,
+                   .refinementDigest = DigestOfRefinement(library, request.refinement),
                    .cleanColors = request.cleanColors ? *request.cleanColors : TCleanColorsSettings(),
                    .unified = request.unified,
                    .unifiedMode = request.unifiedMode,
@@ -126,7 +128,7 @@ bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
     return std::tie(par.source, par.destination, par.encoding, par.illuminant, par.observer, par.geometry,
                     par.blackSettings, par.useB2A, par.gamutMapping, par.resolution, par.cmykPolicy,
                     par.tolerance, par.maxCoverage, par.blackPointCompensation, par.cleanColors, par.unified,
-                    par.solids);
+                    par.solids, par.refinementDigest);
   };
   if (isUserDefined || other.isUserDefined || settings(*this) != settings(other)) return false;
   const bool hasBlack = source->GetKInk() >= 0 && destination->GetKInk() >= 0;

@@ -60,7 +60,7 @@ struct TProcLinkPar {
   std::vector<bool> inkMask{};
   int maxCoverage = 0;
   bool blackPointCompensation = false;
-  std::string refinement{};
+  std::string refinement{}, refinementDigest{};  // its name, and of its content
   TCleanColorsSettings cleanColors{};
 
   bool unified = false;

@@ -9,6 +9,7 @@
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/text/digests.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
@@ -277,6 +278,12 @@ void TProcLinkRefinement::Apply(std::span<double> device) const {
 }
 
 // ---- the refinements of a library ----
+
+std::string DigestOfRefinement(const TLibrary& library, std::string_view name) {
+  const auto stored = library.GetProcLinkRefinementFactory();
+  const auto content = stored && !name.empty() ? ReadFile(stored->Find(name)) : std::nullopt;
+  return content ? MD5String(*content) : std::string();
+}
 
 fs::path TProcLinkRefinementFactory::Find(std::string_view name) const {
   for (const std::string_view extension : kExtensions) {

@@ -12,6 +12,8 @@
 #include "platform/files/paths.h"
 #include "tqor/inkset.h"
 
+class TLibrary;
+
 // A small correction of what a device link prints. Each colour belongs in part to light, to dark and to the
 // hues between, and each ink has a correction for each of these regions. Refinements don't change.
 class TProcLinkRefinement {
@@ -54,6 +56,9 @@ class TProcLinkRefinement {
   std::array<int, 7> places_;  // of the inks that make hues, and of black; -1 for none
 };
 
+// Changes with the content of the refinement. Empty for a name without one.
+std::string DigestOfRefinement(const TLibrary& library, std::string_view name);
+
 // The refinements that a library stores, by name.
 class TProcLinkRefinementFactory : public TQorObj {
  public:
@@ -66,7 +71,6 @@ class TProcLinkRefinementFactory : public TQorObj {
   // What the name stood for goes. 0 or -1, like the next one.
   int Save(const TProcLinkRefinement& refinement, std::string_view name) const;
   int Remove(std::string_view name) const;
-
- private:
+  // Empty without a file.
   fs::path Find(std::string_view name) const;
 };

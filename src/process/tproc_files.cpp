@@ -238,11 +238,55 @@ int TProc::Export(const fs::path& file, const ProcessList& streams, const Progre
   return Export(out.Stream(), streams, progress) == 0 && out.Commit() ? 0 : -1;
 }
 
+namespace {
+
+// The digests of processes that are not loaded, by their files.
+class KnownHashes {
+ public:
+  struct Of {
+    std::optional<FileState> file;
+    std::string header;
+
+    bool operator==(const Of&) const = default;
+  };
+  std::string Find(const fs::path& file, const Of& content) {
+    const std::scoped_lock lock(mutex_);
+    const auto found = hashes_.find(file);
+    return found != hashes_.end() && found->second.first == content ? found->second.second : std::string();
+  }
+  void Add(const fs::path& file, Of content, const std::string& hash) {
+    const std::scoped_lock lock(mutex_);
+    hashes_.insert_or_assign(file, std::pair(std::move(content), hash));
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<fs::path, std::pair<Of, std::string>> hashes_;
+};
+
+}  // namespace
+
 std::string TProc::GetContentHash(bool& failed) {
   failed = false;
   {
     const std::scoped_lock lock(cacheMutex_);
     if (!contentHash_.empty()) return contentHash_;
+  }
+  if (!IsLoaded() && IsDatabaseProc() && GetRegistration() && !background_) {
+    // Who asks for it may never need the colours: another object reads them, and goes.
+    static KnownHashes known;
+    const fs::path file = GetFilePath(GetRegistration()->IsReadOnly() ? "r" : "w");
+    std::ostringstream header;
+    WriteHeader(header, StreamFor::Hash);
+    const KnownHashes::Of content{GetFileState(file), std::move(header).str()};
+    std::string hash = content.file ? known.Find(file, content) : std::string();
+    if (!hash.empty()) return hash;
+    const auto other = MakeProcOfKind(GetLibrary(), GetHeaderCopy());
+    failed = other->Load() != 0;
+    if (!failed) hash = other->GetContentHash(failed);
+    if (failed) return "error writing data to stream";
+    known.Add(file, content, hash);
+    return hash;
   }
   Load();
   std::ostringstream content;

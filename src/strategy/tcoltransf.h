@@ -371,8 +371,6 @@ class TColTransf : public TQorObj {
   };
   int LoadCMYKProcLink(const LinkRequest& request);
   const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
-  // Makes a cached link anew after a change of its processes.
-  int RecalculateDeviceLink(const TProcLink::Progress& progress);
   void DeleteCachedDeviceLink();
   // Frees memory, and changes no setting.
   void Unload();

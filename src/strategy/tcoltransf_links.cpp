@@ -182,17 +182,6 @@ void TColTransf::UnloadLinks() {
     formerLink_ = {settings_.linkProduct, std::exchange(settings_.linkName, {})};
 }
 
-int TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
-  if (settings_.linkPolicy != Policy::Cached) return 0;
-  // Where it isn't stored, it is made of the processes that there are when somebody needs it.
-  links_ = {};
-  const auto links = GetLibrary()->GetProcLinkFac();
-  const auto stored = links ? links->FindProcLink(settings_.linkProduct, settings_.linkName) : nullptr;
-  if (!stored) return 0;
-  const Listening listening(*stored, progress);
-  return stored->Recalculate();
-}
-
 void TColTransf::DeleteCachedDeviceLink() {
   if (settings_.linkPolicy != Policy::Cached) return;
   UnloadLinks();

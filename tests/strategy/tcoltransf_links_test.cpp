@@ -108,7 +108,6 @@ TEST_F(StrategyLinks, ThatAreCachedGoWithTheirStrategy) {
   const auto stored = links->FindProcLink(product, "Press");
   ASSERT_TRUE(stored);
   EXPECT_EQ(LinkOf(*strategy), stored);
-  EXPECT_EQ(strategy->RecalculateDeviceLink({}), 0);
 
   // Settings of another strategy don't make its link one's own.
   const auto other = library.New();

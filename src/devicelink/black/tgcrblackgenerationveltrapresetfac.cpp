@@ -37,10 +37,13 @@ TGcrBlackGenerationVeltraPresetFac::Presets TGcrBlackGenerationVeltraPresetFac::
 TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::GetPreset(
     std::string_view name) {
   const std::scoped_lock lock(mutex_);
-  if (const auto found = presets_.find(name); found != presets_.end()) return found->second;
+  const auto state = GetFileState(FindFile(*GetLibrary(), name).path);
+  if (const auto found = presets_.find(name); found != presets_.end())
+    if (!state || state == files_.find(name)->second) return found->second;
   const auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), std::string(name));
   if (preset->LoadPreset() != 0) return nullptr;
-  presets_.emplace(name, preset);
+  presets_.insert_or_assign(std::string(name), preset);
+  files_.insert_or_assign(std::string(name), state);
   return preset;
 }
 
@@ -67,6 +70,8 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   }
   if (preset->Save(target) != 0) return -1;
   MarkerOf(*GetLibrary()).Touch();
+  if (const auto file = files_.find(target); file != files_.end())
+    file->second = GetFileState(FindFile(*GetLibrary(), target).path);
 
   const Preset shared = GetPreset(target);
   if (!shared) return -1;

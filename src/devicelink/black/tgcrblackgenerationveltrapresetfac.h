@@ -4,10 +4,12 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "library/tqorobj.h"
+#include "platform/files/files.h"
 #include "platform/text/fold.h"
 
 class TGcrBlackGenerationVeltraPreset;
@@ -26,7 +28,8 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   void LoadPresets();
   Presets GetPresets() const;
 
-  // The one that all share; null, with a message, when there is none. The preset without a name has no file.
+  // The one that all share, until another program changes its file; null, with a message, when there is none.
+  // The preset without a name has no file.
   Preset GetPreset(std::string_view name);
   // The same as it is now, for device links.
   std::shared_ptr<const TProcLinkGCRPar> Find(std::string_view name);
@@ -43,4 +46,6 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
  private:
   mutable std::recursive_mutex mutex_;
   Presets presets_;
+  std::map<std::string, std::optional<FileState>, LessCi>
+      files_;  // of the presets, as they were read or saved
 };

@@ -3,6 +3,7 @@
 #include <ostream>
 
 #include "devicelink/table/tproc_link_mc.h"
+#include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 
 // The tables of links with many inks, as files and streams hold them: a block of fields.
@@ -70,6 +71,7 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
   const auto& made = dynamic_cast<const ManyInkConverter&>(converter);
   if (made.HasFirstFour()) return false;
   const ManyInkTables& tables = made.GetTables();
+  const auto loading = GetLibrary()->LockLoading();  // for the texts of the host
   Writer writer(out);
   out << OpenBracket;
   writer.Number("version", VersionOf(GetProcLinkPar(), tables, !privateTags_.empty()));

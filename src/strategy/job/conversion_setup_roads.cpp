@@ -75,13 +75,14 @@ void ConversionSetup::AddRefinement() {
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
   const LinkEncoding& ofJob = request_.encoding;
   const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
+  const auto library = strategy_.GetLibrary();
+  const std::string digest = DigestOfRefinement(*library, name);
   for (const auto& link : spots_->links) {
     const TProcLinkPar& par = link->GetProcLinkPar();
-    if (par.isUserDefined && par.refinement == name && par.destination == destination_ &&
-        par.encoding == encoding)
+    if (par.isUserDefined && par.refinement == name && par.refinementDigest == digest &&
+        par.destination == destination_ && par.encoding == encoding)
       return link;
   }
-  const auto library = strategy_.GetLibrary();
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement || refinement->GetNrChannels() != destination_->GetNrInks()) return nullptr;
   const auto refine = [&](std::span<const double> printed, std::span<double> refined, double*) {

@@ -1,0 +1,74 @@
+#include "devicelink/link_sources.h"
+
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_entry.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "library/tlibrary.h"
+#include "platform/text/digests.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+// Of what cannot tell its content, or is not what the library has under the name.
+constexpr std::string_view kUnknown = "unknown";
+
+std::string HashOf(TProc& proc) {
+  // In place of one that is not listed, as on a background, the link finds that of its name.
+  const auto processes = proc.GetLibrary()->GetProcFac();
+  const auto listed =
+      processes && !proc.GetHeader().isInDatabase ? processes->FindProc(StoredName(proc)) : nullptr;
+  bool failed = false;
+  std::string hash = (listed ? *listed : proc).GetContentHash(failed);
+  return failed ? std::string(kUnknown) : hash;
+}
+
+// Null for sets, which links store with their values.
+TGcrBlackGenerationVeltraPresetFac::Preset FindPreset(const TProcLinkPar& par) {
+  const auto presets = par.GetLibrary()->GetBlackGenerationPresetFac();
+  const bool isStored = par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !par.gcr->GetName().empty();
+  return presets && isStored ? presets->GetPreset(par.gcr->GetName()) : nullptr;
+}
+
+std::string ContentOf(const TGcrBlackGenerationVeltraPreset::Values& preset) {
+  std::string content;
+  for (const int value :
+       {preset.totalInkCoverage, preset.blackStart, preset.maxBlack, preset.blackCurve, preset.blackWidth,
+        int{preset.fullBlackSeparation}, int{preset.useIntelligentBlack}, int{preset.keepSingleColorBlack}})
+    content += " " + std::to_string(value);
+  return content;
+}
+
+// Another process that is listed under the name by now. One on a background belongs to whoever made it.
+std::shared_ptr<TProc> FindSuccessor(TProc& proc) {
+  const auto processes = proc.GetLibrary()->GetProcFac();
+  if (!processes || !proc.GetHeader().isInDatabase || proc.GetWFC() || !processes->FindProc(proc.GetName()))
+    return nullptr;
+  auto listed = processes->MakeProc(proc.GetName());
+  return listed.get() != &proc ? listed : nullptr;
+}
+
+}  // namespace
+
+std::string DigestOfSources(const TProcLinkPar& par) {
+  std::string content = HashOf(*par.source) + HashOf(*par.destination) + par.refinementDigest;
+  const auto light = par.illuminant->GetSpectrum()->GetUniformSpectrum();
+  content.append(reinterpret_cast<const char*>(light.data()), light.size_bytes());
+  if (const auto preset = FindPreset(par))
+    content += par.gcr->IsEqual(*preset->MakeSet()) ? ContentOf(preset->GetValues()) : std::string(kUnknown);
+  return MD5String(content);
+}
+
+std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
+  TProcLinkPar present = par;
+  for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
+    if (auto successor = FindSuccessor(*(par.*proc))) present.*proc = std::move(successor);
+  if (const auto preset = FindPreset(par))
+    if (auto set = preset->MakeSet(); !set->IsEqual(*par.gcr)) present.gcr = std::move(set);
+  present.refinementDigest = DigestOfRefinement(*par.GetLibrary(), par.refinement);
+  const auto sources = [](const TProcLinkPar& p) {
+    return std::tie(p.source, p.destination, p.gcr, p.refinementDigest);
+  };
+  return sources(present) == sources(par) ? std::nullopt : std::optional(std::move(present));
+}
