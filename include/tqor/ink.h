@@ -20,12 +20,13 @@ TQOR_EXPORT int TInk_GetLabValue(std::shared_ptr<TInk> ink, bool relative, doubl
 // What prints the solid on a process: a value for each of its inks, from 1.0 for none to 0.0. Of "lab", "xyz"
 // and "spec" it is the colour itself. `inGamut`, unless it is null, tells whether the process can print it.
 // An empty mask means all inks. By the policy WithinTolerance, further inks join the first four only where
-// those miss by more than the tolerance.
+// those miss by more than the tolerance. The coverage limit is the most ink in all, in percent of one solid;
+// 0 for any amount.
 TQOR_EXPORT int TInk_GetValue(std::shared_ptr<const TInk> ink, const char* process, double* values,
                               int* inGamut, TQor::RenderingIntent intent, const TIlluminant* illuminant,
                               TQor::GamutMapping gamutMapping, TQor::Resolution resolution,
-                              TQor::CmykPolicy cmykPolicy, double tolerance,
-                              const std::vector<bool>& inkMask);
+                              TQor::CmykPolicy cmykPolicy, double tolerance, const std::vector<bool>& inkMask,
+                              int coverageLimit);
 // The condition under which it was measured ("").
 TQOR_EXPORT std::string TInk_GetMeasurementCondition(std::shared_ptr<TInk> ink);
 

@@ -19,13 +19,15 @@ enum class Table { asSettled, preferred };
 
 TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& map,
                             Table table = Table::asSettled) {
+  // Stored links to profiles of many inks rely on all of them, whatever their policy says.
+  const bool firstFourOnly = inks == LinkInks::firstFour && !par.destination->IsICCProc();
   return {.map = &map,
           .illuminant = par.illuminant,
           .observer = &par.observer,
           .geometry = &par.geometry,
           .resolution = par.resolution,
           .prefersProfileTable = par.useB2A || table == Table::preferred,
-          .limits = {.mask = par.inkMask, .firstFourOnly = inks == LinkInks::firstFour}};
+          .limits = {.mask = par.inkMask, .firstFourOnly = firstFourOnly}};
 }
 
 // Whether the request tells how much black there is to be. A profile's own table would not listen.

@@ -28,12 +28,12 @@ int TInk_GetLabValue(InkHandle ink, bool relative, double* lab, const TIlluminan
 int TInk_GetValue(std::shared_ptr<const TInk> ink, const char* process, double* values, int* inGamut,
                   TQor::RenderingIntent intent, const TIlluminant* illuminant,
                   TQor::GamutMapping gamutMapping, TQor::Resolution resolution, TQor::CmykPolicy cmykPolicy,
-                  double tolerance, const std::vector<bool>& inkMask) {
+                  double tolerance, const std::vector<bool>& inkMask, int coverageLimit) {
   return Exported(values ? ink : nullptr, -1, [&](const TInk& i) {
     const auto found = i.GetValue(View(process), {.intent = NormalizeRenderingIntent(intent),
                                                   .illuminant = illuminant,
                                                   .resolution = resolution,
-                                                  .limits = {.mask = inkMask},
+                                                  .limits = {.mask = inkMask, .maxCoverage = coverageLimit},
                                                   .cmykPolicy = cmykPolicy,
                                                   .tolerance = tolerance,
                                                   .gamutMapping = gamutMapping});

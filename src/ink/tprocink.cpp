@@ -321,10 +321,7 @@ int TProcInk::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const
 }
 
 InkFinders::Condition TProcInk::GetGrid(const FromXYZPar& par) const {
-  // Of more inks a few at a time are searched, for which these are enough.
-  constexpr int kLevelsOfManyInks = 5;
-  return {*this, par.illuminant, par.observer,
-          GetNrInks() > 4 ? kLevelsOfManyInks : GetGridSizeForResolution(par.resolution)};
+  return {*this, par.illuminant, par.observer, GetGridSizeForResolution(par.resolution), par};
 }
 
 bool TProcInk::IsFromXYZInitialised(const FromXYZPar& par) const {
@@ -334,7 +331,7 @@ bool TProcInk::IsFromXYZInitialised(const FromXYZPar& par) const {
 int TProcInk::InitFromXYZ(const FromXYZPar& par) { return inkFinders_.Make(*this, GetGrid(par)) ? 0 : -1; }
 
 int TProcInk::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par) const {
-  return inkFinders_.Convert(GetGrid(par), xyz, device, quality, par);
+  return inkFinders_.Convert(*this, GetGrid(par), xyz, device, quality, par);
 }
 
 std::unique_ptr<TOneMeasurement> TProcInk::ToMeasurement(std::span<const double> device, bool spectral) {

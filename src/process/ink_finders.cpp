@@ -1,41 +1,76 @@
 #include "process/ink_finders.h"
 
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
 #include "library/tlibrary.h"
+#include "separation/limited_inks.h"
 #include "separation/txyz2dev4chan.h"
 #include "separation/txyz2devmcmethod.h"
 
 namespace {
 
+std::vector<int> PrintingInks(const InkFinders::Condition& condition) {
+  std::vector<int> inks;
+  for (int ink = 0; ink < std::ssize(condition.mayPrint); ++ink)
+    if (condition.mayPrint[ink]) inks.push_back(ink);
+  return inks;
+}
+
+// From the values of those inks alone to those of all.
+void Spread(std::span<const double> values, const std::vector<bool>& mayPrint, std::span<double> device) {
+  const std::size_t all = mayPrint.size();
+  for (std::size_t i = 0, next = 0; i < device.size(); ++i)
+    device[i] = mayPrint[i % all] ? values[next++] : 1;
+}
+
 TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
-  return {.channels = proc.GetNrInks(),
-          .blackChannel = condition.blackInk,
-          .toXYZ = [&proc, light = condition.illuminant, observer = *condition.observer](
-                       std::span<const double> device, std::span<double> xyz) {
-            return proc.DoToXYZArray(device, xyz, {.illuminant = light, .observer = &observer});
+  const auto inks = PrintingInks(condition);
+  const auto black = std::ranges::find(inks, condition.blackInk);
+  const bool areAll = std::ssize(inks) == proc.GetNrInks();
+  return {.channels = static_cast<int>(inks.size()),
+          .blackChannel = black == inks.end() ? -1 : static_cast<int>(black - inks.begin()),
+          .toXYZ = [&proc, areAll, mayPrint = condition.mayPrint, light = condition.illuminant,
+                    observer = *condition.observer](std::span<const double> values, std::span<double> xyz) {
+            const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
+            if (areAll) return proc.DoToXYZArray(values, xyz, par);
+            std::vector<double> device(xyz.size() / 3 * mayPrint.size());
+            Spread(values, mayPrint, device);
+            return proc.DoToXYZArray(device, xyz, par);
           }};
 }
 
 std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
   const TLibrary& library = *proc.GetLibrary();
-  if (proc.GetNrInks() > 4)
-    return std::make_shared<TXYZ2DevMcMethod>(library, SetupOf(proc, condition), condition.gridLevels);
-  return std::make_shared<TXYZ2Dev4Chan>(library, SetupOf(proc, condition), condition.gridLevels);
+  TXYZ2DevSetup setup = SetupOf(proc, condition);
+  if (setup.channels > 4)
+    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), condition.gridLevels);
+  return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);
 }
 
 }  // namespace
 
 InkFinders::Condition::Condition(const TProc& proc, const TIlluminant* light, const TObserver* eye,
-                                 int levels)
+                                 int levels, const TProc::FromXYZPar& par)
     : illuminant(light ? light : proc.GetLibrary()->GetDefaultIlluminant()),
       observer(eye ? eye : proc.GetLibrary()->GetDefaultObserver()),
       blackInk(proc.GetKInk()),
-      gridLevels(levels) {}
+      mayPrint(proc.GetNrInks()),
+      gridLevels(levels) {
+  // Of more than four inks a few at a time are searched, for which these are enough.
+  constexpr int kLevelsOfManyInks = 5;
+  for (std::size_t ink = 0; ink < mayPrint.size(); ++ink) mayPrint[ink] = par.limits.Allows(ink);
+  if (blackInk >= 0 && par.map && par.map->blackFloor >= 1) mayPrint[blackInk] = false;
+  if (std::ranges::count(mayPrint, true) > 4) gridLevels = kLevelsOfManyInks;
+}
 
 const InkFinders::Finder* InkFinders::FindFinder(const Condition& condition) const {
   return finders_.Find([&](const Finder& finder) {
     return finder.condition.illuminant == condition.illuminant && finder.observer == *condition.observer &&
            finder.condition.blackInk == condition.blackInk &&
-           finder.condition.gridLevels == condition.gridLevels;
+           finder.condition.gridLevels == condition.gridLevels &&
+           finder.condition.mayPrint == condition.mayPrint;
   });
 }
 
@@ -46,7 +81,8 @@ const TXYZ2DevMethod* InkFinders::Find(const Condition& condition) const {
 
 const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) {
   if (const auto* const known = Find(condition)) return known;
-  if (proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
+  if (std::ranges::count(condition.mayPrint, true) == 0 ||
+      proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
     return nullptr;
   auto method = MakeMethod(proc, condition);
   if (!method->IsUsable()) return nullptr;
@@ -56,12 +92,45 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
   return finders_.Add({condition, *condition.observer, std::move(method), map}, isKnown)->method.get();
 }
 
-int InkFinders::Convert(const Condition& condition, ColorIn xyz, std::span<double> device, double& quality,
-                        const TProc::FromXYZPar& par) const {
+int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn xyz, std::span<double> device,
+                        double& quality, const TProc::FromXYZPar& par) const {
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
-  const TXYZ2DevMethod::InkChoice inks{.firstFourOnly = par.limits.firstFourOnly, .mask = par.limits.mask};
-  TMap map = par.map ? *par.map : finder->map;
-  if (InkMaskIsCMY(static_cast<int>(device.size()), par.limits.mask)) map.blackFloor = 1;
-  return finder->method->Convert(map, xyz, device, quality, inks) ? 0 : -1;
+  const TXYZ2DevMethod& method = *finder->method;
+  const TMap& map = par.map ? *par.map : finder->map;
+  if (method.GetNrChannels() == std::ssize(device)) {
+    if (!method.Convert(map, xyz, device, quality)) return -1;
+  } else {
+    std::vector<double> values(method.GetNrChannels());
+    if (!method.Convert(map, xyz, values, quality)) return -1;
+    Spread(values, condition.mayPrint, device);
+  }
+  return KeepCoverage(proc, device, quality, par);
+}
+
+int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par) {
+  constexpr double kReached = 0.1;
+  const double most = par.limits.maxCoverage / 100.0;
+  const double sum = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+  if (most <= 0 || sum <= most || !proc.IsPrintProc()) return 0;
+  const TProc::ToXYZPar toXYZ{
+      .illuminant = par.illuminant, .observer = par.observer, .geometry = par.geometry};
+  std::array<double, 3> white, wanted, printed;
+  if (proc.DoToXYZ(std::vector(device.size(), 1.0), white, toXYZ) != 0) return -1;
+  const TLabSpace space(white);
+  const auto toLab = [&](std::span<const double> values, ColorOut lab) {
+    if (proc.DoToXYZ(values, lab, toXYZ) != 0) return false;
+    space.XYZToLab(lab, lab);
+    return true;
+  };
+  const LimitedInks limited({.toLab = toLab,
+                             .limits = par.limits,
+                             .black = proc.GetKInk(),
+                             .mostBlack = 1 - (par.map ? par.map->blackFloor : 0)},
+                            most);
+  if (space.GetError() != 0 || !toLab(device, wanted) || !limited.Apply(device) || !toLab(device, printed))
+    return -1;
+  const double missed = std::hypot(printed[0] - wanted[0], printed[1] - wanted[1], printed[2] - wanted[2]);
+  if (missed > kReached) quality = std::min(quality, 0.0) - missed;
+  return 0;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "process/growing_list.h"
 #include "process/tproc.h"
@@ -8,27 +9,32 @@
 class TXYZ2DevMethod;
 
 // How a process finds the inks of colours from what it prints. There is a method for each condition under
-// which its colours differ, or are sampled more finely. PrepareFromXYZ makes it, while loading is locked;
-// from then on any thread uses it without a lock.
+// which its colours differ, or are sampled more finely, and for each choice of inks: a method knows no others
+// than those that may print. PrepareFromXYZ makes it, while loading is locked; from then on any thread uses
+// it without a lock.
 class InkFinders {
  public:
   struct Condition {
-    // Null stands for the library's default.
-    Condition(const TProc& proc, const TIlluminant* illuminant, const TObserver* observer, int gridLevels);
+    // Null stands for the library's default. Each ink is sampled at so many levels, or at fewer where there
+    // are many inks.
+    Condition(const TProc& proc, const TIlluminant* illuminant, const TObserver* observer, int levels,
+              const TProc::FromXYZPar& par);
 
     const TIlluminant* illuminant;
     const TObserver* observer;
     int blackInk;
-    int gridLevels;  // at which each ink is sampled
+    std::vector<bool> mayPrint;  // for each ink
+    int gridLevels;
   };
 
   // Null as long as it has not been made.
   const TXYZ2DevMethod* Find(const Condition& condition) const;
-  // Null for a process that cannot be asked for colours. The process outlives its methods.
+  // Null for a process that cannot be asked for colours, and when no ink may print. The process outlives its
+  // methods.
   const TXYZ2DevMethod* Make(TProc& proc, const Condition& condition);
   // As TProc::DoFromXYZ.
-  int Convert(const Condition& condition, ColorIn xyz, std::span<double> device, double& quality,
-              const TProc::FromXYZPar& par) const;
+  int Convert(const TProc& proc, const Condition& condition, ColorIn xyz, std::span<double> device,
+              double& quality, const TProc::FromXYZPar& par) const;
 
   // For when nobody reads.
   void Clear() { finders_.Clear(); }
@@ -44,3 +50,7 @@ class InkFinders {
 
   GrowingList<Finder> finders_;
 };
+
+// Takes ink away where the request allows less in all, so that the colour stays or becomes the nearest one.
+// The quality tells what it misses then. -1 when the process fails; it has to be ready to tell colours.
+int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par);

@@ -62,8 +62,9 @@ class TProcICCDev : public TProc {
   std::vector<std::vector<double>> DoGetGridCombinations() override;
   std::vector<std::vector<int>> GetInkOrder() override;
 
-  // Inks are found by the profile's own table where the caller prefers that of a profile made elsewhere, by
-  // the reverse of its colours else. Always by the table for more than four inks, and when it is forced.
+  // Inks are found by the profile's own table where the caller prefers that of a profile made elsewhere, for
+  // more than four inks, and when it is forced; by the reverse of the colours else. The table prints on the
+  // own paper with all inks: other requests always go the other way.
   bool GetForceB2A() const { return forcesB2A_; }
   void SetForceB2A(bool force) { forcesB2A_ = force; }
 
@@ -115,12 +116,14 @@ class TProcICCDev : public TProc {
   std::shared_ptr<const TICCDeviceMethod> CreateFromXYZMethod(int intent) const;
   void PrepareWhiteAdaptation();
 
-  // Of a loaded process. Lab as device values has its paper elsewhere than inks have it.
+  // Of a loaded process.
   bool IsReversible() const;
   int ConvertByTable(ColorIn xyz, std::span<double> device, double* quality, const FromXYZPar& par) const;
   // The reverse of the colours, which are the same in any light. Null when there are none.
   const TXYZ2DevMethod* CreateFourChannelMethod();
-  InkFinders::Condition GetGrid() const { return {*this, nullptr, nullptr, gridLevels_}; }
+  InkFinders::Condition GetGrid(const FromXYZPar& par = {}) const {
+    return {*this, nullptr, nullptr, gridLevels_, par};
+  }
 
   std::shared_ptr<const TICCDeviceProf> profile_;
   ICCPrivateTag tag_;

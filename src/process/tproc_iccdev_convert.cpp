@@ -126,9 +126,11 @@ int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 bool TProcICCDev::IsReversible() const { return GetNrInks() <= 4 && !profile_->IsLabProfile(); }
 
 bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
-  // The table knows the own paper alone.
-  const bool isPreferred = par.prefersProfileTable && !profile_->IsVanu() && !background_;
-  return forcesB2A_ || !IsReversible() || isPreferred;
+  if (profile_->IsLabProfile()) return true;  // its paper is elsewhere than inks have it
+  if (background_) return false;
+  for (int ink = 0; ink < GetNrInks(); ++ink)
+    if (!par.limits.Allows(ink)) return false;
+  return forcesB2A_ || !IsReversible() || (par.prefersProfileTable && !profile_->IsVanu());
 }
 
 const TXYZ2DevMethod* TProcICCDev::CreateFourChannelMethod() {
@@ -140,13 +142,15 @@ const TXYZ2DevMethod* TProcICCDev::CreateFourChannelMethod() {
 
 bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const {
   if (!IsLoaded()) return false;
-  if (!UsesProfileB2A(par)) return inkFinders_.Find(GetGrid()) != nullptr;
+  if (!UsesProfileB2A(par)) return inkFinders_.Find(GetGrid(par)) != nullptr;
+  if (par.limits.maxCoverage > 0 && !IsToXYZInitialised({})) return false;
   return fromXYZ_[IntentNumber(IntentOf(par))].Get() != nullptr;
 }
 
 int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
   if (Load() != 0) return -1;
-  if (!UsesProfileB2A(par)) return CreateFourChannelMethod() ? 0 : -1;
+  if (!UsesProfileB2A(par)) return inkFinders_.Make(*this, GetGrid(par)) ? 0 : -1;
+  if (par.limits.maxCoverage > 0 && InitToXYZ({}) != 0) return -1;
   const int intent = IntentNumber(IntentOf(par));
   if (!IsFromXYZInitialised(par)) fromXYZ_[intent].Set(CreateFromXYZMethod(intent));
   return IsFromXYZInitialised(par) ? 0 : -1;
@@ -155,8 +159,9 @@ int TProcICCDev::InitFromXYZ(const FromXYZPar& par) {
 int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                            const FromXYZPar& par) const {
   if (!IsLoaded()) return -1;
-  return UsesProfileB2A(par) ? ConvertByTable(xyz, device, &quality, par)
-                             : inkFinders_.Convert(GetGrid(), xyz, device, quality, par);
+  if (!UsesProfileB2A(par)) return inkFinders_.Convert(*this, GetGrid(par), xyz, device, quality, par);
+  const int status = ConvertByTable(xyz, device, &quality, par);
+  return status == 0 ? KeepCoverage(*this, device, quality, par) : status;
 }
 
 int TProcICCDev::FindInksByTable(ColorIn xyz, std::span<double> device, const FromXYZPar& par) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <map>
 #include <unordered_map>
@@ -26,6 +27,12 @@ Amounts AmountsOf(std::span<const double> percents) {
   return amounts;
 }
 
+int TotalOf(const Amounts& amounts) {
+  int total = 0;
+  for (const unsigned char amount : amounts) total += amount;
+  return total;
+}
+
 struct Found {
   double square;  // of the difference to the target
   Amounts amounts;
@@ -35,10 +42,21 @@ struct Found {
 class InkSearch {
  public:
   InkSearch(TProc& proc, const TProc::ToXYZPar& par, const TLabSpace& space, ColorIn target,
-            TQor::DifferenceFunction difference)
-      : proc_(proc), par_(par), space_(space), target_(target), difference_(difference) {}
+            const TProc::MatchOptions& options)
+      : proc_(proc),
+        par_(par),
+        space_(space),
+        target_(target),
+        difference_(options.difference),
+        most_(options.limits.maxCoverage > 0 ? options.limits.maxCoverage * 255 / 100 : INT_MAX) {}
 
-  Found At(const Amounts& amounts) { return {Square(amounts), amounts}; }
+  // Of all inks less, where they are too much.
+  Found At(Amounts amounts) {
+    if (const int total = TotalOf(amounts); total > most_)
+      for (char& amount : amounts)
+        amount = static_cast<char>(static_cast<unsigned char>(amount) * most_ / total);
+    return {Square(amounts), amounts};
+  }
 
   // The nearest colour of a coarse grid over these inks, at most three.
   Found OnGrid(const Amounts& start, std::span<const int> inks) const {
@@ -58,7 +76,8 @@ class InkSearch {
     Found best{INFINITY, start};
     if (proc_.ToXYZ(device, xyz, par_) != 0) return best;
     for (std::size_t i = 0; i < grid.size(); ++i)
-      if (const double square = SquareOf(std::span(xyz).subspan(3 * i).first<3>()); square < best.square)
+      if (const double square = SquareOf(std::span(xyz).subspan(3 * i).first<3>());
+          square < best.square && TotalOf(grid[i]) <= most_)
         best = {square, grid[i]};
     return best;
   }
@@ -91,7 +110,7 @@ class InkSearch {
 
   double Square(const Amounts& amounts) {
     const auto [known, isNew] = known_.try_emplace(amounts, INFINITY);
-    if (isNew) {
+    if (isNew && TotalOf(amounts) <= most_) {
       std::vector<double> device;
       AddDeviceValues(amounts, device);
       std::array<double, 3> xyz;
@@ -116,6 +135,7 @@ class InkSearch {
   const TLabSpace& space_;
   const ColorIn target_;
   const TQor::DifferenceFunction difference_;
+  const int most_;
   std::unordered_map<Amounts, double> known_;
 };
 
@@ -161,7 +181,7 @@ std::vector<int> InksToRefine(TProc& proc, const TProc::MatchOptions& options) {
                                         [](double percent) { return percent == 0; });
   if (options.cmykPolicy != TQor::CmykPolicy::Off && usesFourInks) {
     for (int ink = 0; ink < std::min(proc.GetNrInks(), 4) - (options.withoutBlack ? 1 : 0); ++ink)
-      inks.push_back(ink);
+      if (options.limits.Allows(ink)) inks.push_back(ink);
     return inks;
   }
   inks = proc.GetInksByLightness();
@@ -199,7 +219,7 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
   if (!space) return best;
   MatchOptions options = asked;
   options.withoutBlack |= IsCMYMask(asked.limits.mask);
-  InkSearch search(*this, par, *space, lab, options.difference);
+  InkSearch search(*this, par, *space, lab, options);
   const auto keepNearest = [&](const Found& found) {
     const double difference = std::sqrt(found.square);
     if (!(difference < best.difference)) return;
@@ -236,7 +256,10 @@ TProc::Match TProc::RefineMatch(ColorIn lab, MatchOptions options) {
 
 TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
                                   const StartFunction& findStart) {
-  if (match.start || (IsICCProc() && GetNrInks() > 4)) return FindBestMatch(lab, match);
+  // The combinations of many inks are those of the whole process.
+  bool hasAllInks = !IsPartProc();
+  for (int ink = 0; ink < GetNrInks(); ++ink) hasAllInks &= match.limits.Allows(ink);
+  if (match.start || (IsICCProc() && GetNrInks() > 4 && hasAllInks)) return FindBestMatch(lab, match);
   conversion.intent = match.relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
   conversion.limits = match.limits;
   conversion.cmykPolicy = match.cmykPolicy;

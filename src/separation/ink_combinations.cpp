@@ -24,6 +24,12 @@ Eigen::Vector3d WayOf(const TXYZ2DevMethod& process, int channel) {
 
 }  // namespace
 
+bool IsBlack(const TXYZ2DevMethod& process, int channel) {
+  constexpr double kMostChroma = 20;
+  const auto [L, a, b] = PrintSolids(process, {channel});
+  return std::hypot(a, b) < kMostChroma;
+}
+
 int FindBlackInk(const TXYZ2DevMethod& process) {
   int darkest = -1;
   double least = 0;
@@ -37,6 +43,22 @@ int FindBlackInk(const TXYZ2DevMethod& process) {
   return darkest;
 }
 
+std::vector<int> FindDarkeners(const TXYZ2DevMethod& process, std::span<const int> colours) {
+  const int count = static_cast<int>(colours.size());
+  std::vector<int> darkest(colours.begin(), colours.begin() + std::min(count, 3));
+  double least = std::numeric_limits<double>::infinity();
+  for (int i = 0; i < count; ++i)
+    for (int j = i + 1; j < count; ++j)
+      for (int k = j + 1; k < count; ++k) {
+        const auto [L, a, b] = PrintSolids(process, {colours[i], colours[j], colours[k]});
+        if (const double distance = std::hypot(L, a, b); distance < least) {
+          least = distance;
+          darkest = {colours[i], colours[j], colours[k]};
+        }
+      }
+  return darkest;
+}
+
 std::vector<McPrimaryCombination> MakeCombinations(const TXYZ2DevMethod& process, int black,
                                                    std::span<const int> colours) {
   // Of inks that go the same way from the paper the strongest counts, and black before all others.
@@ -44,7 +66,8 @@ std::vector<McPrimaryCombination> MakeCombinations(const TXYZ2DevMethod& process
   std::vector<std::pair<int, Eigen::Vector3d>> ways;
   for (const int channel : colours) ways.emplace_back(channel, WayOf(process, channel));
   std::ranges::stable_sort(ways, std::greater(), [](const auto& way) { return way.second.norm(); });
-  std::vector<Eigen::Vector3d> taken{WayOf(process, black).normalized()};
+  std::vector<Eigen::Vector3d> taken;
+  if (black >= 0) taken.push_back(WayOf(process, black).normalized());
   std::vector<int> distinct;
   for (const auto& [channel, way] : ways) {
     const Eigen::Vector3d direction = way.normalized();

@@ -12,25 +12,32 @@ using Device = std::span<double>;
 
 constexpr TMap kToNearest{.backProjection = 1};
 
+// What makes the colours of a group dark: black, or three colours in its place.
+using Darkeners = std::vector<int>;
+
+void Darken(const Darkeners& darkeners, double value, Device device) {
+  for (const int ink : darkeners) device[ink] *= value;
+}
+
 // Black and the two inks on bare paper.
-InkGroup::Spread PanelOf(const McPrimaryCombination& inks, int black) {
+InkGroup::Spread PanelOf(const McPrimaryCombination& inks, const Darkeners& darkeners) {
   return [=](Values values, Device device) {
     std::ranges::fill(device, 1.0);
-    device[black] = values[0];
     if (inks.first >= 0) device[inks.first] = values[1];
     if (inks.second >= 0) device[inks.second] = values[2];
+    Darken(darkeners, values[0], device);
   };
 }
 
 // The same on a third solid. Black gives way as the two inks grow, since three colours are dark enough: there
 // would be two ways to print the same darkness.
-InkGroup::Spread OnSolidOf(const McPrimaryCombination& inks, int black) {
+InkGroup::Spread OnSolidOf(const McPrimaryCombination& inks, const Darkeners& darkeners) {
   return [=](Values values, Device device) {
     std::ranges::fill(device, 1.0);
     device[inks.solid] = 0;
     device[inks.first] = values[1];
     device[inks.second] = values[2];
-    device[black] = 1 - (1 - values[0]) * (1 - (1 - values[1]) * (1 - values[2]));
+    Darken(darkeners, 1 - (1 - values[0]) * (1 - (1 - values[1]) * (1 - values[2])), device);
   };
 }
 
@@ -94,6 +101,7 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<co
                           int gridLevels) {
   constexpr std::size_t kInksOfGrey = 3;
   const std::vector grey(colours.begin(), colours.begin() + std::min(colours.size(), kInksOfGrey));
+  const Darkeners darkeners = black >= 0 ? Darkeners{black} : FindDarkeners(process, colours);
   const auto combinations = MakeCombinations(process, black, colours);
   std::vector<InkGroup> groups;
   const auto add = [&](const McPrimaryCombination& inks, InkGroup::Spread spread) {
@@ -101,18 +109,18 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<co
     groups.push_back(MakeGroup(process, values, gridLevels, std::move(spread)));
   };
 
-  std::vector<int> used{black};
+  std::vector<int> used = darkeners;
   for (const auto& inks : combinations) {
     if (inks.solid >= 0) continue;
-    add(inks, PanelOf(inks, black));
+    add(inks, PanelOf(inks, darkeners));
     used.insert(used.end(), {inks.first, inks.second});
   }
   const std::size_t panels = groups.size();
   for (const auto& inks : combinations)
     if (inks.solid >= 0 && StandsOut(process, std::span(groups).first(panels), inks))
-      add(inks, OnSolidOf(inks, black));
+      add(inks, OnSolidOf(inks, darkeners));
   for (const auto& inks : combinations)
-    if (inks.solid < 0 && !grey.empty()) add(inks, OnBlackOf(inks, black, grey));
+    if (black >= 0 && inks.solid < 0 && !grey.empty()) add(inks, OnBlackOf(inks, black, grey));
 
   std::vector<int> spots, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {

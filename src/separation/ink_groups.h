@@ -28,7 +28,8 @@ struct InkGroups {
   SpotInks spots;  // those that no group needs
 };
 
-// Most groups are of black and two neighbours in hue. Where groups meet they print the same inks, so that the
-// inks of neighbouring colours are alike. The process outlives them.
+// Most groups are of black and two neighbours in hue. Without black (-1) three colours take its place. Where
+// groups meet they print the same inks, so that the inks of neighbouring colours are alike. The process
+// outlives them.
 InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
                           int gridLevels);

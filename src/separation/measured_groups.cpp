@@ -85,7 +85,7 @@ std::vector<const InkGroup*> MeasuredGroups::Choose(const InkChoice& inks) const
   // would never have their turn after it.
   const Measured& first = groups_.front();
   const bool isForFirstInks = std::ranges::count(excluded, true) == channels_ - kFirstInks;
-  const bool isFirstAllowed = KeepsChoice(first, inks, excluded);
+  const bool isFirstAllowed = KeepsChoice(first, excluded);
   if (isForFirstInks && first.CountInks() == kFirstInks && isFirstAllowed) return {&first.group};
 
   std::vector<const Measured*> wanted;
@@ -98,12 +98,8 @@ std::vector<const InkGroup*> MeasuredGroups::Choose(const InkChoice& inks) const
   return chosen;
 }
 
-// Whether the group prints without the inks that are left out, and within the limit even where all its inks
-// are solid.
-bool MeasuredGroups::KeepsChoice(const Measured& group, const InkChoice& inks,
-                                 const std::vector<bool>& excluded) const {
-  constexpr int kLeastLimit = 300;  // percent; lower ones are not meant for groups
-  if (inks.coverageLimit >= kLeastLimit && 100 * group.CountInks() > inks.coverageLimit) return false;
+// Whether the group prints without the inks that are left out.
+bool MeasuredGroups::KeepsChoice(const Measured& group, const std::vector<bool>& excluded) const {
   for (int i = 0; i < channels_; ++i)
     if (excluded[i] && group.channels[i] != kUnused) return false;
   return true;
@@ -112,7 +108,7 @@ bool MeasuredGroups::KeepsChoice(const Measured& group, const InkChoice& inks,
 // Extra groups without extra inks stand in for those whose inks the request leaves out.
 bool MeasuredGroups::IsSubMethodAllowed(const Measured& group, const InkChoice& inks,
                                         const std::vector<bool>& excluded) const {
-  if (!KeepsChoice(group, inks, excluded)) return false;
+  if (!KeepsChoice(group, excluded)) return false;
   if (!group.isExtra) return !inks.extendedGamut || group.CountInks() == channels_;
   if (inkChannels_.empty()) return true;
   const auto hasHuesOf = [&](int extraInk) {

@@ -34,7 +34,7 @@ class MeasuredGroups {
     std::ptrdiff_t CountInks() const;
   };
 
-  bool KeepsChoice(const Measured& group, const InkChoice& inks, const std::vector<bool>& excluded) const;
+  bool KeepsChoice(const Measured& group, const std::vector<bool>& excluded) const;
   bool IsSubMethodAllowed(const Measured& group, const InkChoice& inks,
                           const std::vector<bool>& excluded) const;
   bool MissesHues(std::span<const Measured* const> groups, const std::vector<bool>& excluded) const;

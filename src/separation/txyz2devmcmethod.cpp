@@ -74,7 +74,9 @@ struct TXYZ2DevMcMethod::Parts {
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels)
     : TXYZ2DevMethod(std::move(setup)), parts_(new Parts{*this, library}) {
   if (!IsUsable()) return;
-  parts_->black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
+  parts_->black = GetBlackChannel();
+  if (const int darkest = FindBlackInk(*this); parts_->black < 0 && IsBlack(*this, darkest))
+    parts_->black = darkest;
   parts_->gridLevels = gridLevels;
   // What nearly every request needs. Made later, inside a parallel loop, it would keep all threads waiting.
   parts_->allInks = parts_->MakeGroups({});

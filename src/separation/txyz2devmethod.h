@@ -34,7 +34,6 @@ class TXYZ2DevMethod {
   struct InkChoice {
     bool firstFourOnly = false;
     std::vector<bool> mask{};  // empty: all
-    int coverageLimit = 0;     // percent; 0: none
     bool extendedGamut = false;
   };
 

@@ -4,13 +4,11 @@
 #include <cmath>
 #include <utility>
 
-#include "devicelink/link_pipeline.h"
 #include "devicelink/unified/tproc_link_unified.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/job/link_settings.h"
 #include "strategy/stabilizer/tstabilizer.h"
 
 // The inks of the destination that print one colour.
@@ -57,27 +55,10 @@ std::optional<std::array<double, 3>> ToAbsolute(ColorIn lab, TProc& paper, const
   return absolute;
 }
 
-// Profiles print with all inks that they know, and with as much as they like.
-bool IsWithinLimits(std::span<const double> values, const std::vector<bool>& inkMask, int maxCoverage) {
-  double sum = 0;
-  for (std::size_t ink = 0; ink < values.size(); ++ink) {
-    const double amount = 1 - values[ink];
-    if (amount > 0 && ink < inkMask.size() && !inkMask[ink]) return false;
-    sum += 100 * amount;
-  }
-  return maxCoverage <= 0 || sum <= maxCoverage;
-}
-
-// Prints the same colour as far as the limits of the strategy allow.
-TColTransf::InkValues KeepLimits(const TColTransf& strategy, const std::shared_ptr<TProc>& destination,
-                                 std::vector<double> values, const std::vector<bool>& inkMask) {
-  TQor::ProcLinkPar request = MakeLinkPar(strategy, strategy.GetSettings().special, {}, inkMask);
-  request.illuminant = nullptr;
-  request.intent = RenderingIntent::Absolute;
-  const auto par = TProcLinkPar::Make({}, destination, destination, request);
-  const auto pipeline = par ? LinkPipeline::Make(*par, {}) : nullptr;
-  if (!pipeline || pipeline->MakeSample()(std::vector(values), values, nullptr) != 0) return std::nullopt;
-  return values;
+// The policy is for measured presses. Profiles of many inks print with all that are free.
+TProc::FromLabOptions OptionsOfProfile(TProc::FromLabOptions options, const TProc& destination) {
+  if (destination.IsICCProc()) options.cmykPolicy = TQor::CmykPolicy::Off;
+  return options;
 }
 
 }  // namespace
@@ -85,8 +66,10 @@ TColTransf::InkValues KeepLimits(const TColTransf& strategy, const std::shared_p
 TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
-  TProc::FromLabOptions options = OptionsOf(*this, inkMask.empty() ? GetMcChannelMask() : std::move(inkMask));
+  TProc::FromLabOptions options = OptionsOfProfile(
+      OptionsOf(*this, inkMask.empty() ? GetMcChannelMask() : std::move(inkMask)), *destination);
   options.intent = RenderingIntent::Absolute;
+  options.limits.maxCoverage = settings_.maxCoverage;
   // Measured processes of many inks prefer the first four.
   if (options.blackGeneration == TQor::BlackGeneration::Separation && destination->IsMCProc()) {
     options.cmykPolicy = TQor::CmykPolicy::WithinTolerance;
@@ -94,9 +77,7 @@ TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::
   }
   auto printed = ink.GetValue(destination->GetName(), options);
   if (!printed) return std::nullopt;
-  if (IsWithinLimits(printed->values, options.limits.mask, settings_.maxCoverage))
-    return std::move(printed->values);
-  return KeepLimits(*this, destination, std::move(printed->values), options.limits.mask);
+  return std::move(printed->values);
 }
 
 std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(const InkHandle& ink,
@@ -150,7 +131,7 @@ TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab) {
     const auto link = std::static_pointer_cast<TProcLinkUnified>(GetProcLink());
     result = link->GetInkInfo(lab, values, GetSubstrateWfc().get());
   } else {
-    result = destination->FromLab(lab, values, {}, OptionsOf(*this, {}));
+    result = destination->FromLab(lab, values, {}, OptionsOfProfile(OptionsOf(*this, {}), *destination));
   }
   if (result != 0) return std::nullopt;
   return values;

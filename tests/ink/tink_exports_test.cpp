@@ -17,7 +17,7 @@ class HostInks : public testing::Test {
 
 int GetValue(InkHandle ink, const char* process, double* values, int* inGamut) {
   return TInk_GetValue(std::move(ink), process, values, inGamut, TQor::RenderingIntent::Absolute, nullptr,
-                       TQor::GamutMapping::Default, {}, {}, 0, {});
+                       TQor::GamutMapping::Default, {}, {}, 0, {}, 0);
 }
 
 TEST_F(HostInks, TellTheirColour) {

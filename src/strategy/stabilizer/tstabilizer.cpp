@@ -1,6 +1,7 @@
 #include "strategy/stabilizer/tstabilizer.h"
 
 #include <algorithm>
+#include <numeric>
 #include <ranges>
 
 #include "ink/database/inksettable.h"
@@ -124,7 +125,11 @@ std::optional<Build> TStabilizer::Match(DifferenceFunction difference, ColorIn l
   build.difference = match.difference;
   for (const double percent : match.inks) build.inks.push_back(ToAmount(percent / 100));
   if (refineFlags == dontRefine) return build;
-  return Refine(difference, lab, build.inks, {}, options, refineFlags).value_or(build);
+  auto refined = Refine(difference, lab, build.inks, {}, options, refineFlags);
+  const double most = options.limits.maxCoverage / 100.0;
+  const bool isWithin =
+      refined && (most <= 0 || std::accumulate(refined->inks.begin(), refined->inks.end(), 0.0) <= most);
+  return isWithin ? std::move(*refined) : build;
 }
 
 TStabilizer::Status TStabilizer::GenerateBestMatchColorBuild(DifferenceFunction difference, ColorIn lab,

@@ -1,0 +1,126 @@
+#include "separation/limited_inks.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr int kMostInks = 64;
+constexpr double kDamping = 20;  // of changes, in squares of Lab
+using Colour = Eigen::Vector3d;
+// Of all inks, on the stack.
+using Amounts = Eigen::Array<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
+using Slopes = Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMostInks>;
+
+bool Print(const LimitedInks::Press& press, std::span<const double> device, Colour& lab) {
+  return press.toLab(device, std::span<double, 3>(lab.data(), 3));
+}
+
+// Of the colour, by the amount of each ink that may be used.
+bool FindSlopes(const LimitedInks::Press& press, std::span<double> device, const Colour& printed,
+                Slopes& slopes) {
+  constexpr double kBeside = 0.02;
+  slopes.setZero(3, std::ssize(device));
+  for (std::size_t ink = 0; ink < device.size(); ++ink) {
+    if (!press.limits.Allows(ink)) continue;
+    const double value = device[ink], beside = value < 0.5 ? kBeside : -kBeside;
+    Colour lab;
+    device[ink] += beside;
+    if (!Print(press, device, lab)) return false;
+    device[ink] = value;
+    slopes.col(static_cast<int>(ink)) = (printed - lab) / beside;
+  }
+  return true;
+}
+
+// The smallest change of the amounts that moves the colour by `rest`, or as far as there is room for all of
+// them together. Each stays from 0 to `most`.
+Amounts FindChange(Slopes slopes, Colour rest, double room, const Amounts& amounts, const Amounts& most) {
+  Amounts change = Amounts::Zero(amounts.size()), isFree = (most > 0).cast<double>();
+  for (bool isWithin = false; !isWithin;) {
+    const auto squares = (slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
+    Amounts found = (slopes.transpose() * squares.solve(rest)).array();
+    if (const double excess = found.sum() - room; excess > 0) {
+      const Colour together = slopes.rowwise().sum();
+      const Amounts less = isFree - (slopes.transpose() * squares.solve(together)).array();
+      found -= less * (excess / less.sum());
+    }
+    // What would leave its range goes to the end, and the others find their way anew. Those without ink come
+    // first: without them there is room for the rest.
+    const Amounts least = -amounts, greatest = most - amounts;
+    const bool isAnyBelow = (isFree > 0 && found < least).any();
+    isWithin = true;
+    for (int ink = 0; ink < amounts.size(); ++ink) {
+      if (isFree[ink] == 0) continue;
+      change[ink] = std::clamp(found[ink], least[ink], greatest[ink]);
+      if (isAnyBelow ? found[ink] >= least[ink] : found[ink] <= greatest[ink]) continue;
+      isWithin = false;
+      room -= change[ink];
+      rest -= slopes.col(ink) * change[ink];
+      slopes.col(ink).setZero();
+      isFree[ink] = 0;
+    }
+  }
+  return change;
+}
+
+}  // namespace
+
+LimitedInks::LimitedInks(Press press, double most) : press_(std::move(press)), most_(most) {
+  if (press_.black >= 0 && !press_.limits.Allows(press_.black)) press_.black = -1;
+}
+
+// Black takes the place of grey until there is room. What is still too much is taken away from the other
+// inks. All goes little by little, so that neighbouring colours go the same way.
+bool LimitedInks::Apply(std::span<double> device) const {
+  constexpr int kSteps = 8, kLastSteps = 2;
+  constexpr double kBlackForExcess = 2, kLeastGain = 0.4, kMostAtOnce = 0.3;
+  Amounts amounts = 1 - Eigen::Map<const Eigen::ArrayXd>(device.data(), std::ssize(device));
+  Amounts unusable = Amounts::Zero(amounts.size()), most = Amounts::Ones(amounts.size());
+  for (int ink = 0; ink < amounts.size(); ++ink)
+    if (!press_.limits.Allows(ink)) {
+      most[ink] = 0;
+      unusable[ink] = std::exchange(amounts[ink], 0);
+    }
+  const double sum = amounts.sum();
+  if (sum <= most_ && !unusable.any()) return true;
+  double black = 0, leastBlack = 0, mostBlack = 0;
+  if (press_.black >= 0) {
+    black = leastBlack = std::min(std::exchange(amounts[press_.black], 0), most_);
+    // Neighbouring colours get a little more, even where only much more would make room.
+    const double inReach = black + kBlackForExcess * std::max(0.0, sum + unusable.sum() - most_);
+    mostBlack = std::max(black, std::min({press_.mostBlack, most_, inReach}));
+    most[press_.black] = 0;
+  }
+
+  Colour target, printed;
+  if (!Print(press_, device, target)) return false;
+  for (int step = 1; step <= kSteps; ++step) {
+    const double left = std::max(0.0, 1 - static_cast<double>(step) / (kSteps - kLastSteps));
+    for (int ink = 0; ink < amounts.size(); ++ink)
+      if (unusable[ink] > 0) device[ink] = 1 - left * unusable[ink];
+    Slopes slopes;
+    if (!Print(press_, device, printed) || !FindSlopes(press_, device, printed, slopes)) return false;
+    Colour rest = target - printed;
+    if (press_.black >= 0) {
+      const Colour ofBlack = slopes.col(press_.black);
+      slopes.col(press_.black).setZero();
+      const auto squares = (slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
+      const Colour together = squares.solve(slopes.rowwise().sum());
+      const double excess = amounts.sum() + black + together.dot(rest) - most_;
+      const double gain = together.dot(ofBlack) - 1;
+      const double more = std::clamp(excess / std::max(gain, kLeastGain), -kMostAtOnce, kMostAtOnce);
+      const double now = std::clamp(black + more, leastBlack, mostBlack);
+      rest -= ofBlack * (now - black);
+      black = now;
+      device[press_.black] = 1 - black;
+    }
+    const double room =
+        step > kSteps - kLastSteps ? most_ - black - amounts.sum() : static_cast<double>(amounts.size());
+    amounts += FindChange(slopes, rest, room, amounts, most);
+    for (int ink = 0; ink < amounts.size(); ++ink)
+      if (most[ink] > 0) device[ink] = std::clamp(1 - amounts[ink], 0.0, 1.0);
+  }
+  return true;
+}

@@ -1,0 +1,178 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <random>
+
+#include "ink/database/tinkdatabase.h"
+#include "ink/tprocink.h"
+#include "library/tlibrary.h"
+#include "process/tproc_part.h"
+#include "strategy/stabilizer/tstabilizer.h"
+#include "support/sample_library.h"
+#include "tqor/ink.h"
+#include "tqor/library.h"
+#include "tqor/process.h"
+
+namespace {
+
+using Lab = std::array<double, 3>;
+using Values = std::vector<double>;
+using Options = TProc::FromLabOptions;
+
+struct Press {
+  const char* name;
+  std::shared_ptr<TProc> proc;
+};
+
+std::vector<Press> MakePresses(const std::shared_ptr<TLibrary>& library) {
+  const auto processes = library->GetProcFac();
+  const auto inks = library->GetInkDatabase();
+  const auto ofInks = [&](const std::vector<TQor::InkInfo>& names) {
+    TProcInk::Inks made{.inks = {}, .kInk = 3};
+    for (const auto& name : names) made.inks.push_back(inks->NewInkByInfo(name));
+    return std::make_shared<TProcInk>(library, made);
+  };
+  const std::vector<TQor::InkInfo> cmyk{
+      {"process", "Cyan"}, {"process", "Magenta"}, {"process", "Yellow"}, {"process", "Black"}};
+  auto five = cmyk;
+  five.emplace_back("ClassicColors", "Orange");
+  const auto four = processes->MakeProc("ISOCoated_v2_eci.icc");
+  const auto seven = processes->MakeProc("Seven inks.icc");
+  const auto cream = inks->NewColorInk("lab", std::array{80.0, -2.0, 15.0}, 1);
+  return {{"four inks", four},
+          {"seven inks", seven},
+          {"four inks on cream", TQor_ProcCopyWithBackground(four, cream)},
+          {"seven inks on cream", TQor_ProcCopyWithBackground(seven, cream)},
+          {"process of four inks", ofInks(cmyk)},
+          {"process of five inks", ofInks(five)},
+          {"two of four", std::make_shared<TProcPart>(four, std::vector{3, 1}, "two")},
+          {"five of seven", std::make_shared<TProcPart>(seven, std::vector{0, 1, 2, 3, 5}, "five")}};
+}
+
+struct Limit {
+  const char* name;
+  InkLimits inks;
+};
+
+std::vector<Limit> LimitsOf(const TProc& proc) {
+  const std::size_t count = proc.GetNrInks();
+  std::vector<bool> all(count, true), noBlack = all, noLast = all, cmy(count, false);
+  noBlack[proc.GetKInk()] = false;
+  noLast.back() = false;
+  std::fill_n(cmy.begin(), std::min<std::size_t>(count, 3), true);
+  return {{"none", {}},
+          {"no black", {.mask = noBlack}},
+          {"not the last", {.mask = noLast}},
+          {"the first three", {.mask = cmy}},
+          {"the first four", {.firstFourOnly = true}},
+          {"240 %", {.maxCoverage = 240}}};
+}
+
+double TotalOf(std::span<const double> device) {
+  return 100 * (std::ssize(device) - std::reduce(device.begin(), device.end(), 0.0));
+}
+
+double Difference(const double* a, const double* b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+// Prints of any inks within the limit, many of them solid or without some.
+Values PrintAny(TProc& proc, const InkLimits& limits, int count) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyValue(-0.5, 1.5);
+  const int inks = proc.GetNrInks();
+  Values devices, labs(3 * count);
+  for (int i = 0; i < count; ++i) {
+    Values device(inks);
+    for (int ink = 0; ink < inks; ++ink)
+      device[ink] = limits.Allows(ink) ? std::clamp(anyValue(random), 0.0, 1.0) : 1;
+    const double total = TotalOf(device);
+    if (limits.maxCoverage > 0 && total > limits.maxCoverage)
+      for (double& value : device) value = 1 - (1 - value) * limits.maxCoverage / total;
+    devices.insert(devices.end(), device.begin(), device.end());
+  }
+  EXPECT_EQ(proc.ToLab(devices, labs, {}), 0);
+  return labs;
+}
+
+struct Road {
+  const char* name;
+  std::function<int(TProc& proc, ColorIn lab, const InkLimits& limits, std::span<double> device)> find;
+};
+
+std::vector<Road> MakeRoads(const std::shared_ptr<TLibrary>& library) {
+  constexpr TQor::Resolution kFine{2};
+  const auto fromLab = [=](bool byTable) {
+    return [=](TProc& proc, ColorIn lab, const InkLimits& limits, std::span<double> device) {
+      return proc.FromLab(lab, device, {},
+                          {.resolution = kFine, .limits = limits, .prefersProfileTable = byTable});
+    };
+  };
+  const auto ink = [=](TProc& proc, ColorIn lab, const InkLimits& limits, std::span<double> device) {
+    if (!proc.IsDatabaseProc() || proc.GetWFC()) return 1;  // hosts ask for it by name
+    return TInk_GetValue(library->GetInkDatabase()->NewColorInk("lab", lab, 0), proc.GetName().c_str(),
+                         device.data(), nullptr, TQor::RenderingIntent::Absolute, nullptr,
+                         TQor::GamutMapping::Default, kFine,
+                         limits.firstFourOnly ? TQor::CmykPolicy::Always : TQor::CmykPolicy::Off, 0,
+                         limits.mask, limits.maxCoverage);
+  };
+  const auto match = [](TProc& proc, ColorIn lab, const InkLimits& limits, std::span<double> device) {
+    const auto found = proc.MatchLabGuess(lab, {.limits = limits}, {});
+    std::ranges::transform(found.inks, device.begin(), [](double percent) { return 1 - percent / 100; });
+    return 0;
+  };
+  const auto build = [](TProc& proc, ColorIn lab, const InkLimits& limits, std::span<double> device) {
+    TStabilizer stabilizer(proc.shared_from_this());
+    if (stabilizer.GetStatus() != TStabilizer::done) return 1;  // it knows sets of standard inks alone
+    return static_cast<int>(
+        stabilizer.GenerateBestMatchColorBuild({}, lab, device, {.limits = limits}, TStabilizer::dontRefine));
+  };
+  return {{"colour", fromLab(false)},
+          {"colour by the table", fromLab(true)},
+          {"ink", ink},
+          {"match", match},
+          {"build", build}};
+}
+
+}  // namespace
+
+// Whatever finds inks for a colour prints none that the request forbids, and no more in all than it allows.
+// Hardly any other print within the limit is nearer.
+TEST(PrintedInks, KeepTheLimitsOfEveryRequest) {
+  constexpr int kPrints = 5000, kPrintable = 6;
+  constexpr double kSame = 1e-6;
+  constexpr double kNear = 3, kNearByTable = 6;  // tables of many inks are coarse
+  const auto opened = TQor_Init(SampleLibrary().string());
+  const auto roads = MakeRoads(opened->Get());
+  for (const auto& [press, proc] : MakePresses(opened->Get()))
+    for (const auto& [limit, limits] : LimitsOf(*proc)) {
+      const Values prints = PrintAny(*proc, limits, kPrints);
+      std::vector<Lab> colours{{10, 0, 0}, {65, 50, 65}};
+      for (int i = 0; i < kPrintable; ++i)
+        colours.push_back({prints[3 * i], prints[3 * i + 1], prints[3 * i + 2]});
+      for (const Lab& lab : colours) {
+        double nearest = 1000;
+        for (int i = 0; i < 3 * kPrints; i += 3)
+          nearest = std::min(nearest, Difference(&prints[i], lab.data()));
+        for (const auto& [road, find] : roads) {
+          const auto what =
+              std::string(press) + ", " + limit + ", " + road + ", " + testing::PrintToString(lab);
+          Values device(proc->GetNrInks());
+          const int result = find(*proc, lab, limits, device);
+          if (result == 1) continue;
+          ASSERT_EQ(result, 0) << what;
+          for (std::size_t ink = 0; ink < device.size(); ++ink)
+            EXPECT_TRUE(limits.Allows(ink) || device[ink] == 1) << what << " prints " << ink;
+          const double most = limits.maxCoverage > 0 ? limits.maxCoverage : 100.0 * proc->GetNrInks();
+          EXPECT_LE(TotalOf(device), most + kSame) << what;
+          Lab printed;
+          ASSERT_EQ(proc->ToLab(device, printed, {}), 0);
+          EXPECT_LT(Difference(printed.data(), lab.data()),
+                    nearest + (limits.mask.empty() ? kNearByTable : kNear))
+              << what << " " << testing::PrintToString(device);
+        }
+      }
+    }
+}
