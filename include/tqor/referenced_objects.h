@@ -13,7 +13,10 @@
 #include "tqor/inkset.h"
 #include "tqor/kinds.h"
 
+class TInk;
+class TInkBook;
 class TProc;
+class TProcLink;
 
 namespace TQor {
 
@@ -102,8 +105,11 @@ TQOR_EXPORT ReferencedObjectSubType MapProfileToReferencedObjectSubType(std::sha
 TQOR_EXPORT std::string MapReferencedObjectSubTypeToProfileType(ReferencedObjectSubType subType);
 TQOR_EXPORT ReferencedObjectSubType MapColorStrategyTypeToReferencedObjectSubType(ColTransfType type);
 TQOR_EXPORT ColTransfType MapReferencedObjectSubTypeToColorStrategyType(ReferencedObjectSubType subType);
+TQOR_EXPORT ReferencedObjectSubType MapDeviceLinkToReferencedObjectSubType(std::shared_ptr<TProcLink> link);
 TQOR_EXPORT ProcLink::FileType MapReferencedObjectSubTypeToProcLinkFileType(ReferencedObjectSubType subType);
+TQOR_EXPORT ReferencedObjectSubType MapInkBookToReferencedObjectSubType(std::shared_ptr<TInkBook> book);
 TQOR_EXPORT InkBookType MapReferencedObjectSubTypeToInkBookType(ReferencedObjectSubType subType);
+TQOR_EXPORT ReferencedObjectSubType MapInkToReferencedObjectSubType(std::shared_ptr<TInk> ink);
 
 }  // namespace TQor
 

@@ -1,9 +1,12 @@
 #include "tqor/referenced_objects.h"
 
 #include "cloud/referenced_object_names.h"
+#include "devicelink/tproc_link.h"
+#include "ink/book/tinkbook.h"
 #include "platform/text/fold.h"
 #include "platform/text/pairs.h"
 #include "process/tproc.h"
+#include "tqor/ink.h"
 
 using TQor::CurveType;
 using TQor::ReferencedObjectType;
@@ -68,7 +71,20 @@ constexpr std::pair<SubType, ProcLink::FileType> kLinks[] = {
     {SubType::UnifiedLink, ProcLink::FileType::Unified}};
 
 constexpr std::pair<SubType, InkBookType> kInkBooks[] = {
-    {SubType::OwnInkBook, InkBookType::Local}, {SubType::ColourLibraryInkBook, InkBookType::ColourLibrary}};
+    {SubType::OwnInkBook, InkBookType::Local},
+    {SubType::OwnInkBook, InkBookType::Cloud},
+    {SubType::OwnInkBook, InkBookType::UsedToBeCloud},
+    {SubType::ColourLibraryInkBook, InkBookType::ColourLibrary}};
+
+// The first that an ink is.
+constexpr std::pair<SubType, bool (*)(std::shared_ptr<TInk>)> kInks[] = {
+    {SubType::LabInk, TInk_IsLabInk},
+    {SubType::RGBInk, TInk_IsRGBInk},
+    {SubType::SolidInk, TInk_IsSingleMeasurementInk},
+    {SubType::SolidAndSubstrateInk, TInk_IsSolidAndSubstrateInk},
+    {SubType::SolidAndTintsInk, TInk_IsSolidAndTintsInk},
+    {SubType::SolidAndTintsInk, TInk_IsPantoneLiveInk},
+    {SubType::SolidTintsAndOverprintsInk, TInk_IsProfiledInk}};
 
 }  // namespace
 
@@ -102,12 +118,26 @@ ColTransfType MapReferencedObjectSubTypeToColorStrategyType(SubType subType) {
   return SecondOf(kStrategies, subType, ColTransfType::Unknown);
 }
 
+SubType MapDeviceLinkToReferencedObjectSubType(std::shared_ptr<TProcLink> link) {
+  return link ? FirstOf(kLinks, link->GetFileType()) : SubType::None;
+}
+
 ProcLink::FileType MapReferencedObjectSubTypeToProcLinkFileType(SubType subType) {
   return SecondOf(kLinks, subType);
 }
 
+SubType MapInkBookToReferencedObjectSubType(std::shared_ptr<TInkBook> book) {
+  return book ? FirstOf(kInkBooks, book->GetInkBookType()) : SubType::None;
+}
+
 InkBookType MapReferencedObjectSubTypeToInkBookType(SubType subType) {
   return SecondOf(kInkBooks, subType, InkBookType::None);
+}
+
+SubType MapInkToReferencedObjectSubType(std::shared_ptr<TInk> ink) {
+  for (const auto& [subType, isOne] : kInks)
+    if (isOne(ink)) return subType;
+  return SubType::None;
 }
 
 }  // namespace TQor

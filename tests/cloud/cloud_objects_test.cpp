@@ -5,9 +5,13 @@
 #include <set>
 
 #include "cloud/referenced_object_names.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocempty.h"
+#include "support/sample_library.h"
 #include "tqor/cloud_operations.h"
+#include "tqor/devicelink.h"
+#include "tqor/process.h"
 
 using namespace TQor;
 using namespace TQor::Cloud;
@@ -75,6 +79,28 @@ TEST(ReferencedObjects, HaveNamesAndCounterparts) {
       MapProfileToReferencedObjectSubType(std::make_shared<TProcEmpty>(library, MakeHeaderOfKind("PRINT"))),
       ReferencedObjectSubType::PressOrProofer);
   EXPECT_EQ(MapReferencedObjectSubTypeToProfileType(ReferencedObjectSubType::Monitor), "mon");
+}
+
+TEST(ReferencedObjects, AreToldByLinksBooksAndInks) {
+  const auto handle = TQor_Init(SampleLibrary().string());
+  const auto find = [&](const char* name) { return TQor_ProcDBNew(handle, name); };
+  const auto map = [&](const char* source, const char* destination) {
+    return MapDeviceLinkToReferencedObjectSubType(
+        TQor_ProcLinkNew(handle, "dorvu", find(source), find(destination), {}));
+  };
+  EXPECT_EQ(map("srgb.icc", "ISOCoated_v2_eci.icc"), ReferencedObjectSubType::TableLink);
+  EXPECT_EQ(map("srgb.icc", "Seven inks.icc"), ReferencedObjectSubType::MultiChannelLink);
+
+  const auto inks = handle->Get()->GetInkDatabase();
+  EXPECT_EQ(MapInkBookToReferencedObjectSubType(inks->GetBook("process")),
+            ReferencedObjectSubType::OwnInkBook);
+  const std::array lab{50.0, 10.0, 10.0};
+  const std::pair<InkHandle, ReferencedObjectSubType> cases[] = {
+      {inks->NewColorInk("lab", lab, 0), ReferencedObjectSubType::LabInk},
+      {inks->NewColorInk("spec", std::vector(36, 0.5), 0), ReferencedObjectSubType::SolidInk},
+      {inks->NewInkByName("process", "Cyan"), ReferencedObjectSubType::SolidTintsAndOverprintsInk},
+      {nullptr, ReferencedObjectSubType::None}};
+  for (const auto& [ink, subType] : cases) EXPECT_EQ(MapInkToReferencedObjectSubType(ink), subType);
 }
 
 TEST(CurveTypes, HaveOtherKindsOfTheirOwn) {
