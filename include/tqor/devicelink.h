@@ -88,7 +88,8 @@ TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkDBNew(std::shared_ptr<TQorLi
 TQOR_EXPORT bool TQor_ProcLinkFacDisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
 
 // Converts one colour, from device values of the source to those of the destination: 1.0 for no ink and 0.0
-// for solid. The pointers without a name have no meaning.
+// for solid. Lab and XYZ come and go as parts of their ranges, 110 for L, -127 to 128 for a and b and 100 for
+// XYZ, unless the link has more than four inks. The pointers without a name have no meaning.
 using TQorLinkFunction = int (*)(void* data, void*, const double* source, double* destination, double*);
 
 // A link with the processes and bytes of another one, but the colours of a function of the host, which is
@@ -122,8 +123,8 @@ TQOR_EXPORT int TQor_ProcLinkConvertAligned(std::shared_ptr<TProcLink> link, con
 // The same for pixels of four bytes, with steps in pixels. -1 for links with more inks.
 TQOR_EXPORT int TQor_ProcLinkConvertLong(std::shared_ptr<TProcLink> link, const std::uint32_t* in, int inStep,
                                          std::uint32_t* out, int outStep, int count);
-// Four inks side by side to those of the destination, as if the source had no others. -1 for links between
-// processes of up to four inks.
+// Four inks side by side to those of the destination, as if the source had no others. 1 when that fails, as
+// it does for links between processes of up to four inks.
 TQOR_EXPORT int TQor_ProcLinkMCConvertAsCMYK(std::shared_ptr<TProcLink> link, const std::uint8_t* in,
                                              int inStep, std::uint8_t* out, int outStep, int count);
 // In full precision, without tables. Values lie between those of the request for no ink and for solid, and

@@ -121,7 +121,7 @@ int TProcLink::ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::
 
 int TProcLink::MCConvertAsCMYK(const std::uint8_t*, std::ptrdiff_t, std::uint8_t*, std::ptrdiff_t,
                                std::size_t) {
-  return -1;
+  return 1;
 }
 
 // ---- single colours ----

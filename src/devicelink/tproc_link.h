@@ -55,7 +55,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // four.
   int ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::uint32_t* out, std::ptrdiff_t outStep,
                   std::size_t count);
-  // Four inks side by side to those of the destination, as if the source had no others. -1 for links between
+  // Four inks side by side to those of the destination, as if the source had no others. 1 for links between
   // processes of up to four inks.
   virtual int MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
                               std::ptrdiff_t outStep, std::size_t count);

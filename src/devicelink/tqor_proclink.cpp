@@ -1,8 +1,9 @@
+#include <algorithm>
+
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/exported.h"
 #include "library/rendering_intents.h"
-#include "platform/text/fold.h"
 #include "tqor/devicelink.h"
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
@@ -38,27 +39,28 @@ int Convert(const LinkHandle& link, int count, Body&& body) {
   });
 }
 
-// Turns the values of a host into device values, and back. Lab takes the whole range of values.
+// Turns the values of a host into device values, and back. Colours take the whole range of values, as they do
+// in images.
 class HostValues {
  public:
   HostValues(const TProc& proc, int noInk, int solid)
-      : noInk_(noInk), solid_(solid), isLab_(EqualsCi(proc.GetType(), "lab")) {}
+      : noInk_(noInk), solid_(solid), lowest_(proc.GetNrInks(), 0.0), highest_(proc.GetNrInks(), 1.0) {
+    proc.BytesToDevice(std::vector<std::uint8_t>(lowest_.size(), 0), 1, 0, lowest_);
+    proc.BytesToDevice(std::vector<std::uint8_t>(highest_.size(), 1), 1, 0, highest_);
+  }
 
   void ToDevice(const double* values, std::span<double> device) const {
     for (std::size_t i = 0; i < device.size(); ++i)
-      device[i] = (values[i] - solid_) / (noInk_ - solid_) * Range(i) + Start(i);
+      device[i] = (values[i] - solid_) / (noInk_ - solid_) * (highest_[i] - lowest_[i]) + lowest_[i];
   }
   void FromDevice(std::span<const double> device, double* values) const {
     for (std::size_t i = 0; i < device.size(); ++i)
-      values[i] = (device[i] - Start(i)) / Range(i) * (noInk_ - solid_) + solid_;
+      values[i] = (device[i] - lowest_[i]) / (highest_[i] - lowest_[i]) * (noInk_ - solid_) + solid_;
   }
 
  private:
-  double Range(std::size_t i) const { return !isLab_ ? 1 : i == 0 ? 110 : 255; }
-  double Start(std::size_t i) const { return isLab_ && i > 0 ? -127 : 0; }
-
   const double noInk_, solid_;
-  const bool isLab_;
+  std::vector<double> lowest_, highest_;  // device values
 };
 
 int ConvertDoubles(TProcLink& link, const double* in, std::ptrdiff_t inStep, double* out,
@@ -114,9 +116,16 @@ LinkHandle TQor_ProcLinkNewUserDefined(LinkHandle link, void* data, TQorLinkFunc
       return std::span(values, values ? kCurvePoints * proc.GetNrInks() : 0);
     };
     const TProcLinkPar& par = l.GetProcLinkPar();
-    const auto sample = [&](std::span<const double> source, std::span<double> destination, double*) {
+    const bool hasManyInks = std::max(par.source->GetNrInks(), par.destination->GetNrInks()) > 4;
+    const HostValues source(*par.source, 1, 0), destination(*par.destination, 1, 0);
+    const auto sample = [&](std::span<const double> device, std::span<double> printed, double*) {
       double unused = 0;
-      return function(data, nullptr, source.data(), destination.data(), &unused);
+      if (hasManyInks) return function(data, nullptr, device.data(), printed.data(), &unused);
+      std::vector<double> in(device.size()), out(printed.size(), 1.0);
+      source.FromDevice(device, in.data());
+      const int result = function(data, nullptr, in.data(), out.data(), &unused);
+      destination.ToDevice(out.data(), printed);
+      return result;
     };
     return factory ? factory->MakeUserDefinedProcLink(
                          l, blackMap, sample,

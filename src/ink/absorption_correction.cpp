@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <fstream>
+#include <iomanip>
 #include <limits>
 
 #include "ink/database/inksettable.h"
@@ -18,11 +20,9 @@ namespace {
 
 using Colour = std::array<double, 3>;
 
-constexpr std::string_view kTopic = "procunified";
-
 // The settings are percentages, of which 0 means the default.
-double GetPart(const TConfig& config, std::string_view key, double otherwise) {
-  const int percent = config.GetInt(kTopic, key, 0, TConfig::Default::own);
+double GetPart(const TLibrary& library, const Setting& setting, double otherwise) {
+  const int percent = GetSetting(library, setting);
   return percent ? percent / 100.0 : otherwise;
 }
 
@@ -92,6 +92,7 @@ class Comparison {
     }
     return sum;
   }
+  double GetDeltaE(double miss) const { return std::sqrt(miss / overprints_.size()); }
 
  private:
   const std::vector<std::vector<double>> overprints_;
@@ -121,13 +122,13 @@ void AbsorptionCorrection::Apply(std::span<double> device, const std::vector<int
 
 std::optional<AbsorptionCorrection> FindAbsorptionCorrection(TProc& proc) {
   const TLibrary& library = *proc.GetLibrary();
-  const auto config = library.GetConfig();
   const auto database = library.GetInkDatabase();
-  const int setting = config ? config->GetInt(kTopic, "absorptioncorrection", -1, TConfig::Default::own) : -1;
+  const int setting = GetSetting(library, Settings::kAbsorptionCorrection);
   if (setting == 0 || !database) return std::nullopt;
   if (setting > 0)
-    return AbsorptionCorrection{GetPart(*config, "reductionrate", 0.7),
-                                GetPart(*config, "reductionstart", 0.5), GetPart(*config, "reductionend", 1)};
+    return AbsorptionCorrection{GetPart(library, Settings::kReductionRate, 0.7),
+                                GetPart(library, Settings::kReductionStart, 0.5),
+                                GetPart(library, Settings::kReductionEnd, 1)};
 
   const auto colours = FindColours(*database, proc);
   const auto inks = proc.GetInks();
@@ -140,14 +141,27 @@ std::optional<AbsorptionCorrection> FindAbsorptionCorrection(TProc& proc) {
   const Comparison comparison(proc, MakeOverprints(proc, colours), *overprint);
   AbsorptionCorrection best{.rate = 1};
   double least = comparison.GetMiss(best);
-  for (int rate = 95; rate >= 50; rate -= 5)
+  std::ofstream log;
+  if (GetSetting(library, Settings::kLogAbsorptionCorrection) > 0) log.open("AbsorptionCorrection.log");
+  log.imbue(std::locale::classic());
+  log << std::fixed << std::setprecision(2) << "Calculating reduction rates for profile " << proc.GetName()
+      << '\n';
+  for (int rate = 95; rate >= 50; rate -= 5) {
+    double leastOfRate = std::numeric_limits<double>::infinity();
     for (int start = 0; start <= 100; start += 10)
       for (int end = 100; end <= 200; end += 20) {
         const AbsorptionCorrection next{rate / 100.0, start / 100.0, end / 100.0};
         const double miss = comparison.GetMiss(next);
+        leastOfRate = std::min(leastOfRate, miss);
         if (miss >= least) continue;
         best = next;
         least = miss;
       }
+    log << "The average delta E for reduction rate " << rate / 100.0 << " was "
+        << comparison.GetDeltaE(leastOfRate) << '\n';
+  }
+  log << "\nThe best reduction rate was " << best.rate << " with an average delta E of "
+      << comparison.GetDeltaE(least) << "\nThe best starting value was " << best.start
+      << "\nThe best end value was " << best.end << '\n';
   return best;
 }

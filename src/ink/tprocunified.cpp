@@ -7,6 +7,7 @@
 #include "ink/overprint.h"
 #include "ink/tbackground.h"
 #include "ink/tprintingtechnique.h"
+#include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/text/messages.h"
@@ -125,6 +126,7 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   for (const InkHandle& ink : inks) opacities_.push_back(ink->GetOpacity());
   if (request_.inkModel == OverprintModel::Gravure) correction_ = FindAbsorptionCorrection(*request_.base);
   followsLight_ = IsIlluminantIndependent();
+  blendsXYZ_ = GetSetting(*GetLibrary(), Settings::kXYZBlend) >= 1;
   isReady_ = true;
   return 0;
 }
@@ -189,7 +191,8 @@ double TProcUnified::GetVisibleShare(std::span<const double> device) const {
   return all > 0 ? visible / all : 1;
 }
 
-// The overprint tells what the spot inks change, and the base process what is there without them.
+// The overprint tells what the spot inks change, and the base process what is there without them. As a blend
+// they change what they do on paper.
 void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const double> device,
                                std::span<double> xyz, const ToXYZPar& par) const {
   const std::size_t inks = inkFlags_.size();
@@ -198,18 +201,22 @@ void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const doubl
       followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
   Overprint::Printer withSpots(overprint), without(overprint);
-  std::vector<double> ofBase(inks);
+  std::vector<double> all(inks), ofBase(inks);
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
     const auto values = device.first(inks);
-    for (std::size_t i = 0; i < inks; ++i) ofBase[i] = inkFlags_[i] < 0 ? 1 : values[i];
-    if (std::ranges::equal(ofBase, values)) continue;
+    for (std::size_t i = 0; i < inks; ++i) {
+      const bool isSpot = inkFlags_[i] < 0;
+      all[i] = isSpot || !blendsXYZ_ ? values[i] : 1;
+      ofBase[i] = isSpot ? 1 : all[i];
+    }
+    if (ofBase == all) continue;
     Spectrum spectrum;
     std::array<double, 3> printed, beneath;
-    withSpots.Print(values, spectrum);
+    withSpots.Print(all, spectrum);
     light.GetXYZ(spectrum, printed);
     without.Print(ofBase, spectrum);
     light.GetXYZ(spectrum, beneath);
-    const double share = GetVisibleShare(values);
+    const double share = blendsXYZ_ ? 1 : GetVisibleShare(values);
     for (std::size_t k = 0; k < printed.size(); ++k)
       xyz[k] = printed[k] * std::lerp(1.0, beneath[k] > 0 ? xyz[k] / beneath[k] : 1, share);
   }

@@ -83,6 +83,6 @@ class TProcUnified : public TProc {
   std::shared_ptr<const Overprint> onPaper_, onBackground_;
   std::vector<double> opacities_;
   std::optional<AbsorptionCorrection> correction_;
-  bool followsLight_ = false;
+  bool followsLight_ = false, blendsXYZ_ = false;
   std::atomic<bool> isReady_ = false;
 };

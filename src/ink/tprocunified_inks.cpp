@@ -3,6 +3,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocunified.h"
+#include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
@@ -40,6 +41,44 @@ InkHandle AddTintTargets(const InkHandle& ink, const std::map<double, Colour>& t
   add(1, measured->GetSolid());
   return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours,
                                                      ink->GetOpacity());
+}
+
+using Tints = std::span<const TRealInk::Tint>;
+
+// Between a tint and the next one, on a cubic curve that bends at a tint as its two neighbours tell.
+Spectrum FollowCurve(Tints tints, Spectrum TRealInk::Tint::*ground, std::size_t tint, double fraction) {
+  const auto width = [&](std::size_t i) { return tints[i + 1].fraction - tints[i].fraction; };
+  Spectrum result;
+  for (std::size_t k = 0; k < result.size(); ++k) {
+    const auto value = [&](std::size_t i) { return (tints[i].*ground)[k]; };
+    const auto slope = [&](std::size_t i) { return (value(i + 1) - value(i)) / width(i); };
+    const auto bend = [&](std::size_t i) {
+      const bool isEnd = i == 0 || i + 1 == tints.size();
+      return isEnd ? 0 : 3 * (slope(i) - slope(i - 1)) / (width(i - 1) + width(i));
+    };
+    const double way = fraction - tints[tint].fraction, from = bend(tint), to = bend(tint + 1);
+    const double start = slope(tint) - (2 * from + to) * width(tint) / 6;
+    result[k] = value(tint) + way * (start + way * (from / 2 + way * (to - from) / (6 * width(tint))));
+  }
+  return result;
+}
+
+// An ink with several measured tints gets more between them.
+InkHandle SmoothTints(const InkHandle& ink) {
+  constexpr double kStep = 1 / 32.0, kLeastStep = 0.001;
+  const auto measured = ink->GetRealInk();
+  if (!measured || measured->GetTints().size() <= 2) return ink;
+  const Tints tints = measured->GetTints();
+  std::vector<TRealInk::Tint> smooth(tints.begin(), tints.end());
+  for (std::size_t i = 0; i + 1 < tints.size(); ++i)
+    for (double fraction = kStep * (std::floor(tints[i].fraction / kStep) + 1);
+         fraction < tints[i + 1].fraction - kLeastStep; fraction += kStep)
+      smooth.push_back({.fraction = fraction,
+                        .onWhite = FollowCurve(tints, &TRealInk::Tint::onWhite, i, fraction),
+                        .onGrey = FollowCurve(tints, &TRealInk::Tint::onGrey, i, fraction),
+                        .onBlack = FollowCurve(tints, &TRealInk::Tint::onBlack, i, fraction)});
+  return std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(), TRealInk::Make(std::move(smooth)),
+                                ink->GetRealPit());
 }
 
 }  // namespace
@@ -82,8 +121,11 @@ InkHandle TProcUnified::MakeAdjustedInk(const TInk& ink, TProc& proc) {
 
 InkHandle TProcUnified::MakePrintedInk(std::size_t number) const {
   const InkHandle& ink = request_.inks[number];
-  const InkHandle printed = ink->IsRealInk() ? ink : MakeAdjustedInk(*ink, *request_.base);
-  const bool hasTargets = inkFlags_[number] < 0 && number < request_.tintTargets.size();
+  const bool isSpot = inkFlags_[number] < 0, hasTargets = isSpot && number < request_.tintTargets.size();
+  const bool isSmooth = isSpot && GetSetting(*GetLibrary(), Settings::kSpectralSpline) > 0;
+  const InkHandle printed = !ink->IsRealInk() ? MakeAdjustedInk(*ink, *request_.base)
+                            : isSmooth        ? SmoothTints(ink)
+                                              : ink;
   return printed && hasTargets && !request_.tintTargets[number].empty()
              ? AddTintTargets(printed, request_.tintTargets[number])
              : printed;

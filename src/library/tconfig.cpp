@@ -18,3 +18,9 @@ int TConfig::GetInt(std::string_view topic, std::string_view key, int otherwise,
   if (kind == Default::own) given = value;
   return given;
 }
+
+int GetSetting(const TLibrary& library, const Setting& setting) {
+  const auto& [topic, key, otherwise] = setting;
+  const auto config = library.GetConfig();
+  return config ? config->GetInt(topic, key, otherwise, TConfig::Default::own) : otherwise;
+}

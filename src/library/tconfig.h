@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "library/settings.h"
 #include "platform/resourcedb/cache_file.h"
 
 class TLibrary;
@@ -28,3 +29,6 @@ class TConfig {
   mutable std::shared_mutex mutex_;
   mutable std::map<std::string, Values, std::less<>> given_;  // by topic and key
 };
+
+// What the configuration of the library tells. After the unloading it has none, and this is the default.
+int GetSetting(const TLibrary& library, const Setting& setting);

@@ -54,15 +54,12 @@ Balance FindBalance(const std::vector<double>& amounts, double askedBlack) {
   return balance;
 }
 
-int GetSetting(const TLibrary& library, std::string_view key) {
-  const auto config = library.GetConfig();
-  return config ? config->GetInt("mcseparation", key, 0) : 0;
-}
-
 }  // namespace
 
-bool UseMinimalBlack(const TLibrary& library) { return GetSetting(library, "useminimalblack") != 0; }
-bool UseOldBlackGeneration(const TLibrary& library) { return GetSetting(library, "oldblackgeneration") >= 1; }
+bool UseMinimalBlack(const TLibrary& library) { return GetSetting(library, Settings::kUseMinimalBlack) != 0; }
+bool UseOldBlackGeneration(const TLibrary& library) {
+  return GetSetting(library, Settings::kOldBlackGeneration) >= 1;
+}
 
 MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMcMethod& method)
     : method_(method), cmyk_(method.FindSubMethod(std::array{kCMY[0], kCMY[1], kCMY[2], InkSetInk::Black})) {

@@ -42,8 +42,7 @@ int FindInk(const TProc& proc, const TQor::InkInfo& ink) {
 
 bool MayUseUnifiedLink(const TLibrary& library) {
   constexpr int kByProcess = 2;
-  const auto config = library.GetConfig();
-  return !config || config->GetInt("B2A", "b2aconversionmode", 0) != kByProcess;
+  return GetSetting(library, Settings::kConversionMode) != kByProcess;
 }
 
 // The same colour in light that has no paper.

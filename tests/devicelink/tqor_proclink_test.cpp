@@ -44,7 +44,7 @@ TEST_F(LinkExports, ConvertImages) {
   std::memcpy(words.data(), pixels.data(), 8);
   EXPECT_EQ(TQor_ProcLinkConvertLong(link, words.data(), 1, printedWords.data(), 1, 2), 0);
   EXPECT_EQ(std::memcmp(printedWords.data(), printed.data(), 8), 0);
-  EXPECT_EQ(TQor_ProcLinkMCConvertAsCMYK(link, pixels.data(), 4, other.data(), 4, 2), -1);
+  EXPECT_EQ(TQor_ProcLinkMCConvertAsCMYK(link, pixels.data(), 4, other.data(), 4, 2), 1);
 
   const std::array<double, 6> values{0, 0, 0, 255, 30, 200};
   std::array<double, 8> inks;
@@ -189,6 +189,29 @@ TEST_F(LinkExports, TakeColoursFromAFunctionOfTheHost) {
   const auto fail = [](void*, void*, const double*, double*, double*) { return -1; };
   EXPECT_FALSE(TQor_ProcLinkNewUserDefinedMC(like, nullptr, fail, false));
   EXPECT_FALSE(TQor_ProcLinkNewUserDefined(like, &calls, print, BlackGeneration::None, nullptr, nullptr));
+}
+
+TEST_F(LinkExports, HandColoursToAFunctionAsPartsOfTheirRange) {
+  for (const auto& space : {TQor_ProcLabNew(library, 5000), TQor_ProcXYZNew(library, 5000)}) {
+    std::pair range{1.0, 0.0};
+    const auto copy = [](void* data, void*, const double* in, double* out, double*) {
+      auto& [least, most] = *static_cast<std::pair<double, double>*>(data);
+      least = std::min({least, in[0], in[1], in[2]});
+      most = std::max({most, in[0], in[1], in[2]});
+      std::copy_n(in, 3, out);
+      return 0;
+    };
+    const auto link =
+        TQor_ProcLinkNewUserDefined(TQor_ProcLinkNew(library, "dorvu", space, space, {}), &range, copy,
+                                    BlackGeneration::Separation, nullptr, nullptr);
+    EXPECT_GE(range.first, -1e-9);
+    EXPECT_LE(range.second, 1 + 1e-9);
+    EXPECT_GT(range.second, 0.8);
+    const std::array<std::uint8_t, 3> colour{100, 120, 140};
+    std::array<std::uint8_t, 3> same;
+    ASSERT_EQ(TQor_ProcLinkConvertAligned(link, colour.data(), 3, same.data(), 3, 1), 0);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(same[i], colour[i], 1);
+  }
 }
 
 TEST_F(LinkExports, AskAFunctionOfTheHostForNewColours) {

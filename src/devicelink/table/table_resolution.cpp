@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <string_view>
 
 #include "devicelink/tproc_link_par.h"
 #include "library/tconfig.h"
-#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 
 namespace {
@@ -17,21 +15,37 @@ constexpr std::array kAccurate{TQor::Resolution{1}, TQor::Resolution{5}};
 // With these, a photograph differs by some tenths of delta E from what single colours give, and a table is
 // made in some milliseconds.
 constexpr int kPoints[]{0, 256, 86, 33, 16};
+// With these, by a quarter less, in five times the time.
+constexpr int kAccuratePoints[]{0, 256, 86, 52, 24};
 // More of them would need gigabytes.
 constexpr int kMostPoints = 65;
 
-// For print and for screens, with three inputs and with four, fast and accurate.
-constexpr std::string_view kKeys[2][2][2]{{{"fastpri3", "accupri3"}, {"fastpri4", "accupri4"}},
-                                          {{"fastmon3", "accumon3"}, {"fastmon4", "accumon4"}}};
+bool IsAccurate(const TProcLinkPar& par) { return std::ranges::count(kAccurate, par.resolution) > 0; }
+
+const Settings::TablePoints& FindSettings(TProc& source, TProc& destination) {
+  const int inks = source.GetNrInks(), printed = destination.GetNrInks();
+  if (EqualsCi(destination.GetType(), "mon"))
+    return inks > 4 ? Settings::kScreen6 : inks == 4 ? Settings::kScreen4 : Settings::kScreen3;
+  if (inks > 4) return destination.IsICCProc() ? Settings::kProfile6 : Settings::kPrint6;
+  const bool areCMYK = inks == 4 && printed == 4 && source.GetKInk() >= 0 && destination.GetKInk() >= 0;
+  return !areCMYK && (inks == 4 || printed == 4) ? Settings::kPrint4 : Settings::kPrint3;
+}
+
+// 0 for the usual number.
+int GetPointsOfSettings(const TProcLinkPar& par) {
+  if (par.resolution == kStored) return 0;
+  const auto& [fast, accurate] = FindSettings(*par.source, *par.destination);
+  return GetSetting(*par.GetLibrary(), IsAccurate(par) ? accurate : fast);
+}
 
 }  // namespace
 
 int GetTablePoints(const TProcLinkPar& par, int inputs) {
-  const int points = kPoints[inputs];
-  const auto config = par.GetLibrary()->GetConfig();  // empty after the unloading
-  if (!config || inputs < 3 || par.resolution == kStored) return points;
-  const bool isScreen = EqualsCi(par.destination->GetType(), "mon");
-  const bool isAccurate = std::ranges::count(kAccurate, par.resolution) > 0;
-  const std::string_view key = kKeys[isScreen][inputs == 4][isAccurate];
-  return std::clamp(config->GetInt("resolutions", key, points), 2, kMostPoints);
+  const int told = inputs < 3 ? 0 : GetPointsOfSettings(par);
+  return told ? std::clamp(told, 2, kMostPoints) : (IsAccurate(par) ? kAccuratePoints : kPoints)[inputs];
+}
+
+int GetManyInkTablePoints(const TProcLinkPar& par, int usual, int most) {
+  const int told = par.source->IsInkProc() ? 0 : GetPointsOfSettings(par);
+  return told ? std::clamp(told, 2, most) : usual;
 }

@@ -2,6 +2,8 @@
 
 struct TProcLinkPar;
 
-// How many points a table of the link has on each of up to four inputs. The library's configuration can set
-// other numbers under the topic "resolutions", but for links that are to be stored.
+// How many points a table of the link has on each of up to four inputs. The library's settings can tell other
+// numbers, but for links that are to be stored.
 int GetTablePoints(const TProcLinkPar& par, int inputs);
+// The same for a source of more inks, where the usual number and the most that can be made are known.
+int GetManyInkTablePoints(const TProcLinkPar& par, int usual, int most);

@@ -23,9 +23,7 @@ using Group = TProcLinkDirty::Group;
 constexpr int kMostInksOfTable = 7;
 
 int GetMostInks(const TLibrary& library) {
-  constexpr int kUsual = 4;
-  const auto config = library.GetConfig();  // empty after the unloading
-  return config ? std::clamp(config->GetInt("plfac", "nrcorrectinks", kUsual), 1, kMostInksOfTable) : kUsual;
+  return std::clamp(GetSetting(library, Settings::kInksTogether), 1, kMostInksOfTable);
 }
 
 // ---- images ----

@@ -1,6 +1,7 @@
 #include "devicelink/table/tproc_link_mc.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <numeric>
 #include <optional>
@@ -23,8 +24,15 @@ int PointsForAll(int inks) {
   constexpr int kPoints[]{13, 7, 5};  // for five inks and more
   return inks > 7 ? 3 : kPoints[inks - kFewInks - 1];
 }
+int PointsWithoutGroups(const TProcLinkPar& par) {
+  constexpr double kMostVertices = 4e6;
+  const int inks = par.source->GetNrInks();
+  return GetManyInkTablePoints(par, PointsForAll(inks),
+                               std::max(3, static_cast<int>(std::pow(kMostVertices, 1.0 / inks))));
+}
+// More would need gigabytes when they are joined.
+int PointsOfGroups(const TProcLinkPar& par) { return GetManyInkTablePoints(par, 13, 13); }
 
-constexpr int kPointsOfGroups = 13;
 constexpr int kPointsOfLab = 52;  // every fifth byte, exactly
 
 // Three inks that print together with black: one of them can be an extra ink in the place of its complement.
@@ -51,7 +59,7 @@ int TProcLinkMc::GetTableResolution() const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = par.source->GetNrInks();
   if (inks <= kFewInks) return GetTablePoints(par, inks);
-  return GetGroups(*par.source).empty() ? PointsForAll(inks) : kPointsOfGroups;
+  return GetGroups(*par.source).empty() ? PointsWithoutGroups(par) : PointsOfGroups(par);
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
@@ -73,13 +81,13 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = par.source->GetNrInks();
   const bool hasQuality = output == Output::inksAndQuality;
-  const int points = inks <= kFewInks ? GetTableResolution() : PointsForAll(inks);
   const auto groups = GetGroups(*par.source);
+  const int points = groups.empty() ? GetTableResolution() : PointsForAll(inks);
   const auto lab = groups.empty() || par.isUserDefined ? std::nullopt : MakeWayOverLab(output);
   const TableLayout ofAll{.points = points, .hasQuality = hasQuality && !lab, .scale = GetInputScale(par)};
   const TableLayout ofLab{.points = kPointsOfLab, .hasQuality = hasQuality};
   const auto ofGroup = [&](const std::vector<int>& inputs) {
-    return TableLayout{.points = kPointsOfGroups, .inputs = inputs, .hasQuality = hasQuality};
+    return TableLayout{.points = PointsOfGroups(par), .inputs = inputs, .hasQuality = hasQuality};
   };
   std::size_t vertices = CountVertices(ofAll, inks) + (lab ? CountVertices(ofLab, 3) : 0);
   for (const auto& group : groups) vertices += CountVertices(ofGroup(group), inks);
@@ -130,15 +138,16 @@ int TProcLinkMc::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, 
                                  std::ptrdiff_t outStep, std::size_t count) {
   const TProcLinkPar& par = GetProcLinkPar();
   auto whole = GetConverter(std::numeric_limits<std::size_t>::max());
-  if (par.source->GetNrInks() < kFewInks || !whole) return -1;
+  if (par.source->GetNrInks() < kFewInks || !whole) return 1;
   std::vector<int> places(par.source->GetNrInks(), -1);
   std::iota(places.begin(), places.begin() + kFewInks, 0);
-  return ConvertPixels(PartConverter(std::move(whole), std::move(places), par.encoding.inNoInk),
-                       {.in = PlanesOf(in, kFewInks),
-                        .inStep = inStep,
-                        .out = PlanesOf(out, par.destination->GetNrInks()),
-                        .outStep = outStep,
-                        .count = count});
+  const int result = ConvertPixels(PartConverter(std::move(whole), std::move(places), par.encoding.inNoInk),
+                                   {.in = PlanesOf(in, kFewInks),
+                                    .inStep = inStep,
+                                    .out = PlanesOf(out, par.destination->GetNrInks()),
+                                    .outStep = outStep,
+                                    .count = count});
+  return result == 0 ? 0 : 1;
 }
 
 const std::string* TProcLinkMc::FindPrivateTag(std::string_view name) const {

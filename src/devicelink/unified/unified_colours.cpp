@@ -130,14 +130,9 @@ struct Destination {
   std::vector<std::array<double, 3>> labs;  // where it can print
 };
 
-int GetSetting(const TLibrary& library, const char* key, int otherwise) {
-  const auto config = library.GetConfig();  // empty after the unloading
-  return config ? config->GetInt("B2A", key, otherwise) : otherwise;
-}
-
 std::optional<Destination> AskSeparator(const TProcLinkPar& par) {
   using Separator = TProcLinkUnifiedSeparator;
-  const int mode = GetSetting(*par.GetLibrary(), "b2aconversionmode", 0);
+  const int mode = GetSetting(*par.GetLibrary(), Settings::kConversionMode);
   const std::shared_ptr<const Separator> separator =
       Separator::Make(par, mode == 0 ? Separator::Mode::Grid : Separator::Mode::Shells);
   if (!separator) return std::nullopt;
@@ -210,10 +205,10 @@ std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par
   for (auto& colour : destination->labs) lab->FromIntent(colour);
   destination->labs.push_back({100, 0, 0});
 
-  const auto get = [&](const char* key, int otherwise) {
-    return GetSetting(*par.GetLibrary(), key, otherwise);
-  };
-  const bool isApproximate = get("approximategamutmapping", 1) != 0 && get("visualizegamut", 0) == 0;
+  const auto get = [&](const Setting& setting) { return GetSetting(*par.GetLibrary(), setting); };
+  const bool isApproximate = get(Settings::kApproximateGamutMapping) != 0 &&
+                             get(Settings::kTriangulatedGamutMapping) == 0 &&
+                             get(Settings::kVisualizeGamut) == 0;
 
   const std::size_t inks = par.destination->GetNrInks();
   auto table = NewLabToProcTable(static_cast<int>(inks));
@@ -228,8 +223,8 @@ std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par
     constexpr int kTotal = 101;
     return progress ? progress(nullptr, kTotal, static_cast<int>(100 * end)) : 0;
   };
-  return table->FillTable(destination->labs, convert, isApproximate, get("intermediateresolutionsize", 5)) ==
-                 0
+  return table->FillTable(destination->labs, convert, isApproximate,
+                          get(Settings::kIntermediateResolution)) == 0
              ? table
              : nullptr;
 }

@@ -20,11 +20,6 @@ namespace {
 // For a look at what can be printed: such colours become solids of all inks.
 enum class Marked { None = 0, Unprintable = 1, Printable = 2 };
 
-Marked GetMarked(const TLibrary& library) {
-  const auto config = library.GetConfig();
-  return Marked{config ? config->GetInt("B2A", "visualizegamut", 0, TConfig::Default::own) : 0};
-}
-
 std::optional<InksOfCloud> FindInksOfCloud(const TProcLinkPar& par) {
   constexpr int kMostInks = 7;
   TProc& proc = *par.destination;
@@ -151,7 +146,8 @@ std::unique_ptr<const TProcLinkUnifiedSeparator> TProcLinkUnifiedSeparator::Make
                   par.destination->GetName());
     return nullptr;
   }
-  auto parts = std::make_unique<Parts>(Parts{par, MakeCubes(par, *inks, mode), GetMarked(*par.GetLibrary())});
+  auto parts = std::make_unique<Parts>(Parts{
+      par, MakeCubes(par, *inks, mode), Marked{GetSetting(*par.GetLibrary(), Settings::kVisualizeGamut)}});
   std::vector<double> devices;
   for (const InkCube& cube : parts->cubes)
     devices.insert(devices.end(), cube.GetDevices().begin(), cube.GetDevices().end());

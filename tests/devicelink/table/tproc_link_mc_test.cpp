@@ -142,7 +142,7 @@ TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
   ASSERT_EQ(link->ConvertAligned(six.data(), 6, ofSix.data(), 4, 1), 0);
   EXPECT_EQ(ofFour, ofSix);
   EXPECT_EQ(MakeLink(Find("srgb.icc"), Find(kSeven))->MCConvertAsCMYK(four.data(), 4, ofFour.data(), 4, 1),
-            -1);
+            1);
 }
 
 // A press whose inks were measured together.

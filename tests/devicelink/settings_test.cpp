@@ -1,0 +1,147 @@
+#include "library/settings.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/unified_colours.h"
+#include "devicelink/unified/unified_separator.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
+#include "platform/numeric/lab_to_proc_table.h"
+#include "process/tprocfac.h"
+#include "support/press_tints.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
+
+namespace {
+
+using TQor::OverprintModel;
+using Values = std::vector<double>;
+
+constexpr const char *kScreen = "srgb.icc", *kPress = "ISOCoated_v2_eci.icc", *kSeven = "Seven inks.icc",
+                     *kInks = "";  // a process of inks
+
+class LibrarySettings : public testing::Test {
+ protected:
+  void Set(const Setting& setting, int value) const {
+    const std::string text = "[" + std::string(setting.topic) + "]\n" + std::string(setting.key) + "=" +
+                             std::to_string(value) + "\n";
+    ASSERT_TRUE(SaveFile(sample.root / "w/cmn/qor.cfg", text));
+    ASSERT_EQ(TQor_ReloadConfig(handle), 0);
+  }
+  std::shared_ptr<TProc> Find(std::string_view name) const {
+    const auto processes = library->GetProcFac();
+    return name.empty() ? processes->MakeProcForInkSet(TQor::InkSet::CMYK) : processes->MakeProc(name);
+  }
+
+  const SampleCopy sample;
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.root.string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+};
+
+TEST_F(LibrarySettings, TellThePointsOfTables) {
+  using namespace Settings;
+  const struct {
+    const char *source, *destination;
+    const TablePoints& keys;
+  } cases[] = {{kScreen, kScreen, kScreen3}, {kPress, kScreen, kScreen4}, {kSeven, kScreen, kScreen6},
+               {kPress, kPress, kPrint3},    {kScreen, kPress, kPrint4},  {kPress, kSeven, kPrint4},
+               {kSeven, kPress, kProfile6},  {kSeven, kInks, kPrint6}};
+  for (const auto& [source, destination, keys] : cases) {
+    const auto getPoints = [&](int resolution) {
+      const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", Find(source), Find(destination),
+                                                                {.resolution = TQor::Resolution{resolution}});
+      return link ? link->GetTableResolution() : -1;
+    };
+    SCOPED_TRACE(std::string(source) + " to " + destination);
+    Set(keys.fast, 7);
+    const int usual = getPoints(1);
+    EXPECT_EQ(getPoints(0), 7);
+    EXPECT_GT(usual, 7);
+    EXPECT_GT(getPoints(2), 7) << "stored links are alike in all libraries";
+    Set(keys.accurate, 9);
+    EXPECT_EQ(getPoints(1), 9);
+    EXPECT_EQ(getPoints(5), 9);
+    EXPECT_LE(getPoints(0), usual);
+  }
+}
+
+TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
+  const auto press = Find(kInks);
+  const auto par = TProcLinkPar::Make("dorvu", press, press, {});
+  ASSERT_TRUE(par);
+  std::vector<double> labs;
+  std::vector<float> asked;
+  for (const int l : {18, 50, 82})
+    for (const int a : {-98, -50, 50, 98})
+      for (const int b : {-98, -50, 50, 98}) {
+        labs.insert(labs.end(), {double(l), double(a), double(b)});
+        asked.insert(asked.end(), {float(l), float(a), float(b)});
+      }
+  const std::size_t count = labs.size() / 3;
+  std::vector<double> nearest(4 * count);
+  const auto separator = TProcLinkUnifiedSeparator::Make(*par, TProcLinkUnifiedSeparator::Mode::Grid);
+  ASSERT_EQ(separator->FromLab(labs, nearest), 0);
+  // In bytes.
+  const auto getMiss = [&] {
+    std::vector<float> inks(4 * count);
+    MakeLabToProcTable(*par, {})->Interpolate(asked.data(), inks.data(), count);
+    double most = 0;
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      most = std::max(most, std::abs(255 * (1 - nearest[i]) - inks[i]));
+    return most;
+  };
+  EXPECT_GT(getMiss(), 5);
+  Set(Settings::kTriangulatedGamutMapping, 1);
+  EXPECT_LT(getMiss(), 0.1);
+}
+
+TEST_F(LibrarySettings, TellHowSpotInksArePrinted) {
+  const auto inks = library->GetInkDatabase();
+  const auto print = [&](std::vector<double> device, OverprintModel model = OverprintModel::Generic) {
+    const auto proc = library->GetProcFac()->MakeUnifiedProc(
+        {.inks = {inks->NewInkByName("process", "Cyan"), inks->NewInkByName("ClassicColors", "Orange")},
+         .base = Find(kPress),
+         .inkModel = model});
+    std::array<double, 3> xyz{};
+    EXPECT_EQ(proc->ToXYZ(device, xyz, {}), 0);
+    return xyz;
+  };
+  // How far a colour is from that of light through both inks.
+  const auto getMiss = [&] {
+    const auto both = print({0.3, 0.2}), cyan = print({0.3, 1}), orange = print({1, 0.2}),
+               paper = print({1, 1});
+    return std::abs(both[1] * paper[1] / (cyan[1] * orange[1]) - 1);
+  };
+  EXPECT_GT(getMiss(), 0.001);
+  Set(Settings::kXYZBlend, 1);
+  EXPECT_LT(getMiss(), 1e-9);
+
+  const Press press("o");
+  const auto getTintMiss = [&] {
+    double sum = 0;
+    for (double free = 0.025; free < 1; free += 0.05)
+      sum += TLabSpace(WhiteOfD50())
+                 .CalcDeltaE(print({1, free}), press.XYZ({&free, 1}), TQor::DifferenceFunction::CIE2000);
+    return sum / 20;
+  };
+  Set(Settings::kSpectralSpline, 0);
+  const double straight = getTintMiss();
+  Set(Settings::kSpectralSpline, 1);
+  EXPECT_LT(getTintMiss(), straight);
+
+  const std::filesystem::path log = "AbsorptionCorrection.log";
+  for (const bool isAsked : {false, true}) {
+    std::filesystem::remove(log);
+    Set(Settings::kLogAbsorptionCorrection, isAsked);
+    print({0.3, 0.2}, OverprintModel::Gravure);
+    EXPECT_EQ(std::filesystem::exists(log), isAsked);
+  }
+  std::filesystem::remove(log);
+}
+
+}  // namespace
