@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstddef>
 #include <functional>
 #include <string>
@@ -59,6 +60,12 @@ std::optional<RGB> GetRGB(const ColourHandle& colour) {
   XYZ xyz;
   TLabSpace(WhiteOfMonitor()).LabToXYZ(*lab, xyz);
   return ToRGB(xyz, WhiteOfMonitor());
+}
+
+// Of two values of the monitor. With its gamma the light of both is mixed.
+double Mix(double from, double to, double share, double gamma) {
+  if (gamma == 1 || share == 0 || share == 1) return from * (1 - share) + to * share;
+  return std::pow(std::pow(from, gamma) * (1 - share) + std::pow(to, gamma) * share, 1 / gamma);
 }
 
 // What the ink does to a white ground.
@@ -132,7 +139,9 @@ void Overprint::Prepared::Ink::Print(double free, Spectrum& printed) const {
 void Overprint::Prepared::Ink::Print(double free, RGB& printed) const {
   for (std::size_t i = 0; i < printed.size(); ++i) {
     const double solid = (1 - opacity) * printed[i] * filterRGB[i] / kWhite + opacity * onWhiteRGB[i];
-    printed[i] = solid * (1 - free) + printed[i] * free;
+    // Tints of a spectral ink are shares of the light, as where everything is spectral.
+    const double gamma = isSpectral && !measured ? GetWideGamutMonitor().gamma : 1;
+    printed[i] = Mix(solid, printed[i], free, gamma);
   }
 }
 

@@ -94,4 +94,15 @@ TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
     }
 }
 
+TEST_F(ConversionGrounds, TintsOnAnInkLikePaperLookAsOnPaper) {
+  const InkHandle brick = library_.Ink("pms1000c", "Brick"), green = library_.Ink("ClassicColors", "Green");
+  for (const InkHandle& ink : {brick, green}) {
+    const auto onPaper = Proof(*New(ColTransfType::Classic, nullptr), {ink}, {85, 170, 255});
+    const auto onInk = Proof(*New(ColTransfType::Classic, nullptr), {Opaque({100, 0, 0}), ink},
+                             {255, 85, 255, 170, 255, 255});
+    for (std::size_t i = 0; i < onPaper.size(); ++i)
+      EXPECT_LT(Difference(onInk[i], onPaper[i]), 2) << ink->GetName() << " " << i;
+  }
+}
+
 }  // namespace
