@@ -102,6 +102,8 @@ class ConversionSetup {
   // For each byte of the ink how much its solid hides of the ground. Nothing when a colour fails.
   std::optional<ByteTable> FindVisible(const Input& ink, const Conversion& onGround,
                                        const Conversion& onInk) const;
+  // Whether the ink looks like white paper, and not as somebody chose to print it.
+  bool IsWhite(const Input& input) const;
   // Leaves out what this part doesn't print.
   void TakePart();
   void ChangeInksOfPart();

@@ -20,6 +20,8 @@ using TQor::RenderingIntent;
 
 namespace {
 
+constexpr double kWhitePaper = 85;  // newsprint is darker
+
 // Whether the solid is chosen, and not found for the colour of the ink.
 bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
   return solid && (solid->by == By::customValues || solid->by == By::conversionTable);
@@ -72,7 +74,6 @@ std::vector<std::uint8_t> PrintGround(const Conversion& job) {
 // ---- which inks are a ground for others ----
 
 bool ConversionSetup::IsGroundPrinted() const {
-  constexpr double kWhitePaper = 85;  // newsprint is darker
   if (intent_ != RenderingIntent::Absolute) return false;
   if (strategy_.GetSubstrateWfc()) return true;
   const std::vector<double> noInk(source_->GetNrInks(), 1.0);
@@ -178,6 +179,16 @@ std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Co
 
 // ---- one part of it ----
 
+bool ConversionSetup::IsWhite(const Input& input) const {
+  constexpr double kMostChroma = 10;
+  if (HasOwnSolid(input.solid) || !input.customValues.empty()) return false;
+  const InkHandle modified = strategy_.ModifyInk(input.ink);
+  const auto lab = (modified ? modified : input.ink)
+                       ->GetLabValue(strategy_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
+                                     TInk::RelativeTo::light);
+  return lab && (*lab)[0] >= kWhitePaper && std::hypot((*lab)[1], (*lab)[2]) <= kMostChroma;
+}
+
 void ConversionSetup::TakePart() {
   constexpr double kOpaque = 0.98;
   // Some lie under all others, whatever their place in the job.
@@ -192,7 +203,9 @@ void ConversionSetup::TakePart() {
     if (isGround && !part_->isGround) continue;
     // What an ink hides is seen in the part on that ink.
     if (input.road != Road::ownInk && !isGround) input.hiding = GetOpacityOfInk(input);
-    if (placeOf(input) > ground && input.hiding < kOpaque) continue;
+    // White is seen only as far as it is opaque. Other inks print their colour here, too.
+    const bool isSeenElsewhere = input.hiding >= kOpaque || (input.hiding > kTransparent && IsWhite(input));
+    if (placeOf(input) > ground && !isSeenElsewhere) continue;
     input.road = Road::none;
     input.solid.reset();
     input.customValues.clear();

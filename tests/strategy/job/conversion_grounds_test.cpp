@@ -94,6 +94,20 @@ TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
     }
 }
 
+TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
+  const auto light = [](const Lab& colour) { return std::pow((colour[0] + 16) / 116, 3); };
+  for (const ColTransfType type : kAllKinds)
+    for (const Lab& substrate : {Lab{20, 0, 0}, Lab{45, 10, 25}}) {
+      const auto print = [&](double opacity) {
+        return Proof(*New(type, Opaque(substrate)), {Opaque({95, 0, 0}, opacity)}, {0, 255});
+      };
+      const double bare = light(print(1)[0]), white = light(print(1)[1]);
+      for (const double opacity : {0.1, 0.5, 0.9})
+        EXPECT_NEAR(light(print(opacity)[1]), std::lerp(bare, white, opacity), 0.05)
+            << static_cast<int>(type) << " of " << opacity << " on " << substrate[0];
+    }
+}
+
 TEST_F(ConversionGrounds, TintsOnAnInkLikePaperLookAsOnPaper) {
   const InkHandle brick = library_.Ink("pms1000c", "Brick"), green = library_.Ink("ClassicColors", "Green");
   for (const InkHandle& ink : {brick, green}) {
