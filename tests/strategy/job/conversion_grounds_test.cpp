@@ -101,11 +101,30 @@ TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
       const auto print = [&](double opacity) {
         return Proof(*New(type, Opaque(substrate)), {Opaque({95, 0, 0}, opacity)}, {0, 255});
       };
-      const double bare = light(print(1)[0]), white = light(print(1)[1]);
+      const auto opaque = print(1);
+      const double bare = light(opaque[0]), white = light(opaque[1]);
       for (const double opacity : {0.1, 0.5, 0.9})
         EXPECT_NEAR(light(print(opacity)[1]), std::lerp(bare, white, opacity), 0.05)
             << static_cast<int>(type) << " of " << opacity << " on " << substrate[0];
     }
+}
+
+// The press prints the white itself, on the substrate that the other inks would have to show.
+TEST_F(ConversionGrounds, NoSubstrateIsPrintedOnWhiteOfAnExtraChannel) {
+  const InkHandle kraft = Opaque({45, 10, 25}), white = Opaque({95, 0, 0}),
+                  cyan = library_.Ink("process", "Cyan");
+  for (const ColTransfType type : kAllKinds) {
+    const auto relative = library_.New(kCoated, kUncoated, type);
+    relative->SetRenderingIntent(TQor::RenderingIntent::Relative);
+    const auto strategy = New(type, kraft);
+    strategy->AddExtraOutputInk(white->GetInkInfo());
+    for (const std::uint8_t amount : {0, 255}) {
+      Bytes wanted = Convert(*relative, {cyan}, {amount});
+      wanted.push_back(255);
+      EXPECT_EQ(Convert(*strategy, {white, cyan}, {255, amount}), wanted) << static_cast<int>(type);
+    }
+    EXPECT_GT(Convert(*strategy, {white, cyan}, {0, 0})[2], 200) << static_cast<int>(type);
+  }
 }
 
 TEST_F(ConversionGrounds, TintsOnAnInkLikePaperLookAsOnPaper) {
