@@ -193,7 +193,7 @@ void TProcLinkFac::PutStored(const std::shared_ptr<TProcLink>& older,
 
 int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   if (!link->CanBeSaved()) return Fail("TProcLink::Save : Unable to save this type of device link");
-  const auto tables = link->GetTableBytes();
+  const auto tables = link->GetLibrary()->IsLoaded() ? link->GetTableBytes() : std::nullopt;
   if (!tables) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const TProcLinkPar& par = link->GetProcLinkPar();

@@ -66,7 +66,9 @@ TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
   }
 }
 
-TLibrary::~TLibrary() = default;
+TLibrary::~TLibrary() {
+  if (reopened_) reopened_->Unload();
+}
 
 fs::path TLibrary::GetCurveRootPath(const fs::path& root) {
   const fs::path beside = NormalizeRootPath(root).parent_path() / "zel_data_dgc_v010";

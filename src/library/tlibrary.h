@@ -57,8 +57,13 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   // Fills the stores; the status tells how it went: tlibrary_load.cpp
   void Load();
-  // Empties them, in any state.
+  // Empties them, in any state. Whoever holds a resource goes on with it: when that needs a store, the tree
+  // is opened once more, for such resources alone, and closed with the last of them. They can't be saved any
+  // more.
   void Unload();
+  bool IsLoaded() const;
+  // As long as somebody holds this, the stores stay as they are, also when the last handle goes meanwhile.
+  std::shared_ptr<const void> StayLoaded() const;
   int ReloadConfig();
   // Reads the ink books again, without their unsaved changes.
   int ReloadInkDatabase();
@@ -103,7 +108,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   static bool RemoveFile(const fs::path& path);
   static bool RemoveDirectoryTree(const fs::path& path);
 
-  // ---- stores; empty before the load and after the unloading ----
+  // ---- stores; empty before the load, and where the tree cannot be opened ----
   std::shared_ptr<TConfig> GetConfig() const;
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
@@ -161,9 +166,12 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   const TMeasGeom defaultGeometry_{"Ill 45, Obs 0"};
   std::array<double, 3> white_{};
 
-  mutable std::recursive_mutex loading_;
+  // Of all that belong to one opening of the tree.
+  std::shared_ptr<std::recursive_mutex> loading_ = std::make_shared<std::recursive_mutex>();
   mutable std::mutex storesMutex_;
   struct Stores {
+    ~Stores();
+
     std::shared_ptr<TConfig> config;
     std::shared_ptr<TRealPitCache> dotGains;
     std::shared_ptr<TCurveFactory> curves;
@@ -175,11 +183,20 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TProcLinkRefinementFactory> linkRefinements;
     std::shared_ptr<TColTransfFac> strategies;
     std::vector<std::shared_ptr<TProc>> standardProcesses;  // "spec", XYZ and Lab are always in use
-  } stores_;
+  };
+  std::shared_ptr<Stores> stores_ = std::make_shared<Stores>();
+  std::weak_ptr<Stores> formerStores_;  // for those who work with them
+  bool isUnloaded_ = false;
   template <class Store>
   std::shared_ptr<Store> Get(std::shared_ptr<Store> Stores::*place) const;
   template <class Store>
   void Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
+  std::shared_ptr<Stores> GetStores() const;  // null after the unloading
+
+  // The tree as it is opened once more. Nothing in there knows this library, so that both can go.
+  const TLibrary& Reopen() const;
+  mutable std::mutex reopeningMutex_;
+  mutable std::shared_ptr<TLibrary> reopened_;
 
   struct {
     TQor::VanuCloudCredentialsType type = TQor::VanuCloudCredentialsType::Stored;

@@ -26,19 +26,63 @@ namespace {
 
 constexpr std::string_view kProcessIndex = "zelqor_proc.res";
 
+// While a thread empties stores, what goes with them finds none, and opens none either.
+struct Unloading {
+  static thread_local int depth;
+  Unloading() { ++depth; }
+  ~Unloading() { --depth; }
+};
+thread_local int Unloading::depth = 0;
+
 }  // namespace
 
 template <class Store>
 std::shared_ptr<Store> TLibrary::Get(std::shared_ptr<Store> Stores::*place) const {
-  const std::scoped_lock lock(storesMutex_);
-  return stores_.*place;
+  if (const auto stores = GetStores()) {
+    const std::scoped_lock lock(storesMutex_);
+    return stores.get()->*place;
+  }
+  return Unloading::depth > 0 ? nullptr : Reopen().Get(place);
 }
 
 template <class Store>
 void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store) {
   // The store that was there goes after the lock.
   const std::scoped_lock lock(storesMutex_);
-  (stores_.*place).swap(store);
+  (stores_.get()->*place).swap(store);
+}
+
+std::shared_ptr<TLibrary::Stores> TLibrary::GetStores() const {
+  const std::scoped_lock lock(storesMutex_);
+  return isUnloaded_ ? formerStores_.lock() : stores_;
+}
+
+bool TLibrary::IsLoaded() const {
+  const auto stores = GetStores();
+  return stores && stores->config;
+}
+
+std::shared_ptr<const void> TLibrary::StayLoaded() const {
+  const auto stores = GetStores();
+  return stores ? stores : Reopen().StayLoaded();
+}
+
+const TLibrary& TLibrary::Reopen() const {
+  const std::scoped_lock lock(reopeningMutex_);
+  if (reopened_) return *reopened_;
+  const auto library = std::make_shared<TLibrary>(root_, curveRoot_);
+  // Resources of both work together.
+  library->illuminants_ = illuminants_;
+  library->defaultIlluminant_ = defaultIlluminant_;
+  library->white_ = white_;
+  if (library->GetStatus() == TQor::InitError::None) library->Load();
+  // They are loaded under a lock of their own, since this thread may be one of many that somebody waits for.
+  library->loading_ = loading_;
+  if (library->GetStatus() != TQor::InitError::None) {
+    library->Unload();
+    library->isUnloaded_ = false;  // once is enough
+  }
+  return *(reopened_ = library);
 }
 
 std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
@@ -56,9 +100,14 @@ std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&S
 std::shared_ptr<TCurveFactory> TLibrary::GetCurveFactory() const { return Get(&Stores::curves); }
 std::shared_ptr<TColTransfFac> TLibrary::GetColTransfFac() const { return Get(&Stores::strategies); }
 
-std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(loading_); }
+std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(*loading_); }
 
 void TLibrary::Load() {
+  {
+    const std::scoped_lock lock(storesMutex_);
+    isUnloaded_ = false;
+    formerStores_.reset();
+  }
   dbg("Loading Qor Database on " + Ostrel::ToUTF8String(root_) + ":");
   ReloadConfig();
   LoadStoredCloudCredentials();
@@ -102,26 +151,31 @@ void TLibrary::Load() {
 }
 
 void TLibrary::Unload() {
-  Stores unloaded;
-  {
-    const std::scoped_lock lock(storesMutex_);
-    std::swap(unloaded, stores_);
-  }
-  if (!unloaded.config) return;
+  auto unloaded = std::make_shared<Stores>();  // goes after the lock
+  const std::scoped_lock lock(storesMutex_);
+  if (!stores_->config) return;
+  unloaded.swap(stores_);
+  formerStores_ = unloaded;
+  isUnloaded_ = true;
+}
+
+TLibrary::Stores::~Stores() {
+  if (!config) return;
+  const Unloading unloading;
   const auto unload = [](auto& store, std::string_view message) {
     if (store) dbg(message);
     store.reset();
   };
-  unload(unloaded.strategies, "Unloading Color Strategies...");
-  unload(unloaded.linkRefinements, "Unloading Device Link refinements...");
-  unload(unloaded.links, "Unloading Device Links...");
-  unload(unloaded.blackGeneration, "Unloading Black Generation Presets...");
-  unloaded.standardProcesses.clear();
-  unload(unloaded.processes, "Unloading Profiles...");
-  unload(unloaded.inks, "Unloading Inks and Ink Books...");
-  unload(unloaded.curves, "Unloading Curves...");
-  unloaded.dotGains.reset();
-  unload(unloaded.blackGenerationPresets, "Unloading black generation veltra presets...");
+  unload(strategies, "Unloading Color Strategies...");
+  unload(linkRefinements, "Unloading Device Link refinements...");
+  unload(links, "Unloading Device Links...");
+  unload(blackGeneration, "Unloading Black Generation Presets...");
+  standardProcesses.clear();
+  unload(processes, "Unloading Profiles...");
+  unload(inks, "Unloading Inks and Ink Books...");
+  unload(curves, "Unloading Curves...");
+  dotGains.reset();
+  unload(blackGenerationPresets, "Unloading black generation veltra presets...");
   dbg("Qor Database Unloaded.");
 }
 
@@ -138,6 +192,7 @@ int TLibrary::ReloadInkDatabase() {
 }
 
 int TLibrary::CreateIlluminantAndObserverFactory() {
+  if (illuminants_) return 0;
   dbg("Loading Illuminants...");
   const auto factory = std::make_shared<TIlluminantFactory>();
   for (const std::string_view area : {"r", "w"}) factory->AddDirectory(GetPath("cmn", {}, {}, area));
@@ -175,7 +230,7 @@ int TLibrary::LoadProcesses() {
   if (std::ranges::count(standard, nullptr) > 0) return -1;
 
   const std::scoped_lock lock(storesMutex_);
-  stores_.standardProcesses.swap(standard);
+  stores_->standardProcesses.swap(standard);
   return 0;
 }
 

@@ -144,7 +144,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   const auto report = [&](int percent) {
     if (progress) progress(percent);
   };
-  const auto factory = GetLibrary()->GetProcFac();
+  const auto factory = GetLibrary()->IsLoaded() ? GetLibrary()->GetProcFac() : nullptr;
   if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName ||
       header_.inks.size() > kMostInks)
     return -1;

@@ -25,7 +25,7 @@ bool TColTransf::CheckValues() {
   const auto links = GetLibrary()->GetProcLinkFac();
   const auto processes = GetLibrary()->GetProcFac();
   const auto inks = GetLibrary()->GetInkDatabase();
-  if (!links || !processes || !inks) return fail("The library is closed.");
+  if (!GetLibrary()->IsLoaded()) return fail("The library is closed.");
   if (settings_.linkPolicy == Policy::Named && settings_.linkName.empty())
     return fail("No Process Link selected for CMYK.");
   if (!NeedsDeviceLink()) return true;
@@ -55,7 +55,7 @@ std::int64_t TColTransf::GetLastModificationDate() const { return fileTime_ ? fi
 int TColTransf::Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress) {
   const std::string caller = "TColTransf::Save : ";
   if (name.empty()) return Fail(caller + "Cannot save strategy without name");
-  if (!GetLibrary()->GetProcLinkFac()) return Fail(caller + "The library is closed.");
+  if (!GetLibrary()->IsLoaded()) return Fail(caller + "The library is closed.");
   const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
   if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
 
