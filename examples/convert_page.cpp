@@ -80,7 +80,7 @@ Page MakePage(const Process& press) {
 Planes Convert(const std::shared_ptr<TColTransf>& strategy, const Inks& inks, const Planes& page) {
   const auto failed = [&] { return TQor_ColTransfGetError(strategy, nullptr); };
   Require(TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr,
-                                    nullptr, false) == 0,
+                                    nullptr, nullptr, false) == 0,
           failed());
   const std::size_t size = page[0].size();
   Planes printed(TQor_ColTransfGetNumberOfOutputInks(strategy), Page::Plane(size));

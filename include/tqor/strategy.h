@@ -13,7 +13,8 @@
 // strategy_jobs.h converts.
 //
 // Texts are UTF-8, and names are compared in any letter case. A strategy asked for by name is shared with all
-// who ask for it: whoever changes or converts with one has it for himself, and takes a copy for that.
+// who ask for it. Any thread may convert with it; whoever wants to change it takes a copy, and saves that in
+// its place. Those who hold the former one go on with it, and who asks for the name gets the new one.
 // Whatever is asked of an empty library or strategy gives the value in brackets; functions that answer an int
 // answer 0 when done and -1 when not, which TQor_ColTransfGetError explains.
 

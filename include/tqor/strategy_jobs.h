@@ -12,10 +12,15 @@
 
 // Converting a job: its process and spot inks into the output channels of a colour strategy.
 //
-// A host begins the job with its inks, converts as many strips as it likes, and ends it. Whoever does that
-// has the strategy for himself; the conversion itself uses all cores. Whatever is asked of an empty strategy
-// gives the value in brackets. Functions that answer an int answer 0 when done and -1 when not, unless told
-// otherwise; TQor_ColTransfGetError tells why.
+// A host begins the job with its inks, converts as many strips as it likes, and ends it; the conversion uses
+// all cores. The job goes on with the settings, inks and processes that it began with, whatever others save,
+// change, remove or close meanwhile.
+//
+// Threads can have jobs of their own at once, also from the same strategy: each converts with, asks about and
+// ends the one that it has begun. A thread that has begun none takes the one that was begun last, and ends it
+// only when there is no other. So a host can begin a job on one thread and convert on many. Whatever is asked
+// of an empty strategy gives the value in brackets. Functions that answer an int answer 0 when done and -1
+// when not, unless told otherwise; TQor_ColTransfGetError tells why.
 
 class TColTransf;
 class TInk;
@@ -36,12 +41,17 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
 // stops the work. The mask tells which inks of the destination may print; an empty one is that of the
-// strategy. `finish` may be null. `withoutTables` suits a few single colours: they take the exact way.
-TQOR_EXPORT int TQor_ColTransfInitConvert(
-    std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks,
-    const double* opacities, int inStep, int inNoInk, int inSolid, int outStep, int outNoInk, int outSolid,
-    int isInterleaved, int count, std::function<int(void* link, int total, int done)> progress,
-    const std::vector<bool>& inkMask, void* context, TQorFinishConversion finish, bool withoutTables);
+// strategy. `refinement` names a refinement of the destination's process, null or "None" for none; one that
+// cannot be read is left out, with a warning. `finish` may be null. `withoutTables` suits a few single
+// colours: they take the exact way.
+TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
+                                          const std::vector<std::shared_ptr<TInk>>& inks,
+                                          const double* opacities, int inStep, int inNoInk, int inSolid,
+                                          int outStep, int outNoInk, int outSolid, int isInterleaved,
+                                          int count,
+                                          std::function<int(void* link, int total, int done)> progress,
+                                          const std::vector<bool>& inkMask, const char* refinement,
+                                          void* context, TQorFinishConversion finish, bool withoutTables);
 // A plane for each ink, and one for each output channel. Steps of 0 stay as they are; others hold from now
 // on.
 TQOR_EXPORT int TQor_ColTransfConvert(std::shared_ptr<TColTransf> strategy, const std::uint8_t* const* in,

@@ -112,8 +112,8 @@ TQOR_EXPORT int TQor_ColTransfGetInkBasedDGC(std::shared_ptr<TColTransf> strateg
 TQOR_EXPORT int TQor_ColTransfSetInkBasedDGC(std::shared_ptr<TColTransf> strategy, const char* book,
                                              const char* ink, const char* curve);
 TQOR_EXPORT int TQor_ColTransfClearInkBasedDGCs(std::shared_ptr<TColTransf> strategy);
-// Those of both that cannot be read. A host gives the list back with free(), one call; it is null when none
-// is missing.
+// Those of both that cannot be read. A host gives each name back with free(), and then the list; that is null
+// when none is missing.
 TQOR_EXPORT int TQor_ColTransfGetMissingDGCs(std::shared_ptr<TColTransf> strategy, int* count, char*** names);
 TQOR_EXPORT bool TQor_ColTransfGetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT void TQor_ColTransfSetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy, bool use);

@@ -13,6 +13,21 @@
 
 using StrategyHandle = std::shared_ptr<TColTransf>;
 
+// The frame of those that ask, change or prepare: one thread does so at a time. Who converts takes the next.
+template <class Result, class Body>
+Result Exported(const StrategyHandle& strategy, Result otherwise, Body&& body) {
+  if (!strategy) return otherwise;
+  return Guarded(std::move(otherwise), [&]() -> Result {
+    const auto lock = strategy->Lock();
+    return std::forward<Body>(body)(*strategy);
+  });
+}
+
+template <class Body>
+int Running(const StrategyHandle& strategy, Body&& body) {
+  return strategy ? Guarded(-1, [&] { return std::forward<Body>(body)(*strategy); }) : -1;
+}
+
 // The frame of those without an answer.
 template <class Body>
 void Do(const StrategyHandle& strategy, Body&& body) {

@@ -1,12 +1,12 @@
 #pragma once
 
 #include <array>
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <span>
@@ -20,7 +20,7 @@
 #include "library/time_stamp.h"
 #include "library/tqorobj.h"
 #include "platform/curves/tonecurve.h"
-#include "strategy/job/conversion.h"
+#include "strategy/job/conversion_job.h"
 #include "strategy/strategy_settings.h"
 #include "tqor/kinds.h"
 
@@ -41,8 +41,9 @@ struct InkChange {
 
 // A colour strategy: the named recipe that turns the inks of a job into those of a press.
 //
-// A host changes it, begins a job with InitConvert, converts, and ends the job. Whoever does any of that has
-// the strategy for himself; the conversion itself uses all cores. Functions that answer an int answer 0 when
+// A host changes it, begins jobs with InitConvert, converts, and ends the jobs. A job owns what it was
+// prepared with: it goes on with the settings that it began with. Whoever asks, changes or prepares holds
+// the lock meanwhile; converting needs none, and uses all cores. Functions that answer an int answer 0 when
 // done and -1 when not, and most of them leave the reason in GetError.
 //
 // Ink values are device values, 1.0 for no ink and 0.0 for solid, one for each ink of the destination;
@@ -74,6 +75,9 @@ class TColTransf : public TQorObj {
   // Without what is special about the kind.
   TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type);
   ~TColTransf() override;
+
+  // It comes before the lock of the library's loading.
+  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(mutex_); }
 
   // ---- what it is: tcoltransf.cpp ----
   TQor::ColTransfType GetType() const { return type_; }
@@ -227,8 +231,8 @@ class TColTransf : public TQorObj {
   // Those of the destination and the extra ones with custom values.
   int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
   int GetNrExtraCustomInks() const;
-  // Of the job that is prepared.
-  const std::optional<OutputSpace>& GetOutputSpace() const { return output_; }
+  // Of the job that is prepared; null without one.
+  std::shared_ptr<const OutputSpace> GetOutputSpace() const;
   // Channels of the destination with the channel of their double strike.
   std::map<int, int> GetDoubleStrikeInksInOutput() const;
   enum class Mappings { applied, ignored };
@@ -289,10 +293,13 @@ class TColTransf : public TQorObj {
   InkHandle ModifyInk(const InkHandle& ink);
 
   // ---- converting: tcoltransf_convert.cpp, tcoltransf_queries.cpp ----
+  // Several jobs can run at once. Each thread has the one that it has begun; a thread without one of its own
+  // has the one that was begun last.
   int InitConvert(const ConversionRequest& request);
   // Steps of 0 stay as they are, and without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
+  // Whoever converts with the job goes on with it. With several jobs, a thread ends no other than its own.
   // Repeated jobs find their links again when these are kept.
   enum class SpotLinks { release, keep };
   int EndConvert(SpotLinks links = SpotLinks::release);
@@ -307,7 +314,7 @@ class TColTransf : public TQorObj {
   bool InitGetUseCurves() const;
 
   void SetLogging(bool log) { logs_ = log; }
-  fs::path GetLogPath() const;
+  const fs::path& GetLogPath() const { return logPath_; }
 
   // ---- the inks that print one colour: tcoltransf_colours.cpp, ink_curves.cpp ----
   using InkValues = std::optional<std::vector<double>>;
@@ -478,7 +485,7 @@ class TColTransf : public TQorObj {
   bool HasStoredLink() const;
   // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
   void UnloadLinks();
-  // Whatever the library gave. Also ends a job.
+  // Whatever the library gave.
   void ReleaseLoadedObjects();
   // As LoadCMYKProcLink, also between two equal processes.
   int MakeProcLink(const LinkRequest& request);
@@ -489,13 +496,20 @@ class TColTransf : public TQorObj {
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
 
   // ---- tcoltransf_colours.cpp ----
-  // A job of one ink. Nothing while another job is prepared.
+  // A job of one ink.
   std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 
   // ---- tcoltransf_convert.cpp ----
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
-  void StartLog(const ConversionRequest& request);
+  std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
+  using Job = std::shared_ptr<ConversionJob>;
+  Job PrepareJob(const ConversionRequest& request);  // null, with the error set
+  // As the calling thread has it; null without one, and when it could not be prepared.
+  Job FindJob() const;
+  // In the place of the one that this thread has.
+  void PutJob(Job job);
+  int Run(int count, const std::function<int()>& convert);
 
   const TQor::ColTransfType type_;
   std::string name_;
@@ -523,13 +537,17 @@ class TColTransf : public TQorObj {
   std::unique_ptr<TColTransfInkSimulator> simulator_;
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
 
-  // The job that is prepared.
-  std::optional<OutputSpace> output_;
-  std::unique_ptr<Conversion> conversion_;
-  std::vector<bool> inputNeedsConvert_;
-  std::chrono::steady_clock::duration convertingTime_{};
   bool logs_;
-  std::unique_ptr<ColTransfLogger> logger_;
+  fs::path logPath_;
+  mutable std::recursive_mutex mutex_;
+
+  // In the order in which they began.
+  struct BegunJob {
+    std::weak_ptr<const void> thread;  // gone when the thread has ended
+    Job job;                           // null when it could not be prepared
+  };
+  std::vector<BegunJob> jobs_;
+  mutable std::mutex jobsMutex_;  // guards the list alone
 
   std::map<std::string, std::string, std::less<>> lent_;
   std::map<std::string, std::vector<const char*>, std::less<>> lentLists_;

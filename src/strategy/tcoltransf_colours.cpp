@@ -179,13 +179,12 @@ std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const TQor:
 }
 
 std::optional<std::vector<std::uint8_t>> TColTransf::ConvertSolid(const InkHandle& ink) {
-  if (!ink || conversion_) return std::nullopt;
+  if (!ink) return std::nullopt;
   constexpr std::uint8_t kSolid = 255;
-  if (InitConvert({.inks = {ink}, .fixedCount = 1, .makesTables = false}) != 0) return std::nullopt;
-  std::vector<std::uint8_t> channels(GetNumberOfOutputInks());
-  const int result = ConvertAligned(&kSolid, channels.data(), 1);
-  EndConvert(SpotLinks::keep);
-  if (result != 0) return std::nullopt;
+  const auto job = PrepareJob({.inks = {ink}, .fixedCount = 1, .makesTables = false});
+  if (!job) return std::nullopt;
+  std::vector<std::uint8_t> channels(job->GetOutputSpace().GetNrChannels());
+  if (job->ConvertAligned(&kSolid, channels.data(), 1) != 0) return std::nullopt;
   return channels;
 }
 

@@ -9,13 +9,6 @@
 #include "platform/text/names.h"
 #include "strategy/file/strategy_file.h"
 
-namespace {
-
-// Left over from a copy that was cut off.
-constexpr std::string_view kTemporary = "_tmp_";
-
-}  // namespace
-
 TColTransfFac::TColTransfFac(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {
   CreateFileIfMissing(GetMarker());
   Synchronize();

@@ -51,8 +51,9 @@ class TColTransfFac : public TQorObj {
 
   // ---- saving and removing: tcoltransf_fac_store.cpp ----
   enum class Existing { keep, replace };
-  // Under its own name, unless another one is given: then the file is a copy. Whoever holds the stored
-  // strategy of that name sees the new settings. The strategy tells why it was not saved.
+  // Under its own name, unless another one is given: then the file is a copy. Whoever holds the strategy that
+  // had the name goes on with it as it is; who asks for the name gets the new one. The strategy tells why it
+  // was not saved.
   int SaveColTransf(const Strategy& strategy, std::string_view name, Existing existing,
                     std::string_view area = "w", const TProcLink::Progress& progress = {});
   // With its file and its cached device link. -1 when somebody holds it.
@@ -95,6 +96,9 @@ class TColTransfFac : public TQorObj {
                                                                           TQor::InkSet inkSet) const;
 
  private:
+  // Left over from a copy that was cut off: no strategy has that name.
+  static constexpr std::string_view kTemporary = "_tmp_";
+
   struct File {
     fs::path path;
     std::optional<FileState> state;

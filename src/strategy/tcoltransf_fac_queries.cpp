@@ -73,10 +73,15 @@ std::int64_t TColTransfFac::GetLastModificationDate(std::string_view name) const
 }
 
 int TColTransfFac::GetRequiredEngineVersion(std::string_view name) const {
-  const auto lock = GetLibrary()->LockLoading();
-  if (const Stored* const stored = FindStored(name)) return stored->requiredVersion;
-  const Strategy copy = FindCopy(name);
-  return copy ? copy->GetRequiredEngineVersion() : -1;
+  Strategy copy;
+  {
+    const auto lock = GetLibrary()->LockLoading();
+    if (const Stored* const stored = FindStored(name)) return stored->requiredVersion;
+    copy = FindCopy(name);
+  }
+  if (!copy) return -1;
+  const auto lock = copy->Lock();  // its holder may be changing it
+  return copy->GetRequiredEngineVersion();
 }
 
 // ---- lists ----

@@ -52,6 +52,8 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
     return -1;
   };
 
+  if (target == kTemporary) return refuse("TColTransf::Save : No strategy can have the name " + target);
+
   const auto& library = GetLibrary();
   library->MakeProduct("coltrfrm", area == "r" ? TLibrary::Areas::both : TLibrary::Areas::onlyWritable);
   // Programs save the same strategy one after the other.
@@ -71,15 +73,10 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   const auto loading = library->LockLoading();
   Relist(target);
   RenewMarker();
-  auto shared = shared_.find(target);
-  // One of another kind cannot take these settings: it stays with its holders.
-  if (shared != shared_.end() && shared->second.strategy->GetType() != strategy->GetType()) {
-    shared_.erase(shared);
-    shared = shared_.end();
-  }
-  const Strategy known = shared != shared_.end() ? shared->second.strategy : isOwnName ? strategy : nullptr;
-  if (known && known != strategy) known->ReloadFromFile();
-  if (known) PutShared(known);
+  if (isOwnName)
+    PutShared(strategy);
+  else if (const auto former = shared_.find(target); former != shared_.end())
+    shared_.erase(former);
   return 0;
 }
 

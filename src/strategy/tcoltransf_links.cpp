@@ -201,7 +201,6 @@ void TColTransf::Unload() {
 
 void TColTransf::ReleaseLoadedObjects() {
   if (simulator_) simulator_->Reset();
-  EndConvert();
   substrate_ = {};
   links_ = {};
 }

@@ -71,6 +71,13 @@ int OutputSpace::GetNrDoubleStrikes() const {
   return static_cast<int>(std::ranges::count_if(doubleStrikes, [](int channel) { return channel >= 0; }));
 }
 
+std::vector<TQor::InkInfo> OutputSpace::GetFurtherInks(const std::vector<TQor::InkInfo>& destination) const {
+  std::vector<TQor::InkInfo> inks = extraInks;
+  for (std::size_t ink = 0; ink < doubleStrikes.size(); ++ink)
+    if (doubleStrikes[ink] >= 0) inks.push_back(destination.at(ink));
+  return inks;
+}
+
 // ---- the inks of the processes ----
 
 std::vector<TQor::InkInfo> TColTransf::GetNamesOfDstProcInks() {
@@ -96,22 +103,22 @@ int TColTransf::GetProcessInkIndex(const TQor::InkInfo& ink) {
 // ---- output channels ----
 
 int TColTransf::GetNumberOfOutputInks() {
-  if (output_) return output_->GetNrChannels();
+  if (const auto output = GetOutputSpace()) return output->GetNrChannels();
   return GetNumberOfInksInDstProc() + static_cast<int>(settings_.extraOutputInks.size());
 }
 
 std::vector<TQor::InkInfo> TColTransf::GetNamesOfOutputInks(Channels channels, McInks mcInks) {
   const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
   std::vector<bool> isPrinted(destination.size(), true);
-  if (output_ && channels == Channels::used) isPrinted = FindUsedInks(*this, output_->inputs);
+  const auto output = GetOutputSpace();
+  if (output && channels == Channels::used) isPrinted = FindUsedInks(*this, output->inputs);
   std::vector<TQor::InkInfo> names;
   for (std::size_t i = 0; i < isPrinted.size(); ++i)
     if (isPrinted[i] && (mcInks == McInks::included || !Contains(settings_.mcInks, destination[i])))
       names.push_back(destination[i]);
 
-  if (output_) {
-    std::ranges::copy(output_->extraInks, std::back_inserter(names));
-    for (const auto& [ink, channel] : GetDoubleStrikeInksInOutput()) names.push_back(destination.at(ink));
+  if (output) {
+    std::ranges::copy(output->GetFurtherInks(destination), std::back_inserter(names));
     return names;
   }
   for (const ExtraOutputInk& extra : settings_.extraOutputInks) {
@@ -172,8 +179,9 @@ std::optional<OutputSpace> TColTransf::MakeOutputSpace(std::span<const InkHandle
 
 std::map<int, int> TColTransf::GetDoubleStrikeInksInOutput() const {
   std::map<int, int> channels;
-  for (int i = 0; output_ && i < output_->destinationInks; ++i)
-    if (output_->doubleStrikes[i] >= 0) channels[i] = output_->doubleStrikes[i];
+  const auto output = GetOutputSpace();
+  for (int i = 0; output && i < output->destinationInks; ++i)
+    if (output->doubleStrikes[i] >= 0) channels[i] = output->doubleStrikes[i];
   return channels;
 }
 

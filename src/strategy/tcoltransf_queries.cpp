@@ -8,7 +8,7 @@ int TColTransf::InitOutputSpace(std::span<const InkHandle> inks) {
   if (!LoadDstProc()) return -1;
   auto output = MakeOutputSpace(inks, Mappings::applied);
   if (!output) return 1;
-  output_ = std::move(output);
+  PutJob(std::make_shared<ConversionJob>(*std::move(output)));
   return 0;
 }
 
@@ -42,12 +42,13 @@ TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> 
 }
 
 bool TColTransf::SampleNeedsConvert(const int* sample) const {
-  if (settings_.intent == TQor::RenderingIntent::Absolute) return true;
-  for (std::size_t i = 0; i < inputNeedsConvert_.size(); ++i)
-    if (inputNeedsConvert_[i] && sample[i] != 0) return true;
-  return false;
+  const auto job = FindJob();
+  if (job) return job->SampleNeedsConvert(sample);
+  const auto lock = Lock();
+  return settings_.intent == TQor::RenderingIntent::Absolute;
 }
 
 bool TColTransf::InitGetUseCurves() const {
-  return conversion_ && !(conversion_->inputCurves.empty() && conversion_->outputCurves.empty());
+  const auto job = FindJob();
+  return job && job->UsesCurves();
 }

@@ -180,7 +180,7 @@ int TQor_ColTransfRemoveExtraOutputInkFromCustomValues(StrategyHandle strategy, 
 int TQor_ColTransfGetExtraOutputInksForCustomValues(StrategyHandle strategy, bool onlyPrinted, int* inks) {
   return Exported(strategy, 0, [&](TColTransf& s) {
     const auto isPrinted = [&](int ink) {
-      const auto& job = s.GetOutputSpace();
+      const auto job = s.GetOutputSpace();
       return job &&
              std::ranges::count(job->extraInks, s.GetExtraOutputInk(ink).value_or(TQor::InkInfo())) > 0;
     };

@@ -1,9 +1,7 @@
-#include "library/exported.h"
 #include "platform/files/paths.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/exported_strategy.h"
 #include "tqor/strategy_jobs.h"
 
-using StrategyHandle = std::shared_ptr<TColTransf>;
 using ProcHandle = std::shared_ptr<TProc>;
 using Inks = std::vector<InkHandle>;
 
@@ -13,8 +11,8 @@ int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const d
                               int inNoInk, int inSolid, int outStep, int outNoInk, int outSolid,
                               int isInterleaved, int count,
                               std::function<int(void* link, int total, int done)> progress,
-                              const std::vector<bool>& inkMask, void* context, TQorFinishConversion finish,
-                              bool withoutTables) {
+                              const std::vector<bool>& inkMask, const char* refinement, void* context,
+                              TQorFinishConversion finish, bool withoutTables) {
   return Exported(strategy, -1, [&](TColTransf& s) {
     ConversionRequest request{.inks = inks,
                               .encoding = {inNoInk, inSolid, outNoInk, outSolid},
@@ -23,7 +21,8 @@ int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const d
                               .fixedCount = count,
                               .progress = std::move(progress),
                               .inkMask = inkMask,
-                              .makesTables = !withoutTables};
+                              .makesTables = !withoutTables,
+                              .refinement = std::string(View(refinement))};
     if (opacities) request.opacities.assign(opacities, opacities + inks.size());
     if (finish)
       request.finish = [=](const LinkPixels& output) {
@@ -36,16 +35,16 @@ int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const d
 
 int TQor_ColTransfConvert(StrategyHandle strategy, const std::uint8_t* const* in, std::uint8_t* const* out,
                           int count, int inStep, int outStep) {
-  return Exported(strategy, -1, [&](TColTransf& s) { return s.Convert(in, out, count, inStep, outStep); });
+  return Running(strategy, [&](TColTransf& s) { return s.Convert(in, out, count, inStep, outStep); });
 }
 
 int TQor_ColTransfConvertAligned(StrategyHandle strategy, const std::uint8_t* in, std::uint8_t* out,
                                  int count) {
-  return Exported(strategy, -1, [&](TColTransf& s) { return s.ConvertAligned(in, out, count); });
+  return Running(strategy, [&](TColTransf& s) { return s.ConvertAligned(in, out, count); });
 }
 
 int TQor_ColTransfEndConvert(StrategyHandle strategy, bool keepSpotLinks) {
-  return Exported(strategy, -1, [&](TColTransf& s) {
+  return Running(strategy, [&](TColTransf& s) {
     return s.EndConvert(keepSpotLinks ? TColTransf::SpotLinks::keep : TColTransf::SpotLinks::release);
   });
 }
@@ -65,7 +64,7 @@ TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(StrategyHandle strategy, 
 }
 
 int TQor_ColTransfSampleNeedsConvert(StrategyHandle strategy, const int* sample) {
-  return Exported(strategy, -1, [&](TColTransf& s) { return int{s.SampleNeedsConvert(sample)}; });
+  return Running(strategy, [&](TColTransf& s) { return int{s.SampleNeedsConvert(sample)}; });
 }
 
 int TQor_ColTransfInitGetUseCurves(StrategyHandle strategy) {
@@ -91,7 +90,7 @@ bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, Pro
 // ---- the log ----
 
 void TQor_ColTransfSetLogging(StrategyHandle strategy, bool log) {
-  if (strategy) strategy->SetLogging(log);
+  Do(strategy, [&](TColTransf& s) { s.SetLogging(log); });
 }
 
 std::string TQor_ColTransfGetLogPath(StrategyHandle strategy) {

@@ -1,6 +1,10 @@
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
 #include "curve/tcorrectionpit.h"
 #include "library/rendering_intents.h"
-#include "platform/curves/mavel.h"
 #include "strategy/exported_strategy.h"
 #include "tqor/strategy_settings.h"
 
@@ -22,12 +26,12 @@ int Call(const StrategyHandle& strategy, Result (TColTransf::*member)(Parameters
 
 template <class T>
 T Get(const StrategyHandle& strategy, T Settings::*setting, std::type_identity_t<T> otherwise) {
-  return strategy ? strategy->GetSettings().*setting : otherwise;
+  return Exported(strategy, otherwise, [&](TColTransf& s) { return s.GetSettings().*setting; });
 }
 
 template <class T>
 T Get(const StrategyHandle& strategy, InkChoice Settings::*inks, T InkChoice::*setting) {
-  return strategy ? strategy->GetSettings().*inks.*setting : T();
+  return Exported(strategy, T(), [&](TColTransf& s) { return s.GetSettings().*inks.*setting; });
 }
 
 const char* GetText(const StrategyHandle& strategy, std::string Settings::*setting) {
@@ -49,12 +53,13 @@ int GetGCRName(const StrategyHandle& strategy, InkChoice Settings::*inks, const 
 using InkCurves = std::vector<InkCurve> Settings::*;
 
 int CountCurves(const StrategyHandle& strategy, InkCurves list) {
-  return strategy ? static_cast<int>((strategy->GetSettings().*list).size()) : 0;
+  return static_cast<int>(Get(strategy, list, {}).size());
 }
 
 int GetCurve(const StrategyHandle& strategy, InkCurves list, int index, char* book, char* ink, char* curve) {
-  const bool isKnown = index >= 0 && index < CountCurves(strategy, list);
-  const InkCurve found = isKnown ? (strategy->GetSettings().*list)[index] : InkCurve();
+  const std::vector<InkCurve> curves = Get(strategy, list, {});
+  const bool isKnown = HasIndex(curves, index);
+  const InkCurve found = isKnown ? curves[index] : InkCurve();
   WriteName(book, found.ink.GetBookName());
   WriteName(ink, found.ink.GetInkName());
   WriteName(curve, found.curve ? found.curve->GetNames().dotGainCurve : "");
@@ -130,7 +135,7 @@ TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(StrategyHandle
   if (!strategy) return TQor::ColTransfDeviceLinkPolicy::FromSettings;
   Write(link, GetText(strategy, &Settings::linkName));
   Write(product, GetText(strategy, &Settings::linkProduct));
-  return strategy->GetSettings().linkPolicy;
+  return Get(strategy, &Settings::linkPolicy, {});
 }
 
 void TQor_ColTransfSetDeviceLinkPolicy(StrategyHandle strategy, TQor::ColTransfDeviceLinkPolicy policy,
@@ -254,6 +259,18 @@ int TQor_ColTransfClearInkBasedDGCs(StrategyHandle strategy) {
   return Call(strategy, &TColTransf::ClearInkBasedDGCs);
 }
 
+namespace {
+
+// Each name, and the list of them, is given back by itself.
+char** MakeNames(const std::vector<std::string>& names) {
+  auto** const list = static_cast<char**>(std::calloc(names.size(), sizeof(char*)));
+  if (!list) throw std::bad_alloc();
+  std::ranges::transform(names, list, [](const std::string& name) { return strdup(name.c_str()); });
+  return list;
+}
+
+}  // namespace
+
 int TQor_ColTransfGetMissingDGCs(StrategyHandle strategy, int* count, char*** names) {
   if (!strategy) Write(count, 0);
   Write(names, nullptr);
@@ -261,7 +278,7 @@ int TQor_ColTransfGetMissingDGCs(StrategyHandle strategy, int* count, char*** na
     const auto missing = s.GetMissingDGCs();
     if (!missing) return -1;
     Write(count, static_cast<int>(missing->size()));
-    if (names && !missing->empty()) *names = MavelMakeNameList(*missing);
+    if (names && !missing->empty()) *names = MakeNames(*missing);
     return 0;
   });
 }

@@ -104,7 +104,7 @@ Values ConvertInk(const Library& library, Held& held) {
   const auto strategy = GetStrategy<type>(library, held);
   const std::vector inks{TIDB_GetInk(library, "Mine", name)};
   if (TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, false, 1, {}, {}, nullptr,
-                                nullptr, true) != 0)
+                                nullptr, nullptr, true) != 0)
     return {};
   const std::uint8_t solid = 255;
   const std::uint8_t* const in = &solid;

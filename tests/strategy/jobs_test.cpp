@@ -34,7 +34,7 @@ class WholeJobs : public testing::Test {
     std::vector<std::uint8_t> in, out(std::size_t{1} * channels * count);
     for (const double amount : samples) in.push_back(static_cast<std::uint8_t>(std::lround(255 * amount)));
     const int begun = TQor_ColTransfInitConvert(strategy, inks, nullptr, inputs, 0, 255, channels, 0, 255, 1,
-                                                0, {}, {}, nullptr, nullptr, false);
+                                                0, {}, {}, nullptr, nullptr, nullptr, false);
     if (begun != 0 || TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), count) != 0) return {};
     TQor_ColTransfEndConvert(strategy, true);
     Amounts printed;

@@ -129,6 +129,7 @@ TEST(StrategyStore, SavesUnderAnyNameButLosesNothing) {
       {"Day", "Given", keep, "Color Transformation \"Given\" already exists - cannot save"},
       {"Day", "Theirs", keep, "Color Transformation \"Theirs\" already exists - cannot save"},
       {"Given", "", replace, "Color Transformation \"Given\" is write protected - cannot save"},
+      {"Day", "_tmp_", keep, "TColTransf::Save : No strategy can have the name _tmp_"},
       {"Day", "", keep, ""},
       {"Day", "night", replace, ""},
       {"Day", "Given", replace, ""},
@@ -142,8 +143,8 @@ TEST(StrategyStore, SavesUnderAnyNameButLosesNothing) {
     EXPECT_EQ(strategy->GetError().text, error);
     EXPECT_EQ(strategy->GetName(), name);
   }
-  EXPECT_EQ(night->GetSettings().maxCoverage, 300) << "whoever holds it sees what was saved";
-  EXPECT_EQ(strategies.GetColTransf("Night"), night);
+  EXPECT_EQ(night->GetSettings().maxCoverage, 0) << "whoever holds it goes on as before";
+  EXPECT_EQ(strategies.GetColTransf("Night")->GetSettings().maxCoverage, 300);
   EXPECT_EQ(strategies.GetColTransf("Given", TColTransfFac::Share::copy)->GetSettings().maxCoverage, 300);
   EXPECT_FALSE(strategies.IsWriteProtected("Given")) << "a file of the user's own hides it";
   EXPECT_THAT(strategies.ListAll(), ElementsAre("Day", "Given", "Night"));
@@ -215,9 +216,8 @@ TEST(StrategyStore, TakesOverWhatOtherProgramsSave) {
   EXPECT_EQ(changed->GetSettings().maxCoverage, 0) << "it goes on as it was";
   EXPECT_EQ(gone->GetName(), "Gone");
   // Whoever saves the old one puts it in the place of the new one.
-  const auto now = strategies.GetColTransf("Changed");
   ASSERT_EQ(strategies.SaveColTransf(changed, "", keep), 0);
-  EXPECT_EQ(now->GetSettings().maxCoverage, 0);
+  EXPECT_EQ(strategies.GetColTransf("Changed"), changed);
 }
 
 TEST(StrategyStore, TakesOverTheCurvesOfStrategies) {

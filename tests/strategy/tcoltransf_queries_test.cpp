@@ -84,6 +84,8 @@ TEST(NeedsConvert, WhereASampleHasSuchAnInk) {
   EXPECT_TRUE(strategy->SampleNeedsConvert(spot));
   EXPECT_FALSE(strategy->SampleNeedsConvert(process));
   strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  EXPECT_FALSE(strategy->SampleNeedsConvert(process)) << "as the job began";
+  ASSERT_EQ(strategy->InitConvert(job), 0);
   EXPECT_TRUE(strategy->SampleNeedsConvert(process));
 }
 

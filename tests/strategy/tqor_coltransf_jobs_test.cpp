@@ -20,8 +20,8 @@ class Jobs : public testing::Test {
   int Begin(const Steps& steps) {
     const double opacities[] = {0, 0};
     return TQor_ColTransfInitConvert(strategy, inks, opacities, steps.in, 0, 255, steps.out, 255, 0,
-                                     steps.isInterleaved, steps.count, {}, {}, &finished, &CountSamples,
-                                     false);
+                                     steps.isInterleaved, steps.count, {}, {}, nullptr, &finished,
+                                     &CountSamples, false);
   }
   static int CountSamples(void* context, const std::uint8_t* const*, int, std::uint8_t* const*, int,
                           int count) {
@@ -79,7 +79,7 @@ TEST_F(Jobs, LeaveNothingBehindWhenTheHostStopsThem) {
   converting->AddExtraOutputInk({"pms1000c", "Moss"});
   const auto stop = [](void*, int, int) -> int { throw std::runtime_error("stopped"); };
   const int result = TQor_ColTransfInitConvert(converting, inks, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, stop,
-                                               {}, nullptr, nullptr, false);
+                                               {}, nullptr, nullptr, nullptr, false);
   EXPECT_EQ(result, -1);
   EXPECT_EQ(converting->GetNumberOfOutputInks(), 5);
 }
@@ -116,9 +116,9 @@ TEST_F(Jobs, TellWhatNeedsToBeConverted) {
 
 TEST(JobsOfNobody, AnswerWhatHeadersTell) {
   const int sample = 0;
-  EXPECT_EQ(
-      TQor_ColTransfInitConvert({}, {}, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr, nullptr, false),
-      -1);
+  EXPECT_EQ(TQor_ColTransfInitConvert({}, {}, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr, nullptr,
+                                      nullptr, false),
+            -1);
   EXPECT_EQ(TQor_ColTransfConvert({}, nullptr, nullptr, 1, 1, 1), -1);
   EXPECT_EQ(TQor_ColTransfConvertAligned({}, nullptr, nullptr, 1), -1);
   EXPECT_EQ(TQor_ColTransfEndConvert({}, false), -1);

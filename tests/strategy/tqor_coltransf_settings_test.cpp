@@ -216,6 +216,7 @@ TEST_F(HostsOfStrategies, HearOfMissingCurves) {
   ASSERT_EQ(TQor_ColTransfGetMissingDGCs(strategy_, &count, &names), 0);
   ASSERT_EQ(count, 1);
   EXPECT_STREQ(names[0], "gone");
+  std::free(names[0]);
   std::free(names);
 }
 

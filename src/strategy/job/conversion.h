@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "devicelink/link_pixels.h"
@@ -31,13 +32,14 @@ struct ConversionRequest {
   Progress progress{};          // while tables are made
   std::vector<bool> inkMask{};  // of the destination; empty: as the strategy leaves free
   using Finish = std::function<void(const LinkPixels& output)>;
-  Finish finish{};          // the host's own last step, in place
-  bool makesTables = true;  // else single samples take the exact way
+  Finish finish{};           // the host's own last step, in place
+  bool makesTables = true;   // else single samples take the exact way
+  std::string refinement{};  // of the process; none for an empty name and for "None"
 };
 
 // The channels that a job prints: the inks of the destination, the extra inks, and the double strikes.
 struct OutputSpace {
-  std::vector<InkHandle> inputs;
+  std::vector<InkHandle> inputs{};
   int destinationInks = 0;
   std::vector<TQor::InkInfo> extraInks{};
   // For each ink of the destination the channel that prints what is above 100 percent, or -1.
@@ -47,6 +49,8 @@ struct OutputSpace {
   int GetNrChannels() const {
     return destinationInks + static_cast<int>(extraInks.size()) + GetNrDoubleStrikes();
   }
+  // Of the channels behind those of the destination.
+  std::vector<TQor::InkInfo> GetFurtherInks(const std::vector<TQor::InkInfo>& destination) const;
 };
 
 // A job made ready. Every road that an ink can take was decided once, so that the run only walks arrays, on
@@ -97,6 +101,13 @@ struct Conversion {
     std::shared_ptr<const TFNgb> hiding{};  // how much of what lies under them the inks hide; null: nothing
   };
   std::vector<SpotRoad> spots{};
+  // What the links of these roads converted with when the job was prepared, whatever becomes of the links.
+  // Empty for single colours, which take the exact way.
+  struct Tables {
+    std::shared_ptr<const LinkConverter> process{};  // null where there is none
+    std::vector<std::shared_ptr<const LinkConverter>> spots{};
+  };
+  std::optional<Tables> tables{};
   // Of all inks of the destination together.
   std::shared_ptr<const LinkConverter> outputRefinement{};
 

@@ -80,6 +80,11 @@ struct Run {
 };
 
 bool Run::GetLinks(std::size_t samples) {
+  if (job.tables) {
+    process = job.tables->process;
+    spots = job.tables->spots;
+    return true;
+  }
   const auto get = [&](const std::shared_ptr<TProcLink>& link, Converter& converter) {
     return !link || (converter = link->GetConverter(samples));
   };

@@ -31,7 +31,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                                                  .outStep = request_.outStep,
                                                  .inputs = static_cast<int>(inputs_.size()),
                                                  .destinationInks = destination_->GetNrInks(),
-                                                 .channels = strategy_.output_->GetNrChannels(),
+                                                 .channels = output_.GetNrChannels(),
                                                  .fixedCount = request_.fixedCount,
                                                  .finish = part_ ? nullptr : request_.finish});
   for (Input& input : inputs_)
@@ -55,6 +55,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
     ChangeInksOfPart();
   else if (!AddOutputCurves())
     return nullptr;
+  if (!HoldTables()) return nullptr;
   return std::move(job_);
 }
 
@@ -78,10 +79,11 @@ bool ConversionSetup::LoadInks() {
   if (missing != inks.end())
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
                 strategy_.GetName());
-  strategy_.output_ = strategy_.MakeOutputSpace(inks, TColTransf::Mappings::applied);
-  if (!strategy_.output_) return false;
+  auto output = strategy_.MakeOutputSpace(inks, TColTransf::Mappings::applied);
+  if (!output) return false;
+  output_ = *std::move(output);
 
-  for (const InkHandle& ink : strategy_.output_->inputs) {
+  for (const InkHandle& ink : output_.inputs) {
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
     input.processInk = strategy_.GetProcessInkIndex(input.info);
     input.item = strategy_.GetAdvItem(strategy_.AdvItemFindInk(input.info));
@@ -113,7 +115,7 @@ double ConversionSetup::GetOpacityOfInk(const Input& input) const {
 
 // The rules stand in their order: the first that applies decides.
 bool ConversionSetup::ChooseRoad(Input& input) {
-  const auto& extraInks = strategy_.output_->extraInks;
+  const auto& extraInks = output_.extraInks;
   const Option option = input.item ? input.item->option : Option::Default;
   // Without a link, the inks of the source are those of the destination.
   const auto isFree = [&] {

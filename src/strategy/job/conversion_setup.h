@@ -57,6 +57,8 @@ class ConversionSetup {
 
   // Null, with the error of the strategy set.
   std::unique_ptr<Conversion> Make();
+  // What it prints, once it is made.
+  const OutputSpace& GetOutputSpace() const { return output_; }
 
  private:
   enum class Road {
@@ -120,6 +122,7 @@ class ConversionSetup {
   bool AddLimit();
   bool AddInputCurves();
   bool AddOutputCurves();
+  bool HoldTables();
 
   // ---- conversion_setup_spots.cpp ----
   bool AddSpotLinks();
@@ -154,6 +157,7 @@ class ConversionSetup {
   // Whether process inks are converted, and whether they are so together with spot inks.
   bool needsLink_ = false, isUnified_ = false;
   TQor::RenderingIntent intent_{};
+  OutputSpace output_{};
   std::vector<Input> inputs_;
   std::shared_ptr<TProcLink> processLink_;
   std::shared_ptr<SpotInks> spots_;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/tproc_link_pl.h"
@@ -24,7 +25,7 @@ void ConversionSetup::AddOwnInks() {
 }
 
 void ConversionSetup::AddExtraInks() {
-  const auto& inks = strategy_.output_->extraInks;
+  const auto& inks = output_.extraInks;
   for (const Input& input : inputs_) {
     if (input.road != Road::extraChannel) continue;
     const auto channel = std::ranges::find(inks, input.info) - inks.begin();
@@ -123,7 +124,7 @@ bool ConversionSetup::AddSolids() {
   bool hides = false;
   for (Input& input : inputs_) {
     if (!input.solid) continue;
-    auto solid = FindOpaqueSolid(strategy_, *input.solid, *strategy_.output_, inkMask_);
+    auto solid = FindOpaqueSolid(strategy_, *input.solid, output_, inkMask_);
     if (!solid) return false;
     input.curve.opaqueSolid = *solid;
     // What a link prints of an ink hides what is under it by itself.
@@ -150,7 +151,7 @@ bool ConversionSetup::AddLimit() {
   const auto par = TProcLinkPar::Make({}, destination_, destination_, request);
   if (!par) return Fail("Error creating device linkfor spot color conversion");
   job_->limit = {std::make_shared<const InkReduction>(*par), settings_.maxCoverage, {}};
-  for (const int channel : strategy_.output_->doubleStrikes)
+  for (const int channel : output_.doubleStrikes)
     if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;
 }
@@ -170,10 +171,28 @@ bool ConversionSetup::AddInputCurves() {
 }
 
 bool ConversionSetup::AddOutputCurves() {
-  const auto channels =
-      strategy_.GetNamesOfOutputInks(TColTransf::Channels::all, TColTransf::McInks::included);
+  std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
+  std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
   auto curves = MakeOutputCurves(strategy_, channels, request_.encoding);
   if (!curves) return false;
   job_->outputCurves = std::move(*curves);
+  return true;
+}
+
+// ---- tables ----
+
+bool ConversionSetup::HoldTables() {
+  const auto prepare = [](const auto& refinement) { return !refinement || refinement->Prepare(); };
+  if (!prepare(job_->outputRefinement) || !(!job_->process || prepare(job_->process->refinement)))
+    return Fail("Unable to load the refinement of device links");
+  if (!request_.makesTables) return true;
+  Conversion::Tables tables;
+  const auto get = [](TProcLink& link) { return link.GetConverter(SIZE_MAX); };
+  if (job_->process && !(tables.process = get(*job_->process->link)))
+    return Fail("Error creating the tables of a device link");
+  for (const auto& road : job_->spots)
+    if (!tables.spots.emplace_back(get(*road.link)))
+      return Fail("Error creating the tables of a device link");
+  job_->tables = std::move(tables);
   return true;
 }

@@ -1,0 +1,73 @@
+#include "strategy/job/conversion_job.h"
+
+#include <algorithm>
+
+#include "platform/text/messages.h"
+#include "tqor/conversion_log.h"
+
+using Clock = std::chrono::steady_clock;
+
+ConversionJob::ConversionJob(OutputSpace output) : ConversionJob(std::move(output), {}) {}
+
+ConversionJob::ConversionJob(OutputSpace output, Prepared prepared)
+    : output_(std::move(output)), prepared_(std::move(prepared)), time_(prepared_.time) {
+  if (!prepared_.conversion) return;
+  inStep_ = prepared_.conversion->inStep;
+  outStep_ = prepared_.conversion->outStep;
+}
+
+ConversionJob::~ConversionJob() {
+  const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(time_.load()).count();
+  if (milliseconds > 0)
+    dbg("TColTransf::EndConvert : Color Strategy Conversion took " + std::to_string(milliseconds) +
+        " milliseconds");
+}
+
+int ConversionJob::Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep,
+                           int outStep) {
+  if (!prepared_.conversion) return -1;
+  const auto start = Clock::now();
+  const Conversion& job = *prepared_.conversion;
+  if (job.fixedCount > 0) {
+    count = count < 1 ? job.fixedCount : std::min(count, job.fixedCount);
+  } else {
+    if (inStep != 0) inStep_ = inStep;
+    if (outStep != 0) outStep_ = outStep;
+  }
+  if (count < 1) {
+    error_mess_fl("Number Of Samples to convert = 0");
+    return -1;
+  }
+  const LinkPixels pixels{.in = {in, static_cast<std::size_t>(job.inputs)},
+                          .inStep = inStep_,
+                          .out = {out, static_cast<std::size_t>(job.channels)},
+                          .outStep = outStep_,
+                          .count = static_cast<std::size_t>(count)};
+  if (prepared_.log) {
+    const std::scoped_lock lock(logMutex_);
+    prepared_.log->LogConvert(in, count, static_cast<int>(pixels.inStep));
+  }
+  const int result = RunConversion(job, pixels);
+  auto before = time_.load();
+  while (!time_.compare_exchange_weak(before, before + (Clock::now() - start))) {
+  }
+  return result;
+}
+
+int ConversionJob::ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count) {
+  if (!prepared_.conversion) return -1;
+  const Conversion& job = *prepared_.conversion;
+  return Convert(PlanesOf(in, job.inputs).data(), PlanesOf(out, job.channels).data(), count, 0, 0);
+}
+
+bool ConversionJob::SampleNeedsConvert(const int* sample) const {
+  if (prepared_.isAbsolute) return true;
+  for (std::size_t i = 0; i < prepared_.inputNeedsConvert.size(); ++i)
+    if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;
+  return false;
+}
+
+bool ConversionJob::UsesCurves() const {
+  const auto& job = prepared_.conversion;
+  return job && !(job->inputCurves.empty() && job->outputCurves.empty());
+}

@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+
+#include "strategy/strategies.h"
+#include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_jobs.h"
+#include "tqor/strategy_settings.h"
+#include "tqor/tqor_db.h"
+
+// Jobs that run while others work with their strategy, their press and their library.
+
+namespace {
+
+using Strategy = std::shared_ptr<TColTransf>;
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr int kSamples = 40'000;
+
+class RunningJobs : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(TQorDB_ProcCopy(library.handle, kUncoated, "Press.icc", false), 0);
+    ASSERT_EQ(TQor_ColTransfSave(library.New(kCoated, "Press.icc"), "Day", {}, false, false), 0);
+  }
+
+  static int Begin(const Strategy& strategy, const std::vector<InkHandle>& inks) {
+    return TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 4, 0, 255, 1, 0, {}, {}, nullptr,
+                                     nullptr, nullptr, false);
+  }
+  // Nothing when it fails.
+  static Bytes Convert(const Strategy& strategy, int inks) {
+    Bytes in(std::size_t{kSamples} * inks), out(std::size_t{kSamples} * 4);
+    for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * i / 7);
+    return TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), kSamples) == 0 ? out : Bytes();
+  }
+
+  StrategyLibrary library;
+  const std::vector<InkHandle> inks{library.Ink("process", "Cyan"), library.Ink("process", "Magenta"),
+                                    library.Ink("process", "Black"), library.Ink("goec", "Moss")};
+};
+
+TEST_F(RunningJobs, GoOnAsTheyBeganWhateverOthersDo) {
+  const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");
+  const auto other = TQor_Init(library.copy.root.string(), "", nullptr, false, true);
+  const auto save = [](const std::shared_ptr<TQorLibrary>& saver) {
+    const Strategy copy = TQor_ColTransfDBNewCopy(saver, "Day");
+    TQor_ColTransfSetMaxCoverage(copy, 120);
+    EXPECT_EQ(TQor_ColTransfSave(copy, "Day", {}, true, false), 0);
+  };
+  const struct {
+    const char* what;
+    std::function<void()> disturb;
+  } cases[] = {
+      {"a copy is saved in the place of the strategy", [&] { save(library.handle); }},
+      {"the strategy is changed", [&] { TQor_ColTransfSetMaxCoverage(day, 150); }},
+      {"it is read again", [&] { TQor_ColTransfReloadFromFile(day, nullptr); }},
+      {"it is unloaded", [&] { TQor_ColTransfUnload(day); }},
+      {"another program saves it",
+       [&] {
+         save(other);
+         EXPECT_EQ(TQor_Synchronize(library.handle), TQor::SynchronizationResult::Synchronized);
+       }},
+      {"it is removed", [&] { EXPECT_EQ(TQorDB_ColTransfRemove(library.handle, "Day"), 0); }},
+      {"the press is another one",
+       [&] { EXPECT_EQ(TQorDB_ProcCopy(library.handle, kCoated, "Press.icc", true), 0); }},
+      {"the library is closed", [&] { library.handle.reset(); }},
+  };
+  ASSERT_EQ(Begin(day, inks), 0) << TQor_ColTransfGetError(day, nullptr);
+  const Bytes undisturbed = Convert(day, 4);
+  ASSERT_FALSE(undisturbed.empty());
+  std::atomic<int> rounds = 0, wrong = 0;
+  std::jthread converting([&](const std::stop_token& end) {
+    for (; !end.stop_requested(); ++rounds) wrong += Convert(day, 4) != undisturbed;
+  });
+  for (const auto& [what, disturb] : cases) {
+    const int before = rounds;
+    disturb();
+    while (rounds < before + 3) std::this_thread::yield();
+    EXPECT_EQ(wrong.exchange(0), 0) << "while " << what;
+  }
+  converting = {};
+  EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
+  EXPECT_EQ(Begin(day, inks), 0) << "without a library: " << TQor_ColTransfGetError(day, nullptr);
+  EXPECT_FALSE(Convert(day, 4).empty());
+}
+
+TEST_F(RunningJobs, OfOneStrategyDontMeet) {
+  const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");
+  const std::vector<std::vector<InkHandle>> jobs{inks, {inks[0]}, {inks[3], inks[2]}, {inks[3]}};
+  std::vector<Bytes> alone;
+  for (const auto& job : jobs) {
+    ASSERT_EQ(Begin(day, job), 0);
+    alone.push_back(Convert(day, static_cast<int>(job.size())));
+    TQor_ColTransfEndConvert(day, false);
+  }
+  std::vector<std::jthread> threads;
+  for (std::size_t i = 0; i < jobs.size(); ++i)
+    threads.emplace_back([&, i] {
+      const int count = static_cast<int>(jobs[i].size());
+      for (int round = 0; round < 4; ++round) {
+        EXPECT_EQ(Begin(day, jobs[i]), 0);
+        EXPECT_EQ(Convert(day, count), alone[i]) << "job " << i;
+        EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
+        EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0) << "once too often";
+      }
+    });
+  threads.clear();
+
+  // Begun here, and converted and ended elsewhere.
+  ASSERT_EQ(Begin(day, jobs[0]), 0);
+  std::jthread([&] { EXPECT_EQ(Convert(day, 4), alone[0]); }).join();
+  std::jthread([&] { TQor_ColTransfEndConvert(day, false); }).join();
+  EXPECT_TRUE(Convert(day, 4).empty());
+}
+
+}  // namespace
