@@ -113,6 +113,10 @@ TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkUnifiedNewUserDefined(
 
 // ---- images ----
 
+// What a pixel becomes depends neither on the size of an image nor on what was converted before. The first
+// one, however small, waits for the tables of its link; single colours do without by
+// TQor_ProcLinkConvertAlignedDouble.
+
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels and may be negative. Planes
 // may be converted in place.
 TQOR_EXPORT int TQor_ProcLinkConvert(std::shared_ptr<TProcLink> link, const std::uint8_t* const* in,

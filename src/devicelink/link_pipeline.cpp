@@ -121,10 +121,22 @@ class LinkPipeline::Conversion {
     // What the destination prints already is only separated anew.
     const bool isPrinted = stages_.inkSaver && stages_.GetPar().source == stages_.GetPar().destination;
     if (!isPrinted && !PrintSource(source, destination)) return false;
-    if (stages_.inkSaver && !stages_.inkSaver->Separate(isPrinted ? source : destination, destination))
-      return false;
-    if (stages_.refinement) stages_.refinement->Apply(destination);
-    return !stages_.limit || stages_.limit->Apply(destination);
+    return Finish(isPrinted ? source : destination, destination);
+  }
+
+  bool FindColour(std::span<const double> source, ColorOut lab) {
+    std::ranges::copy(source, colour_.begin());
+    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
+    return FindLab(colour_, lab);
+  }
+
+  bool ConvertLab(ColorIn lab, double black, std::span<double> destination) {
+    // With so much of the other inks, black is not alone.
+    std::ranges::fill(colour_, 0.0);
+    if (stages_.sourceBlack >= 0) colour_[stages_.sourceBlack] = stages_.passesBlack ? 1 : black;
+    if (!PrintLab(lab, colour_, destination)) return false;
+    if (stages_.passesBlack) AddBlack(black, destination);
+    return Finish(destination, destination);
   }
 
   // The Lab on the paper that a colour of the source is to have.
@@ -153,8 +165,13 @@ class LinkPipeline::Conversion {
 
   // Between the colour that is asked for and the one that is printed.
   std::optional<double> FindDifference(std::span<const double> source, std::span<const double> device) const {
-    std::array<double, 3> asked, printed;
-    if (!FindLab(source, asked) || !stages_.processes->PrintedToLab(device, printed)) return std::nullopt;
+    std::array<double, 3> asked;
+    return FindLab(source, asked) ? FindDifference(asked, device) : std::nullopt;
+  }
+  std::optional<double> FindDifference(const std::array<double, 3>& asked,
+                                       std::span<const double> device) const {
+    std::array<double, 3> printed;
+    if (!stages_.processes->PrintedToLab(device, printed)) return std::nullopt;
     return std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
   }
 
@@ -198,6 +215,18 @@ class LinkPipeline::Conversion {
  private:
   static constexpr int kLevelsOfBlack = 100;
 
+  bool Finish(std::span<const double> printed, std::span<double> destination) {
+    if (stages_.inkSaver && !stages_.inkSaver->Separate(printed, destination)) return false;
+    if (stages_.refinement) stages_.refinement->Apply(destination);
+    return !stages_.limit || stages_.limit->Apply(destination);
+  }
+
+  void AddBlack(double sourceBlack, std::span<double> destination) const {
+    // A table for many inks may have given black already to the others.
+    const double own = destination.size() > 4 ? destination[stages_.black] : 1;
+    destination[stages_.black] = own * stages_.pureBlack->At(sourceBlack);
+  }
+
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
     if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
@@ -205,9 +234,7 @@ class LinkPipeline::Conversion {
     if (isKept) std::ranges::fill(destination, 1.0);
     if (!isKept && !PrintColour(colour_, destination)) return false;
     if (isKept || stages_.passesBlack) {
-      // A table for many inks may have given black already to the others.
-      const double own = destination.size() > 4 ? destination[stages_.black] : 1;
-      destination[stages_.black] = own * stages_.pureBlack->At(source[stages_.sourceBlack]);
+      AddBlack(source[stages_.sourceBlack], destination);
       return true;
     }
     if (!stages_.towardsBlackAlone.empty()) MoveTowardsBlackAlone(source, destination);
@@ -357,6 +384,33 @@ LinkSample LinkPipeline::MakeSample() const {
     if (difference) *quality = -*difference;
     return difference ? 0 : -1;
   };
+}
+
+LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_)](std::span<const double> source, ColorOut lab) {
+    return conversion->FindColour(source, lab);
+  };
+}
+
+LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_)](
+             ColorIn lab, double black, std::span<double> destination, double* difference) {
+    if (!conversion->ConvertLab(lab, black, destination)) return false;
+    if (!difference) return true;
+    const auto found = conversion->FindDifference({lab[0], lab[1], lab[2]}, destination);
+    *difference = found.value_or(0);
+    return found.has_value();
+  };
+}
+
+bool LinkPipeline::FollowsBlack() const {
+  if (stages_->sourceBlack < 0 || stages_->black < 0) return false;
+  if (stages_->passesBlack || stages_->smoothBlack) return true;
+  const TProcLinkPar& par = stages_->GetPar();
+  // The own table of a profile doesn't listen.
+  if (par.useB2A && par.destination->IsICCProc() && par.destination->GetNrInks() > 4) return false;
+  return par.gcr->IsEmpty() &&
+         (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure);
 }
 
 std::optional<double> LinkPipeline::GetK(ColorIn lab) const {

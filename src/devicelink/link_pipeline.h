@@ -27,6 +27,19 @@ class LinkPipeline {
   bool IsParallel() const;
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
+
+  // ---- for tables of many inks: the way in two halves ----
+  // First the Lab on the paper that a colour is to have.
+  using ColourSample = std::function<bool(std::span<const double> source, ColorOut lab)>;
+  ColourSample MakeColourSample() const;
+  // Then what is printed for it, when the source has that black; and by how much it misses, unless null. What
+  // only colours of black nearly alone get, is left out.
+  using PrintSample =
+      std::function<bool(ColorIn lab, double black, std::span<double> destination, double* difference)>;
+  PrintSample MakePrintSample() const;
+  // Whether that black counts.
+  bool FollowsBlack() const;
+
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing
   // when that has no black.
   std::optional<double> GetK(ColorIn lab) const;

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <new>
+#include <numeric>
 #include <sstream>
 
 #include "devicelink/link_sources.h"
+#include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "library/tfngb.h"
@@ -17,9 +19,6 @@
 #include "process/tprocfac.h"
 
 namespace {
-
-// More pixels than these are worth a table.
-constexpr std::size_t kFewPixels = 100;
 
 // Ends the file of every link, so that one that was cut or altered is known.
 constexpr std::string_view kDigestMark = "\nMD5 ";
@@ -42,6 +41,8 @@ class SampleConverter : public LinkConverter {
         pipeline_(std::move(pipeline)) {}
 
   int Convert(const LinkPixels& pixels) const override {
+    std::unique_lock<std::mutex> alone;
+    if (!pipeline_->IsParallel()) alone = std::unique_lock(mutex_);
     const LinkSample sample = pipeline_->MakeSample();
     std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size());
     std::vector<double> device(in.size()), printed(out.size());
@@ -63,6 +64,7 @@ class SampleConverter : public LinkConverter {
   const LinkEncoding encoding_;
   const std::uint8_t lowest_, highest_;  // bytes beyond them are no ink or solid, too
   const std::shared_ptr<const LinkPipeline> pipeline_;
+  mutable std::mutex mutex_;
 };
 
 }  // namespace
@@ -90,7 +92,7 @@ void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
 // ---- images ----
 
 int TProcLink::Convert(const LinkPixels& pixels) {
-  const auto converter = GetConverter(pixels.count);
+  const auto converter = GetConverter();
   return converter ? ConvertPixels(*converter, pixels) : -1;
 }
 
@@ -119,9 +121,23 @@ int TProcLink::ConvertLong(const std::uint32_t* in, std::ptrdiff_t inStep, std::
   return 0;
 }
 
-int TProcLink::MCConvertAsCMYK(const std::uint8_t*, std::ptrdiff_t, std::uint8_t*, std::ptrdiff_t,
-                               std::size_t) {
-  return 1;
+int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
+                               std::ptrdiff_t outStep, std::size_t count) {
+  constexpr int kInks = 4;
+  const TProcLinkPar& par = GetProcLinkPar();
+  const int inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
+  if (inks < kInks || std::max(inks, printedInks) == kInks) return 1;
+  auto whole = GetConverter();
+  if (!whole) return 1;
+  std::vector<int> places(inks, -1);
+  std::iota(places.begin(), places.begin() + kInks, 0);
+  const int result = ConvertPixels(PartConverter(std::move(whole), std::move(places), par.encoding.inNoInk),
+                                   {.in = PlanesOf(in, kInks),
+                                    .inStep = inStep,
+                                    .out = PlanesOf(out, printedInks),
+                                    .outStep = outStep,
+                                    .count = count});
+  return result == 0 ? 0 : 1;
 }
 
 // ---- single colours ----
@@ -158,17 +174,18 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
   return tables_;
 }
 
-std::shared_ptr<const LinkConverter> TProcLink::GetConverter(std::size_t pixels) {
-  auto tables = GetTables();
-  if (!tables && pixels <= kFewPixels && GetProcLinkPar().ucpl == 0 && !GetProcLinkPar().isUserDefined)
+std::shared_ptr<const LinkConverter> TProcLink::GetConverter(Use use) {
+  if (use == Use::singleColours && GetProcLinkPar().ucpl == 0 && !GetProcLinkPar().isUserDefined)
     return MakeSampleConverter();
-  if (!tables) tables = MakeTables(Tables::storedOrNew);
+  const auto tables = MakeTables(Tables::storedOrNew);
   return tables && tables->Prepare() ? tables : nullptr;
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
+  const auto find = [&] { return wanted == Tables::storedOrNew ? GetTables() : nullptr; };
+  if (auto tables = find()) return tables;
   const auto loading = GetLibrary()->LockLoading();
-  auto tables = wanted == Tables::storedOrNew ? GetTables() : nullptr;
+  auto tables = find();
   if (tables) return tables;
   const bool isOutdated = wanted == Tables::storedOrNew && IsPermanent() && AreSourcesChanged();
   if (wanted == Tables::storedOrNew && IsPermanent() && !isOutdated) tables = ReadFile();

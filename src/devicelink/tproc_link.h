@@ -26,12 +26,13 @@ class TProcLinkRegAndBuild;
 
 // Converts images and colours from one process to another.
 //
-// Images go through tables, which are made when the first one comes. Any number of threads convert at once,
-// also while another one changes, recalculates or saves the link.
+// Images go through tables, which are made when the first one comes, however small it is: what a pixel
+// becomes depends neither on the pixels around it nor on what was converted before. Any number of threads
+// convert at once, also while another one changes, recalculates or saves the link.
 //
-// This class alone converts colour by colour. Each kind of table is a class of its own, over what stands
-// under "what a kind brings". Objects are made by std::make_shared. Functions that answer an int answer 0
-// when done and -1 when not.
+// This class alone converts colour by colour, images too. Each kind of table is a class of its own, over what
+// stands under "what a kind brings". Objects are made by std::make_shared. Functions that answer an int
+// answer 0 when done and -1 when not.
 class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink> {
  public:
   explicit TProcLink(TProcLinkPar par);
@@ -57,10 +58,13 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
                   std::size_t count);
   // Four inks side by side to those of the destination, as if the source had no others. 1 for links between
   // processes of up to four inks.
-  virtual int MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
-                              std::ptrdiff_t outStep, std::size_t count);
-  // What the functions above convert so many pixels with. Null when it cannot be made.
-  std::shared_ptr<const LinkConverter> GetConverter(std::size_t pixels);
+  int MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
+                      std::ptrdiff_t outStep, std::size_t count);
+  // A few single colours are not worth the making of tables. They take the exact way, unless the link lets
+  // them go through its tables, too.
+  enum class Use { images, singleColours };
+  // What the functions above convert with. Null when it cannot be made.
+  std::shared_ptr<const LinkConverter> GetConverter(Use use = Use::images);
 
   // ---- single colours, the exact way ----
   int CalculateSamples(std::span<const double> source, std::span<double> destination,
@@ -149,7 +153,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
   virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
-  // For few pixels, without tables. It may run without the lock.
+  // For single colours, without tables. It may run without the lock.
   virtual std::shared_ptr<const LinkConverter> MakeSampleConverter();
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
   struct Section {

@@ -186,6 +186,8 @@ bool HasFewInks(const TProcLinkPar& par) {
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
   if (par.unified) return std::make_shared<TProcLinkUnified>(std::move(par));
   if (TProcLinkDirty::IsNeededFor(par)) return TProcLinkDirty::Make(std::move(par));
+  // Spectra, or more inks than that towards Lab, would need a table too large or too coarse.
+  if (par.source->GetNrInks() > kMostInksOfTable) return std::make_shared<TProcLink>(std::move(par));
   if (HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
   return std::make_shared<TProcLinkMc>(std::move(par));
 }

@@ -70,7 +70,7 @@ struct TProcLinkPar {
   // links are compared.
   std::weak_ptr<TProcLink> baseLink{};
 
-  // Not 0: single colours go through the tables, too. Else they take the exact way while there are none.
+  // Not 0: single colours go through the tables, too. Else they take the exact way.
   int ucpl = 0;
   // The tables come from a function of the host and cannot be computed again.
   bool isUserDefined = false;

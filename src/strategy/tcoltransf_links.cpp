@@ -98,12 +98,16 @@ TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choic
           .maxCoverage = settings.maxCoverage};
 }
 
-std::vector<std::uint8_t> PrintPaper(TProcLink& link) {
+std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   const TProcLinkPar& par = link.GetProcLinkPar();
   const std::vector<std::uint8_t> noInk(par.source->GetNrInks(),
                                         static_cast<std::uint8_t>(par.encoding.inNoInk));
   std::vector<std::uint8_t> printed(par.destination->GetNrInks());
-  if (link.ConvertAligned(noInk.data(), 1, printed.data(), 1, 1) != 0) printed.clear();
+  const auto converter = link.GetConverter(use);
+  const auto in = PlanesOf(noInk.data(), par.source->GetNrInks());
+  const auto out = PlanesOf(printed.data(), par.destination->GetNrInks());
+  if (!converter || converter->Convert({.in = in, .inStep = 1, .out = out, .outStep = 1, .count = 1}) != 0)
+    printed.clear();
   return printed;
 }
 

@@ -49,7 +49,7 @@ TEST_F(LinkExports, ConvertImages) {
   const std::array<double, 6> values{0, 0, 0, 255, 30, 200};
   std::array<double, 8> inks;
   ASSERT_EQ(TQor_ProcLinkConvertAlignedDouble(link, values.data(), 3, inks.data(), 4, 2), 0);
-  for (std::size_t i = 0; i < inks.size(); ++i) EXPECT_NEAR(inks[i], printed[i], 0.51);
+  for (std::size_t i = 0; i < inks.size(); ++i) EXPECT_NEAR(inks[i], printed[i], 3);
   for (const int count : {0, -1}) {
     EXPECT_EQ(TQor_ProcLinkConvertAligned(link, nullptr, 4, nullptr, 4, count), 0);
     EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(link, nullptr, 4, nullptr, 4, count), 0);

@@ -183,7 +183,7 @@ std::unique_ptr<const ClassicBlack> ClassicBlack::Make(const LinkProcesses& proc
 bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const CoverageLimit* limit) {
   // In the darkest grey all inks come near to solid. The others have to begin in time, or they would leap.
   constexpr double kMostGrowth = 0.1;  // for a step of lightness
-  constexpr int kRounded = 16;         // levels
+  constexpr int kRounded = 5;          // levels
   const auto* const set = ClassicSetOf(processes.GetPar());
   const auto together = PrintRamp(processes, {kAllInks});
   Greys printed(processes, limit);

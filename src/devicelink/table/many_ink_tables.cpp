@@ -1,6 +1,7 @@
 #include "devicelink/table/many_ink_tables.h"
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <numeric>
 #include <utility>
@@ -59,6 +60,65 @@ class Grid {
   std::vector<std::vector<std::uint8_t>> coordinates_;
 };
 
+// Colours of black nearly alone can be printed in another way than all others, which the tables over all inks
+// don't know. The groups tell what becomes of black alone.
+class BlackAlone {
+ public:
+  BlackAlone(const ManyInkTables& tables, int black) : black_(black), outputs_(tables.all.back().outputs) {
+    const auto group = std::ranges::find_if(
+        tables.groups, [&](const auto& one) { return black >= 0 && one.inputs[black] >= 0; });
+    if (group == tables.groups.end()) {
+      black_ = -1;
+      return;
+    }
+    const int inks = tables.all.front().inputs, points = group->table.points;
+    std::vector<int> inputs(inks, kHeldAtNoInk);
+    inputs[black] = 0;
+    const Grid ramp(inputs, points);
+    std::vector<std::uint8_t> coarse(ramp.Vertices() * outputs_);
+    ramp.Interpolate(tables, std::vector<std::int32_t>(inks), coarse.data());
+    const std::size_t step = Power(points, group->table.inputs - 1 - group->inputs[black]) * outputs_;
+    for (int point = 0; point < points; ++point)
+      for (int output = 0; output < outputs_; ++output)
+        differences_.push_back(group->table.vertices[point * step + output] -
+                               coarse[point * outputs_ + output]);
+    for (int point = 0; point < points; ++point) {
+      const double amount = CoordinateOf(point, points) / 255.0;
+      squares_.push_back(amount * amount);
+    }
+  }
+
+  // Whether black is nearly alone at these points of the inks, or of the first so many.
+  bool IsNear(const std::vector<std::int32_t>& index, int inks) const {
+    return black_ >= 0 && SquaresOfOthers(index, inks) < kTint * kTint;
+  }
+  // Adds what the colour at these points of the inks gets for that.
+  template <class Value>
+  void Add(const std::vector<std::int32_t>& index, Value* printed) const {
+    const int inks = static_cast<int>(index.size());
+    if (!IsNear(index, inks)) return;
+    const double share = 1 - std::sqrt(SquaresOfOthers(index, inks)) / kTint;
+    for (int output = 0; output < outputs_; ++output)
+      printed[output] +=
+          static_cast<Value>(std::lround(share * differences_[index[black_] * outputs_ + output]));
+  }
+
+ private:
+  static constexpr double kTint = 0.3;
+
+  double SquaresOfOthers(const std::vector<std::int32_t>& index, int inks) const {
+    double squares = 0;
+    for (int ink = 0; ink < inks; ++ink)
+      if (ink != black_) squares += squares_[index[ink]];
+    return squares;
+  }
+
+  int black_;
+  const int outputs_;
+  std::vector<int> differences_{};
+  std::vector<double> squares_{};  // of the amounts at the points
+};
+
 // By how much the colours of some inks differ from those that the table over all inks gives, at each vertex.
 struct Correction {
   std::vector<bool> inks;
@@ -104,7 +164,7 @@ std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
   return corrections;
 }
 
-void FillCorrection(const ManyInkTables& tables, Correction& correction) {
+void FillCorrection(const ManyInkTables& tables, const BlackAlone& blackAlone, Correction& correction) {
   const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
   const auto& group = *std::ranges::find_if(
       tables.groups, [&](const auto& one) { return Contains(InksOf(one), correction.inks); });
@@ -121,16 +181,21 @@ void FillCorrection(const ManyInkTables& tables, Correction& correction) {
   std::vector<std::uint8_t> coarse(grid.Vertices() * outputs);
   grid.Interpolate(tables, std::vector<std::int32_t>(inks), coarse.data());
   correction.differences.resize(coarse.size());
+  std::vector<std::int32_t> index(inks);
+  std::vector<int> known(outputs);
   for (std::size_t vertex = 0; vertex < grid.Vertices(); ++vertex) {
     std::size_t place = 0;
     for (int ink = 0; ink < inks; ++ink)
-      if (inputs[ink] >= 0)
-        place += vertex * outputs / correction.steps[ink] % points *
-                 Power(points, group.table.inputs - 1 - group.inputs[ink]);
+      if (inputs[ink] >= 0) {
+        index[ink] = static_cast<std::int32_t>(vertex * outputs / correction.steps[ink] % points);
+        place += index[ink] * Power(points, group.table.inputs - 1 - group.inputs[ink]);
+      }
+    std::copy_n(&coarse[vertex * outputs], outputs, known.begin());
+    blackAlone.Add(index, known.data());
     for (int output = 0; output < outputs; ++output) {
       const std::size_t at = vertex * outputs + output;
       const int fine = group.table.vertices[place * outputs + output];
-      correction.differences[at] = static_cast<std::int16_t>(correction.factor * (fine - coarse[at]));
+      correction.differences[at] = static_cast<std::int16_t>(correction.factor * (fine - known[output]));
     }
   }
 }
@@ -149,7 +214,7 @@ int MostInkOf(const ManyInkTables& tables, int inks) {
 // One table over all inks, with the points of the groups. Colours of inks that no group has together come
 // from the tables over all inks, corrected by what the groups know better, and have no more ink than those.
 // Null when it would be too large.
-std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int printedInks,
+std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, int printedInks,
                                       const InkReduction& reduction) {
   if (tables.groups.empty()) return std::make_unique<md_tetrab>(tables.all.front());
   const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
@@ -157,7 +222,8 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int printedIn
   auto joined = md_tetrab_new(inks, outputs, points);
   if (!joined) return nullptr;
   auto corrections = ListCorrections(tables);
-  for (Correction& correction : corrections) FillCorrection(tables, correction);
+  const BlackAlone blackAlone(tables, black);
+  for (Correction& correction : corrections) FillCorrection(tables, blackAlone, correction);
   const int mostInk = MostInkOf(tables, printedInks);
 
   // A row of vertices differs in the last inks alone.
@@ -175,6 +241,12 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int printedIn
       std::uint8_t* const vertices = joined->vertices.data() + number * bytes;
       row.Interpolate(tables, index, vertices);
       std::copy_n(vertices, bytes, sums.begin());
+      for (std::size_t vertex = 0; blackAlone.IsNear(index, fixed) && vertex < row.Vertices(); ++vertex) {
+        std::size_t rest = vertex;
+        for (int ink = inks; ink-- > fixed; rest /= points)
+          index[ink] = static_cast<std::int32_t>(rest % points);
+        blackAlone.Add(index, &sums[vertex * outputs]);
+      }
       for (const Correction& correction : corrections) {
         std::size_t start = 0;
         for (int ink = 0; ink < fixed; ++ink) start += index[ink] * correction.steps[ink];
@@ -207,11 +279,12 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
       firstFour_(std::move(firstFour)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
+      black_(par.source->GetKInk()),
       inks_(par.destination->GetNrInks()),
       reduction_(par) {}
 
 std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
-  auto table = JoinTables(tables, inks_, reduction_);
+  auto table = JoinTables(tables, black_, inks_, reduction_);
   if (!table) return nullptr;
   const EncodingCurves encoding(encoding_);
   std::vector<ByteCurve> curves(table->inputs, encoding.in);

@@ -50,6 +50,7 @@ class ManyInkConverter : public LinkConverter {
   const std::optional<FirstFour> firstFour_;
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
+  const int black_;                           // of the source, or -1
   const int inks_;                            // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;

@@ -53,7 +53,7 @@ class Filler {
     std::vector<std::uint8_t> coordinates(table_.inputs), in(source_.GetNrInks()),
         out(destination_.GetNrInks());
     std::vector<double> device(in.size()), printed(out.size());
-    std::vector<std::int32_t> index = IndexOf(first);
+    std::vector<std::int32_t> index = IndexOfVertex(table_, first);
     for (int vertex = first; vertex < end; ++vertex) {
       std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
       Spread(coordinates, in);
@@ -70,13 +70,6 @@ class Filler {
   }
 
  private:
-  std::vector<std::int32_t> IndexOf(int vertex) const {
-    std::vector<std::int32_t> index(table_.inputs);
-    for (int input = table_.inputs; input-- > 0; vertex /= table_.points)
-      index[input] = vertex % table_.points;
-    return index;
-  }
-
   // The inks of the source at a vertex.
   void Spread(const std::vector<std::uint8_t>& coordinates, std::vector<std::uint8_t>& in) const {
     if (layout_.inputs.empty()) {
@@ -147,6 +140,26 @@ std::size_t CountVertices(const TableLayout& layout, int inks) {
   return vertices;
 }
 
+std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex) {
+  std::vector<std::int32_t> index(table.inputs);
+  for (int input = table.inputs; input-- > 0; vertex /= table.points) index[input] = vertex % table.points;
+  return index;
+}
+
+bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
+                  TableProgress& progress) {
+  const int all = static_cast<int>(vertices);
+  const int block = !progress.IsWanted() ? all : isParallel ? kParallelBlock : kBlock;
+  for (int first = 0; first < all; first += block) {
+    const int count = std::min(block, all - first);
+    const auto part = [&](int from, int to) { return fill(first + from, first + to); };
+    if ((isParallel ? TQor::ParallelFor(part, count, kThreshold) : part(0, count)) != 0 ||
+        !progress.Advance(count))
+      return false;
+  }
+  return true;
+}
+
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,
                                        const TableLayout& layout, const TableColours& colours,
                                        TableProgress& progress) {
@@ -155,16 +168,9 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
       md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
-  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(*table));
-  const int block = !progress.IsWanted() ? vertices : colours.IsParallel() ? kParallelBlock : kBlock;
-  for (int first = 0; first < vertices; first += block) {
-    const int count = std::min(block, vertices - first);
-    const auto fill = [&](int from, int to) { return filler.Fill(first + from, first + to); };
-    if ((colours.IsParallel() ? TQor::ParallelFor(fill, count, kThreshold) : fill(0, count)) != 0 ||
-        !progress.Advance(count))
-      return nullptr;
-  }
-  return table;
+  const auto fill = [&](int first, int end) { return filler.Fill(first, end); };
+  return FillVertices(md_tetrab_get_nrpoints(*table), colours.IsParallel(), fill, progress) ? std::move(table)
+                                                                                            : nullptr;
 }
 
 ByteCurve Join(const ByteCurve& first, const ByteCurve& second) {

@@ -14,6 +14,9 @@
 
 // How the byte tables of device links come by their colours. In a table byte 0 is no ink and 255 solid.
 
+// Colours of more inks are converted in groups of them, or one by one.
+inline constexpr int kMostInksOfTable = 7;
+
 // What each byte is turned into.
 using ByteCurve = std::array<std::uint8_t, 256>;
 ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
@@ -81,6 +84,12 @@ int CountInputs(const std::vector<int>& inputs);
 
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
+
+// Calls `fill` for all vertices, the first one and the end of each part, on all cores where that is allowed.
+// False when it answers anything but 0, or the callback stops the work.
+bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
+                  TableProgress& progress);
+std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
 
 // Null when a colour cannot be converted, the callback stops the work or the table would be too large.
 std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destination,

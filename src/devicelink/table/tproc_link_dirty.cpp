@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "devicelink/limits/ink_reduction.h"
+#include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/inksettable.h"
 #include "library/tconfig.h"
@@ -18,9 +19,6 @@
 namespace {
 
 using Group = TProcLinkDirty::Group;
-
-// Tables of more inks are not made.
-constexpr int kMostInksOfTable = 7;
 
 int GetMostInks(const TLibrary& library) {
   return std::clamp(GetSetting(library, Settings::kInksTogether), 1, kMostInksOfTable);
@@ -222,7 +220,7 @@ bool TProcLinkDirty::MakeGroups() {
   return true;
 }
 
-std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(std::size_t pixels) {
+std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(Use use) {
   const auto loading = GetLibrary()->LockLoading();
   if (!MakeGroups()) return nullptr;
   std::vector<GroupConverter::Part> parts;
@@ -231,7 +229,7 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(std::size_t p
     if (const auto& progress = GetProgress())
       group.link->SetProgressCallback(
           [this, &progress](TProcLink*, int total, int done) { return progress(this, total, done); });
-    auto converter = group.link->GetConverter(pixels);
+    auto converter = group.link->GetConverter(use);
     if (GetProgress()) group.link->SetProgressCallback({});
     if (!converter) return nullptr;
     parts.push_back({group.inks, group.hiding, std::move(converter)});

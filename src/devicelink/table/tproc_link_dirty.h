@@ -1,6 +1,5 @@
 #pragma once
 
-#include <limits>
 #include <memory>
 #include <tuple>
 #include <vector>
@@ -28,17 +27,17 @@ class TProcLinkDirty : public TProcLink {
   };
 
  protected:
-  std::shared_ptr<const LinkConverter> ComputeTables() override {
-    return MakeConverter(std::numeric_limits<std::size_t>::max());
+  std::shared_ptr<const LinkConverter> ComputeTables() override { return MakeConverter(Use::images); }
+  // The groups of single colours are printed over each other, too.
+  std::shared_ptr<const LinkConverter> MakeSampleConverter() override {
+    return MakeConverter(Use::singleColours);
   }
-  // The groups of few pixels are printed over each other, too: colours don't depend on the size of an image.
-  std::shared_ptr<const LinkConverter> MakeSampleConverter() override { return MakeConverter(1); }
 
  private:
   using TProcLink::TProcLink;
   // Unless those that there are still suit the settings.
   bool MakeGroups();
-  std::shared_ptr<const LinkConverter> MakeConverter(std::size_t pixels);
+  std::shared_ptr<const LinkConverter> MakeConverter(Use use);
 
   // Under the library's loading lock.
   std::vector<Group> groups_;

@@ -19,8 +19,6 @@ class TProcLinkMc : public TProcLink {
   // it fails.
   static std::shared_ptr<TProcLink> MakeUserDefined(TProcLinkPar par, const LinkSample& sample);
 
-  int MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
-                      std::ptrdiff_t outStep, std::size_t count) override;
   int GetTableResolution() const override;
   ProcLink::FileType GetFileType() const override { return ProcLink::FileType::MultiChannel; }
 
@@ -35,13 +33,10 @@ class TProcLinkMc : public TProcLink {
 
  private:
   enum class Output { inks, inksAndQuality };
-  // Null when a colour fails or the callback stops the work.
-  std::unique_ptr<ManyInkTables> MakeTables(const TableColours& colours, Output output = Output::inks);
-  struct WayOverLab {
-    std::shared_ptr<TProc> lab;
-    std::shared_ptr<const LinkPipeline> toLab, fromLab;
-  };
-  std::optional<WayOverLab> MakeWayOverLab(Output output) const;
+  // Null when a colour fails or the callback stops the work. Without a pipeline the colours are a host's.
+  std::unique_ptr<ManyInkTables> MakeTables(const TableColours& colours,
+                                            std::shared_ptr<const LinkPipeline> pipeline,
+                                            Output output = Output::inks);
 
   const std::string* FindPrivateTag(std::string_view name) const;
 

@@ -94,7 +94,9 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     });
     if (tables.all.size() > 1) {
       writer.Number("labresolution", tables.all.back().points);
-      writer.Field("labtable", [&](std::ostream& to) { to << BytesOf(tables.all.back()); });
+      // With the black of the source beside the Lab it has a name of its own.
+      writer.Field(tables.all.back().inputs > kLab ? "labblacktable" : "labtable",
+                   [&](std::ostream& to) { to << BytesOf(tables.all.back()); });
     }
     writer.Field("highrestable", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
   }
@@ -135,8 +137,9 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
     if (key == "inkmaps") return readGroups();
     if (key == "labresolution") return ReadCount(in, 256, pointsOfLab);
     if (key == "labtable") return ReadTable(in, kLab, outputs, pointsOfLab, all);
+    if (key == "labblacktable") return ReadTable(in, kLab + 1, outputs, pointsOfLab, all);
     if (key == "table" || key == "highrestable")
-      return ReadTable(in, inks, all.empty() ? outputs : kLab, points, all,
+      return ReadTable(in, inks, all.empty() ? outputs : all.front().inputs, points, all,
                        version == kWithPlacesOfPoints ? inks : 0);
     if (key == "lowrestables")
       return std::ranges::all_of(groups, [&](const auto& group) {
@@ -147,7 +150,7 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   };
   constexpr std::string_view kKeys[]{"version",       "resolution",    "table",        "highresolution",
                                      "lowresolution", "inkmaps",       "lowrestables", "highrestable",
-                                     "privatetag",    "labresolution", "labtable"};
+                                     "privatetag",    "labresolution", "labtable",     "labblacktable"};
   if (!OpenBracketOn(in)) return nullptr;
   in >> OpenBracket;
   const BlockEnd end = ReadFields(in, kEndMarker, [&](const std::string& key) {

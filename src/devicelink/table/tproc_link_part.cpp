@@ -1,7 +1,6 @@
 #include "devicelink/table/tproc_link_part.h"
 
 #include <algorithm>
-#include <limits>
 
 PartConverter::PartConverter(std::shared_ptr<const LinkConverter> whole, std::vector<int> places, int noInk)
     : whole_(std::move(whole)), places_(std::move(places)), noInk_(static_cast<std::uint8_t>(noInk)) {}
@@ -29,7 +28,7 @@ int PartConverter::Convert(const LinkPixels& pixels) const {
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkPart::ComputeTables() {
-  auto converter = whole_->GetConverter(std::numeric_limits<std::size_t>::max());
+  auto converter = whole_->GetConverter();
   if (!converter) return nullptr;
   const auto& inks = GetProcLinkPar().source->GetHeader().inkIds;
   std::vector<int> places;

@@ -86,7 +86,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
     return nullptr;
   // In these cases the table depends on the source, too: on its paper or its darkest colour.
   if (!IsAppearanceMatch(par.intent) || par.UsesBlackPointCompensation()) return nullptr;
-  const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter(SIZE_MAX));
+  const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter());
   return tables ? tables->GetLabToProc() : nullptr;
 }
 
@@ -102,7 +102,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 }
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {
-  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter(SIZE_MAX));
+  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
   const auto spaces = UnifiedLab::Make(GetProcLinkPar(), background);
   if (!converter || !converter->GetLabToProc() || !spaces) return -1;
   std::array<double, 3> colour{lab[0], lab[1], lab[2]};

@@ -70,7 +70,7 @@ void PrintLabTable(std::ostream& out, const LabToProcTable& table) {
 
 int TProcLinkUnified::WriteReport(const fs::path& file) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const auto tables = std::static_pointer_cast<const UnifiedTables>(GetConverter(SIZE_MAX));
+  const auto tables = std::static_pointer_cast<const UnifiedTables>(GetConverter());
   if (!tables) return -1;
   const auto points = ListPoints(tables->GetGrid());
   const auto converted = tables->ConvertAmounts(points);

@@ -9,14 +9,13 @@
 #include <vector>
 
 #include "devicelink/link_pixels.h"
-#include "devicelink/tproc_link_par.h"
+#include "devicelink/tproc_link.h"
 #include "ink/tink.h"
 #include "platform/curves/tonecurve.h"
 #include "tqor/inkinfo.h"
 
 class InkReduction;
 class TFNgb;
-class TProcLink;
 
 // Inks that hide no more than this hide nothing.
 inline constexpr double kTransparent = 0.02;
@@ -32,9 +31,14 @@ struct ConversionRequest {
   Progress progress{};          // while tables are made
   std::vector<bool> inkMask{};  // of the destination; empty: as the strategy leaves free
   using Finish = std::function<void(const LinkPixels& output)>;
-  Finish finish{};           // the host's own last step, in place
-  bool makesTables = true;   // else single samples take the exact way
+  Finish finish{};  // the host's own last step, in place
+  // Without tables all samples of the job take the exact way.
+  bool makesTables = true;
   std::string refinement{};  // of the process; none for an empty name and for "None"
+
+  TProcLink::Use GetUse() const {
+    return makesTables ? TProcLink::Use::images : TProcLink::Use::singleColours;
+  }
 };
 
 // The channels that a job prints: the inks of the destination, the extra inks, and the double strikes.
@@ -88,6 +92,8 @@ struct Conversion {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
     std::shared_ptr<const LinkConverter> refinement{};  // of what the link prints, unless it refines itself
+    std::shared_ptr<const LinkConverter>
+        converter{};  // of the link when the job began, whatever becomes of it
   };
   std::optional<LinkRoad> process{};  // with a unified link, the spot inks too
   struct Direct {
@@ -99,15 +105,9 @@ struct Conversion {
     LinkInputs inputs;
     std::vector<std::uint8_t> white;        // what the link prints without ink
     std::shared_ptr<const TFNgb> hiding{};  // how much of what lies under them the inks hide; null: nothing
+    std::shared_ptr<const LinkConverter> converter{};
   };
   std::vector<SpotRoad> spots{};
-  // What the links of these roads converted with when the job was prepared, whatever becomes of the links.
-  // Empty for single colours, which take the exact way.
-  struct Tables {
-    std::shared_ptr<const LinkConverter> process{};  // null where there is none
-    std::vector<std::shared_ptr<const LinkConverter>> spots{};
-  };
-  std::optional<Tables> tables{};
   // Of all inks of the destination together.
   std::shared_ptr<const LinkConverter> outputRefinement{};
 

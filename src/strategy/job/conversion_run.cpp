@@ -70,30 +70,10 @@ struct Run {
       : job(job),
         inputCurves(FindCurves(job.inputCurves, job.inputs)),
         outputCurves(FindCurves(job.outputCurves, job.channels)) {}
-  // False when one cannot convert so many samples.
-  bool GetLinks(std::size_t samples);
 
   const Conversion& job;
   const std::vector<const ByteTable*> inputCurves, outputCurves;
-  Converter process{};  // null where there is none
-  std::vector<Converter> spots{};
 };
-
-bool Run::GetLinks(std::size_t samples) {
-  if (job.tables) {
-    process = job.tables->process;
-    spots = job.tables->spots;
-    return true;
-  }
-  const auto get = [&](const std::shared_ptr<TProcLink>& link, Converter& converter) {
-    return !link || (converter = link->GetConverter(samples));
-  };
-  const auto prepare = [](const Converter& converter) { return !converter || converter->Prepare(); };
-  if (job.process && !(get(job.process->link, process) && prepare(job.process->refinement))) return false;
-  for (const auto& road : job.spots)
-    if (!get(road.link, spots.emplace_back())) return false;
-  return prepare(job.outputRefinement);
-}
 
 // Converts inks of the destination in place.
 int Refine(const Converter& refinement, const LinkPixels& printed) {
@@ -123,7 +103,7 @@ bool TakesInputs(const Run& run) {
 
 // From the inks of the link to the whole output.
 int ConvertByLink(const Run& run, const LinkPixels& pixels) {
-  if (run.process->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
+  if (run.job.process->converter->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
       Refine(run.job.outputRefinement, pixels) != 0)
     return -1;
   for (int channel = 0; channel < run.job.channels; ++channel)
@@ -318,7 +298,8 @@ int Strip::PrintLinks() {
   if (job_.process) {
     const LinkPixels printed = Into(IsProcessFirst() ? printed_ : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
-    if (run_.process->Convert(Into(printed.out, inks)) != 0 || Refine(job_.process->refinement, printed) != 0)
+    if (job_.process->converter->Convert(Into(printed.out, inks)) != 0 ||
+        Refine(job_.process->refinement, printed) != 0)
       return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.outputs.Print(added_[ink], printed_[ink], count_);
@@ -330,7 +311,7 @@ int Strip::PrintLinks() {
 }
 
 int Strip::PrintSpots(std::size_t number, bool isFirst) {
-  const auto& [link, inputs, white, hiding] = job_.spots[number];
+  const auto& [link, inputs, white, hiding, converter] = job_.spots[number];
   const std::vector<Plane> in = GetPlanes(inputs);
   const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
   const bool sharePaper = !job_.background.empty() && !isFirst;
@@ -342,8 +323,8 @@ int Strip::PrintSpots(std::size_t number, bool isFirst) {
 }
 
 int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels) {
-  const auto& [link, inputs, white, hiding] = job_.spots[number];
-  if (run_.spots[number]->Convert(pixels) != 0) return -1;
+  const auto& [link, inputs, white, hiding, converter] = job_.spots[number];
+  if (converter->Convert(pixels) != 0) return -1;
   if (isFirst) return 0;
   if (hiding) hiding->Convert(pixels.in.data(), 1, hiding_.All().data(), 1, pixels.count);
   const std::ptrdiff_t first = pixels.out[0] - added_[0];
@@ -543,8 +524,7 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
 }
 
 int ConvertInks(const Conversion& job, const LinkPixels& pixels) {
-  Run run(job);
-  if (!run.GetLinks(pixels.count)) return -1;
+  const Run run(job);
   return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
 }
 

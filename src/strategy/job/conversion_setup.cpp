@@ -55,7 +55,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
     ChangeInksOfPart();
   else if (!AddOutputCurves())
     return nullptr;
-  if (!HoldTables()) return nullptr;
+  if (!HoldConverters()) return nullptr;
   return std::move(job_);
 }
 

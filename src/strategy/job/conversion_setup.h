@@ -122,7 +122,7 @@ class ConversionSetup {
   bool AddLimit();
   bool AddInputCurves();
   bool AddOutputCurves();
-  bool HoldTables();
+  bool HoldConverters();
 
   // ---- conversion_setup_spots.cpp ----
   bool AddSpotLinks();

@@ -67,9 +67,9 @@ void ConversionSetup::AddRefinement() {
   const auto link = MakeRefinementLink(name);
   if (!link) return;
   if (settings_.refinesSpotColors)
-    job_->outputRefinement = link->GetConverter(SIZE_MAX);
+    job_->outputRefinement = link->GetConverter();
   else if (job_->process)
-    job_->process->refinement = link->GetConverter(SIZE_MAX);
+    job_->process->refinement = link->GetConverter();
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
@@ -104,7 +104,7 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
 // The paper of the source is printed once. Spot inks and solids must know what it is there.
 bool ConversionSetup::AddBackground() {
   if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
-  std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link);
+  std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
   if (paper.empty()) return Fail("Error generating background separation");
   const auto& refinement = job_->outputRefinement ? job_->outputRefinement : job_->process->refinement;
   if (refinement) {
@@ -179,20 +179,15 @@ bool ConversionSetup::AddOutputCurves() {
   return true;
 }
 
-// ---- tables ----
+// ---- what the links convert with ----
 
-bool ConversionSetup::HoldTables() {
-  const auto prepare = [](const auto& refinement) { return !refinement || refinement->Prepare(); };
-  if (!prepare(job_->outputRefinement) || !(!job_->process || prepare(job_->process->refinement)))
+bool ConversionSetup::HoldConverters() {
+  const auto isReady = [](const auto& refinement) { return !refinement || refinement->Prepare(); };
+  if (!isReady(job_->outputRefinement) || (job_->process && !isReady(job_->process->refinement)))
     return Fail("Unable to load the refinement of device links");
-  if (!request_.makesTables) return true;
-  Conversion::Tables tables;
-  const auto get = [](TProcLink& link) { return link.GetConverter(SIZE_MAX); };
-  if (job_->process && !(tables.process = get(*job_->process->link)))
-    return Fail("Error creating the tables of a device link");
-  for (const auto& road : job_->spots)
-    if (!tables.spots.emplace_back(get(*road.link)))
-      return Fail("Error creating the tables of a device link");
-  job_->tables = std::move(tables);
-  return true;
+  const auto hold = [this](auto& road) {
+    return (road.converter = road.link->GetConverter(request_.GetUse())) != nullptr;
+  };
+  return ((!job_->process || hold(*job_->process)) && std::ranges::all_of(job_->spots, hold)) ||
+         Fail("Error creating the tables of a device link");
 }

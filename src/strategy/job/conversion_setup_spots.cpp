@@ -66,7 +66,7 @@ bool ConversionSetup::AddSpotLinks() {
     }
     if (request_.makesTables && MakeLinkTables(*links[i], request_.progress) != 0)
       return Fail("Acceleration of partproclink " + std::to_string(i) + " goes wrong");
-    road.white = PrintPaper(*links[i]);
+    road.white = PrintPaper(*links[i], request_.GetUse());
     if (road.white.empty()) return Fail("Error converting white through partproclink");
     job_->spots.push_back(std::move(road));
   }

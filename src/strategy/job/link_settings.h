@@ -22,4 +22,4 @@ void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared
 int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress);
 
 // The bytes that a link prints without ink; none when it fails.
-std::vector<std::uint8_t> PrintPaper(TProcLink& link);
+std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use);

@@ -157,7 +157,7 @@ TEST_F(CompositeLinks, GiveTheSameBytesHoweverAnImageIsCut) {
   std::vector<std::uint8_t*> out;
   for (int ink = 0; ink < 6; ++ink) in.push_back(&onOneThread[ink]);
   for (int ink = 0; ink < 4; ++ink) out.push_back(&onOneThread[ink]);
-  const auto converter = link->GetConverter(kPixels);
+  const auto converter = link->GetConverter();
   ASSERT_EQ(converter->Convert({.in = in, .inStep = 6, .out = out, .outStep = 6, .count = kPixels}), 0);
   for (std::size_t i = 0; i < kPixels; ++i)
     ASSERT_THAT(std::span(&onOneThread[6 * i], 4), ElementsAreArray(&printed[4 * i], 4)) << i;

@@ -246,19 +246,23 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
   if (any(2)) job.knockOuts = {{.input = 8, .strength = 0.7, .targets = {0, 4, 5}}, {4, 1, {1}}};
   if (any(2)) job.directInks = {{.input = 2, .channel = 1}, {7, 1}};
   if (any(4)) {
-    job.process = {.link = links.process, .inputs = {{0}, {1}, {2}, {3}}};
+    job.process = {
+        .link = links.process, .inputs = {{0}, {1}, {2}, {3}}, .converter = links.process->GetConverter()};
     if (any(2)) job.process->inputs = {{0, 4}, {1}, {}, {3}};
-    if (any(2)) job.process->refinement = links.output->GetConverter(1);
+    if (any(2)) job.process->refinement = links.output->GetConverter();
     if (any(2)) job.background = {links.PrintPaper(links.process)};
     job.background.resize(job.background.empty() ? 0 : kChannels, static_cast<std::uint8_t>(codes.outNoInk));
   }
   for (int road = any(3); road > 0; --road) {
     const auto& link = links.spots[any(2)];
-    job.spots.push_back({.link = link, .inputs = {{3 + road}, {}}, .white = links.PrintPaper(link)});
+    job.spots.push_back({.link = link,
+                         .inputs = {{3 + road}, {}},
+                         .white = links.PrintPaper(link),
+                         .converter = link->GetConverter()});
     if (any(2)) job.spots.back().inputs[1] = {6};
     if (any(2)) job.spots.back().hiding = hiding(2);
   }
-  if (any(2)) job.outputRefinement = links.output->GetConverter(1);
+  if (any(2)) job.outputRefinement = links.output->GetConverter();
   for (int ink = any(3); ink > 0; --ink)
     job.opaqueInks.push_back({.input = 4 + ink, .opacity = any(5) / 4.0, .solid = solid()});
   if (any(2) && !job.opaqueInks.empty()) job.opaqueHiding = hiding(static_cast<int>(job.opaqueInks.size()));

@@ -68,7 +68,7 @@ struct SpotLink {
     std::vector<std::uint8_t> in(inks.size()), out(4);
     in[ink] = converted;
     EXPECT_EQ(link->MakeAcceleration(), 0);
-    EXPECT_EQ(link->GetConverter(SIZE_MAX)->Convert({.in = PlanesOf(std::as_const(in).data(), 4),
+    EXPECT_EQ(link->GetConverter()->Convert({.in = PlanesOf(std::as_const(in).data(), 4),
                                                      .inStep = 4,
                                                      .out = PlanesOf(out.data(), 4),
                                                      .outStep = 4,

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "devicelink/table/table_sampling.h"
+
+// Tables over many inks by way of Lab, which changes so evenly over the inks that it takes few points: one
+// from the inks to Lab, and one from there to what is printed. Where a link follows the black of its source,
+// that goes the same way beside the Lab.
+class WayOverLab {
+ public:
+  WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, int pointsOfInks);
+
+  std::size_t CountVertices() const;
+  // Both tables in their order. The second one has one more output for the quality. Nothing when a colour
+  // cannot be converted or the callback stops the work.
+  std::optional<std::vector<md_tetrab>> Sample(bool hasQuality, TableProgress& progress) const;
+
+ private:
+  // Of Lab that the inks can have.
+  struct Range {
+    double low, high;
+  };
+  std::unique_ptr<md_tetrab> SampleLab(TableProgress& progress, std::vector<Range>& ranges) const;
+  std::unique_ptr<md_tetrab> SamplePrinted(const std::vector<Range>& ranges, bool hasQuality,
+                                           TableProgress& progress) const;
+
+  const TProc &source_, &destination_;
+  const std::shared_ptr<const LinkPipeline> pipeline_;
+  const int pointsOfInks_, inputsOfLab_, pointsOfLab_;
+};

@@ -1,0 +1,150 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "devicelink/table_accuracy.h"
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tprocink.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/press_profile.h"
+#include "support/sample_library.h"
+
+namespace {
+
+// Every kind of link, whatever it makes tables of.
+class TablesOfLinks : public testing::Test {
+ protected:
+  std::shared_ptr<TProc> Find(std::string_view name) const { return library->GetProcFac()->MakeProc(name); }
+
+  std::shared_ptr<TProc> AddPress(const char* inks, const std::string& name) const {
+    EXPECT_TRUE(SaveFile(sample.root / ("w/icc/" + name), ProfileOf(Press(inks), name)));
+    TQor_SynchronizeICCProfiles(handle);
+    return Find(name);
+  }
+
+  std::shared_ptr<TProc> MakeInkProcess() const {
+    TProcInk::Inks made{.inks = {}, .kInk = 3};
+    for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+      made.inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
+    for (const char* const ink : {"Red", "Orange", "Green", "Blue"})
+      made.inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", ink));
+    return std::make_shared<TProcInk>(library, made);
+  }
+
+  std::shared_ptr<TProcLink> MakeLink(const std::shared_ptr<TProc>& source,
+                                      const std::shared_ptr<TProc>& destination,
+                                      const TQor::ProcLinkPar& request) const {
+    return library->GetProcLinkFac()->MakeProcLink("dorvu", source, destination, request);
+  }
+
+  const SampleCopy sample;
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.root.string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+};
+
+// Overprints of up to four inks, and every ink from paper to solid.
+Bytes MakePixels(std::size_t inks) {
+  constexpr int kOverprints = 150, kStep = 51;
+  std::mt19937 random(1);
+  Bytes pixels;
+  const auto add = [&](const auto& print) {
+    pixels.resize(pixels.size() + inks);
+    print(std::span(pixels).last(inks));
+  };
+  for (int i = 0; i < kOverprints; ++i)
+    add([&](auto pixel) {
+      for (int k = 0; k < 4; ++k) pixel[random() % inks] = static_cast<std::uint8_t>(random());
+    });
+  for (std::size_t ink = 0; ink < inks; ++ink)
+    for (int amount = 0; amount < 256; amount += kStep)
+      add([&](auto pixel) { pixel[ink] = static_cast<std::uint8_t>(amount); });
+  return pixels;
+}
+
+TEST_F(TablesOfLinks, PrintAPixelTheSameWhateverComesWithIt) {
+  const auto coated = Find("ISOCoated_v2_eci.icc"), uncoated = Find("Uncoated press.icc"),
+             seven = Find("Seven inks.icc"), eight = MakeInkProcess();
+  const struct {
+    const char* name;
+    std::shared_ptr<TProc> source, destination;
+    bool isUnified = false;
+  } cases[]{
+      {"3 to 4", Find("srgb.icc"), coated},
+      {"4 to 4", coated, uncoated},
+      {"4 to 7", coated, seven},
+      {"5 to 4", AddPress("cmyko", "Five inks.icc"), uncoated},
+      {"8 to 4", eight, uncoated},
+      {"8 to Lab", eight, Find("lab")},
+      {"spectra", Find("spec"), coated},
+      {"unified", seven, uncoated, true},
+  };
+  for (const auto& [name, source, destination, isUnified] : cases) {
+    SCOPED_TRACE(name);
+    const std::size_t in = source->GetNrInks(), out = destination->GetNrInks();
+    const Bytes pixels = MakePixels(in);
+    const std::size_t count = pixels.size() / in;
+    Bytes whole;
+    // The narrow strips come first, when there are no tables yet.
+    for (const std::size_t strip : {std::size_t{1}, std::size_t{64}, count}) {
+      const auto link = MakeLink(source, destination, {.reuse = false, .unified = isUnified});
+      ASSERT_TRUE(link);
+      Bytes printed(count * out);
+      for (std::size_t first = 0; first < count; first += strip)
+        ASSERT_EQ(link->ConvertAligned(&pixels[first * in], in, &printed[first * out], out,
+                                       std::min(strip, count - first)),
+                  0);
+      if (whole.empty()) whole = printed;
+      EXPECT_TRUE(printed == whole) << "strips of " << strip;
+    }
+  }
+}
+
+// The Lab differences between what images and single colours get, in rising order.
+std::vector<double> CompareWithSingleColours(TProcLink& link, const Bytes& pixels) {
+  TProc &source = *link.GetProcLinkPar().source, &destination = *link.GetProcLinkPar().destination;
+  const std::size_t in = source.GetNrInks(), out = destination.GetNrInks(), count = pixels.size() / in;
+  Bytes printed(count * out);
+  EXPECT_EQ(link.ConvertAligned(pixels.data(), in, printed.data(), out, count), 0);
+  const auto device = ToDevice(source, pixels);
+  std::vector<double> exact(count * out), asked(3 * count), made(3 * count), differences;
+  const auto sample = link.GetPipeline()->MakeSample();
+  for (std::size_t i = 0; i < count; ++i)
+    EXPECT_EQ(sample(std::span(device).subspan(i * in, in), std::span(exact).subspan(i * out, out), nullptr),
+              0);
+  const TProc::ToXYZPar toLab{.intent = TQor::RenderingIntent::Relative};
+  EXPECT_EQ(destination.ToLab(exact, asked, toLab), 0);
+  EXPECT_EQ(destination.ToLab(ToDevice(destination, printed), made, toLab), 0);
+  for (std::size_t i = 0; i < made.size(); i += 3)
+    differences.push_back(vect_distance(&asked[i], &made[i], 3));
+  std::ranges::sort(differences);
+  return differences;
+}
+
+TEST_F(TablesOfLinks, PrintAsSingleColoursWhoeverTellsTheBlack) {
+  using TQor::BlackGeneration;
+  const auto uncoated = Find("Uncoated press.icc");
+  const std::shared_ptr<TProc> sources[]{Find("ISOCoated_v2_eci.icc"), AddPress("cmykog", "Six inks.icc")};
+  const struct {
+    const char* name;
+    TQor::ProcLinkPar request;
+  } cases[]{{"separation", {}},
+            {"black", {.blackMap = BlackGeneration::Black}},
+            {"same amount", {.blackMap = BlackGeneration::SameAmount}},
+            {"same and pure", {.blackMap = BlackGeneration::SamePure}},
+            {"maximum", {.blackMap = BlackGeneration::Maximum}},
+            {"black point", {.blackPointCompensation = true}}};
+  for (const auto& source : sources)
+    for (const auto& [name, request] : cases) {
+      SCOPED_TRACE(source->GetName() + ", " + name);
+      const auto differences =
+          CompareWithSingleColours(*MakeLink(source, uncoated, request), MakePixels(source->GetNrInks()));
+      EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / std::ssize(differences), 0.7);
+      EXPECT_LT(differences.back(), 4);
+    }
+}
+
+}  // namespace
