@@ -98,7 +98,7 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
 int IccFolder::Put(TProc& proc) {
   const fs::path file = proc.GetFilePath("w");
   const auto state = GetFileState(file);
-  if (!state) return -1;
+  if (!state) return 0;  // removed by another program since: the next synchronising takes it off the list
   profiles_.insert_or_assign(file.filename().native(), *state);
   AdaptWhiteOfDisplay(static_cast<TProcICCDev&>(proc), TICCDeviceProf::WithoutTables(file));
   return 0;
