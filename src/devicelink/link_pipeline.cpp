@@ -12,6 +12,7 @@
 #include "devicelink/black/tsmoothblack.h"
 #include "devicelink/black/tsmoothblackgcr.h"
 #include "devicelink/black/tspotcolortoblackconverter.h"
+#include "devicelink/limits/color_cleaner.h"
 #include "devicelink/limits/coverage_limit.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
@@ -49,7 +50,8 @@ std::optional<double> MostInkOf(const LinkProcesses& processes) {
   const TProcLinkPar& par = processes.GetPar();
   if (!par.destination->IsPrintProc()) return std::nullopt;
   auto most = ClassicBlack::GetMostInk(par);
-  if (!most && std::ranges::count(par.inkMask, false)) most = par.destination->GetNrInks();
+  for (int ink = 0; ink < par.destination->GetNrInks() && !most; ++ink)
+    if (!par.MayPrint(ink)) most = par.destination->GetNrInks();
   double limit = par.maxCoverage / 100.0;
   if (limit <= 0 && processes.UsesTableForColours()) limit = MostInkOfTable(processes);
   return limit > 0 ? std::min(limit, most.value_or(limit)) : most;
@@ -76,6 +78,10 @@ std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par)
   auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
   const bool fits = refinement && refinement->GetNrChannels() == par.destination->GetNrInks();
   return fits ? refinement : nullptr;
+}
+
+bool IsParallel(const TProcLinkPar& par) {
+  return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
 }
 
 }  // namespace
@@ -105,6 +111,8 @@ struct LinkPipeline::Stages {
   std::array<double, 3> paper{100, 0, 0};
   std::vector<double> inkOnPaper{};
   std::shared_ptr<const TProcLinkRefinement> refinement{};
+  std::optional<ColorCleaner> cleaner{};
+  // Nothing comes after it.
   std::optional<CoverageLimit> limit{};
 };
 
@@ -118,10 +126,17 @@ class LinkPipeline::Conversion {
         black_(stages.GetPar().destination->GetNrInks()) {}
 
   bool Convert(std::span<const double> source, std::span<double> destination) {
+    if (!Print(source, destination)) return false;
+    if (stages_.cleaner) Clean(source, destination);
+    return KeepLimit(destination);
+  }
+
+  // Without clean colours and whatever the limit.
+  bool Print(std::span<const double> source, std::span<double> destination) {
     // What the destination prints already is only separated anew.
     const bool isPrinted = stages_.inkSaver && stages_.GetPar().source == stages_.GetPar().destination;
     if (!isPrinted && !PrintSource(source, destination)) return false;
-    return Finish(isPrinted ? source : destination, destination);
+    return Refine(isPrinted ? source : destination, destination);
   }
 
   bool FindColour(std::span<const double> source, ColorOut lab) {
@@ -136,7 +151,7 @@ class LinkPipeline::Conversion {
     if (stages_.sourceBlack >= 0) colour_[stages_.sourceBlack] = stages_.passesBlack ? 1 : black;
     if (!PrintLab(lab, colour_, destination)) return false;
     if (stages_.passesBlack) AddBlack(black, destination);
-    return Finish(destination, destination);
+    return Refine(destination, destination) && KeepLimit(destination);
   }
 
   // The Lab on the paper that a colour of the source is to have.
@@ -215,9 +230,13 @@ class LinkPipeline::Conversion {
  private:
   static constexpr int kLevelsOfBlack = 100;
 
-  bool Finish(std::span<const double> printed, std::span<double> destination) {
+  bool Refine(std::span<const double> printed, std::span<double> destination) const {
     if (stages_.inkSaver && !stages_.inkSaver->Separate(printed, destination)) return false;
     if (stages_.refinement) stages_.refinement->Apply(destination);
+    return true;
+  }
+
+  bool KeepLimit(std::span<double> destination) const {
     return !stages_.limit || stages_.limit->Apply(destination);
   }
 
@@ -255,6 +274,16 @@ class LinkPipeline::Conversion {
     std::array<double, 3> xyz;
     stages_.processes->GetLabSpace().LabToXYZ(lab, xyz);
     return stages_.profile->FindInksByTable(xyz, device, stages_.ofProfile) == 0;
+  }
+
+  // Black that goes its own way belongs to no clean colour.
+  void Clean(std::span<const double> source, std::span<double> device) {
+    std::ranges::copy(source, colour_.begin());
+    if (!stages_.passesBlack) return stages_.cleaner->ApplyToDevice(colour_, device);
+    colour_[stages_.sourceBlack] = 1;
+    const double black = std::exchange(device[stages_.black], 1);
+    stages_.cleaner->ApplyToDevice(colour_, device);
+    device[stages_.black] = black;
   }
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
@@ -318,10 +347,10 @@ class LinkPipeline::Conversion {
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
 LinkPipeline::~LinkPipeline() = default;
 
-std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par, Inks inks) {
+std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) {
   auto stages = std::make_unique<Stages>();
-  stages->processes = LinkProcesses::Make(par, inks);
-  if (!stages->processes || !MakeStages(*stages)) return nullptr;
+  stages->processes = LinkProcesses::Make(par);
+  if (!stages->processes || !MakeStages(*stages) || !MakeCleaner(*stages)) return nullptr;
   return std::shared_ptr<const LinkPipeline>(new LinkPipeline(std::move(stages)));
 }
 
@@ -331,9 +360,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   const TProcLinkPar& par = processes.GetPar();
   if (par.destination->IsPseudoProc()) return true;
   stages.ofProfile = {
-      .map = &processes.GetMap(),
-      .prefersProfileTable = par.useB2A,
-      .limits = {.mask = par.inkMask, .firstFourOnly = processes.GetInks() == LinkInks::firstFour}};
+      .map = &processes.GetMap(), .prefersProfileTable = par.useB2A, .limits = par.GetInkLimits()};
   stages.profile = dynamic_cast<TProcICCDev*>(par.destination.get());
   if (stages.profile && !stages.profile->UsesProfileB2A(stages.ofProfile)) stages.profile = nullptr;
   stages.sourceBlack = par.source->GetKInk();
@@ -370,10 +397,22 @@ bool LinkPipeline::MakeStages(Stages& stages) {
          Conversion(stages).FindWaysToBlackAlone(stages.towardsBlackAlone);
 }
 
-bool LinkPipeline::IsParallel() const {
-  const TProcLinkPar& par = stages_->GetPar();
-  return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
+bool LinkPipeline::MakeCleaner(Stages& stages) {
+  const TProcLinkPar& par = stages.GetPar();
+  const auto makeSample = [&stages] {
+    return [conversion = std::make_shared<Conversion>(stages)](std::span<const double> source,
+                                                               std::span<double> destination, double*) {
+      return conversion->Print(source, destination) ? 0 : -1;
+    };
+  };
+  const double most = stages.limit ? stages.limit->GetMost() : par.destination->GetNrInks();
+  auto cleaner =
+      ColorCleaner::Make(par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)), .mostInk = most});
+  if (cleaner && cleaner->HasCleanColours()) stages.cleaner = std::move(cleaner);
+  return cleaner.has_value();
 }
+
+bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
 LinkSample LinkPipeline::MakeSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](

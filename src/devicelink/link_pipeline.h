@@ -17,10 +17,8 @@ using LinkSample =
 // It is complete when it is made, and then only read.
 class LinkPipeline {
  public:
-  using Inks = LinkInks;
-
   // Null when a process cannot convert. Not for the body of a parallel loop.
-  static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par, Inks inks);
+  static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par);
   ~LinkPipeline();
 
   // Whether more than one thread may convert at once.
@@ -33,7 +31,7 @@ class LinkPipeline {
   using ColourSample = std::function<bool(std::span<const double> source, ColorOut lab)>;
   ColourSample MakeColourSample() const;
   // Then what is printed for it, when the source has that black; and by how much it misses, unless null. What
-  // only colours of black nearly alone get, is left out.
+  // only clean colours and black nearly alone get, is left out.
   using PrintSample =
       std::function<bool(ColorIn lab, double black, std::span<double> destination, double* difference)>;
   PrintSample MakePrintSample() const;
@@ -48,6 +46,7 @@ class LinkPipeline {
   struct Stages;
   class Conversion;
   static bool MakeStages(Stages& stages);
+  static bool MakeCleaner(Stages& stages);
   explicit LinkPipeline(std::unique_ptr<const Stages> stages);
 
   std::unique_ptr<const Stages> stages_;

@@ -17,17 +17,14 @@ bool IsXYZ(const TProc& proc) { return proc.IsPseudoProc() && proc.GetType() == 
 
 enum class Table { asSettled, preferred };
 
-TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, LinkInks inks, const TMap& map,
-                            Table table = Table::asSettled) {
-  // Stored links to profiles of many inks rely on all of them, whatever their policy says.
-  const bool firstFourOnly = inks == LinkInks::firstFour && !par.destination->IsICCProc();
+TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, const TMap& map, Table table = Table::asSettled) {
   return {.map = &map,
           .illuminant = par.illuminant,
           .observer = &par.observer,
           .geometry = &par.geometry,
           .resolution = par.resolution,
           .prefersProfileTable = par.useB2A || table == Table::preferred,
-          .limits = {.mask = par.inkMask, .firstFourOnly = firstFourOnly}};
+          .limits = par.GetInkLimits()};
 }
 
 // Whether the request tells how much black there is to be. A profile's own table would not listen.
@@ -58,9 +55,8 @@ TProcLinkPar Settled(TProcLinkPar par) {
 
 }  // namespace
 
-LinkProcesses::LinkProcesses(const TProcLinkPar& par, LinkInks inks)
+LinkProcesses::LinkProcesses(const TProcLinkPar& par)
     : par_(Settled(par)),
-      inks_(inks),
       usesTableForColours_(par.useB2A && !par_.useB2A && par_.blackMap != BlackGeneration::Black &&
                            par.destination->IsICCProc()),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
@@ -73,13 +69,13 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par, LinkInks inks)
   map_.blackFloor = 1;
 }
 
-std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par, LinkInks inks) {
-  std::unique_ptr<LinkProcesses> made(new LinkProcesses(par, inks));
+std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par) {
+  std::unique_ptr<LinkProcesses> made(new LinkProcesses(par));
   if (par.source->PrepareToXYZ(par.ToXYZ(par.intent)) != 0 ||
       par.destination->PrepareToXYZ(par.ToXYZ(TQor::RenderingIntent::Absolute)) != 0 ||
-      par.destination->PrepareFromXYZ(OptionsOf(made->par_, inks, made->map_)) != 0 ||
+      par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_)) != 0 ||
       (made->usesTableForColours_ &&
-       par.destination->PrepareFromXYZ(OptionsOf(made->par_, inks, made->map_, Table::preferred)) != 0))
+       par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_, Table::preferred)) != 0))
     return nullptr;
   const auto* const paper = par.destination->GetWhiteInfo(par.illuminant, &par.observer);
   const auto* const white =
@@ -112,8 +108,8 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
 LinkSeparation::LinkSeparation(const LinkProcesses& processes)
     : map(processes.GetMap()),
       processes_(processes),
-      options_(OptionsOf(processes.GetPar(), processes.GetInks(), map)),
-      ofTable_(OptionsOf(processes.GetPar(), processes.GetInks(), map, Table::preferred)) {}
+      options_(OptionsOf(processes.GetPar(), map)),
+      ofTable_(OptionsOf(processes.GetPar(), map, Table::preferred)) {}
 
 bool LinkSeparation::FindPrintedColour(ColorOut lab, std::span<double> device) const {
   if (!processes_.UsesTableForColours()) return true;

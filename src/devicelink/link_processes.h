@@ -7,18 +7,14 @@
 #include "library/tmap.h"
 #include "platform/colour/labspace.h"
 
-// Of a destination with many inks, whether colours are printed with the first four alone.
-enum class LinkInks { all, firstFour };
-
 // Both processes of a link as its stages see them: ready to convert on any thread, by the light, the observer
 // and the settings of the link. Every Lab is on the paper of the destination.
 class LinkProcesses {
  public:
   // Null when one of them cannot convert. Not for the body of a parallel loop.
-  static std::unique_ptr<const LinkProcesses> Make(const TProcLinkPar& par, LinkInks inks);
+  static std::unique_ptr<const LinkProcesses> Make(const TProcLinkPar& par);
 
   const TProcLinkPar& GetPar() const { return par_; }
-  LinkInks GetInks() const { return inks_; }
   // Whether colours keep their appearance on the other paper, rather than their XYZ.
   bool IsRelative() const { return isRelative_; }
   // Whether the profile's own table still tells which colours are printed, though the link tells their black.
@@ -34,10 +30,9 @@ class LinkProcesses {
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
 
  private:
-  LinkProcesses(const TProcLinkPar& par, LinkInks inks);
+  explicit LinkProcesses(const TProcLinkPar& par);
 
   const TProcLinkPar par_;
-  const LinkInks inks_;
   const bool usesTableForColours_;
   const bool isRelative_;
   TMap map_;

@@ -115,6 +115,8 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   TProcLinkPar& par = link.par;
   const bool hasCleanColors = !par.cleanColors.IsEmpty(), isClassic = link.gcrKind == Kind::Classic,
              savesInk = link.gcrKind == Kind::InkSaving;
+  // There is no destination yet while it is read.
+  const bool hasPolicy = par.destination && par.destination->IsMCProc();
   visit("file_type", link.fileType, true);
   visit("name", Encoded{par.name}, true);
   visit("date", par.date, true);
@@ -141,6 +143,7 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("illuminant", link.light, true);
   // Older programs neither write nor read these.
   visit("user_defined", par.isUserDefined, par.isUserDefined);
+  visit("first_four_inks", par.firstFourOnly, par.firstFourOnly && !hasPolicy);
   visit("unified_mode", par.unifiedMode, par.unified);
   visit("solids", par.solids, !par.solids.empty());
 
@@ -243,6 +246,8 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = TQor::CmykPolicy::Always;
     par.tolerance = 0;
+  } else {
+    par.firstFourOnly |= par.cmykPolicy == TQor::CmykPolicy::Always;
   }
   par.gcr = MakeGCRPar(link);
   par.cleanColors.PrimariesFromString(link.primaries);

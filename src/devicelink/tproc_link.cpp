@@ -142,23 +142,17 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
 
 // ---- single colours ----
 
-std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(LinkPipeline::Inks inks) {
-  auto& place = pipelines_[static_cast<int>(inks)];
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
   const auto get = [&] {
     const std::scoped_lock lock(madeMutex_);
-    return place;
+    return pipeline_;
   };
   if (auto made = get()) return made;
   const auto loading = GetLibrary()->LockLoading();
   if (auto made = get()) return made;
-  auto pipeline = LinkPipeline::Make(GetProcLinkPar(), inks);
+  auto pipeline = LinkPipeline::Make(GetProcLinkPar());
   const std::scoped_lock lock(madeMutex_);
-  return place = std::move(pipeline);
-}
-
-std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
-  const bool firstFour = GetProcLinkPar().cmykPolicy == TQor::CmykPolicy::Always;
-  return GetPipeline(firstFour ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  return pipeline_ = std::move(pipeline);
 }
 
 int TProcLink::CalculateSamples(std::span<const double> source, std::span<double> destination,
@@ -256,7 +250,7 @@ int TProcLink::Recalculate() {
   for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
     if (const auto& old = GetProcLinkPar().*proc; processes && old->IsDatabaseProc())
       if (auto now = processes->FindProc(old->GetName())) Put(proc, std::move(now));
-  ForgetPipelines();
+  ForgetPipeline();
   // Meanwhile others convert with the old tables.
   if (MakeAcceleration(Tables::anew) != 0) {
     SetTables(nullptr);
@@ -265,9 +259,9 @@ int TProcLink::Recalculate() {
   return Store();
 }
 
-void TProcLink::ForgetPipelines() {
+void TProcLink::ForgetPipeline() {
   const std::scoped_lock lock(madeMutex_);
-  for (auto& pipeline : pipelines_) pipeline.reset();
+  pipeline_.reset();
   contentHash_.clear();
 }
 
@@ -359,7 +353,7 @@ void TProcLink::SetRenderingIntent(TQor::RenderingIntent intent) {
   if (par.intent == intent) return;
   const auto loading = GetLibrary()->LockLoading();
   Put(&TProcLinkPar::intent, intent);
-  ForgetPipelines();
+  ForgetPipeline();
   if (par.isUserDefined) return;
   Assign([&] { stored_.file = kNoFile; });
   SetTables(nullptr);

@@ -70,8 +70,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   int CalculateSamples(std::span<const double> source, std::span<double> destination,
                        double* quality = nullptr);
   // Null when a process cannot convert.
-  std::shared_ptr<const LinkPipeline> GetPipeline(LinkPipeline::Inks inks);
-  // With the inks that the policy of the link gives to all colours.
   std::shared_ptr<const LinkPipeline> GetPipeline();
 
   // ---- tables ----
@@ -181,7 +179,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   void Assign(const std::function<void()>& assign) const;
   template <class T>
   void Put(T TProcLinkPar::*setting, std::type_identity_t<T> value);
-  void ForgetPipelines();
+  void ForgetPipeline();
   bool IsListed() const;
 
   // The last one holds. Others stay, since somebody may be converting with them.
@@ -195,6 +193,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone.
   mutable std::mutex madeMutex_;
   std::shared_ptr<const LinkConverter> tables_;
-  std::shared_ptr<const LinkPipeline> pipelines_[2];
+  std::shared_ptr<const LinkPipeline> pipeline_;
   std::string contentHash_;
 };

@@ -250,6 +250,7 @@ Items GetLinkItems(const TProcLink& link) {
   add("clean primaries", par.cleanColors.PrimariesToString());
   add("clean secondaries", par.cleanColors.SecondariesToString());
   ForEachSetting(par, add);
+  if (par.firstFourOnly && !par.destination->IsMCProc()) add("first four inks", true);
 
   add("usesmoothblack", par.gcr->GetUseSmoothBlack());
   add("gcr_single_color_black", par.gcr->GetSingleColorBlack());
@@ -307,6 +308,9 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
   } else if (read.Get("CMYK Policy", -1) < 0) {
     par.cmykPolicy = CmykPolicy::Off;
   }
+  // Older entries tell it by the policy, where that has a meaning.
+  par.firstFourOnly =
+      read.Get("first four inks", par.destination->IsMCProc() && par.cmykPolicy == CmykPolicy::Always);
   if (!topic.Find("black map")) par.blackMap = ReadBlackMap(read, par);
   auto link = MakeLinkOfKind(std::move(par));
   link->SetStored({.file = read.Get("digest", std::string()), .sources = read.Get("sources", std::string())});

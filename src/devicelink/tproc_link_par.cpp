@@ -107,6 +107,9 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .baseLink = request.baseLink};
   // A profile's own table has but one black.
   if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
+  // Profiles of many inks print with all that are free.
+  par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->GetNrInks() > 4 &&
+                      !par.destination->IsICCProc();
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;
@@ -127,8 +130,8 @@ bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
   const auto settings = [](const TProcLinkPar& par) {
     return std::tie(par.source, par.destination, par.encoding, par.illuminant, par.observer, par.geometry,
                     par.blackSettings, par.useB2A, par.gamutMapping, par.resolution, par.cmykPolicy,
-                    par.tolerance, par.maxCoverage, par.blackPointCompensation, par.cleanColors, par.unified,
-                    par.solids, par.refinementDigest);
+                    par.firstFourOnly, par.tolerance, par.maxCoverage, par.blackPointCompensation,
+                    par.cleanColors, par.unified, par.solids, par.refinementDigest);
   };
   if (isUserDefined || other.isUserDefined || settings(*this) != settings(other)) return false;
   const bool hasBlack = source->GetKInk() >= 0 && destination->GetKInk() >= 0;

@@ -55,7 +55,10 @@ struct TProcLinkPar {
   bool useB2A = true;
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   TQor::Resolution resolution{};
+  // As files tell it, with a meaning for measured processes of many inks alone.
   TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
+  // What the link does: though the destination has further inks, they stay away.
+  bool firstFourOnly = false;
   double tolerance = 0;
   std::vector<bool> inkMask{};
   int maxCoverage = 0;
@@ -81,6 +84,9 @@ struct TProcLinkPar {
   }
   // Also for a destination that may print with cyan, magenta and yellow alone.
   bool UsesBlackPointCompensation() const;
+  // By the mask and the policy. All that finds or changes inks keeps to it.
+  InkLimits GetInkLimits() const { return {.mask = inkMask, .firstFourOnly = firstFourOnly}; }
+  bool MayPrint(std::size_t ink) const { return GetInkLimits().Allows(ink); }
   // Whether a link with these settings does what the other ones ask for, whatever both are called.
   bool DoesTheSameAs(const TProcLinkPar& other) const;
 };

@@ -20,6 +20,7 @@ class LimitedInks {
   // 1 for one solid.
   LimitedInks(Press press, double most);
 
+  double GetMost() const { return most_; }
   // False when the press fails.
   bool Apply(std::span<double> device) const;
 

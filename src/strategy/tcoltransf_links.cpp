@@ -80,6 +80,10 @@ int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask) {
   const StrategySettings& settings = strategy.GetSettings();
+  // Strategies tell a policy for every press, but mean only the measured ones.
+  const auto processes = strategy.GetLibrary()->GetProcFac();
+  const auto press =
+      processes ? processes->FindProc(strategy.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
   return {.illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
           .inNoInk = encoding.inNoInk,
           .inSolid = encoding.inSolid,
@@ -90,7 +94,7 @@ TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choic
           .useB2A = choice.useB2A,
           .gamutMapping = choice.gamutMapping,
           .resolution = settings.resolution,
-          .cmykPolicy = choice.cmykPolicy,
+          .cmykPolicy = press && press->IsMCProc() ? choice.cmykPolicy : TQor::CmykPolicy::Off,
           .tolerance = choice.tolerance,
           .gcr = choice.gcr,
           .inkMask = std::move(inkMask),

@@ -202,8 +202,7 @@ TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
     const auto par = TProcLinkPar::Make("dorvu", processes->MakeProc(kCoated),
                                         processes->MakeProc(destination), {.refinement = name});
     Values inks(par->destination->GetNrInks());
-    EXPECT_EQ(
-        LinkPipeline::Make(*par, LinkInks::all)->MakeSample()(Values{0.5, 0.5, 0.5, 0.2}, inks, nullptr), 0);
+    EXPECT_EQ(LinkPipeline::Make(*par)->MakeSample()(Values{0.5, 0.5, 0.5, 0.2}, inks, nullptr), 0);
     return inks;
   };
   const Values before = convert(kUncoated, ""), after = convert(kUncoated, "More cyan");

@@ -65,7 +65,7 @@ struct LinkPipelines : testing::Test {
     request.resolution = TQor::Resolution{2};
     auto par =
         TProcLinkPar::Make("dorvu", std::move(source), library->GetProcFac()->MakeProc(destination), request);
-    auto pipeline = LinkPipeline::Make(par.value(), LinkInks::all);
+    auto pipeline = LinkPipeline::Make(par.value());
     if (!pipeline) throw std::runtime_error("The processes do not convert");
     return {*std::move(par), std::move(pipeline)};
   }

@@ -3,117 +3,129 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <optional>
+#include <numeric>
 
+#include "devicelink/tproc_link_par.h"
+#include "ink/database/inksettable.h"
+#include "ink/tprocunified.h"
 #include "platform/numeric/geometry.h"
 #include "platform/numeric/minimise.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
 
+constexpr double kSolid = 255;
+constexpr int kLevels = 16, kStep = 17;  // of each ink on the grids
+constexpr int kUsualInks = 4;
 // On a paper that is printed, as in a proof, clean ramps begin with its inks and lose them up to this part of
 // the way. Less than so many bytes of ink nobody sees.
-constexpr double kFadeIn = 0.3;
-constexpr int kVisible = 2;
+constexpr double kFadeIn = 0.3, kVisible = 2;
+// With less of other inks a colour counts as clean itself.
+constexpr double kAlone = 2;
 
-// Differences of own inks, from 0 to 1, count as much as such a difference of colour.
-constexpr double kWorthOfInk = 40;
+// The process ink that a clean colour means by its number, or -1: spot inks are none, whatever their place.
+int FindProcessInk(TProc& proc, int number) {
+  const auto find = [](const auto& list, const auto& wanted) {
+    const auto found = std::ranges::find(list, wanted);
+    return found == list.end() ? -1 : static_cast<int>(found - list.begin());
+  };
+  if (number < 0) return -1;
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&proc))
+    return find(unified->GetInkFlags(), number);
+  if (!proc.IsInkDefined())
+    return proc.IsPartProc()           ? find(proc.GetHeader().inkIds, number)
+           : number < proc.GetNrInks() ? number
+                                       : -1;
+  // Inks that somebody has put together have any order.
+  const auto inks = GetInksInInkSet(number < kUsualInks ? TQor::InkSet::CMYK : proc.GetInkSet(true));
+  return number < std::ssize(inks) ? find(proc.GetInkInfo(), inks[number]) : -1;
+}
 
-// Inks that may print together without any other.
-struct CleanGroup {
-  std::vector<int> inputs, outputs;
-};
+// How much of other inks there may be beside one until it counts as mixed: a part of that ink, but not more
+// than 25.
+double MostBeside(double ink) { return std::min(0.8 * ink, 25.0); }
 
-class Cleaner {
+// On the grid of one or two inks, whose last one moves fastest.
+int CountPlaces(std::size_t inks) { return inks == 1 ? kLevels : kLevels * kLevels; }
+int LevelOf(int place, std::size_t inks, std::size_t ink) {
+  return ink + 1 == inks ? place % kLevels : place / kLevels;
+}
+
+}  // namespace
+
+// Finds the own inks of clean colours.
+class ColorCleaner::Search {
  public:
-  Cleaner(md_tetrab& table, int inks, const TProcLinkPar& par)
-      : table_(table),
-        inks_(inks),
-        par_(par),
-        reach_(0.15 * (table.points - 1)),
-        paperIsPrinted_(std::ranges::any_of(md_tetrab_dataptr(table).first(inks),
-                                            [](int byte) { return byte >= kVisible; })) {}
-
-  void Clean(const CleanGroup& group) const {
-    const auto changes = FindChanges(group);
-    const int near = std::max(1, static_cast<int>(std::lround(reach_)));
-    // All vertices with the own inputs at any point and the others near none.
-    std::vector<std::int32_t> index(table_.inputs);
-    const auto next = [&] {
-      for (int input = table_.inputs; input-- > 0;) {
-        if (++index[input] < (std::ranges::count(group.inputs, input) ? table_.points : near)) return true;
-        index[input] = 0;
-      }
-      return false;
-    };
-    while (next()) {
-      int place = 0, squareDistance = 0;
-      for (const int point : index) squareDistance += point * point;
-      for (const int input : group.inputs) {
-        place = place * table_.points + index[input];
-        squareDistance -= index[input] * index[input];
-      }
-      const double share = squareDistance ? std::exp(squareDistance / reach_ * std::log(0.05)) : 1;
-      std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data());
-      for (int ink = 0; ink < inks_; ++ink)
-        bytes[ink] = static_cast<std::uint8_t>(
-            std::clamp(std::round(bytes[ink] + share * changes[place * inks_ + ink]), 0.0, 255.0));
-    }
+  Search(const TProcLinkPar& par, double mostInk) : par_(par), inks_(par.destination->GetNrInks()) {
+    constexpr double kRounding = 0.001;
+    mostInk_ = mostInk - kRounding;
+    ToLab(std::vector(inks_, 1.0));  // makes the destination ready
   }
 
- private:
-  // By how much the bytes of every vertex change that has the inputs of the group alone.
-  std::vector<double> FindChanges(const CleanGroup& group) const {
-    const int places = static_cast<int>(std::pow(table_.points, group.inputs.size()));
-    std::vector<double> changes(static_cast<std::size_t>(places) * inks_);
+  void Fill(Group& group) const {
+    group.clean.resize(group.before.size());
     const auto find = [&](int first, int end) {
       for (int place = first; place < end; ++place)
-        FindChange(group, place, std::span(changes).subspan(place * inks_, inks_));
+        FindClean(group, std::span(group.before).subspan(place * inks_, inks_),
+                  std::span(group.clean).subspan(place * inks_, inks_));
       return 0;
     };
-    ToLab(std::vector(par_.destination->GetNrInks(), 1.0));  // makes the destination ready
+    const int places = CountPlaces(group.inks.size());
     if (par_.destination->SupportsParallelConversion())
       TQor::ParallelFor(find, places, 1);
     else
       find(0, places);
-    return changes;
   }
 
-  void FindChange(const CleanGroup& group, int place, std::span<double> change) const {
-    std::vector<std::int32_t> index(table_.inputs);
-    double way = 0;  // from paper to solid
-    for (std::size_t i = group.inputs.size(); i-- > 0; place /= table_.points) {
-      index[group.inputs[i]] = place % table_.points;
-      way += static_cast<double>(place % table_.points) / (table_.points - 1) / group.inputs.size();
+  // Towards the solid a single ink goes over to what it is in the source.
+  void KeepSolid(Group& single) const {
+    constexpr double kFirst = 0.75;
+    for (int level = 0; level < kLevels; ++level) {
+      const double ink = level * kStep / kSolid, kept = std::max(0.0, (ink - kFirst) / (1 - kFirst));
+      float& clean = single.clean[level * inks_ + single.printed[0]];
+      clean = static_cast<float>(std::lerp(clean, kSolid * std::min(ink, mostInk_), kept));
     }
-    if (way == 0) return;  // paper stays as it is
-    const std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data());
-    std::vector<double> device(par_.destination->GetNrInks(), 1.0);
-    for (int ink = 0; ink < inks_; ++ink) device[ink] = 1 - bytes[ink] / 255.0;
-    const auto clean = FindClean(group, device);
-    const double weight = paperIsPrinted_ ? std::min(way / kFadeIn, 1.0) : 1;
-    for (int ink = 0; ink < inks_; ++ink) change[ink] = weight * 255 * (device[ink] - clean[ink]);
   }
 
-  // The same colour, or the next one to it, with the inks of the group.
-  std::vector<double> FindClean(const CleanGroup& group, const std::vector<double>& device) const {
-    std::vector<double> clean(device.size(), 1.0), own;
-    for (const int ink : group.outputs) own.push_back(clean[ink] = device[ink]);
-    if (clean == device) return clean;
+ private:
+  using Own = std::array<double, 2>;
+
+  // The own inks stay as they are, unless others come clearly nearer to the colour.
+  void FindClean(const Group& group, std::span<const float> before, std::span<float> clean) const {
+    constexpr double kLeastGain = 1, kClearGain = 4, kVisible = 0.5;
+    std::vector<double> device(inks_);
+    std::ranges::transform(before, device.begin(), [](float amount) { return 1 - amount / kSolid; });
     const auto wanted = ToLab(device);
-    const auto start = own;
-    const auto put = [&](const double* amounts) {
-      for (const int ink : group.outputs) clean[ink] = *amounts++;
+    const std::size_t count = group.printed.size();
+    const auto getDistance = [&](Own own) {
+      KeepLimit(own);
+      std::ranges::fill(device, 1.0);
+      for (std::size_t i = 0; i < count; ++i) device[group.printed[i]] = 1 - own[i];
+      return vect_distance(ToLab(device).data(), wanted.data(), wanted.size());
     };
-    condirmin(own, 0.01, [&](const double* amounts) {
-      put(amounts);
-      const auto lab = ToLab(clean);
-      double cost = vect_distance(lab.data(), wanted.data(), lab.size());
-      for (std::size_t i = 0; i < start.size(); ++i) cost += kWorthOfInk * std::abs(amounts[i] - start[i]);
-      return cost;
-    });
-    put(own.data());
-    return clean;
+    Own start{}, best;
+    double others = std::reduce(before.begin(), before.end(), 0.0);
+    for (std::size_t i = 0; i < count; ++i) {
+      start[i] = before[group.printed[i]] / kSolid;
+      others -= before[group.printed[i]];
+    }
+    KeepLimit(start);
+    best = start;
+    if (others > kVisible) {
+      condirmin(std::span(best).first(count), 0.01, [&](const double* own) {
+        return getDistance({own[0], count > 1 ? own[1] : 0});
+      });
+      KeepLimit(best);
+      const double gain = getDistance(start) - getDistance(best);
+      const double share = std::clamp((gain - kLeastGain) / (kClearGain - kLeastGain), 0.0, 1.0);
+      for (std::size_t i = 0; i < count; ++i) best[i] = std::lerp(start[i], best[i], share);
+    }
+    for (std::size_t i = 0; i < count; ++i) clean[group.printed[i]] = static_cast<float>(kSolid * best[i]);
+  }
+
+  void KeepLimit(Own& own) const {
+    if (const double sum = own[0] + own[1]; sum > mostInk_)
+      for (double& amount : own) amount *= mostInk_ / sum;
   }
 
   std::array<double, 3> ToLab(const std::vector<double>& device) const {
@@ -122,35 +134,179 @@ class Cleaner {
     return lab;
   }
 
-  md_tetrab& table_;
-  const int inks_;
   const TProcLinkPar& par_;
-  const double reach_;  // the square of the distance, in vertices, at which a twentieth of a change is left
-  const bool paperIsPrinted_;
+  const std::size_t inks_;
+  double mostInk_;
 };
+
+namespace {
+
+std::vector<std::uint8_t> ColoursOf(const std::vector<int>& inks, std::size_t all) {
+  const int places = CountPlaces(inks.size());
+  std::vector<std::uint8_t> colours(places * all);
+  for (int place = 0; place < places; ++place)
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      colours[place * all + inks[i]] = static_cast<std::uint8_t>(kStep * LevelOf(place, inks.size(), i));
+  return colours;
+}
 
 }  // namespace
 
-void CleanColors(md_tetrab& table, const TableLayout& layout, const TProcLinkPar& par) {
+std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Request& request) {
+  ColorCleaner cleaner;
   // Colours have no inks of their own.
-  if (par.cleanColors.IsEmpty() || par.source->IsPseudoProc() ||
-      std::ranges::count(layout.inputs, kHeldAtSolid))
-    return;
-  const int inks = table.outputs - layout.hasQuality;
-  const auto makeGroup = [&](std::initializer_list<int> own) {
-    std::optional<CleanGroup> group(std::in_place);
-    for (const int ink : own) {
-      const bool isKnown = ink >= 0 && ink < par.source->GetNrInks() && ink < inks;
-      const int input = !isKnown ? kHeldAtNoInk : layout.inputs.empty() ? ink : layout.inputs[ink];
-      if (input < 0) return std::optional<CleanGroup>();
-      group->inputs.push_back(input);
-      group->outputs.push_back(ink);
+  if (par.source->IsPseudoProc() || par.destination->IsPseudoProc()) return cleaner;
+  const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
+  std::vector<Group> singles, pairs;
+  const auto add = [&](std::vector<Group>& groups, std::initializer_list<int> numbers) {
+    Group group;
+    for (const int number : numbers) {
+      const int ink = FindProcessInk(*par.source, number), printed = FindProcessInk(*par.destination, number);
+      if (ink < 0 || printed < 0 || !par.MayPrint(printed) || std::ranges::count(group.inks, ink)) return;
+      group.inks.push_back(ink);
+      group.printed.push_back(printed);
     }
-    return group;
+    groups.push_back(std::move(group));
   };
-  const Cleaner cleaner(table, inks, par);
-  for (const int ink : par.cleanColors.GetPrimaries())
-    if (const auto group = makeGroup({ink})) cleaner.Clean(*group);
-  for (const auto& [first, second] : par.cleanColors.GetSecondaries())
-    if (const auto group = makeGroup({first, second}); group && first != second) cleaner.Clean(*group);
+  for (const int number : par.cleanColors.GetPrimaries()) add(singles, {number});
+  for (const auto& [first, second] : par.cleanColors.GetSecondaries()) add(pairs, {first, second});
+  if (request.printBlack) {
+    std::erase_if(singles, [&](const Group& single) { return single.inks[0] == par.source->GetKInk(); });
+    singles.push_back({{par.source->GetKInk()}, {par.destination->GetKInk()}});
+  }
+  if (singles.empty() && pairs.empty()) return cleaner;
+
+  const Search search(par, request.mostInk);
+  const auto print = [&](Group& group) {
+    auto printed = request.print(ColoursOf(group.inks, inks));
+    if (printed) group.before = std::move(*printed);
+    return printed.has_value();
+  };
+  for (Group& single : singles) {
+    if (!print(single)) return std::nullopt;
+    if (request.printBlack && single.inks[0] == par.source->GetKInk()) {
+      auto black = request.printBlack(ColoursOf(single.inks, inks));
+      if (!black) return std::nullopt;
+      single.clean = std::move(*black);
+      continue;
+    }
+    search.Fill(single);
+    if (request.solids == Solids::kept) search.KeepSolid(single);
+  }
+  for (Group& pair : pairs) {
+    if (!print(pair)) return std::nullopt;
+    search.Fill(pair);
+    // Where one of the inks is alone, it is what it is by itself.
+    for (std::size_t i = 0; i < 2; ++i) {
+      const auto single = std::ranges::find(singles, std::vector{pair.inks[i]}, &Group::inks);
+      pair.isCleanAlone[i] = single != singles.end();
+      for (int level = 0; level < kLevels && pair.isCleanAlone[i]; ++level)
+        std::copy_n(&single->clean[level * printedInks], printedInks,
+                    &pair.clean[(i == 0 ? level * kLevels : level) * printedInks]);
+    }
+  }
+  const auto paper = std::span((singles.empty() ? pairs : singles).front().before).first(printedInks);
+  cleaner.isPaperPrinted_ = std::ranges::any_of(paper, [](float amount) { return amount >= kVisible; });
+  cleaner.groups_ = std::move(pairs);
+  std::ranges::move(singles, std::back_inserter(cleaner.groups_));
+  return cleaner;
+}
+
+// How much a colour belongs to the clean ones of a group.
+double ColorCleaner::ShareOf(const Group& group, std::span<const float> inks, double others) const {
+  const double first = inks[group.inks.front()], second = inks[group.inks.back()];
+  const double less = std::min(first, second), most = MostBeside(less);
+  if (others >= most) return 0;
+  double share = (1 - others / most) * (1 - others / most);
+  if (isPaperPrinted_) share *= std::min(1.0, (first + second) / 2 / kSolid / kFadeIn);
+  // Beside a single ink that is not printed clean, the pair must not begin at once.
+  if (group.inks.size() == 2 && !group.isCleanAlone[first < second])
+    share *= std::min(1.0, 5 * less / std::max(first, second));
+  return share;
+}
+
+bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed) const {
+  const double all = std::reduce(inks.begin(), inks.end(), 0.0);
+  double rest = 1;
+  for (const Group& group : groups_) {
+    double others = all;
+    for (const int ink : group.inks) others -= inks[ink];
+    const double share = rest * ShareOf(group, inks, others);
+    if (share <= 0) continue;
+    rest -= share;
+
+    // The nearest places of the grid. That of a single ink has one row.
+    std::size_t place = 0;
+    double to[2]{}, alone = std::max(0.0, 1 - others / kAlone);
+    for (std::size_t i = 0; i < group.inks.size(); ++i) {
+      const double level = inks[group.inks[i]] / kStep;
+      const int below = std::min(static_cast<int>(level), kLevels - 2);
+      place = place * kLevels + below;
+      to[i] = level - below;
+    }
+    const std::size_t size = printed.size(), next = size, row = size * kLevels;
+    const auto at = [&](const std::vector<float>& grid, std::size_t ink) {
+      const float* const from = &grid[place * size + ink];
+      if (group.inks.size() == 1) return std::lerp<double>(from[0], from[next], to[0]);
+      return std::lerp(std::lerp<double>(from[0], from[next], to[1]),
+                       std::lerp<double>(from[row], from[row + next], to[1]), to[0]);
+    };
+    for (std::size_t ink = 0; ink < size; ++ink) {
+      // Of what the colour is printed with, the part that the clean one would have, too.
+      const double own = std::lerp(at(group.before, ink), printed[ink], alone);
+      printed[ink] =
+          static_cast<float>(std::clamp(printed[ink] + share * (at(group.clean, ink) - own), 0.0, kSolid));
+    }
+  }
+  return rest < 1;
+}
+
+void ColorCleaner::ApplyToDevice(std::span<const double> source, std::span<double> device) const {
+  const auto toAmount = [](double value) { return static_cast<float>(kSolid * (1 - value)); };
+  std::vector<float> inks(source.size()), printed(device.size());
+  std::ranges::transform(source, inks.begin(), toAmount);
+  std::ranges::transform(device, printed.begin(), toAmount);
+  if (Apply(inks, printed))
+    std::ranges::transform(printed, device.begin(), [](float amount) { return 1 - amount / kSolid; });
+}
+
+ColorCleaner::Print PrintBySample(const TProcLinkPar& par, std::function<LinkSample()> makeSample,
+                                  bool isParallel) {
+  const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
+  return [=](std::span<const std::uint8_t> colours) {
+    const int count = static_cast<int>(colours.size() / inks);
+    std::optional<std::vector<float>> printed(std::in_place, count * printedInks);
+    const auto convert = [&](int first, int end) {
+      const LinkSample sample = makeSample();
+      std::vector<double> source(inks), device(printedInks);
+      for (int i = first; i < end; ++i) {
+        std::ranges::transform(colours.subspan(i * inks, inks), source.begin(),
+                               [](std::uint8_t amount) { return 1 - amount / kSolid; });
+        std::ranges::fill(device, 1.0);
+        if (sample(source, device, nullptr) == -1) return -1;
+        std::ranges::transform(device, printed->begin() + i * printedInks, [](double value) {
+          return static_cast<float>(std::clamp(kSolid * (1 - value), 0.0, kSolid));
+        });
+      }
+      return 0;
+    };
+    constexpr int kThreshold = 8;
+    if ((isParallel ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count)) != 0)
+      printed.reset();
+    return printed;
+  };
+}
+
+LinkSample WithCleanColours(const TProcLinkPar& par, LinkSample function) {
+  const auto cleaner =
+      ColorCleaner::Make(par, {.print = PrintBySample(
+                                   par, [=] { return function; }, false),
+                               .mostInk = static_cast<double>(par.destination->GetNrInks())});
+  if (!cleaner) return [](auto&&...) { return -1; };
+  if (!cleaner->HasCleanColours()) return function;
+  return [=](std::span<const double> source, std::span<double> device, double* quality) {
+    const int result = function(source, device, quality);
+    if (result != -1) cleaner->ApplyToDevice(source, device);
+    return result;
+  };
 }

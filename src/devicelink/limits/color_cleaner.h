@@ -1,12 +1,60 @@
 #pragma once
 
-#include "devicelink/table/table_sampling.h"
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <vector>
 
-// Makes a table print the clean colours of the link's settings with their own inks alone. These amounts stay
-// as they are where the others are only traces; where those carry the colour, as for a black that was printed
-// with all inks, the own inks take their place. Colours next to clean ones change with them, ever less with
-// the distance, so that nothing steps.
+#include "devicelink/link_pipeline.h"
+
+// Prints the clean colours of a link with their own inks alone. These amounts stay as they are where the
+// others are only traces; where those carry the colour, the own inks take their place. Colours next to clean
+// ones change with them, ever less with the distance, so that nothing steps.
 //
-// An ink of the settings is that number in the source and in the destination. Colours that the table lacks
-// are passed over, and tables with an ink held at solid have none that are clean.
-void CleanColors(md_tetrab& table, const TableLayout& layout, const TProcLinkPar& par);
+// Amounts of ink are from 0 to 255, one for each ink of the source or of the destination.
+class ColorCleaner {
+ public:
+  // Any number of colours of the source, to what is printed for them. Nothing when one fails.
+  using Print = std::function<std::optional<std::vector<float>>(std::span<const std::uint8_t> colours)>;
+  // Solids of single inks can stay solids, whatever colour they have.
+  enum class Solids { matched, kept };
+  struct Request {
+    Print print;         // as the link prints without it
+    double mostInk;      // on a spot, 1 for one solid
+    Print printBlack{};  // unless empty: black alone is clean, too, and is to be this
+    Solids solids = Solids::matched;
+  };
+  // Nothing when a colour fails. Not for the body of a parallel loop.
+  static std::optional<ColorCleaner> Make(const TProcLinkPar& par, const Request& request);
+
+  // Without it nothing changes.
+  bool HasCleanColours() const { return !groups_.empty(); }
+  // One colour, and what the link prints for it. False when nothing changes.
+  bool Apply(std::span<const float> inks, std::span<float> printed) const;
+  // The same for device values.
+  void ApplyToDevice(std::span<const double> source, std::span<double> device) const;
+
+ private:
+  class Search;
+  // Inks that may print together without any other.
+  struct Group {
+    std::vector<int> inks, printed;      // of the source and of the destination
+    std::array<bool, 2> isCleanAlone{};  // whether each is a group by itself
+    // At each place of a grid over its inks, for all of the destination.
+    std::vector<float> before{}, clean{};
+  };
+
+  double ShareOf(const Group& group, std::span<const float> inks, double others) const;
+
+  std::vector<Group> groups_;  // pairs come first
+  bool isPaperPrinted_ = false;
+};
+
+// Colour by colour, each thread with a sample of its own.
+ColorCleaner::Print PrintBySample(const TProcLinkPar& par, std::function<LinkSample()> makeSample,
+                                  bool isParallel);
+
+// What a function of the host tells, with clean colours. It is asked for these at once.
+LinkSample WithCleanColours(const TProcLinkPar& par, LinkSample function);

@@ -8,7 +8,7 @@ namespace {
 LimitedInks::Press PressOf(const LinkProcesses& processes) {
   constexpr int kProcessBlack = 3;
   const TProcLinkPar& par = processes.GetPar();
-  const InkLimits limits{.mask = par.inkMask};
+  const InkLimits limits = par.GetInkLimits();
   return {.toLab = [&processes](std::span<const double> device,
                                 ColorOut lab) { return processes.PrintedToLab(device, lab); },
           .limits = limits,

@@ -9,7 +9,7 @@
 InkReduction::InkReduction(const TProcLinkPar& par) : isPrint_(par.destination->IsPrintProc()) {
   constexpr int kProcessInks = 4;
   const int black = par.destination->GetKInk();
-  const bool mayPrintBlack = std::ssize(par.inkMask) < kProcessInks || par.inkMask[3];
+  const bool mayPrintBlack = par.MayPrint(3);
   if (par.destination->GetNrInks() < kProcessInks || black < 0 || black >= kProcessInks || !mayPrintBlack)
     return;
   black_ = black;

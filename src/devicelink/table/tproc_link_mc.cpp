@@ -43,7 +43,7 @@ std::vector<std::vector<int>> GetGroups(const TProc& source) {
 std::shared_ptr<TProcLink> TProcLinkMc::MakeUserDefined(TProcLinkPar par, const LinkSample& sample) {
   par.isUserDefined = true;
   const auto link = std::make_shared<TProcLinkMc>(std::move(par));
-  auto tables = link->MakeTables(TableColours(sample), nullptr);
+  auto tables = link->MakeTables(TableColours(WithCleanColours(link->GetProcLinkPar(), sample)), nullptr);
   if (!tables) return nullptr;
   link->SetTables(std::make_shared<ManyInkConverter>(std::move(*tables), link->GetProcLinkPar()));
   return link;
@@ -60,7 +60,9 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   std::optional<ManyInkConverter::FirstFour> firstFour;
   if (par.cmykPolicy == TQor::CmykPolicy::WithinTolerance) {
-    const auto pipeline = GetPipeline(LinkPipeline::Inks::firstFour);
+    TProcLinkPar ofFirstFour = par;
+    ofFirstFour.firstFourOnly = true;
+    const auto pipeline = LinkPipeline::Make(ofFirstFour);
     auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline, Output::inksAndQuality) : nullptr;
     if (!tables) return nullptr;
     firstFour = {std::move(*tables), par.tolerance};
@@ -99,13 +101,11 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
   } else {
     auto table = SampleTable(*par.source, *par.destination, ofAll, colours, progress);
     if (!table) return nullptr;
-    CleanColors(*table, ofAll, par);
     made->all.push_back(std::move(*table));
   }
   for (const auto& group : groups) {
     auto table = SampleTable(*par.source, *par.destination, ofGroup(group), colours, progress);
     if (!table) return nullptr;
-    CleanColors(*table, ofGroup(group), par);
     made->groups.push_back({group, std::move(*table)});
   }
   return made;

@@ -45,7 +45,7 @@ std::shared_ptr<TProcLink> TProcLinkPl::MakeUserDefined(TProcLinkPar par, const 
                                                         const HostCurves& curves) {
   par.isUserDefined = true;
   const auto link = std::make_shared<TProcLinkPl>(std::move(par));
-  auto content = link->MakeContent(TableColours(sample));
+  auto content = link->MakeContent(TableColours(WithCleanColours(link->GetProcLinkPar(), sample)));
   if (!content) return nullptr;
   auto source = ToCurves(curves.source);
   // Black past the table has a curve already.
@@ -95,7 +95,6 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours&
   const TableLayout layout{.points = GetTablePoints(par, inks), .scale = GetInputScale(par)};
   auto table = Sample(layout, colours, GetProgress());
   if (!table) return nullptr;
-  CleanColors(*table, layout, par);
   return std::make_unique<LinkTable::Content>(
       LinkTable::Content{std::move(*table), MakeInputCurves(*par.source, layout.scale)});
 }
@@ -112,7 +111,6 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const
   auto others = Sample(ofOthers, colours, GetProgress());
   const auto ramp = others ? Sample(ofBlack, colours, {}) : nullptr;
   if (!ramp) return nullptr;
-  CleanColors(*others, ofOthers, par);
 
   ByteCurve same;
   std::iota(same.begin(), same.end(), 0);

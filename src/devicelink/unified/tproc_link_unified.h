@@ -7,8 +7,8 @@
 #include "devicelink/tproc_link.h"
 #include "tqor/colour.h"
 
+class ColorCleaner;
 class LabToProcTable;
-class UDLCleanChannels;
 class UDLSolidCorrection;
 class UnifiedTables;
 struct TWFC;
@@ -60,7 +60,7 @@ class TProcLinkUnified : public TProcLink {
 
   // ---- tproc_link_unified_corrections.cpp ----
   bool AddCorrections(UnifiedTables& tables);
-  std::optional<UDLCleanChannels> MakeCleanChannels(const UnifiedTables& tables);
+  std::optional<ColorCleaner> MakeCleaner(const UnifiedTables& tables);
   std::optional<UDLSolidCorrection> MakeSolidCorrection(const UnifiedTables& tables) const;
 
   const LinkSample function_;

@@ -21,52 +21,7 @@ void ForPixels(const UnifiedPixels& colours, int sourceInks, const Apply& apply)
   }
 }
 
-// How much of other inks there may be beside one until it counts as mixed: a part of that ink, but not more
-// than 25.
-double MostBeside(int ink) { return std::min(0.8 * ink, 25.0); }
-
 }  // namespace
-
-// ---- clean colours ----
-
-UDLCleanChannels::UDLCleanChannels(int sourceInks, std::vector<Primary> primaries,
-                                   std::vector<Secondary> secondaries)
-    : sourceInks_(sourceInks), primaries_(std::move(primaries)), secondaries_(std::move(secondaries)) {}
-
-bool UDLCleanChannels::IsPrimary(int source) const {
-  return std::ranges::find(primaries_, source, &Primary::source) != primaries_.end();
-}
-
-void UDLCleanChannels::Apply(const std::uint8_t* inks, std::span<float> outputs) const {
-  const int all = std::accumulate(inks, inks + sourceInks_, 0);
-  for (const auto& [source, output, curve] : primaries_) {
-    const double most = MostBeside(inks[source]), others = all - inks[source];
-    if (others >= most) continue;
-    const double pure = (1 - others / most) * (1 - others / most);
-    for (std::size_t j = 0; j < outputs.size(); ++j) {
-      const double clean = static_cast<int>(j) == output ? curve[inks[source]] : 0;
-      outputs[j] = static_cast<float>(std::lerp(outputs[j], clean, pure));
-    }
-  }
-  for (const auto& [sources, printed] : secondaries_) {
-    const auto [less, more] =
-        std::minmax(sources[0], sources[1], [&](int a, int b) { return inks[a] < inks[b]; });
-    const double most = MostBeside(inks[less]), others = all - inks[less] - inks[more];
-    if (others >= most) continue;
-    double pure = (1 - others / most) * (1 - others / most);
-    // Beside a single ink that is not printed clean, the pair must not begin at once.
-    if (!IsPrimary(more)) pure *= std::min(1.0, 5.0 * inks[less] / inks[more]);
-    for (std::size_t j = 0; j < outputs.size(); ++j)
-      if (!std::ranges::count(printed, static_cast<int>(j))) outputs[j] *= static_cast<float>(1 - pure);
-  }
-}
-
-void UDLCleanChannels::Apply(const UnifiedPixels& colours) const {
-  if (primaries_.empty() && secondaries_.empty()) return;
-  ForPixels(colours, sourceInks_, [this](const std::uint8_t* inks, auto outputs) { Apply(inks, outputs); });
-}
-
-// ---- solids ----
 
 UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities)
     : sourceInks_(sourceInks), opacities_(std::move(opacities)) {

@@ -17,33 +17,6 @@ struct UnifiedPixels {
   std::span<float> outputs;
 };
 
-// Prints single inks of the source by single inks, and pairs by pairs. As other inks come in, the effect
-// fades.
-class UDLCleanChannels {
- public:
-  using Curve = std::array<float, 256>;  // the output of each amount of an ink alone
-  struct Primary {
-    int source, output;
-    Curve curve;
-  };
-  struct Secondary {
-    std::array<int, 2> sources, outputs;
-  };
-
-  UDLCleanChannels() = default;
-  UDLCleanChannels(int sourceInks, std::vector<Primary> primaries, std::vector<Secondary> secondaries);
-
-  void Apply(const UnifiedPixels& colours) const;
-
- private:
-  bool IsPrimary(int source) const;
-  void Apply(const std::uint8_t* inks, std::span<float> outputs) const;
-
-  int sourceInks_ = 0;
-  std::vector<Primary> primaries_;
-  std::vector<Secondary> secondaries_;
-};
-
 // Makes solids of the source what they are wanted to be, and bends the colours around them towards that.
 class UDLSolidCorrection {
  public:

@@ -115,8 +115,6 @@ namespace {
 // Lab of the intent to device values, any number of colours on all cores.
 using FindInks = std::function<int(std::span<const double> labs, std::span<double> device)>;
 
-bool PrintsFourInks(const TProcLinkPar& par) { return par.cmykPolicy == TQor::CmykPolicy::Always; }
-
 // Whether one of the first four inks may not be used, other than black on a press of three.
 bool LacksProcessInk(const TProcLinkPar& par) {
   const auto known = std::min<std::ptrdiff_t>(std::ssize(par.inkMask), 4);
@@ -147,8 +145,7 @@ std::optional<Destination> AskProfile(const TProcLinkPar& par) {
   const auto& library = par.GetLibrary();
   TProcLinkPar fromLab = par;
   fromLab.source = std::make_shared<TProcLabDXX>(library);
-  const auto pipeline = LinkPipeline::Make(
-      fromLab, PrintsFourInks(par) ? LinkPipeline::Inks::firstFour : LinkPipeline::Inks::all);
+  const auto pipeline = LinkPipeline::Make(fromLab);
   if (!pipeline) return std::nullopt;
   // The black point of Lab is 0, and brought to that of the destination in there.
   std::optional<TBlackPointCompensation> compensation;
@@ -198,8 +195,7 @@ std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par
   const auto lab = UnifiedLab::Make(par);
   const TProc& printing = *par.destination;
   // The separator prints with all inks, or leaves out extra ones and black.
-  const bool asksProfile =
-      printing.IsICCProc() || (printing.IsMCProc() && PrintsFourInks(par)) || LacksProcessInk(par);
+  const bool asksProfile = printing.IsICCProc() || par.firstFourOnly || LacksProcessInk(par);
   auto destination = asksProfile ? AskProfile(par) : AskSeparator(par);
   if (!lab || !destination) return nullptr;
   for (auto& colour : destination->labs) lab->FromIntent(colour);

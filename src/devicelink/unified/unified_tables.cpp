@@ -293,9 +293,31 @@ bool UnifiedTables::Interpolate(Block& block) const {
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
-  clean_.Apply(colours);
+  if (cleaner_.HasCleanColours()) Clean(colours);
   solids_.Apply(colours);
+  if (settings_.mostInk > 0) KeepLimit(colours.outputs);
   return true;
+}
+
+void UnifiedTables::Clean(const UnifiedPixels& colours) const {
+  std::vector<float> inks(grid_.channels.size());
+  for (std::size_t i = 0; i < colours.pixels.size(); ++i) {
+    for (std::size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = colours.planes[ink][colours.pixels[i]];
+    cleaner_.Apply(inks, colours.outputs.subspan(i * settings_.outputs, settings_.outputs));
+  }
+}
+
+// Nothing comes after it.
+void UnifiedTables::KeepLimit(std::span<float> outputs) const {
+  constexpr float kRounding = 0.5;
+  std::vector<int> inks(settings_.outputs);
+  for (; !outputs.empty(); outputs = outputs.subspan(inks.size())) {
+    const auto printed = outputs.first(inks.size());
+    if (std::reduce(printed.begin(), printed.end()) <= settings_.mostInk + kRounding) continue;
+    std::ranges::transform(printed, inks.begin(),
+                           [](float ink) { return static_cast<int>(std::lround(ink)); });
+    if (settings_.reduction->Apply(inks, settings_.mostInk)) std::ranges::copy(inks, printed.begin());
+  }
 }
 
 std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {

@@ -11,6 +11,8 @@
 #include <utility>
 #include <vector>
 
+#include "devicelink/limits/color_cleaner.h"
+#include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/udl_corrections.h"
@@ -54,6 +56,9 @@ class UnifiedTables : public LinkConverter {
     LinkEncoding encoding;
     // Turns the Lab of points into amounts of ink. Null when they hold these themselves.
     std::shared_ptr<const LabToProcTable> labToProc;
+    // Of all inks together, 255 for one solid; 0 for any amount.
+    int mostInk = 0;
+    std::optional<InkReduction> reduction{};
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
   ~UnifiedTables() override;
@@ -61,7 +66,7 @@ class UnifiedTables : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override;
 
   // Before the first conversion.
-  void SetCleanChannels(UDLCleanChannels clean) { clean_ = std::move(clean); }
+  void SetCleaner(ColorCleaner cleaner) { cleaner_ = std::move(cleaner); }
   void SetSolidCorrection(UDLSolidCorrection solids) { solids_ = std::move(solids); }
 
   // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
@@ -89,6 +94,8 @@ class UnifiedTables : public LinkConverter {
   bool CalculateOne(std::span<const double> device, std::span<float> values) const;
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
+  void Clean(const UnifiedPixels& colours) const;
+  void KeepLimit(std::span<float> outputs) const;
   // False when a point fails.
   bool Interpolate(Block& block) const;
 
@@ -96,7 +103,7 @@ class UnifiedTables : public LinkConverter {
   const PointColours colours_;
   const Settings settings_;
   std::uint8_t fromCaller_[256], toCaller_[256];
-  UDLCleanChannels clean_;
+  ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
 
   std::unique_ptr<SharedBuffer> points_;

@@ -61,8 +61,7 @@ TEST_F(SmoothBlack, RisesWithoutJumps) {
   // For a hundredth of the ramp.
   const auto mostGrowth = [&](const std::shared_ptr<const TProcLinkGCRPar>& set,
                               const std::array<double, 4>& end) {
-    const auto pipeline =
-        LinkPipeline::Make(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", set), LinkInks::firstFour);
+    const auto pipeline = LinkPipeline::Make(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", set));
     const LinkSample sample = pipeline->MakeSample();
     double most = 0, last = 1;
     for (int step = 0; step <= 100; ++step) {

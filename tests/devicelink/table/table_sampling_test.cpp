@@ -26,7 +26,7 @@ struct TableSampling : testing::Test {
                                destination = library->GetProcFac()->MakeProc("Uncoated press.icc");
   const std::shared_ptr<TProcLink> link =
       library->GetProcLinkFac()->MakeProcLink("dorvu", source, destination, {});
-  const std::shared_ptr<const LinkPipeline> pipeline = link->GetPipeline(LinkPipeline::Inks::all);
+  const std::shared_ptr<const LinkPipeline> pipeline = link->GetPipeline();
 };
 
 TEST_F(TableSampling, GivesTheSameBytesOnAllCoresAsInOrderOfVertices) {

@@ -1,0 +1,158 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/numeric/geometry.h"
+#include "process/tprocfac.h"
+#include "support/sample_library.h"
+#include "tqor/devicelink.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using Process = std::shared_ptr<TProc>;
+using Policy = TQor::CmykPolicy;
+
+struct LimitsOfLinks : testing::Test {
+  Process MakeOfInks(std::initializer_list<std::string_view> names, int black = -1) const {
+    TProcFac::Inks wanted{.inks = {}, .kInk = black, .name = "inks"};
+    for (const auto name : names) {
+      const bool isProcessInk = name == "Cyan" || name == "Magenta" || name == "Yellow" || name == "Black";
+      wanted.inks.push_back(
+          library->GetInkDatabase()->NewInkByName(isProcessInk ? "process" : "ClassicColors", name));
+    }
+    return processes->MakeProc(wanted);
+  }
+
+  Bytes Convert(TProcLink& link, const Bytes& in, std::size_t pixels) const {
+    const std::size_t inks = link.GetProcLinkPar().destination->GetNrInks();
+    Bytes out(inks * pixels);
+    EXPECT_EQ(link.ConvertAligned(in.data(), static_cast<int>(in.size() / pixels), out.data(),
+                                  static_cast<int>(inks), pixels),
+              0);
+    return out;
+  }
+
+  // The exact way, without tables.
+  static Bytes ConvertOne(TProcLink& link, const Bytes& in) {
+    const TProcLinkPar& par = link.GetProcLinkPar();
+    std::vector<double> source(in.size()), printed(par.destination->GetNrInks(), 1.0);
+    Bytes out(printed.size());
+    par.source->BytesToDevice(in, 0, 255, source);
+    EXPECT_EQ(link.CalculateSamples(source, printed), 0);
+    par.destination->DeviceToBytes(printed, 0, 255, out);
+    return out;
+  }
+
+  // Of what is printed.
+  static double Difference(TProc& press, const Bytes& a, const Bytes& b) {
+    const auto labOf = [&](const Bytes& bytes) {
+      std::vector<double> device(bytes.size());
+      std::array<double, 3> lab{};
+      press.BytesToDevice(bytes, 0, 255, device);
+      EXPECT_EQ(press.ToLab(device, lab, {}), 0);
+      return lab;
+    };
+    return vect_distance(labOf(a).data(), labOf(b).data(), 3);
+  }
+
+  const std::shared_ptr<TQorLibrary> handle = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TLibrary> library = handle->Get();
+  const std::shared_ptr<TProcFac> processes = library->GetProcFac();
+};
+
+TEST_F(LimitsOfLinks, HoldForCleanColoursWhichLeaveSpotColoursAlone) {
+  const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc"),
+                uncoated = processes->MakeProc("Uncoated press.icc"),
+                seven = processes->MakeProc("Seven inks.icc"),
+                spots = MakeOfInks({"Orange", "Green", "Violet"});
+  const Process withOrange =
+      processes->MakeUnifiedProc({.inks = {spots->GetInks()[0], coated->GetInks()[0], coated->GetInks()[1],
+                                           coated->GetInks()[2], coated->GetInks()[3]},
+                                  .base = coated});
+  std::vector<bool> noMagenta(7, true);
+  noMagenta[1] = false;
+  const struct {
+    const char* name;
+    Process source, destination;
+    std::vector<int> spots, blue;  // inks of the source: spot inks, and cyan and magenta
+    TQor::ProcLinkPar request{};
+    std::vector<int> forbidden{};
+  } cases[]{
+      {"spot inks", spots, uncoated, {0, 1, 2}, {}},
+      {"a spot ink before the others", withOrange, uncoated, {0}, {1, 2}, {.unified = true}},
+      {"from many inks", seven, coated, {4, 5, 6}, {0, 1}},
+      {"unified to many inks", coated, seven, {}, {0, 1}, {.unified = true}},
+      {"at most 130 %", coated, seven, {}, {0, 1}, {.maxCoverage = 130}},
+      {"unified, at most 130 %", coated, uncoated, {}, {0, 1}, {.maxCoverage = 130, .unified = true}},
+      {"without magenta", coated, seven, {}, {0, 1}, {.inkMask = noMagenta}, {1}},
+  };
+  for (const auto& [name, source, destination, spotInks, blue, request, forbidden] : cases) {
+    SCOPED_TRACE(name);
+    const std::size_t inks = source->GetNrInks(), printedInks = destination->GetNrInks();
+    std::vector<Bytes> colours;
+    for (const int spot : spotInks) colours.emplace_back(inks)[spot] = 255;
+    if (!blue.empty()) colours.emplace_back(inks);
+    for (const int ink : blue) colours.back()[ink] = 255;
+    // Enough for tables.
+    constexpr std::size_t kPixels = 200;
+    Bytes image;
+    for (std::size_t i = 0; i < kPixels; ++i)
+      image.insert(image.end(), colours[i % colours.size()].begin(), colours[i % colours.size()].end());
+
+    const auto make = [&](std::shared_ptr<TCleanColorsSettings> clean) {
+      TQor::ProcLinkPar wanted = request;
+      wanted.reuse = false;
+      wanted.cleanColors = std::move(clean);
+      return library->GetProcLinkFac()->MakeProcLink("dorvu", source, destination, wanted);
+    };
+    // Pairs alone: single inks are clean without them.
+    const auto pairs = std::make_shared<TCleanColorsSettings>();
+    pairs->AddSecondary(0, 1);
+    const auto plain = make(nullptr),
+               clean = make(blue.empty() ? std::make_shared<TCleanColorsSettings>(4) : pairs);
+    ASSERT_TRUE(plain && clean);
+    std::vector<Bytes> printed;
+    for (const Bytes& colour : colours) printed.push_back(ConvertOne(*clean, colour));
+    const Bytes ofImage = Convert(*clean, image, kPixels);
+    for (std::size_t i = 0; i < colours.size(); ++i)
+      printed.emplace_back(&ofImage[i * printedInks], &ofImage[(i + 1) * printedInks]);
+
+    for (std::size_t i = 0; i < printed.size(); ++i) {
+      const Bytes &colour = colours[i % colours.size()], &amounts = printed[i];
+      const auto text = testing::PrintToString(std::vector<int>(colour.begin(), colour.end())) + " as " +
+                        testing::PrintToString(std::vector<int>(amounts.begin(), amounts.end()));
+      for (const int ink : forbidden) EXPECT_EQ(amounts[ink], 0) << text;
+      const int sum = std::reduce(amounts.begin(), amounts.end(), 0);
+      const int most = request.maxCoverage ? request.maxCoverage * 255 / 100 + 2 : 255 * 7;
+      EXPECT_LE(sum, most) << text;
+      if (request.maxCoverage || !forbidden.empty()) continue;
+      EXPECT_LE(Difference(*destination, amounts, ConvertOne(*plain, colour)), 6) << text;
+      const bool isBlue = i % colours.size() == spotInks.size();
+      if (isBlue) {
+        EXPECT_LE(sum - amounts[0] - amounts[1], 1) << text;
+      }
+    }
+  }
+}
+
+TEST_F(LimitsOfLinks, LeaveAllInksToAPressThatIsMadeOfThem) {
+  const Process seven = processes->MakeProc("Seven inks.icc"),
+                press = MakeOfInks({"Cyan", "Magenta", "Yellow", "Black", "Orange"}, 3);
+  const struct {
+    Policy policy;
+    int least, most;
+  } cases[]{{Policy::Off, 200, 255}, {Policy::Always, 0, 0}};
+  for (const auto& [policy, least, most] : cases) {
+    const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", seven, press,
+                                                              {.cmykPolicy = policy, .reuse = false});
+    const int orange = ConvertOne(*link, {0, 0, 0, 0, 255, 0, 0})[4];
+    EXPECT_GE(orange, least);
+    EXPECT_LE(orange, most);
+  }
+}
+
+}  // namespace
