@@ -65,18 +65,20 @@ Spectrum FollowCurve(Tints tints, Spectrum TRealInk::Tint::*ground, std::size_t 
 
 // An ink with several measured tints gets more between them.
 InkHandle SmoothTints(const InkHandle& ink) {
-  constexpr double kStep = 1 / 32.0, kLeastStep = 0.001;
+  constexpr double kSteps = 32, kLeastStep = 0.001;
   const auto measured = ink->GetRealInk();
   if (!measured || measured->GetTints().size() <= 2) return ink;
   const Tints tints = measured->GetTints();
   std::vector<TRealInk::Tint> smooth(tints.begin(), tints.end());
   for (std::size_t i = 0; i + 1 < tints.size(); ++i)
-    for (double fraction = kStep * (std::floor(tints[i].fraction / kStep) + 1);
-         fraction < tints[i + 1].fraction - kLeastStep; fraction += kStep)
+    for (int step = static_cast<int>(tints[i].fraction * kSteps) + 1;
+         step / kSteps < tints[i + 1].fraction - kLeastStep; ++step) {
+      const double fraction = step / kSteps;
       smooth.push_back({.fraction = fraction,
                         .onWhite = FollowCurve(tints, &TRealInk::Tint::onWhite, i, fraction),
                         .onGrey = FollowCurve(tints, &TRealInk::Tint::onGrey, i, fraction),
                         .onBlack = FollowCurve(tints, &TRealInk::Tint::onBlack, i, fraction)});
+    }
   return std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(), TRealInk::Make(std::move(smooth)),
                                 ink->GetRealPit());
 }

@@ -11,7 +11,8 @@
 namespace {
 
 std::uint8_t CoordinateOf(int point, int points) {
-  return static_cast<std::uint8_t>((510 * point + points - 1) / (2 * (points - 1)));
+  const int steps = std::max(1, points - 1);
+  return static_cast<std::uint8_t>((510 * point + steps) / (2 * steps));
 }
 
 std::size_t Power(std::size_t base, int exponent) {

@@ -491,14 +491,19 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
     const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
     LinkPixels part = block.Get();
     part.outStep = 1;
-    for (const auto& [conversion, ink, visible] : job.grounds) {
-      const bool isFirst = &conversion == &job.grounds.front().conversion;
-      part.out = (isFirst ? printed : added).All();
-      const auto show = [&](std::size_t i) { return visible[part.in[ink][i * part.inStep]]; };
+    part.out = printed.All();
+    if (RunConversion(*job.grounds.front().conversion, part) != 0) return -1;
+    part.out = added.All();
+    for (std::size_t number = 1; number < job.grounds.size(); ++number) {
+      const Conversion::OnGround& ground = job.grounds[number];
+      const Plane plane = pixels.in[ground.ink] + static_cast<std::ptrdiff_t>(first) * pixels.inStep;
+      const auto show = [&](std::size_t i) {
+        return ground.visible[plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep]];
+      };
       const auto samples = std::views::iota(std::size_t{0}, part.count);
-      if (!isFirst && std::ranges::none_of(samples, show)) continue;
-      if (RunConversion(*conversion, part) != 0) return -1;
-      for (int channel = 0; channel < job.channels && !isFirst; ++channel)
+      if (std::ranges::none_of(samples, show)) continue;
+      if (RunConversion(*ground.conversion, part) != 0) return -1;
+      for (int channel = 0; channel < job.channels; ++channel)
         for (const std::size_t i : samples) {
           std::uint8_t& under = printed[channel][i];
           const int share = show(i);

@@ -115,7 +115,7 @@ TEST(Cgats, AnyTableComesBackEqualFromItsTextInAnyLocale) {
 }
 
 TEST(Cgats, DeviceValuesBecomeExactPercent) {
-  const TCgats table({.full = 0, .none = 1, .device = {{1, 0.7, 0.9, 0}}});
+  const TCgats table(TCgats::Lists{.full = 0, .none = 1, .device = {{1, 0.7, 0.9, 0}}});
   EXPECT_THAT(table.GetCoordinates(0), ElementsAre(0, 30, 10, 100));
   EXPECT_TRUE(table.IsCMYKDefined());
   EXPECT_EQ(table.GetNrProcessColors(), 4);
