@@ -22,7 +22,8 @@ int AmountOf(const Amounts& amounts, int ink) { return static_cast<unsigned char
 Amounts AmountsOf(std::span<const double> percents) {
   Amounts amounts(percents.size(), 0);
   std::ranges::transform(percents, amounts.begin(), [](double percent) {
-    return static_cast<char>(percent > 0 ? std::min(percent, 100.0) / 100 * 255 + 0.5 : 0);
+    return static_cast<char>(
+        static_cast<unsigned char>(percent > 0 ? std::min(percent, 100.0) / 100 * 255 + 0.5 : 0));
   });
   return amounts;
 }

@@ -160,7 +160,7 @@ TEST_F(SavedInkBook, IsWholeAfterItsProgramWasKilled) {
     const pid_t writer = fork();
     if (writer == 0) {
       const auto same = Open()->FindBook("Spots");
-      for (int i = 0;; ++i) {
+      for (;;) {
         const char* const present = same->GetInk("Blue") ? "Blue" : "Sky";
         same->RenameInk(present, present == std::string("Blue") ? "Sky" : "Blue");
         same->Flush();

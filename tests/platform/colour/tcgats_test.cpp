@@ -34,12 +34,12 @@ void ExpectSame(const TCgats& a, const TCgats& b) {
 }
 
 TEST(Cgats, WritesItsText) {
-  TCgats table({.device = {{0}, {100}},
-                .lab = {{95, 0, -2}, {48.25, 74, -3}},
-                .spectra = {{0.81, 0.84}, {0.075, 0.0775}},
-                .wavelengths = {400, 410},
-                .sampleNames = {"A1", "say \"no\""},
-                .colorants = {"pms1000c/Warm Red"}});
+  TCgats table(TCgats::Lists{.device = {{0}, {100}},
+                             .lab = {{95, 0, -2}, {48.25, 74, -3}},
+                             .spectra = {{0.81, 0.84}, {0.075, 0.0775}},
+                             .wavelengths = {400, 410},
+                             .sampleNames = {"A1", "say \"no\""},
+                             .colorants = {"pms1000c/Warm Red"}});
   table.AddLayoutInfo(
       {15, 13, 1, 1, 0, 0, -1, -1, 0, -1, TQor::InkSet::UserDefined, 0, "M1, \"white\" backing"});
   const std::string text = R"(CGATS.17
@@ -126,8 +126,9 @@ TEST(Cgats, DeviceValuesBecomeExactPercent) {
 TEST(Cgats, ColorantsHaveOneKind) {
   const Rows three{{0, 0, 0}};
   const Names names{"a/x", "b/y", "c/z"};
-  const TCgats unnamed({.device = three}), spot({.device = three, .colorants = names}),
-      custom({.device = three, .colorants = names, .processColorants = true});
+  const TCgats unnamed(TCgats::Lists{.device = three}),
+      spot(TCgats::Lists{.device = three, .colorants = names}),
+      custom(TCgats::Lists{.device = three, .colorants = names, .processColorants = true});
   EXPECT_TRUE(unnamed.IsNColorDefined());
   EXPECT_TRUE(spot.IsSpotColorDefined());
   EXPECT_FALSE(spot.ContainsProcessColors());
@@ -212,7 +213,7 @@ TEST(Cgats, TellsWhereATextIsWrong) {
 
 TEST(Cgats, AFailedSaveLeavesTheTableSound) {
   const TemporaryFolder folder;
-  TCgats table({.lab = {{50, 1, 2}}});
+  TCgats table(TCgats::Lists{.lab = {{50, 1, 2}}});
   EXPECT_NE(table.SaveAs(folder.Path() / "missing" / "chart.txt"), 0);
   EXPECT_THAT(table.GetErrorText(), HasSubstr("chart.txt"));
   ASSERT_EQ(table.SaveAs(folder.Path() / "chart.txt"), 0);
@@ -221,10 +222,10 @@ TEST(Cgats, AFailedSaveLeavesTheTableSound) {
 }
 
 TEST(Cgats, CopiesSelectSamplesAndChannels) {
-  TCgats source({.device = {{0, 100}, {50, 20}, {100, 0}},
-                 .lab = {{95, 0, 0}, {60, 1, 1}, {30, 2, 2}},
-                 .sampleNames = {"a", "b", "c"},
-                 .colorants = {"x/1", "x/2"}});
+  TCgats source(TCgats::Lists{.device = {{0, 100}, {50, 20}, {100, 0}},
+                              .lab = {{95, 0, 0}, {60, 1, 1}, {30, 2, 2}},
+                              .sampleNames = {"a", "b", "c"},
+                              .colorants = {"x/1", "x/2"}});
   ASSERT_EQ(source.AddInkBookNames(Names{"p", "q", "r"}), 0);
   EXPECT_NE(source.AddInkBookNames(Names{"p"}), 0);
   source.AddLayoutInfo({.columns = 3, .rows = 1, .inkSet = TQor::InkSet::CMYKOG});
@@ -249,7 +250,8 @@ TEST(Cgats, CopiesSelectSamplesAndChannels) {
 
 TEST(Cgats, SolidsGiveTheColoursOfColorants) {
   const Rows device{{0, 0}, {100, 100}, {0, 100}, {100, 0}, {100, 0}};
-  const TCgats table({.device = device, .lab = {{95, 0, 0}, {20, 0, 0}, {50, 2, 2}, {50, 1, 1}, {49, 1, 1}}});
+  const TCgats table(
+      TCgats::Lists{.device = device, .lab = {{95, 0, 0}, {20, 0, 0}, {50, 2, 2}, {50, 1, 1}, {49, 1, 1}}});
   const auto solids = table.GetColorValues(TCgats::ColorValues::lab);
   ASSERT_TRUE(solids);
   EXPECT_THAT(*solids, ElementsAre(ElementsAre(50, 1, 1), ElementsAre(50, 2, 2)));
