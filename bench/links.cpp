@@ -25,7 +25,7 @@ struct Bench : Separations {
     const auto in = GetStarts<const std::uint8_t>(planes);
     const auto out = GetStarts<std::uint8_t>(printed);
     const auto link = MakeLink(kSource, kDestination);
-    const auto converter = link->GetConverter(count);
+    const auto converter = link->GetConverter();
     const md_tetrab& table = dynamic_cast<const LinkTable&>(*converter).GetContent().table;
     const auto interpolate = [&](std::int32_t first, std::int32_t end) {
       std::array<const std::uint8_t*, 4> from;

@@ -408,8 +408,9 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
   const double most = stages.limit ? stages.limit->GetMost() : par.destination->GetNrInks();
   auto cleaner =
       ColorCleaner::Make(par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)), .mostInk = most});
-  if (cleaner && cleaner->HasCleanColours()) stages.cleaner = std::move(cleaner);
-  return cleaner.has_value();
+  if (!cleaner) return false;
+  if (cleaner->HasCleanColours()) stages.cleaner = std::move(cleaner);
+  return true;
 }
 
 bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }

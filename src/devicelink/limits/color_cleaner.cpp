@@ -298,15 +298,17 @@ ColorCleaner::Print PrintBySample(const TProcLinkPar& par, std::function<LinkSam
 }
 
 LinkSample WithCleanColours(const TProcLinkPar& par, LinkSample function) {
-  const auto cleaner =
-      ColorCleaner::Make(par, {.print = PrintBySample(
-                                   par, [=] { return function; }, false),
-                               .mostInk = static_cast<double>(par.destination->GetNrInks())});
-  if (!cleaner) return [](auto&&...) { return -1; };
-  if (!cleaner->HasCleanColours()) return function;
-  return [=](std::span<const double> source, std::span<double> device, double* quality) {
+  const auto getFunction = [function] { return function; };
+  const ColorCleaner::Request request{.print = PrintBySample(par, getFunction, false),
+                                      .mostInk = static_cast<double>(par.destination->GetNrInks())};
+  auto made = ColorCleaner::Make(par, request);
+  if (!made) return [](auto&&...) { return -1; };
+  if (!made->HasCleanColours()) return function;
+  const auto cleaner = std::make_shared<const ColorCleaner>(*std::move(made));
+  return [function = std::move(function), cleaner](std::span<const double> source, std::span<double> device,
+                                                   double* quality) {
     const int result = function(source, device, quality);
     if (result != -1) cleaner->ApplyToDevice(source, device);
     return result;
   };
-}
+}  // NOLINT(clang-analyzer-cplusplus.NewDeleteLeaks): it loses sight of what a std::function holds
