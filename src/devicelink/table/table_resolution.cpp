@@ -15,7 +15,7 @@ constexpr std::array kAccurate{TQor::Resolution{1}, TQor::Resolution{5}};
 // With these, a photograph differs by some tenths of delta E from what single colours give, and a table is
 // made in some milliseconds.
 constexpr int kPoints[]{0, 256, 86, 33, 16};
-// With these, by a quarter less. More for four inputs would leave the cache, and images take half as long again.
+// With these, by a quarter less. More for four inputs would leave the cache and take half as long again.
 constexpr int kAccuratePoints[]{0, 256, 86, 52, 16};
 // More of them would need gigabytes.
 constexpr int kMostPoints = 65;
