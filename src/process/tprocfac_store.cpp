@@ -122,14 +122,14 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   if (inUse == InUse::keep && (IsHeld(proc) || (strategies && !strategies->ListForProfile(name).empty())))
     return -2;
   // Off the list first: from then on nobody gets it any more, and whoever has it goes on with its colours.
-  const auto list = [&](auto change) {
+  {
     const std::scoped_lock lock(mutex_);
-    change();
-  };
-  list([&] { procs_.Remove(proc); });
+    procs_.Remove(proc);
+  }
   if (proc.use_count() > 1) proc->Load();
   if (RemoveStored(*proc) != 0) {
-    list([&] { procs_.Add(proc, TProcTable::Keep::always); });
+    const std::scoped_lock lock(mutex_);
+    procs_.Add(proc, TProcTable::Keep::always);
     return -1;
   }
   proc->LeaveLibrary();

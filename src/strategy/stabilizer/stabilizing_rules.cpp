@@ -23,8 +23,8 @@ Gap TooSmall(int ink, double percentage) { return {ink, 0, std::min(percentage /
 Gap NearlySolid(int ink, double percentage) { return {ink, std::max(percentage / 100, 0.), 1, 1}; }
 
 // What the given build has within a gap goes, or becomes solid, one ink after the other: the next one may
-// have left its gap by then. Inks that only get there later may also stop at the limit, but none begins
-// there.
+// have left its gap by then. Inks that only get there later may also stop at the limit; one that the
+// given build does without has to be worth it.
 Rule LeaveOut(const std::vector<Gap>& gaps, const InkAmounts& given) {
   return [=](const InkAmounts& inks, const InkRanges&) -> Ways {
     std::vector<Way> ways;
