@@ -1,0 +1,416 @@
+#include "colourdb/patch_grid.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+using Series = TProcDataStructure::Series;
+using Level = TProcDataStructure::Level;
+
+bool Matches(double level, double value) { return std::abs(level - value) < 0.0009; }
+
+bool FallsWithinInk(double previous, double level) { return level >= 0 && level < previous; }
+
+bool IsVaried(int key) { return key >= TProcDataStructure::kPrimary; }
+
+int CountVariedInks(const Series& series) { return int(std::ranges::count_if(series.keys, IsVaried)); }
+
+bool IsSound(const Series& series, int inks) {
+  if (int(series.keys.size()) != inks || std::ranges::count(series.keys, TProcDataStructure::kPrimary) != 1) {
+    return false;
+  }
+  if (std::ranges::any_of(series.keys, [](int key) { return key < TProcDataStructure::kSolid; }))
+    return false;
+  if (series.levels.size() < 2) return false;
+  const bool hasSecondaryInks = CountVariedInks(series) > 1;
+  double lighter = 1 + 1e-9;
+  for (const Level& level : series.levels) {
+    if (!FallsWithinInk(lighter, level.primary)) return false;
+    lighter = level.primary;
+    if (!hasSecondaryInks) continue;
+    if (level.secondary.size() < 2) return false;
+    double lighterSecondary = 1 + 1e-9;
+    for (const double value : level.secondary) {
+      if (!FallsWithinInk(lighterSecondary, value)) return false;
+      lighterSecondary = value;
+    }
+  }
+  return true;
+}
+
+// How many patches a level has; more than any chart may have when they are too many.
+std::int64_t CountLevelPatches(const Series& series, const Level& level) {
+  std::int64_t patches = 1;
+  for (int ink = CountVariedInks(series); ink > 1 && patches <= TProcDataStructure::kMostPatches; --ink) {
+    patches *= std::int64_t(level.secondary.size());
+  }
+  return patches;
+}
+
+std::int64_t CountSeriesPatches(const Series& series) {
+  std::int64_t patches = 0;
+  for (const Level& level : series.levels) {
+    patches += CountLevelPatches(series, level);
+    if (patches > TProcDataStructure::kMostPatches) break;
+  }
+  return patches;
+}
+
+// Between which two levels a value lies, and the share of the darker one.
+struct Bracket {
+  int lighter, darker;
+  double share;
+};
+
+template <class LevelAt>
+Bracket FindBracket(int count, double value, LevelAt level) {
+  int darker = 0;
+  while (darker < count && level(darker) > value) ++darker;
+  if (darker == 0 || darker == count) {
+    const int end = std::min(darker, count - 1);
+    return {end, end, 0};
+  }
+  const double share = (level(darker - 1) - value) / (level(darker - 1) - level(darker));
+  if (share < 0.00001) return {darker - 1, darker - 1, 0};
+  if (share > 0.99999) return {darker, darker, 0};
+  return {darker - 1, darker, share};
+}
+
+Bracket FindPrimary(const Series& series, double value) {
+  return FindBracket(int(series.levels.size()), value, [&](int i) { return series.levels[i].primary; });
+}
+
+Bracket FindSecondary(const Level& level, double value) {
+  return FindBracket(int(level.secondary.size()), value, [&](int i) { return level.secondary[i]; });
+}
+
+bool HasAllLevels(const Series& series, std::span<const double> device) {
+  const int primary = int(std::ranges::find(series.keys, TProcDataStructure::kPrimary) - series.keys.begin());
+  const auto level = std::ranges::find_if(
+      series.levels, [&](const Level& l) { return Matches(l.primary, device[primary]); });
+  if (level == series.levels.end()) return false;
+  for (std::size_t ink = 0; ink < series.keys.size(); ++ink) {
+    if (series.keys[ink] <= TProcDataStructure::kPrimary) continue;
+    const auto matches = [&](double value) { return Matches(value, device[ink]); };
+    if (std::ranges::none_of(level->secondary, matches)) return false;
+  }
+  return true;
+}
+
+bool ContainsInks(const Series& outer, const Series& inner) {
+  for (std::size_t ink = 0; ink < inner.keys.size(); ++ink) {
+    if (IsVaried(inner.keys[ink]) && !IsVaried(outer.keys[ink])) return false;
+    if (inner.keys[ink] == TProcDataStructure::kSolid && outer.keys[ink] == TProcDataStructure::kAbsent) {
+      return false;
+    }
+  }
+  return true;
+}
+
+bool ContainsLevels(const Series& outer, const Series& inner) {
+  return std::ranges::all_of(inner.levels, [&](const Level& level) {
+    const auto match = std::ranges::find_if(
+        outer.levels, [&](const Level& other) { return Matches(other.primary, level.primary); });
+    return match != outer.levels.end() && std::ranges::all_of(level.secondary, [&](double value) {
+             return std::ranges::any_of(match->secondary,
+                                        [&](double other) { return Matches(other, value); });
+           });
+  });
+}
+
+// How well each series describes a mixture of inks, in percent, after series that fit much worse than the
+// best one have faded out.
+void FadePoorSeries(std::vector<double>& grades, double best) {
+  const double upper = std::max(best - std::min(5.0, 100 - best), 0.0);
+  const double lower = ((10000 - best * best) * 0.25 * upper + best * best * upper) / 10000;
+  for (double& grade : grades) {
+    if (grade <= lower)
+      grade = 0;
+    else if (grade <= upper)
+      grade = upper * (grade - lower) / (upper - lower);
+  }
+}
+
+}  // namespace
+
+std::optional<TProcDataStructure> TProcDataStructure::Make(int inks, std::vector<Series> series,
+                                                           int derived) {
+  if (derived < 0 || derived > int(series.size())) return std::nullopt;
+  std::int64_t patches = 0;
+  for (const Series& one : series) {
+    if (!IsSound(one, inks)) return std::nullopt;
+    patches += CountSeriesPatches(one);
+    if (patches > kMostPatches) return std::nullopt;
+  }
+  TProcDataStructure structure(inks);
+  structure.derived_ = derived;
+  structure.series_ = std::move(series);
+  structure.Measure();
+  return structure;
+}
+
+void TProcDataStructure::Measure() {
+  extents_.clear();
+  int next = 0;
+  for (const Series& series : series_) {
+    Extent extent{next, next, std::vector<int>(series.levels.size())};
+    for (std::size_t level = series.levels.size(); level-- > 0;) {
+      extent.levels[level] = extent.end;
+      extent.end += int(CountLevelPatches(series, series.levels[level]));
+    }
+    next = extent.end;
+    extents_.push_back(std::move(extent));
+  }
+}
+
+int TProcDataStructure::GetNrOfVariedInks(int series) const { return CountVariedInks(series_[series]); }
+
+int TProcDataStructure::GetPrimaryInk(int series) const {
+  const auto& keys = series_[series].keys;
+  return int(std::ranges::find(keys, kPrimary) - keys.begin());
+}
+
+int TProcDataStructure::FindAllInkSeries() const {
+  for (int series = int(series_.size()) - derived_; series-- > 0;) {
+    if (GetNrOfVariedInks(series) == inks_) return series;
+  }
+  return -1;
+}
+
+bool TProcDataStructure::IsSameStructure(const TProcDataStructure& other) const {
+  return inks_ == other.inks_ && derived_ == other.derived_ && series_ == other.series_;
+}
+
+bool TProcDataStructure::IsSameLayout(const TProcDataStructure& other) const {
+  return inks_ == other.inks_ && derived_ == other.derived_ &&
+         std::ranges::equal(series_, other.series_, {}, &Series::keys, &Series::keys);
+}
+
+int TProcDataStructure::GetPatchIndex(int series, std::span<const int> levels) const {
+  const Series& source = series_[series];
+  const int level = levels[GetPrimaryInk(series)];
+  const int count = int(source.levels[level].secondary.size());
+  int fromLightest = 0;
+  for (std::size_t ink = source.keys.size(); ink-- > 0;) {
+    if (source.keys[ink] > kPrimary) fromLightest = fromLightest * count + levels[ink];
+  }
+  const int end = level == 0 ? extents_[series].end : extents_[series].levels[level - 1];
+  return end - 1 - fromLightest;
+}
+
+std::vector<double> TProcDataStructure::GeneratePatches() const {
+  std::vector<double> patches;
+  patches.reserve(std::size_t(CountPatches()) * inks_);
+  for (std::size_t s = 0; s < series_.size(); ++s) {
+    const Series& series = series_[s];
+    std::vector<double> device(inks_);
+    for (int ink = 0; ink < inks_; ++ink) device[ink] = series.keys[ink] == kSolid ? 0 : 1;
+    for (std::size_t level = series.levels.size(); level-- > 0;) {
+      const auto& values = series.levels[level].secondary;
+      device[GetPrimaryInk(int(s))] = series.levels[level].primary;
+      const auto patchCount = CountLevelPatches(series, series.levels[level]);
+      for (std::int64_t fromLightest = patchCount; fromLightest-- > 0;) {
+        std::int64_t digits = fromLightest;
+        for (int ink = 0; ink < inks_; ++ink) {
+          if (series.keys[ink] <= kPrimary) continue;
+          device[ink] = values[digits % std::int64_t(values.size())];
+          digits /= std::int64_t(values.size());
+        }
+        patches.insert(patches.end(), device.begin(), device.end());
+      }
+    }
+  }
+  return patches;
+}
+
+std::vector<int> TProcDataStructure::GetPatchList(Patches which) const {
+  std::vector<int> list;
+  if (which == Patches::all) {
+    list.resize(CountPatches());
+    std::iota(list.begin(), list.end(), 0);
+    return list;
+  }
+  const std::vector<double> patches = GeneratePatches();
+  for (int series = 0; series < int(series_.size()); ++series) {
+    for (int patch = GetSeriesStart(series); patch < GetSeriesEnd(series); ++patch) {
+      const auto device = std::span(patches).subspan(std::size_t(patch) * inks_, inks_);
+      const auto isInEarlierSeries = [&](Match match) {
+        for (int earlier = 0; earlier < series; ++earlier) {
+          if (IsPatchInSeries(earlier, device, match)) return true;
+        }
+        return false;
+      };
+      const bool isListed = which == Patches::unrepeated ? !isInEarlierSeries(Match::levels)
+                            : which == Patches::ofNewInks
+                                ? !isInEarlierSeries(Match::inks)
+                                : isInEarlierSeries(Match::inks) && !isInEarlierSeries(Match::levels);
+      if (isListed) list.push_back(patch);
+    }
+  }
+  return list;
+}
+
+int TProcDataStructure::CountPatches(Patches which) const {
+  return which == Patches::all ? CountPatches() : int(GetPatchList(which).size());
+}
+
+int TProcDataStructure::CountOuterPatches(int series, int level) const {
+  Level smaller = series_[series].levels[level];
+  const auto all = CountLevelPatches(series_[series], smaller);
+  if (GetNrOfVariedInks(series) < 2) return 0;
+  smaller.secondary.pop_back();
+  return int(all - CountLevelPatches(series_[series], smaller));
+}
+
+bool TProcDataStructure::IsPatchInSeries(int series, std::span<const double> device, Match match) const {
+  const auto& keys = series_[series].keys;
+  for (int ink = 0; ink < inks_; ++ink) {
+    if (keys[ink] == kAbsent && device[ink] < 1) return false;
+    if (keys[ink] == kSolid && device[ink] > 0) return false;
+  }
+  return match == Match::inks || HasAllLevels(series_[series], device);
+}
+
+int TProcDataStructure::FindSeries(std::span<const double> device) const {
+  for (int series = 0; series < int(series_.size()); ++series) {
+    if (IsPatchInSeries(series, device, Match::inks)) return series;
+  }
+  return -1;
+}
+
+std::vector<TProcDataStructure::Corner> TProcDataStructure::GetInterpolationCorners(
+    std::span<const double> device) const {
+  const int found = FindSeries(device);
+  if (found < 0) return {};
+  const Series& series = series_[found];
+  const int primaryInk = GetPrimaryInk(found);
+
+  std::vector<Corner> corners;
+  std::vector<int> levels(inks_, 0);
+  // Splits the weight between the two levels around the value of each secondary ink in turn.
+  const auto addCorners = [&](auto& addCorners, int ink, double weight) -> void {
+    while (ink < inks_ && series.keys[ink] <= kPrimary) ++ink;
+    if (weight <= 0) return;
+    if (ink == inks_) {
+      corners.push_back({GetPatchIndex(found, levels), weight});
+      return;
+    }
+    const Bracket bracket = FindSecondary(series.levels[levels[primaryInk]], device[ink]);
+    levels[ink] = bracket.lighter;
+    addCorners(addCorners, ink + 1, weight * (1 - bracket.share));
+    levels[ink] = bracket.darker;
+    addCorners(addCorners, ink + 1, weight * bracket.share);
+  };
+  const Bracket bracket = FindPrimary(series, device[primaryInk]);
+  levels[primaryInk] = bracket.lighter;
+  addCorners(addCorners, 0, 1 - bracket.share);
+  levels[primaryInk] = bracket.darker;
+  addCorners(addCorners, 0, bracket.share);
+  return corners;
+}
+
+TProcDataStructure::Mixture TProcDataStructure::GetSeriesWeights(std::span<const double> device) const {
+  int candidates = int(series_.size()) - derived_;
+  if (candidates > 0 && FindAllInkSeries() == candidates - 1) --candidates;
+
+  std::vector<double> grades(candidates);
+  std::vector<bool> prints(candidates);  // some ink that shows in the colour
+  for (int series = 0; series < candidates; ++series) {
+    double distance = 0;
+    for (int ink = 0; ink < inks_; ++ink) {
+      const int key = series_[series].keys[ink];
+      if (key == kAbsent) distance += 1 - device[ink];
+      if (key == kSolid) distance += device[ink];
+      if (key != kAbsent && device[ink] != 1) prints[series] = true;
+    }
+    grades[series] = std::max(100 - 100 * distance, 0.0);
+    if (grades[series] >= 100) return {{{series, 1}}, 0};
+  }
+  if (std::ranges::none_of(prints, std::identity())) return {{{0, 1}}, 0};
+
+  const double best = std::ranges::max(grades);
+  for (int series = 0; series < candidates; ++series) {
+    if (!prints[series]) grades[series] = 0;
+  }
+  FadePoorSeries(grades, best);
+  const double sum = std::accumulate(grades.begin(), grades.end(), 0.0);
+  if (sum <= 0) return {{}, 1};
+
+  Mixture mixture{{}, 1 - best / 100};
+  for (int series = 0; series < candidates; ++series) {
+    if (grades[series] <= 0) continue;
+    SeriesWeight part{series, grades[series] * (best / 100) / sum};
+    for (int ink = 0; ink < inks_; ++ink) {
+      const int key = series_[series].keys[ink];
+      std::vector<double> alone(inks_, 1);
+      if (key == kAbsent && device[ink] != 1) {
+        alone[ink] = device[ink];
+        part.absentInks.push_back(std::move(alone));
+      } else if (key == kSolid && device[ink] != 0) {
+        alone[ink] = 1 - device[ink];
+        part.solidInks.push_back(std::move(alone));
+      }
+    }
+    mixture.series.push_back(std::move(part));
+  }
+  return mixture;
+}
+
+void TProcDataStructure::RemoveLevel(int series, int level) {
+  series_[series].levels.erase(series_[series].levels.begin() + level);
+  Measure();
+}
+
+bool TProcDataStructure::RemoveValue(int series, int level, int value) {
+  auto& values = series_[series].levels[level].secondary;
+  if (value < 0 || value >= int(values.size())) return false;
+  values.erase(values.begin() + value);
+  Measure();
+  return true;
+}
+
+void TProcDataStructure::RemoveSeries(int series) {
+  if (series >= int(series_.size()) - derived_) --derived_;
+  series_.erase(series_.begin() + series);
+  Measure();
+}
+
+void TProcDataStructure::RemoveContainedSeries(Match match) {
+  const auto isContained = [&](const Series& inner) {
+    return std::ranges::any_of(series_, [&](const Series& outer) {
+      return &outer != &inner && ContainsInks(outer, inner) &&
+             (match == Match::inks || ContainsLevels(outer, inner));
+    });
+  };
+  for (auto inner = series_.begin(); (inner = std::ranges::find_if(series_, isContained)) != series_.end();) {
+    RemoveSeries(int(inner - series_.begin()));
+  }
+}
+
+void TProcDataStructure::AddExtendedSeries(std::vector<int> keys, int source) {
+  series_.push_back({std::move(keys), series_[source].levels});
+  ++derived_;
+  Measure();
+}
+
+std::optional<TProcDataStructure> TProcDataStructure::AssignInks(std::span<const int> selection,
+                                                                 bool needsAll,
+                                                                 std::vector<int>* keptSeries) const {
+  TProcDataStructure result(int(selection.size()));
+  if (keptSeries) keptSeries->clear();
+  for (int s = 0; s < int(series_.size()) - derived_; ++s) {
+    Series series{{}, series_[s].levels};
+    for (const int ink : selection) series.keys.push_back(series_[s].keys[ink]);
+    const auto absentInks = std::ranges::count(series.keys, kAbsent);
+    const auto printing = std::ranges::count_if(series_[s].keys, [](int key) { return key != kAbsent; });
+    const bool printsOthers = printing != std::ptrdiff_t(selection.size()) - absentInks;
+    if (printsOthers || (needsAll && absentInks > 0)) continue;
+    result.series_.push_back(std::move(series));
+    if (keptSeries) keptSeries->push_back(s);
+  }
+  if (result.series_.empty()) return std::nullopt;
+  result.Measure();
+  return result;
+}
