@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "colourdb/patch_grid.h"
+#include "tqor/inkinfo.h"
+
+class TCgats;
+class TLibrary;
+class TOneMeasurement;
+
+// What a measured press is made of: the grids that stand in one or several tables of measured patches.
+struct Chart {
+  struct Patch {
+    // With its device values, one for each ink, 1.0 for none.
+    std::shared_ptr<const TOneMeasurement> measurement;
+    int row;  // of the table, or of all tables one after the other
+  };
+
+  std::vector<TQor::InkInfo> inks;  // in the order of the table's columns
+  TQor::InkSet inkSet = TQor::InkSet::Unknown;
+  int black = -1;           // among the inks
+  bool isSpectral = false;  // every measurement has a spectrum; otherwise they are Labs
+  TProcDataStructure grid;
+  std::vector<Patch> patches;  // in the order of the grid
+
+  // The lightest patch of the first series. The last patch of all may lie on a solid ink.
+  const Patch& GetPaper() const { return patches[grid.GetSeriesEnd(0) - 1]; }
+
+  // One table whose columns are the inks of one press. `requested` is used when they match no ink set.
+  // Without a chart `error` tells why, in words for people.
+  struct Source {
+    const TCgats& table;
+    TQor::InkSet requested = TQor::InkSet::Unknown;
+    bool needsOverprints = false;  // the solids of all inks over each other are a series, too
+  };
+  static std::optional<Chart> FromTable(TLibrary& library, const Source& source, std::string& error);
+
+  // Tables of four columns each, which are inks of `inkSet`: column columns[t][i] of table t is its ink i, -1
+  // an ink that it lacks. The inks of the chart are those of the set, in its order.
+  static std::optional<Chart> FromTables(TLibrary& library, std::span<const TCgats* const> tables,
+                                         TQor::InkSet inkSet, std::span<const std::vector<int>> columns,
+                                         std::string& error);
+};
