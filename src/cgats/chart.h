@@ -12,6 +12,7 @@
 class TCgats;
 class TLibrary;
 class TOneMeasurement;
+struct ChartGrid;
 
 // What a measured press is made of: the grids that stand in one or several tables of measured patches.
 struct Chart {
@@ -21,12 +22,12 @@ struct Chart {
     int row;  // of the table, or of all tables one after the other
   };
 
-  std::vector<TQor::InkInfo> inks;  // in the order of the table's columns
+  std::vector<TQor::InkInfo> inks{};  // in the order of the table's columns
   TQor::InkSet inkSet = TQor::InkSet::Unknown;
   int black = -1;           // among the inks
   bool isSpectral = false;  // every measurement has a spectrum; otherwise they are Labs
-  TProcDataStructure grid;
-  std::vector<Patch> patches;  // in the order of the grid
+  TProcDataStructure grid{};
+  std::vector<Patch> patches{};  // in the order of the grid
 
   // The lightest patch of the first series. The last patch of all may lie on a solid ink.
   const Patch& GetPaper() const { return patches[grid.GetSeriesEnd(0) - 1]; }
@@ -36,9 +37,12 @@ struct Chart {
   struct Source {
     const TCgats& table;
     TQor::InkSet requested = TQor::InkSet::Unknown;
-    bool needsOverprints = false;  // the solids of all inks over each other are a series, too
+    // A chart of two colours and black at a time has a series of the solids of all inks over each other, too.
+    bool needsOverprints = false;
   };
   static std::optional<Chart> FromTable(TLibrary& library, const Source& source, std::string& error);
+  // Only where its grids stand, which needs no measurements.
+  static std::optional<ChartGrid> FindGrid(TLibrary& library, const Source& source, std::string& error);
 
   // Tables of four columns each, which are inks of `inkSet`: column columns[t][i] of table t is its ink i, -1
   // an ink that it lacks. The inks of the chart are those of the set, in its order.

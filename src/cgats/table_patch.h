@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -7,10 +8,17 @@ class TCgats;
 class TLibrary;
 class TOneMeasurement;
 
-// The device values of a row as processes take them, 1.0 for no ink; a table has percent of ink. Empty for a
-// row that isn't there.
+// A table has percent of ink, processes take 1.0 for none.
+inline double PercentToDevice(double percent) { return 1 - percent / 100; }
+
+// The device values of a row; empty for one that isn't there.
 std::vector<double> GetDeviceOfRow(const TCgats& table, int row);
 
 // What was measured there, with its device values: a spectrum if the table has spectra, else the Lab under
 // the library's defaults. Null without either.
 std::unique_ptr<TOneMeasurement> GetMeasurementOfRow(TLibrary& library, const TCgats& table, int row);
+// The same as a Lab, also for a table with spectra alone.
+std::unique_ptr<TOneMeasurement> GetLabOfRow(TLibrary& library, const TCgats& table, int row);
+
+// The Lab of a measurement under the library's defaults.
+std::array<double, 3> GetLabOfMeasurement(TLibrary& library, const TOneMeasurement& measurement);

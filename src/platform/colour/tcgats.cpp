@@ -140,6 +140,7 @@ TCgats::TCgats(const TCgats& source, std::span<const int> channels, double fill)
   for (int sample = 0; sample < nrSamples_; ++sample)
     for (const int channel : channels)
       device_.all.push_back(channel < 0 ? fill : source.GetCoordinates(sample)[channel]);
+  inks_.clear();
   colorantKind_ = Colorants::unnamed;
   colorants_.clear();
   layout_.inkSet = TQor::InkSet::Unknown;

@@ -51,7 +51,7 @@ class TCgats {
   TCgats(const TCgats& source, std::span<const int> samples);
 
   // New device value c is the source's value channels[c], or `fill` percent for -1. Measurements and layout
-  // stay; the ink set and the names of colorants go.
+  // stay; the ink set, the letters of inks and the names of colorants go.
   TCgats(const TCgats& source, std::span<const int> channels, double fill);
 
   enum ErrorCode { kSound, kNotRead, kNoValidText, kUnfitLists };
@@ -68,9 +68,11 @@ class TCgats {
   int GetNrSpotColors() const { return IsSpotColorDefined() ? device_.width : 0; }
   int GetNrWaveLengths() const { return spectra_.width; }
 
-  // Device values are of one kind: CMYK (also any four without names), another number without names, named
-  // process colours, or spot colours.
-  bool IsCMYKDefined() const { return colorantKind_ == Colorants::unnamed && device_.width == 4; }
+  // Device values are of one kind: CMYK (also any four without names), others without names, named process
+  // colours, or spot colours.
+  bool IsCMYKDefined() const {
+    return colorantKind_ == Colorants::unnamed && device_.width == 4 && (inks_.empty() || inks_ == "cmyk");
+  }
   bool IsNColorDefined() const { return ContainsProcessColors() && !IsCMYKDefined() && !IsCustomDefined(); }
   bool IsCustomDefined() const { return colorantKind_ == Colorants::process; }
   bool IsSpotColorDefined() const { return colorantKind_ == Colorants::spot; }
@@ -94,6 +96,10 @@ class TCgats {
   // elsewhere. Nothing when one is missing.
   enum class ColorValues { lab, spectra };
   std::optional<std::vector<std::vector<double>>> GetColorValues(ColorValues kind) const;
+
+  // The inks as the fields name them, a letter for each device value: "cmykog" for CMYKOG_C, CMYKOG_M and so
+  // on. Empty for fields that only count them.
+  const std::string& GetInkLetters() const { return inks_; }
 
   // Empty for colorants of the other kind.
   const std::vector<std::string>& GetCustomProcessColorDescriptions() const;
@@ -136,6 +142,7 @@ class TCgats {
   Values device_, lab_, xyz_, spectra_;
   std::vector<int> wavelengths_;
   std::vector<std::string> sampleNames_, books_;  // empty, or one for each sample
+  std::string inks_;                              // empty, or a letter for each device value
   Colorants colorantKind_ = Colorants::unnamed;
   std::vector<std::string> colorants_;  // unless unnamed, one for each device value
   TQor::TLayoutInfo layout_;

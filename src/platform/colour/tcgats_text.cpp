@@ -207,23 +207,38 @@ std::vector<int> FindNumberedFields(const Fields& fields, std::string_view first
   return places;
 }
 
-// The fields "CMYKO_C", "CMYKO_M" and so on, given any of them.
-std::vector<int> FindInkFields(const Fields& fields, std::string_view name) {
+// The inks that a field like "CMYKO_C" names; empty for other fields.
+std::string FindInkLetters(std::string_view name) {
   const std::string inks = JsonHelpers::ToLower(name.substr(0, name.find('_')));
   const bool differ = std::set(inks.begin(), inks.end()).size() == inks.size();
   if (!inks.starts_with("cmy") || inks.find_first_not_of(kInkLetters) != std::string::npos || !differ)
     return {};
+  return inks;
+}
+
+// The fields "CMYKO_C", "CMYKO_M" and so on.
+std::vector<int> FindInkFields(const Fields& fields, const std::string& inks) {
   std::vector<std::string> names;
   for (const char ink : inks) names.push_back(inks + '_' + ink);
   return FindFields(fields, names);
 }
 
 // A table has the device values whose fields begin first.
-std::vector<int> FindDeviceFields(const Fields& fields) {
-  std::vector<int> first;
-  for (const auto& [name, place] : fields.places)
-    for (const auto& found : {FindNumberedFields(fields, name), FindInkFields(fields, name)})
-      if (!found.empty() && (first.empty() || found < first)) first = found;
+struct DeviceFields {
+  std::vector<int> places{};
+  std::string inks{};  // empty when the fields only count them
+};
+DeviceFields FindDeviceFields(const Fields& fields) {
+  DeviceFields first;
+  const auto keepFirst = [&first](DeviceFields found) {
+    if (!found.places.empty() && (first.places.empty() || found.places < first.places))
+      first = std::move(found);
+  };
+  for (const auto& [name, place] : fields.places) {
+    keepFirst({FindNumberedFields(fields, name)});
+    const std::string inks = FindInkLetters(name);
+    keepFirst({FindInkFields(fields, inks), inks});
+  }
   return first;
 }
 
@@ -234,7 +249,9 @@ std::map<int, int> FindSpectralFields(const Fields& fields) {
   for (const auto& [name, place] : fields.places) {
     for (const std::string_view start : {"SPECTRAL_NM", "SPECTRAL_", "SPEC_", "NM", "R_"}) {
       if (!StartsWithCi(name, start)) continue;
-      const auto wavelength = ReadNumber(std::string_view(name).substr(start.size()));
+      std::string_view number = std::string_view(name).substr(start.size());
+      if (number.starts_with('_')) number.remove_prefix(1);
+      const auto wavelength = ReadNumber(number);
       if (wavelength && *wavelength >= kShortest && *wavelength <= kLongest)
         places.emplace(std::lround(*wavelength), place);
       break;
@@ -264,6 +281,7 @@ std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount,
     if (line.find('\t') != std::string_view::npos) {
       SplitLine(line, Split::cells, cells);
       if (cells.size() == fieldCount + 1 && cells.back().empty()) cells.pop_back();  // a tab ended the line
+      if (cells.size() == fieldCount + 1 && cells.front().empty()) cells.erase(cells.begin());
       if (cells.size() == fieldCount) words.swap(cells);
     }
     if (words.size() != fieldCount) return wrong("a sample does not have one value for each field");
@@ -284,6 +302,11 @@ std::string Quote(std::string_view text) {
   std::string quoted = "\"";
   for (const char c : text) quoted.append(c == '"' ? 2 : 1, c);
   return quoted + '"';
+}
+
+std::string CapitalLetters(std::string text) {
+  for (char& letter : text) letter += 'A' - 'a';
+  return text;
 }
 
 void AddWord(std::string& line, std::string_view word) {
@@ -316,7 +339,9 @@ void TCgats::ReadText(std::string_view bytes) {
     values.width = static_cast<int>(fields.size());
     for (const int field : fields) columns.numbers.emplace_back(field, &values.all);
   };
-  takeNumbers(FindDeviceFields(header.fields), device_);
+  const DeviceFields device = FindDeviceFields(header.fields);
+  inks_ = device.inks;
+  takeNumbers(device.places, device_);
   takeNumbers(FindFields(header.fields, {"LAB_L", "LAB_A", "LAB_B"}), lab_);
   takeNumbers(FindFields(header.fields, {"XYZ_X", "XYZ_Y", "XYZ_Z"}), xyz_);
   std::vector<int> spectralFields;
@@ -364,9 +389,10 @@ std::string TCgats::WriteToBuffer() const {
   std::vector<std::string> fields{"SAMPLE_ID"};
   if (!sampleNames_.empty()) fields.push_back("SAMPLE_NAME");
   if (!books_.empty()) fields.push_back("TQOR_BOOK");
-  const std::string device = IsCMYKDefined() ? "CMYK" : std::to_string(device_.width) + "CLR";
+  const std::string inks = CapitalLetters(IsCMYKDefined() ? "cmyk" : inks_);
   for (int i = 0; i < device_.width; ++i)
-    fields.push_back(device + '_' + (IsCMYKDefined() ? std::string(1, device[i]) : std::to_string(i + 1)));
+    fields.push_back(inks.empty() ? std::to_string(device_.width) + "CLR_" + std::to_string(i + 1)
+                                  : inks + '_' + inks[i]);
   if (ContainsLab()) fields.insert(fields.end(), {"LAB_L", "LAB_A", "LAB_B"});
   if (ContainsXyz()) fields.insert(fields.end(), {"XYZ_X", "XYZ_Y", "XYZ_Z"});
   for (const int wavelength : wavelengths_)

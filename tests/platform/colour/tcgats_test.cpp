@@ -165,7 +165,7 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
       "originator \"A, \"\"B\"\"\"  # comment\r"
       "BEGIN_DATA_FORMAT\n"
       "SampleID\tSAMPLE_NAME\tREMARK cmykog_c CMYKOG_M CMYKOG_Y CMYKOG_K CMYKOG_O CMYKOG_G\n"
-      "XYZ_X SPEC_410 SPEC_400\n"
+      "XYZ_X SPECTRAL_NM_410 SPECTRAL_NM400\n"
       "END_DATA_FORMAT\n"
       "NUMBER_OF_SETS 999999999\n"
       "BEGIN_DATA\n"
@@ -173,13 +173,16 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
       "\n"
       "2\tPaper White\t\t0\t0\t0\t0\t0\t0\t7\t3e1\t.5\n"
       "3\tWarm Red\t\t0\t0\t0\t0\t0\t0\t7\t3e1\t.5\t\n"
+      "\t4\tWarm Grey 2\t\t0\t0\t0\t0\t0\t0\t7\t3e1\t.5\n"
       "end_data\n"
       "BEGIN_DATA\n"
       "and so on\n");
   ASSERT_EQ(table.GetErrorCode(), 0) << table.GetErrorText();
   EXPECT_EQ(table.GetNrTables(), 1);
-  ASSERT_EQ(table.GetNrSamples(), 3);
+  ASSERT_EQ(table.GetNrSamples(), 4);
   EXPECT_TRUE(table.IsNColorDefined());
+  EXPECT_EQ(table.GetInkLetters(), "cmykog");
+  EXPECT_EQ(TCgats::FromText(table.WriteToBuffer()).GetInkLetters(), "cmykog");
   EXPECT_FALSE(table.ContainsXyz());
   EXPECT_THAT(table.GetCoordinates(0), ElementsAre(0, 10, 20, 30.5, 40, 100));
   EXPECT_THAT(table.GetWaveLengths(), ElementsAre(400, 410));
@@ -188,6 +191,7 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
   EXPECT_EQ(table.GetSampleName(0), "a b");
   EXPECT_EQ(table.GetSampleName(1), "Paper White");
   EXPECT_EQ(table.GetSampleName(2), "Warm Red");
+  EXPECT_EQ(table.GetSampleName(3), "Warm Grey 2");
 }
 
 TEST(Cgats, TellsWhereATextIsWrong) {

@@ -1,0 +1,228 @@
+#include "cgats/chart.h"
+
+#include <algorithm>
+
+#include "cgats/chart_grid.h"
+#include "cgats/table_patch.h"
+#include "ink/database/inksettable.h"
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
+#include "tqor/colour.h"
+
+using TQor::InkSet;
+using TQor::InkSetInk;
+
+namespace {
+
+constexpr const char* kNoInks = "Input file doesn't contain device coordinates.";
+constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
+constexpr const char* kNoInkSet = "The channels in the input file don't match any supported ink set.";
+constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile format.";
+
+using Keys = std::vector<int>;
+
+// The inks of a table's columns, which are those of the set in some order.
+struct Columns {
+  InkSet inkSet;
+  std::vector<InkSetInk> inks;
+
+  int GetBlack() const { return static_cast<int>(std::ranges::find(inks, InkSetInk::Black) - inks.begin()); }
+};
+
+// As the names of the fields tell, else by the colours of the solids; None for others.
+std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table, std::size_t count) {
+  constexpr std::string_view kLetters = "cmykrogbv";
+  std::vector<InkSetInk> inks;
+  for (const char letter : table.GetInkLetters())
+    inks.push_back(static_cast<InkSetInk>(kLetters.find(letter)));
+  if (!inks.empty()) return inks;
+
+  inks.assign(count, InkSetInk::None);
+  const bool isSpectral = table.ContainsWaveLengths();
+  const auto solids =
+      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
+  if (!solids) return inks;
+  std::vector<std::optional<std::array<double, 3>>> labs;
+  for (const auto& solid : *solids) {
+    if (isSpectral) {
+      const std::vector<double> wavelengths(table.GetWaveLengths().begin(), table.GetWaveLengths().end());
+      labs.push_back(GetLabOfMeasurement(
+          library, TReflectionSpectrum(TSpectrum(wavelengths, solid), *library.GetDefaultGeometry())));
+    } else {
+      labs.push_back(std::array{solid[0], solid[1], solid[2]});
+    }
+  }
+  return RecogniseByColour(std::move(inks), labs);
+}
+
+// Each ink of the set for one column: for the one recognised as it or as its neighbour, violet for blue; the
+// others in the order of the set.
+std::vector<InkSetInk> Distribute(InkSet set, const std::vector<InkSetInk>& recognised) {
+  std::vector<InkSetInk> left = GetInkSetInksInInkSet(set), inks;
+  for (const InkSetInk ink : recognised) {
+    const auto found = std::ranges::find(left, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+    inks.push_back(found == left.end() ? InkSetInk::None : *found);
+    if (found != left.end()) left.erase(found);
+  }
+  for (InkSetInk& ink : inks) {
+    if (ink != InkSetInk::None) continue;
+    ink = left.front();
+    left.erase(left.begin());
+  }
+  return inks;
+}
+
+std::optional<Columns> FindColumns(TLibrary& library, const Chart::Source& source, std::string& error) {
+  const TCgats& table = source.table;
+  const int count = table.GetNrProcessColors() + table.GetNrSpotColors();
+  if (table.GetErrorCode() != 0 || count == 0) {
+    error = table.GetErrorCode() != 0 ? table.GetErrorText() : kNoInks;
+    return std::nullopt;
+  }
+  if (table.IsCMYKDefined()) return Columns{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK)};
+
+  const std::vector<InkSetInk> recognised = RecogniseInks(library, table, count);
+  const auto fits = [count](InkSet set) { return std::ssize(GetInkSetInksInInkSet(set)) == count; };
+  InkSet set = table.GetInkSetNumber();
+  if (!fits(set) && (count != 4 || table.GetInkLetters().empty())) {
+    const std::vector<TQor::InkInfo> names(recognised.begin(), recognised.end());
+    set = GetInkSetNumberOfInks(*library.GetInkDatabase(), names, true);
+  }
+  if (!fits(set)) set = source.requested;
+  if (!fits(set)) {
+    const bool hasColours = table.ContainsLab() || table.ContainsWaveLengths();
+    error = hasColours ? kNoInkSet : kNoColours;
+    return std::nullopt;
+  }
+  return Columns{set, Distribute(set, recognised)};
+}
+
+// The keys of a series from a list of the places that the inks of the set take in it.
+Keys MakeKeys(const Columns& columns, const std::vector<int>& places) {
+  const std::vector<InkSetInk> set = GetInkSetInksInInkSet(columns.inkSet);
+  Keys keys;
+  int secondary = 0;
+  for (const InkSetInk ink : columns.inks) {
+    const int place = places[std::ranges::find(set, ink) - set.begin()];
+    keys.push_back(place < 0                 ? place
+                   : ink == InkSetInk::Black ? int(TProcDataStructure::kPrimary)
+                                             : ++secondary);
+  }
+  return keys;
+}
+
+std::vector<Keys> MakeKeys(const Columns& columns, const std::vector<std::vector<int>>& groups) {
+  std::vector<Keys> keys;
+  for (const auto& places : groups) keys.push_back(MakeKeys(columns, places));
+  return keys;
+}
+
+// Four inks are one grid. More are grids of black with three others each, or else with two.
+std::optional<ChartGrid> FindGrids(const TCgats& table, const Columns& columns, bool needsOverprints) {
+  const auto groups = GetExtraInkChannelSubstitutions(columns.inkSet, Places::ofInks);
+  if (auto grid = ChartGrid::Find(table, MakeKeys(columns, groups));
+      grid && (columns.inks.size() == 4 || grid->IsFine()))
+    return grid;
+  if (columns.inks.size() <= 4) return std::nullopt;
+  const auto sectors = GetExtraInkChannelSubstitutions2(
+      columns.inkSet, needsOverprints ? LastGroup::allChannels : LastGroup::none);
+  return ChartGrid::Find(table, MakeKeys(columns, sectors));
+}
+
+// The measurements of the grid's patches. Their device values are the grid's own.
+void AddPatches(TLibrary& library, const TCgats& table, std::span<const int> rows, int rowsBefore,
+                Chart& chart) {
+  const std::vector<double> device = chart.grid.GeneratePatches();
+  const std::size_t inks = chart.inks.size();
+  for (const int row : rows) {
+    auto measurement =
+        chart.isSpectral ? GetMeasurementOfRow(library, table, row) : GetLabOfRow(library, table, row);
+    measurement->SetCoord(std::span(device).subspan(chart.patches.size() * inks, inks));
+    chart.patches.push_back({std::move(measurement), rowsBefore + row});
+  }
+}
+
+// A table of four columns as one of all inks of the set; nothing unless each column is one of them, black
+// too.
+std::optional<TCgats> SpreadColumns(const TCgats& table, InkSet set, const std::vector<int>& columns) {
+  const std::vector<InkSetInk> inks = GetInkSetInksInInkSet(set);
+  const std::size_t black = std::ranges::find(inks, InkSetInk::Black) - inks.begin();
+  if (columns.size() != inks.size() || black == inks.size() || columns[black] < 0) return std::nullopt;
+  std::vector<int> used = columns;
+  std::erase(used, -1);
+  std::ranges::sort(used);
+  if (used != std::vector{0, 1, 2, 3} || table.GetNrProcessColors() + table.GetNrSpotColors() != 4)
+    return std::nullopt;
+  return TCgats(table, columns, 0);
+}
+
+}  // namespace
+
+std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source, std::string& error) {
+  const auto columns = FindColumns(library, source, error);
+  if (!columns) return std::nullopt;
+  auto found = FindGrids(source.table, *columns, source.needsOverprints);
+  if (!found) error = kNoGrid;
+  return found;
+}
+
+std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, std::string& error) {
+  const auto columns = FindColumns(library, source, error);
+  if (!columns) return std::nullopt;
+  const TCgats& table = source.table;
+  if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
+    error = kNoColours;
+    return std::nullopt;
+  }
+  const auto found = FindGrids(table, *columns, source.needsOverprints);
+  if (!found) {
+    error = kNoGrid;
+    return std::nullopt;
+  }
+  Chart chart{.inks = {columns->inks.begin(), columns->inks.end()},
+              .inkSet = columns->inkSet,
+              .black = columns->GetBlack(),
+              .isSpectral = table.ContainsWaveLengths(),
+              .grid = found->grid};
+  AddPatches(library, table, found->rows, 0, chart);
+  return chart;
+}
+
+std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats* const> tables,
+                                       InkSet inkSet, std::span<const std::vector<int>> columns,
+                                       std::string& error) {
+  const auto fail = [&error](const char* text) {
+    error = text;
+    return std::nullopt;
+  };
+  if (tables.empty() || tables.size() != columns.size()) return fail(kNoInks);
+  const Columns inks{inkSet, GetInkSetInksInInkSet(inkSet)};
+  std::vector<TCgats> spread;
+  std::vector<ChartGrid> grids;
+  std::vector<TProcDataStructure::Series> series;
+  bool isSpectral = true;
+  for (std::size_t i = 0; i < tables.size(); ++i) {
+    auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
+    if (!table) return fail(kNoInkSet);
+    if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
+    auto grid = ChartGrid::Find(*table, std::vector<Keys>{MakeKeys(inks, columns[i])});
+    if (!grid) return fail(kNoGrid);
+    isSpectral = isSpectral && table->ContainsWaveLengths();
+    series.push_back(grid->grid.GetSeries()[0]);
+    grids.push_back(std::move(*grid));
+    spread.push_back(std::move(*table));
+  }
+  auto grid = TProcDataStructure::Make(static_cast<int>(inks.inks.size()), std::move(series));
+  if (!grid) return fail(kNoGrid);
+  Chart chart{.inks = {inks.inks.begin(), inks.inks.end()},
+              .inkSet = inkSet,
+              .black = inks.GetBlack(),
+              .isSpectral = isSpectral,
+              .grid = std::move(*grid)};
+  int rowsBefore = 0;
+  for (std::size_t i = 0; i < spread.size(); ++i) {
+    AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart);
+    rowsBefore += spread[i].GetNrSamples();
+  }
+  return chart;
+}

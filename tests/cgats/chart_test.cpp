@@ -1,0 +1,249 @@
+#include "cgats/chart.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+
+#include "cgats/chart_grid.h"
+#include "cgats/table_patch.h"
+#include "ink/database/inksettable.h"
+#include "library/tlibrary.h"
+#include "support/charts.h"
+#include "support/library_tree.h"
+#include "tqor/colour.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using TQor::InkSet;
+using Counted = TProcDataStructure::Patches;
+
+class Charts : public testing::Test {
+ protected:
+  std::optional<Chart> Read(const std::string& text, InkSet requested = InkSet::Unknown) {
+    return Chart::FromTable(library_, {TCgats::FromText(text), requested}, error_);
+  }
+
+  const LibraryTree tree_;
+  const std::shared_ptr<TQorLibrary> handle_ = tree_.Open();
+  TLibrary& library_ = *handle_->Get();
+  std::string error_;
+};
+
+Patches Shuffled(Patches patches) {
+  std::ranges::shuffle(patches, std::mt19937(7));
+  return patches;
+}
+
+std::vector<double> Free(const std::vector<double>& percent) {
+  std::vector<double> free;
+  for (const double value : percent) free.push_back(1 - value / 100);
+  return free;
+}
+
+// Each patch of the grid names the row where it was printed, and has its colour.
+void ExpectSourceRows(TLibrary& library, const Chart& chart, const Patches& patches, const Press& press) {
+  const auto device = chart.grid.GeneratePatches();
+  const std::size_t inks = chart.inks.size();
+  ASSERT_EQ(std::ssize(chart.patches), chart.grid.CountPatches());
+  for (std::size_t i = 0; i < chart.patches.size(); ++i) {
+    const auto& [measurement, row] = chart.patches[i];
+    const auto printed = Free(patches[row]);
+    const auto expected = std::span(device).subspan(i * inks, inks);
+    ASSERT_THAT(printed, testing::Pointwise(testing::DoubleNear(0.0009), expected)) << "patch " << i;
+    ASSERT_THAT(measurement->GetCoord(), testing::ElementsAreArray(expected));
+    ASSERT_THAT(GetLabOfMeasurement(library, *measurement),
+                testing::Pointwise(testing::DoubleNear(0.1), press.Lab(printed)))
+        << "patch " << i;
+  }
+}
+
+std::vector<std::size_t> CountValues(const TProcDataStructure::Series& series) {
+  std::vector<std::size_t> counts;
+  for (const auto& level : series.levels) counts.push_back(level.secondary.size());
+  return counts;
+}
+
+TEST_F(Charts, StandardOnesAreWholeGridsWhoeverWroteThem) {
+  const Press press;
+  const Patches patches = Shuffled(StandardChart());
+  const struct {
+    Measuring measuring;
+    FileStyle style;
+  } cases[] = {
+      {{}, {.inks = "CMYK"}},
+      {{}, {.keywords = 0, .lineEnd = "\r"}},
+      {{}, {.inks = "CMYK", .keywords = 50, .lineEnd = "\r\n", .startsWithTab = true}},
+      {{.wavelengths = 36}, {.hasDecimalCommas = true}},
+      {{.wavelengths = 31}, {.startsWithTab = true, .hasDecimalCommas = true, .hasPercentSpectra = true}}};
+  for (const auto& [measuring, style] : cases) {
+    const auto chart = Read(WriteFile(Measure(press, patches, measuring), style));
+    ASSERT_TRUE(chart) << error_;
+    EXPECT_EQ(chart->inkSet, InkSet::CMYK);
+    EXPECT_EQ(chart->black, 3);
+    EXPECT_EQ(chart->isSpectral, measuring.wavelengths > 0);
+    ASSERT_EQ(chart->grid.GetSeries().size(), 1);
+    EXPECT_THAT(CountValues(chart->grid.GetSeries()[0]), ElementsAre(9, 6, 5, 5, 4, 3));
+    EXPECT_THAT(chart->GetPaper().measurement->GetCoord(), Each(1.0));
+    ExpectSourceRows(library_, *chart, patches, press);
+  }
+}
+
+TEST_F(Charts, OfExtraInksHaveTheirColumnsInAnyOrder) {
+  const struct {
+    std::string_view inks;
+    InkSet set;
+    bool isNamed;
+  } cases[] = {{"gkcmy", InkSet::CMYKG, false},     {"cmyvk", InkSet::CMYKV, true},
+               {"ykmogc", InkSet::CMYKOG, false},   {"cmykvg", InkSet::CMYKGV, true},
+               {"vcgmkoy", InkSet::CMYKOGV, false}, {"cmykvgo", InkSet::CMYKOGV, true}};
+  for (const auto& [inks, set, isNamed] : cases) {
+    SCOPED_TRACE(inks);
+    const Press press(inks);
+    const Patches patches = Shuffled(ExtendedChart(inks));
+    const auto chart = Read(WriteFile(Measure(press, patches), {.inks = isNamed ? inks : ""}));
+    ASSERT_TRUE(chart) << error_;
+    EXPECT_EQ(chart->inkSet, set);
+    std::vector<std::string> names;
+    for (const auto& ink : chart->inks) names.push_back(ink.GetInkName());
+    EXPECT_EQ(names, press.InkNames());
+    EXPECT_EQ(chart->black, int(inks.find('k')));
+    ASSERT_EQ(chart->grid.GetSeries().size(), inks.size() - 3);
+    for (const auto& series : chart->grid.GetSeries())
+      EXPECT_THAT(CountValues(series), ElementsAre(6, 5, 4, 3));
+    ExpectSourceRows(library_, *chart, patches, press);
+  }
+}
+
+// Two neighbouring colours and black at a time, also over a solid one between them.
+TEST_F(Charts, OfNeighbouringInksAreSeriesToo) {
+  constexpr std::string_view kInks = "cmykog";
+  Patches patches = FullGrid(6, {0, 100});
+  for (const auto& places : GetExtraInkChannelSubstitutions2(InkSet::CMYKOG, LastGroup::none))
+    for (const auto& amounts : FullGrid(3, {0, 25, 50, 100})) {
+      patches.emplace_back();
+      for (const int place : places)
+        patches.back().push_back(place >= 0 ? amounts[place] : place == -2 ? 100 : 0);
+    }
+  const Press press(kInks);
+  const TCgats table(Measure(press, patches));
+  for (const bool needsOverprints : {false, true}) {
+    const auto chart = Chart::FromTable(library_, {table, InkSet::Unknown, needsOverprints}, error_);
+    ASSERT_TRUE(chart) << error_;
+    ASSERT_EQ(chart->grid.GetSeries().size(), 10 + needsOverprints);
+    EXPECT_EQ(chart->grid.CountPatches(), 10 * 64 + needsOverprints * 64);
+    EXPECT_THAT(chart->GetPaper().measurement->GetCoord(), Each(1.0));
+    ExpectSourceRows(library_, *chart, patches, press);
+  }
+}
+
+TEST_F(Charts, OfSeveralTablesShareTheirInks) {
+  const Press cmyk("cmyk"), violet("vkmc"), both("cmykv");
+  const Patches first = StandardChart(), second = Shuffled(ExtendedChart("cmyk"));
+  const TCgats tables[] = {TCgats(Measure(cmyk, first)),
+                           TCgats(Measure(violet, second, {.wavelengths = 31}))};
+  const TCgats* const list[] = {&tables[0], &tables[1]};
+  // The second table has violet in the place of yellow, and its columns in another order.
+  const std::vector<int> columns[] = {{0, 1, 2, 3, -1}, {3, 2, -1, 1, 0}};
+  const auto chart = Chart::FromTables(library_, list, InkSet::CMYKV, columns, error_);
+  ASSERT_TRUE(chart) << error_;
+  EXPECT_FALSE(chart->isSpectral) << "one table has Labs alone";
+  Patches all;
+  for (const auto& patch : first) all.push_back({patch[0], patch[1], patch[2], patch[3], 0});
+  for (const auto& patch : second) all.push_back({patch[3], patch[2], 0, patch[1], patch[0]});
+  ASSERT_EQ(chart->grid.GetSeries().size(), 2);
+  ExpectSourceRows(library_, *chart, all, both);
+
+  const std::vector<int> wrong[][2] = {{{0, 1, 2, 3, -1}, {3, 2, -1, -1, 0}},  // without black
+                                       {{0, 1, 2, 3, -1}, {3, 3, -1, 1, 0}},
+                                       {{0, 1, 2, 3, -1}, {4, 2, -1, 1, 0}},
+                                       {{0, 1, 2, 3, -1}, {0, 1, 2, 3}}};
+  for (const auto& other : wrong) {
+    error_.clear();
+    EXPECT_FALSE(Chart::FromTables(library_, list, InkSet::CMYKV, other, error_));
+    EXPECT_NE(error_, "");
+  }
+}
+
+TEST_F(Charts, ThinnedOutAreStillWholeGrids) {
+  const struct {
+    std::string_view inks;
+    int limit;
+    TProcDataStructure::Patches counted;
+  } cases[] = {{"cmyk", 1000, Counted::all},          {"cmyk", 500, Counted::all},
+               {"cmyk", 100, Counted::all},           {"cmykogv", 1000, Counted::all},
+               {"cmykogv", 800, Counted::unrepeated}, {"cmykogv", 500, Counted::ofNewInks}};
+  for (const auto& [inks, limit, counted] : cases) {
+    SCOPED_TRACE(testing::Message() << inks << " to " << limit);
+    const Patches patches = Shuffled(inks == "cmyk" ? StandardChart() : ExtendedChart(inks));
+    const TCgats table(Measure(Press(inks), patches));
+    auto found = Chart::FindGrid(library_, {table}, error_);
+    ASSERT_TRUE(found) << error_;
+    ASSERT_TRUE(found->ThinOut(limit, counted));
+    const int left = found->grid.CountPatches(counted);
+    EXPECT_LT(left, limit);
+    EXPECT_GT(left, 0.75 * limit);
+    // As a table of its own it is the same grid.
+    const TCgats thinned(table, found->GetRows(Counted::unrepeated));
+    const auto again = Chart::FindGrid(library_, {thinned}, error_);
+    ASSERT_TRUE(again) << error_;
+    EXPECT_TRUE(again->grid.IsSameStructure(found->grid));
+    EXPECT_THAT(table.GetCoordinates(found->GetRows(Counted::all)[0]), Each(0));
+  }
+
+  const TCgats smallest(Measure(Press(), FullGrid(4, {0, 100})));
+  auto solids = Chart::FindGrid(library_, {smallest}, error_);
+  ASSERT_TRUE(solids);
+  EXPECT_TRUE(solids->ThinOut(16, Counted::all));
+  EXPECT_FALSE(solids->ThinOut(15, Counted::all));
+  EXPECT_EQ(solids->grid.CountPatches(), 16);
+}
+
+TEST_F(Charts, TellWhatATableLacks) {
+  const Press press;
+  const auto lists = Measure(press, StandardChart());
+  const auto without = [&](auto isLeftOut) {
+    Patches patches = StandardChart();
+    std::erase_if(patches, isLeftOut);
+    return WriteFile(Measure(press, patches));
+  };
+  const struct {
+    std::string text, error;
+  } cases[] = {
+      {"Dear reader,\nthis is a letter.\n", "device coordinates"},
+      {"BEGIN_DATA_FORMAT\nCMYK_C\nEND_DATA_FORMAT\nBEGIN_DATA\n1 2\nEND_DATA\n", "Line 5"},
+      {TCgats({.lab = lists.lab}).WriteToBuffer(), "device coordinates"},
+      {TCgats({.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
+      {TCgats({.device = {{0, 0, 0, 0, 0}}, .lab = {{90, 0, 0}}}).WriteToBuffer(), "supported ink set"},
+      {without([](const auto& patch) { return patch[3] == 100; }), "sampling"},
+      {without([](const auto& patch) { return patch[0] == 100 && patch[1] == 100; }), "sampling"},
+  };
+  for (const auto& [text, error] : cases) {
+    EXPECT_FALSE(Read(text));
+    EXPECT_THAT(error_, HasSubstr(error));
+  }
+}
+
+TEST_F(Charts, DamagedOnesAreRefusedOrSound) {
+  const std::string text = WriteFile(Measure(Press("cmyko"), ExtendedChart("cmyko")));
+  std::mt19937 random(3);
+  int read = 0;
+  for (int i = 0; i < 200; ++i) {
+    std::string damaged = text;
+    for (int flips = i % 8; flips > 0; --flips) damaged[random() % damaged.size()] ^= 1 << random() % 8;
+    if (i % 4 == 0) damaged.resize(random() % damaged.size());
+    error_.clear();
+    const auto chart = Read(damaged, InkSet::CMYKO);
+    EXPECT_NE(chart.has_value(), !error_.empty());
+    if (chart) {
+      EXPECT_EQ(std::ssize(chart->patches), chart->grid.CountPatches());
+    }
+    read += chart.has_value();
+  }
+  EXPECT_GT(read, 10);
+}
+
+}  // namespace

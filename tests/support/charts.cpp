@@ -1,0 +1,172 @@
+#include "support/charts.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <random>
+
+namespace {
+
+// A level of black, and the values of the other inks there.
+struct Grid {
+  double black;
+  std::vector<double> values;
+};
+const std::vector<Grid> kStandardGrids{{0, {0, 10, 20, 30, 40, 55, 70, 85, 100}},
+                                       {20, {0, 10, 20, 40, 70, 100}},
+                                       {40, {0, 20, 40, 70, 100}},
+                                       {60, {0, 20, 40, 70, 100}},
+                                       {80, {0, 40, 70, 100}},
+                                       {100, {0, 40, 100}}};
+const std::vector<Grid> kExtendedGrids{
+    {0, {0, 20, 40, 60, 80, 100}}, {25, {0, 25, 50, 75, 100}}, {55, {0, 30, 65, 100}}, {100, {0, 50, 100}}};
+
+// Grids of inks[0] to inks[2] at levels of inks[3]; no other ink prints.
+void AddGrids(Patches& patches, std::size_t inkCount, const std::vector<std::size_t>& inks,
+              const std::vector<Grid>& grids) {
+  for (const Grid& grid : grids)
+    for (const double third : grid.values)
+      for (const double second : grid.values)
+        for (const double first : grid.values) {
+          std::vector<double> patch(inkCount, 0);
+          patch[inks[0]] = first, patch[inks[1]] = second, patch[inks[2]] = third,
+          patch[inks[3]] = grid.black;
+          patches.push_back(std::move(patch));
+        }
+}
+
+void AddRamps(Patches& patches, std::size_t inkCount) {
+  for (std::size_t ink = 0; ink < inkCount; ++ink)
+    for (const double value : {2, 3, 5, 7, 15, 25, 35, 45, 50, 60, 65, 75, 80, 90, 95, 98}) {
+      patches.emplace_back(inkCount, 0.0);
+      patches.back()[ink] = value;
+    }
+}
+
+void RepeatSome(Patches& patches) {
+  for (std::size_t i = 0, count = patches.size(); i < count; i += 97) patches.push_back(patches[i]);
+}
+
+void AddNoise(std::vector<double>& lab, double noise, std::mt19937& random) {
+  std::normal_distribution<double> normal(0, noise / std::sqrt(3));
+  for (double& value : lab) value += normal(random);
+}
+
+// The short, the middle and the long waves are each too light or too dark.
+void AddNoiseToSpectrum(std::vector<double>& spectrum, double noise, std::mt19937& random) {
+  constexpr double kFactorOfOne = 1 / 55.;  // shifts the Lab of a light grey by about 1
+  std::normal_distribution<double> normal(0, noise * kFactorOfOne);
+  const double ends[] = {normal(random), normal(random), normal(random)};
+  for (std::size_t i = 0; i < spectrum.size(); ++i) {
+    const double place = 2.0 * i / (spectrum.size() - 1);
+    spectrum[i] *= 1 + std::lerp(ends[place >= 1], ends[place >= 1 ? 2 : 1], place - (place >= 1));
+  }
+}
+
+}  // namespace
+
+Patches StandardChart() {
+  Patches patches;
+  AddGrids(patches, 4, {0, 1, 2, 3}, kStandardGrids);
+  AddRamps(patches, 4);
+  for (const double grey : {3, 5, 10, 15, 25, 35, 50, 60, 75, 90})
+    for (const double black : {0, 10, 30, 50})
+      patches.push_back({grey, std::round(0.7 * grey), std::round(0.72 * grey), black});
+  RepeatSome(patches);
+  return patches;
+}
+
+Patches ExtendedChart(std::string_view inks) {
+  constexpr std::pair<char, int> kPlaces[] = {{'r', 0}, {'o', 0}, {'g', 1}, {'b', 2}, {'v', 2}};
+  const std::vector<std::size_t> process{inks.find('c'), inks.find('m'), inks.find('y'), inks.find('k')};
+  Patches patches;
+  AddGrids(patches, inks.size(), process, kExtendedGrids);
+  for (const auto& [extra, place] : kPlaces) {
+    if (inks.find(extra) == inks.npos) continue;
+    auto group = process;
+    group[place] = inks.find(extra);
+    AddGrids(patches, inks.size(), group, kExtendedGrids);
+  }
+  AddRamps(patches, inks.size());
+  RepeatSome(patches);
+  return patches;
+}
+
+Patches FullGrid(int inks, const std::vector<double>& values) {
+  Patches patches{{}};
+  for (int ink = 0; ink < inks; ++ink) {
+    Patches more;
+    more.reserve(patches.size() * values.size());
+    for (const double value : values)
+      for (const auto& patch : patches) {
+        more.push_back(patch);
+        more.back().push_back(value);
+      }
+    patches = std::move(more);
+  }
+  return patches;
+}
+
+TCgats::Lists Measure(const Press& press, const Patches& patches, const Measuring& measuring) {
+  std::mt19937 random(measuring.seed);
+  TCgats::Lists lists{.device = patches};
+  for (int i = 0; i < measuring.wavelengths; ++i)
+    lists.wavelengths.push_back((measuring.wavelengths == 31 ? 400 : 380) + 10 * i);
+  for (const auto& patch : patches) {
+    std::vector<double> device;
+    for (const double percent : patch) device.push_back(1 - percent / 100);
+    if (measuring.wavelengths == 0) {
+      const auto lab = press.Lab(device);
+      lists.lab.emplace_back(lab.begin(), lab.end());
+      if (measuring.noise > 0) AddNoise(lists.lab.back(), measuring.noise, random);
+    } else {
+      const auto all = press.Print(device);
+      const auto first = all.begin() + (measuring.wavelengths == 31 ? 2 : 0);
+      lists.spectra.emplace_back(first, first + measuring.wavelengths);
+      if (measuring.noise > 0) AddNoiseToSpectrum(lists.spectra.back(), measuring.noise, random);
+    }
+  }
+  return lists;
+}
+
+std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
+  std::string text;
+  const auto addLine = [&](std::string_view line) { text.append(line).append(style.lineEnd); };
+  addLine("CGATS.17");
+  for (int i = 0; i < style.keywords; ++i)
+    addLine("KEYWORD_" + std::to_string(i) + " \"value " + std::to_string(i) + '"');
+
+  std::string fields = "SAMPLE_ID";
+  const std::size_t inks = chart.device[0].size();
+  for (std::size_t i = 0; i < inks; ++i) {
+    fields += '\t';
+    if (style.inks.empty())
+      fields += std::to_string(inks) + "CLR_" + std::to_string(i + 1);
+    else
+      fields.append(style.inks).append("_").append(1, style.inks[i]);
+  }
+  if (!chart.lab.empty()) fields += "\tLAB_L\tLAB_A\tLAB_B";
+  for (const double wavelength : chart.wavelengths)
+    fields += "\tSPECTRAL_NM_" + std::to_string(static_cast<int>(wavelength));
+  addLine("BEGIN_DATA_FORMAT"), addLine(fields), addLine("END_DATA_FORMAT"), addLine("BEGIN_DATA");
+
+  std::string line;
+  const auto addNumbers = [&](const Patches& values, std::size_t row, int digits, double factor) {
+    if (values.empty()) return;
+    for (const double value : values[row]) {
+      char number[32];
+      std::snprintf(number, sizeof number, "\t%.*f", digits, value * factor);
+      line += number;
+    }
+  };
+  for (std::size_t row = 0; row < chart.device.size(); ++row) {
+    line = (style.startsWithTab ? "\t" : "") + std::to_string(row + 1);
+    addNumbers(chart.device, row, 2, 1);
+    addNumbers(chart.lab, row, 2, 1);
+    addNumbers(chart.spectra, row, style.hasPercentSpectra ? 2 : 4, style.hasPercentSpectra ? 100 : 1);
+    if (style.hasDecimalCommas) std::ranges::replace(line, '.', ',');
+    addLine(line);
+  }
+  addLine("END_DATA");
+  return text;
+}
