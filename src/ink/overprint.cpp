@@ -49,7 +49,7 @@ const XYZ& WhiteOfMonitor() {
 RGB ToRGB(XYZ xyz, const XYZ& white) {
   RGB rgb;
   TLabSpace::XYZToLabToXYZ(white, WhiteOfMonitor(), xyz);
-  sfm_mon_dev_from_XYZ(GetWideGamutMonitor(), xyz, rgb);
+  ClipToMonitor(GetWideGamutMonitor(), xyz, rgb);
   return rgb;
 }
 
@@ -140,7 +140,7 @@ void Overprint::Prepared::Ink::Print(double free, RGB& printed) const {
   for (std::size_t i = 0; i < printed.size(); ++i) {
     const double solid = (1 - opacity) * printed[i] * filterRGB[i] / kWhite + opacity * onWhiteRGB[i];
     // Tints of a spectral ink are shares of the light, as where everything is spectral.
-    const double gamma = isSpectral && !measured ? GetWideGamutMonitor().gamma : 1;
+    const double gamma = isSpectral && !measured ? GetWideGamutMonitor().gammas[0] : 1;
     printed[i] = Mix(solid, printed[i], free, gamma);
   }
 }
