@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 namespace {
@@ -84,19 +85,6 @@ Bracket FindPrimary(const Series& series, double value) {
 
 Bracket FindSecondary(const Level& level, double value) {
   return FindBracket(int(level.secondary.size()), value, [&](int i) { return level.secondary[i]; });
-}
-
-bool HasAllLevels(const Series& series, std::span<const double> device) {
-  const int primary = int(std::ranges::find(series.keys, TProcDataStructure::kPrimary) - series.keys.begin());
-  const auto level = std::ranges::find_if(
-      series.levels, [&](const Level& l) { return Matches(l.primary, device[primary]); });
-  if (level == series.levels.end()) return false;
-  for (std::size_t ink = 0; ink < series.keys.size(); ++ink) {
-    if (series.keys[ink] <= TProcDataStructure::kPrimary) continue;
-    const auto matches = [&](double value) { return Matches(value, device[ink]); };
-    if (std::ranges::none_of(level->secondary, matches)) return false;
-  }
-  return true;
 }
 
 bool ContainsInks(const Series& outer, const Series& inner) {
@@ -270,7 +258,27 @@ bool TProcDataStructure::IsPatchInSeries(int series, std::span<const double> dev
     if (keys[ink] == kAbsent && device[ink] < 1) return false;
     if (keys[ink] == kSolid && device[ink] > 0) return false;
   }
-  return match == Match::inks || HasAllLevels(series_[series], device);
+  return match == Match::inks || FindPatch(series, device) >= 0;
+}
+
+int TProcDataStructure::FindPatch(int series, std::span<const double> device) const {
+  if (!IsPatchInSeries(series, device, Match::inks)) return -1;
+  const Series& source = series_[series];
+  const auto find = [](const auto& levels, double value, auto projection) {
+    const auto matches = [&](double level) { return Matches(level, value); };
+    const auto found = std::ranges::find_if(levels, matches, projection);
+    return found == levels.end() ? -1 : int(found - levels.begin());
+  };
+  const int primary = GetPrimaryInk(series);
+  std::vector<int> levels(inks_);
+  levels[primary] = find(source.levels, device[primary], &Level::primary);
+  if (levels[primary] < 0) return -1;
+  for (int ink = 0; ink < inks_; ++ink) {
+    if (source.keys[ink] <= kPrimary) continue;
+    levels[ink] = find(source.levels[levels[primary]].secondary, device[ink], std::identity());
+    if (levels[ink] < 0) return -1;
+  }
+  return GetPatchIndex(series, levels);
 }
 
 int TProcDataStructure::FindSeries(std::span<const double> device) const {

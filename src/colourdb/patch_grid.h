@@ -73,6 +73,8 @@ class TProcDataStructure {
   // Levels match within 0.0009. Without levels: whether the series varies the inks that print.
   enum class Match { inks, levels };
   bool IsPatchInSeries(int series, std::span<const double> device, Match match) const;
+  // The patch of the series that has these device values, within the same; -1 without one.
+  int FindPatch(int series, std::span<const double> device) const;
   // The first series whose absent inks don't print and whose solid ones print fully; -1 without one.
   int FindSeries(std::span<const double> device) const;
 
