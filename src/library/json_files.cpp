@@ -83,9 +83,13 @@ std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, Encr
 
 bool TQor::JsonToFile(const json& document, const std::filesystem::path& path, bool pretty,
                       EncryptionType encryption) {
-  if (encryption == EncryptionType::None) return SaveFile(path.native(), document.dump(pretty ? 4 : -1));
-  const auto enciphered = EncryptJsonText(document.dump(), encryption);
-  return enciphered && SaveFile(path.native(), *enciphered);
+  const auto content = JsonFileContent(document, encryption, pretty);
+  return content && SaveFile(path.native(), *content);
+}
+
+std::optional<std::string> JsonFileContent(const json& document, EncryptionType encryption, bool pretty) {
+  if (encryption == EncryptionType::None) return document.dump(pretty ? 4 : -1);
+  return EncryptJsonText(document.dump(), encryption);
 }
 
 std::string_view JsonFileKindExtension(JsonFileKind kind) {
@@ -102,9 +106,7 @@ bool CommitJsonFile(const fs::path& temporary, const fs::path& current, const fs
   // Who may read or change the document stays the same.
   if (const auto former = fs::status(current, error); fs::is_regular_file(former))
     fs::permissions(temporary, former.permissions(), error);
-  fs::remove(backup, error);
-  fs::create_hard_link(current, backup, error);
-  if (error) fs::copy_file(current, backup, error);  // some file systems have no links
+  KeepAsBackup(current, backup);
   fs::rename(temporary, current, error);
   if (error) return false;
   SyncFolder(current.parent_path());

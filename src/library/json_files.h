@@ -12,6 +12,10 @@
 // text, and for more than 1,000 levels.
 std::optional<nlohmann::json> JsonFromText(std::string text);
 
+// The bytes of a document's file. Nothing when it cannot be enciphered.
+std::optional<std::string> JsonFileContent(const nlohmann::json& document, TQor::EncryptionType encryption,
+                                           bool pretty = false);
+
 // Documents are UTF-8: a single text that is not keeps the whole one from being written.
 bool CanBeStored(const nlohmann::json& document);
 

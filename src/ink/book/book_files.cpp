@@ -20,11 +20,6 @@ constexpr std::pair<Document, const char*> kFolders[] = {{Document::inks, "idb.i
                                                          {Document::conversionTables, "idb.conversiontables"},
                                                          {Document::events, "idb.events"}};
 
-std::time_t TimeOf(const fs::path& file) {
-  boost::system::error_code missing;
-  return fs::last_write_time(file, missing);
-}
-
 }  // namespace
 
 InkBookFiles::InkBookFiles(std::shared_ptr<const TLibrary> library, std::string_view book, int area,
@@ -37,7 +32,7 @@ fs::path InkBookFiles::GetPath(Document document, JsonFileKind file) const {
 }
 
 std::shared_ptr<json> InkBookFiles::Read(Document document, JsonFileKind file) const {
-  if (IsBeingWritten()) Lock();
+  if (HasLeftovers()) Lock();
   return TQor::JsonFromFile(GetPath(document, file).native(), encryption_, false);
 }
 
@@ -47,33 +42,22 @@ std::shared_ptr<FileLock> InkBookFiles::Lock() const {
   boost::system::error_code ignored;
   fs::create_directories(file.parent_path(), ignored);
   auto lock = flock_get(file, kPatience);
-  if (lock) FinishWriting();
+  if (lock && GetJointFiles().Finish() && HasLeftovers())
+    for (const auto& [document, folder] : kFolders)
+      TLibrary::RemoveFile(GetPath(document, JsonFileKind::Temporary));
   return lock;
 }
 
 bool InkBookFiles::IsLocked() const { return flock_held(GetPath(Document::inks, JsonFileKind::Lock)); }
 
-// All are written aside before the first is put in place. The inks are the first in both: as long as new ones
-// lie aside nothing has changed, and once they are in place, what lies aside belongs to them.
 bool InkBookFiles::Write(const Documents& documents) const {
-  const auto writeAside = [this](const auto& entry) {
-    const fs::path aside = GetPath(entry.first, JsonFileKind::Temporary);
-    boost::system::error_code ignored;
-    fs::create_directories(aside.parent_path(), ignored);
-    return TQor::JsonToFile(*entry.second, aside.native(), false, encryption_);
-  };
-  const auto putInPlace = [this](const auto& entry) {
-    return CommitJsonFile(GetPath(entry.first, JsonFileKind::Temporary), GetPath(entry.first),
-                          GetPath(entry.first, JsonFileKind::Backup));
-  };
-  if (std::ranges::all_of(documents, writeAside)) {
-    const auto failed = std::ranges::find_if_not(documents, putInPlace);
-    if (failed == documents.end()) return true;
-    TakeBack(Documents(documents.begin(), failed));
+  std::vector<JointFiles::Change> changes;
+  for (const auto& [document, content] : documents) {
+    auto bytes = JsonFileContent(*content, encryption_);
+    if (!bytes) return false;
+    changes.push_back({GetPath(document), std::move(bytes), GetPath(document, JsonFileKind::Backup)});
   }
-  for (const auto& [document, content] : documents | std::views::reverse)
-    TLibrary::RemoveFile(GetPath(document, JsonFileKind::Temporary));
-  return false;
+  return GetJointFiles().Replace(changes);
 }
 
 void InkBookFiles::TakeBack(const Documents& documents) const {
@@ -84,25 +68,16 @@ void InkBookFiles::TakeBack(const Documents& documents) const {
   }
 }
 
-bool InkBookFiles::IsBeingWritten() const {
+JointFiles InkBookFiles::GetJointFiles() const {
+  const fs::path record = GetPath(Document::inks, JsonFileKind::Temporary);
+  return {record.parent_path().parent_path(), record};
+}
+
+// A record, or drafts of the time when each document had its own.
+bool InkBookFiles::HasLeftovers() const {
   return std::ranges::any_of(kFolders, [this](const auto& folder) {
     return IsExistingNonDirectory(GetPath(folder.first, JsonFileKind::Temporary));
   });
-}
-
-void InkBookFiles::FinishWriting() const {
-  const fs::path newInks = GetPath(Document::inks, JsonFileKind::Temporary);
-  const bool inksAreInPlace = !IsExistingNonDirectory(newInks);
-  for (const auto& [document, folder] : kFolders) {
-    const fs::path aside = GetPath(document, JsonFileKind::Temporary);
-    if (document == Document::inks || !IsExistingNonDirectory(aside)) continue;
-    // What lies there since an earlier change of the inks is of no use.
-    const bool isWhole = inksAreInPlace && TimeOf(aside) >= TimeOf(GetPath(Document::inks)) &&
-                         TQor::JsonFromFile(aside.native(), encryption_, false);
-    if (!isWhole || !CommitJsonFile(aside, GetPath(document), GetPath(document, JsonFileKind::Backup)))
-      TLibrary::RemoveFile(aside);
-  }
-  TLibrary::RemoveFile(newInks);
 }
 
 bool InkBookFiles::Remove(Document document) const {

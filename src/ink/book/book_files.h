@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "library/json_files.h"
+#include "platform/files/joint_files.h"
 
 class FileLock;
 class TLibrary;
@@ -39,8 +40,8 @@ class InkBookFiles {
   bool RemoveAll() const;
 
  private:
-  bool IsBeingWritten() const;
-  void FinishWriting() const;
+  JointFiles GetJointFiles() const;
+  bool HasLeftovers() const;
 
   std::shared_ptr<const TLibrary> library_;
   std::string name_;

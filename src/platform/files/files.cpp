@@ -13,18 +13,7 @@ namespace {
 
 // A name for something that isn't finished. It is short whatever it will be called, and no search for
 // resources takes it for one.
-fs::path DraftIn(const fs::path& folder) { return folder / MakeRandomName(".tqor-"); }
-
-// What a symbolic link names, whether it exists or not; any other path as it is.
-fs::path Followed(fs::path path) {
-  constexpr int kMostLinks = 40;
-  boost::system::error_code error;
-  for (int links = 0; links < kMostLinks && fs::is_symlink(fs::symlink_status(path, error)); ++links) {
-    const fs::path named = fs::read_symlink(path, error);
-    path = named.is_absolute() ? named : path.parent_path() / named;
-  }
-  return path;
-}
+std::string DraftName() { return MakeRandomName(".tqor-"); }
 
 }  // namespace
 
@@ -36,8 +25,10 @@ std::optional<std::string> ReadFile(const fs::path& path) {
   return in.eof() ? std::optional(std::move(bytes)) : std::nullopt;
 }
 
-AtomicFile::AtomicFile(const fs::path& target, Access access)
-    : target_(Followed(target)), draft_(DraftIn(target_.parent_path())) {
+AtomicFile::AtomicFile(const fs::path& target, Access access) : AtomicFile(target, access, DraftName()) {}
+
+AtomicFile::AtomicFile(const fs::path& target, Access access, const std::string& draftName)
+    : target_(FollowLinks(target)), draft_(target_.parent_path() / draftName) {
   stream_.setstate(std::ios::failbit);
   if (target_.empty()) return;
   struct stat before;
@@ -74,10 +65,35 @@ bool AtomicFile::Commit() {
   return true;
 }
 
+bool AtomicFile::Leave() {
+  stream_.close();
+  if (!stream_) return false;
+  close(descriptor_);
+  descriptor_ = -1;
+  return true;
+}
+
 bool SaveFile(const fs::path& target, std::string_view bytes, AtomicFile::Access access) {
   AtomicFile file(target, access);
   file.Stream() << bytes;
   return file.Commit();
+}
+
+fs::path FollowLinks(fs::path path) {
+  constexpr int kMostLinks = 40;
+  boost::system::error_code error;
+  for (int links = 0; links < kMostLinks && fs::is_symlink(fs::symlink_status(path, error)); ++links) {
+    const fs::path named = fs::read_symlink(path, error);
+    path = named.is_absolute() ? named : path.parent_path() / named;
+  }
+  return path;
+}
+
+void KeepAsBackup(const fs::path& file, const fs::path& backup) {
+  boost::system::error_code error;
+  fs::remove(backup, error);
+  fs::create_hard_link(file, backup, error);
+  if (error) fs::copy_file(file, backup, error);
 }
 
 void SyncFolder(const fs::path& folder) {
@@ -109,7 +125,7 @@ TemporaryFolder::TemporaryFolder(const fs::path& parent) {
   boost::system::error_code error;
   if (!parent.empty()) fs::create_directories(parent, error);
   const fs::path place = parent.empty() ? fs::temp_directory_path(error) : parent;
-  const fs::path folder = DraftIn(place);
+  const fs::path folder = place / DraftName();
   if (!place.empty() && mkdir(folder.c_str(), 0700) == 0) path_ = folder;
 }
 

@@ -36,6 +36,12 @@ class AtomicFile {
   bool Commit();
 
  private:
+  // Those that are put in place together have names by which they are found again.
+  friend class JointFiles;
+  AtomicFile(const fs::path& target, Access access, const std::string& draftName);
+  // Closes the draft, which then stays. False when any write failed.
+  bool Leave();
+
   fs::path target_, draft_;
   int descriptor_ = -1;
   std::ofstream stream_;
@@ -43,6 +49,12 @@ class AtomicFile {
 
 bool SaveFile(const fs::path& target, std::string_view bytes,
               AtomicFile::Access access = AtomicFile::Access::asBefore);
+
+// What a symbolic link names, whether it exists or not; any other path as it is.
+fs::path FollowLinks(fs::path path);
+
+// Makes the backup a second name of the file, where there are hard links, else a copy. A former backup goes.
+void KeepAsBackup(const fs::path& file, const fs::path& backup);
 
 // Makes what was linked, renamed or removed in the folder outlast a power failure.
 void SyncFolder(const fs::path& folder);
