@@ -5,10 +5,10 @@
 #include <stdexcept>
 #include <string_view>
 
-#include "colourdb/measurement_file.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/curves/curvecontent.h"
 #include "support/library_tree.h"
+#include "support/measurements.h"
 #include "support/press_profile.h"
 
 void WriteBooks(const fs::path& root);  // sample_books.cpp
@@ -80,44 +80,6 @@ void Save(const fs::path& file, std::string_view bytes) {
   Require(SaveFile(file, bytes), file);
 }
 
-// A chart of every overprint of solids and a wedge of each ink.
-void SaveMeasurements(const fs::path& file, const Press& press) {
-  constexpr int kSteps = 21;
-  const int inks = static_cast<int>(press.InkCount());
-  SFM_PROC_ID header;
-  header.name = "Overprints and wedges";
-  header.inkCount = inks - 1;
-  header.high = 100;
-  header.illuminant = "CIE Illuminant D50";
-  header.hasNoGrid = 1;
-  std::ranges::copy(press.InkNames(), header.inks.begin());
-  header.books.fill("process");
-  header.overprintOffset = 1552;
-  header.blackWedgeOffset = header.overprintOffset + 16 * ((1 << inks) + (inks - 1) * kSteps);
-  header.wedgeSteps = kSteps;
-
-  std::unique_ptr<AtomicFile> target;
-  int index = kPaper;
-  const auto add = [&](const std::vector<double>& device) {
-    Require(sfm_add_to_raw_data_file(target, file, header, index++, press.XYZ(device)), file);
-  };
-  const std::vector<double> bare(inks, 1.0);
-  add(bare);
-  for (int overprint = 0; overprint < 1 << inks; ++overprint) {
-    std::vector<double> device = bare;
-    for (int ink = 0; ink < inks; ++ink)
-      if (overprint >> ink & 1) device[ink] = 0;
-    add(device);
-  }
-  for (int ink = 0; ink < inks; ++ink)
-    for (int step = 0; step < kSteps; ++step) {
-      std::vector<double> device = bare;
-      device[ink] = 1 - step / (kSteps - 1.0);
-      add(device);
-    }
-  Require(target->Commit(), file);
-}
-
 void SaveProfiles(const fs::path& folder) {
   const struct {
     const char* name;
@@ -149,7 +111,7 @@ void WriteSampleLibrary(const fs::path& root) {
   Save(root / "w/cmn/qor.cfg", kConfiguration);
   Save(root / "r/gcr/zelqor_gcrparam.res", kBlackGeneration);
   Require(TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn") == 0, root / "r/cmn");
-  SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"));
+  SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"), ChartFor(Press("cmyk")));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
   // What the engine itself writes goes into the opened library.
