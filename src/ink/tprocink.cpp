@@ -13,6 +13,7 @@
 #include "platform/streams/field_stream.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "process/gamut_surface.h"
 
 namespace {
 
@@ -259,6 +260,15 @@ std::vector<std::vector<double>> TProcInk::DoGetGridCombinations() {
       for (const auto& tint : std::views::reverse(measured->GetTints())) ofInk.push_back(tint.fraction);
   }
   return levels;
+}
+
+std::optional<int> TProcInk::GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant,
+                                          bool flag, const std::vector<bool>&) {
+  constexpr int kLevels = 7, kBlack = 3;
+  const int inks = GetNrInks();
+  const bool hasSurface = inks == 3 || (inks > 3 && inks <= 7 && GetKInk() == kBlack);
+  if (flag || !hasSurface || Load() != 0) return std::nullopt;
+  return MakeGamutSurface(*this, kLevels, DarkEnd::fans).ToLab(*this, {.illuminant = illuminant}, vertices);
 }
 
 std::vector<std::vector<int>> TProcInk::GetInkOrder() {

@@ -50,6 +50,9 @@ class TProcInk : public TProc {
   std::vector<std::vector<int>> GetInkOrder() override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
   bool IsInkUsable(int) const override { return false; }
+  // Of cyan, magenta and yellow, and with black as the fourth ink of up to seven.
+  std::optional<int> GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant, bool flag,
+                                  const std::vector<bool>& inkMask) override;
 
   std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage) override;
   std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;

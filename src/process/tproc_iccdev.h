@@ -107,9 +107,6 @@ class TProcICCDev : public TProc {
   // Null for what is no profile.
   std::shared_ptr<const TICCDeviceProf> ReadProfile(std::istream& in, std::int64_t size);
 
-  // What each ink is, orange as red and violet as blue; empty for a set of inks without a name.
-  std::vector<TQor::InkSetInk> GetStandardInks() const;
-
   // Null, with a message, when the profile has no data for the direction. Intents are those of the ICC
   // format.
   std::shared_ptr<const TICCDeviceMethod> CreateToXYZMethod(int intent) const;

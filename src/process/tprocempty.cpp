@@ -21,10 +21,8 @@ std::istream& TProcEmpty::FromBinaryStream(std::istream& in, const Progress& pro
 }
 
 std::optional<std::string_view> TProcEmpty::GetFileExtension() const {
-  constexpr std::pair<std::string_view, std::string_view> kMeasured[] = {
-      {"xyzdevproc", "meas"}, {"mc", "proc"}, {"nandk", "proc"}};
-  for (const auto& [subtype, extension] : kMeasured)
-    if (GetHeader().isComplete && EqualsCi(GetSubType(), subtype)) return extension;
+  for (const std::string_view measured : {"mc", "nandk"})
+    if (GetHeader().isComplete && EqualsCi(GetSubType(), measured)) return "proc";
   return "empty";
 }
 

@@ -10,6 +10,7 @@
 #include "process/tproc_iccdev.h"
 #include "process/tproc_part.h"
 #include "process/tproc_pseudo.h"
+#include "process/tproc_xyzdev.h"
 #include "process/tprocempty.h"
 
 namespace {
@@ -32,6 +33,7 @@ constexpr KindOfProc kKinds[] = {
     {&ProcHeader::subtype, "iccdevproc", Make<TProcICCDev>},
     {&ProcHeader::subtype, "inkproc", Make<TProcInk>},
     {&ProcHeader::subtype, "partproc", Make<TProcPart>},
+    {&ProcHeader::subtype, TProcXYZDev::kSubType, Make<TProcXYZDev>},
 };
 
 // They are answered as if an index held them.
@@ -40,7 +42,7 @@ std::vector<ProcHeader> StandardHeaders() {
   for (const std::string_view type : {"spec", "xyz", "lab", "lab_wp", "mon"}) {
     ProcHeader header = MakeHeaderOfKind(type);
     header.name = type;
-    header.isInDatabase = header.supportsColourDatabase = true;
+    header.isInDatabase = true;
     headers.push_back(std::move(header));
   }
   ProcHeader& monitor = headers.back();
@@ -53,10 +55,16 @@ std::vector<ProcHeader> StandardHeaders() {
 }  // namespace
 
 std::shared_ptr<TProc> MakeProcOfKind(std::shared_ptr<TLibrary> library, ProcHeader header) {
+  // Older libraries name no kind where a file of measurements tells the colours.
+  const bool hasOlderFile = EqualsCi(header.type, "print") || EqualsCi(header.type, "mon");
+  if (header.subtype.empty() && header.isComplete && hasOlderFile) header.subtype = TProcXYZDev::kSubType;
+
   const auto isKind = [&](const KindOfProc& kind) { return EqualsCi(header.*kind.field, kind.value); };
   const auto* const kind = std::ranges::find_if(kKinds, isKind);
-  const bool hasColours = header.isComplete && kind != std::end(kKinds);
-  return (hasColours ? kind->make : Make<TProcEmpty>)(std::move(library), std::move(header));
+  // What is measured in part has a file already.
+  const bool hasClass =
+      kind != std::end(kKinds) && (header.isComplete || kind->value == TProcXYZDev::kSubType);
+  return (hasClass ? kind->make : Make<TProcEmpty>)(std::move(library), std::move(header));
 }
 
 // ---- listing ----

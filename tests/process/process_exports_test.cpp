@@ -5,10 +5,12 @@
 #include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <cstdlib>
+#include <fstream>
 
 #include "support/sample_library.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/library.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -172,6 +174,9 @@ TEST_F(HostProcesses, StayWhileSomebodyHoldsThem) {
 }
 
 TEST_F(HostProcesses, RefuseToBeStoredWhereNobodyCouldReadThem) {
+  std::ofstream(sample.root / "w/cmn/zelqor_proc.res")
+      << "[proc_global]\n[proc_Foreign]\ntype=print\nsubtype=nandk\nnrinks=4\n";
+  ASSERT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
   const std::string file = (sample.root / "w" / "press.exported").string();
   const std::vector cyan{TIDB_GetInk(library, "process", "Cyan")};
   const std::vector tooMany(65, cyan.front());
@@ -181,7 +186,7 @@ TEST_F(HostProcesses, RefuseToBeStoredWhereNobodyCouldReadThem) {
     std::shared_ptr<TProc> proc;
     bool hasHash;
   } cases[] = {{"unified", unified, false},
-               {"measured", TQor_ProcDBNew(library, "crom_offs"), false},
+               {"measured", TQor_ProcDBNew(library, "Foreign"), false},
                {"colours themselves", TQor_ProcDBNew(library, "lab"), true},
                {"65 inks", TQor_ProcNew(library, tooMany, -1, "", nullptr, 0, nullptr, true), true}};
   for (const auto& [what, proc, hasHash] : cases) {
@@ -193,7 +198,7 @@ TEST_F(HostProcesses, RefuseToBeStoredWhereNobodyCouldReadThem) {
     TQor_ProcGetContentHash(proc, failed);
     EXPECT_EQ(failed, !hasHash) << what;
   }
-  EXPECT_EQ(TQorDB_ProcCopy(library, "crom_offs", "Copy", false), -1);
+  EXPECT_EQ(TQorDB_ProcCopy(library, "Foreign", "Copy", false), -1);
   EXPECT_FALSE(TQor_ProcDBNew(library, "Copy"));
 }
 

@@ -1,0 +1,119 @@
+#include "process/gamut_surface.h"
+
+#include <algorithm>
+
+#include "ink/database/inksettable.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+
+namespace {
+
+using TQor::InkSetInk;
+
+constexpr int kBlack = 3;
+
+constexpr GamutSurface::Pair kPairs[] = {{0, 1}, {1, 2}, {2, 0}};
+int ThirdInk(GamutSurface::Pair pair) { return 3 - pair[0] - pair[1]; }
+
+// Inks that widen the gamut, orange as red and violet as blue, and their neighbours among cyan, magenta and
+// yellow.
+struct ExtraInk {
+  InkSetInk ink;
+  std::array<InkSetInk, 2> neighbours;
+};
+constexpr ExtraInk kExtraInks[] = {{InkSetInk::Red, {InkSetInk::Magenta, InkSetInk::Yellow}},
+                                   {InkSetInk::Blue, {InkSetInk::Cyan, InkSetInk::Magenta}},
+                                   {InkSetInk::Green, {InkSetInk::Cyan, InkSetInk::Yellow}}};
+
+}  // namespace
+
+// ---- triangles ----
+
+void GamutSurface::AddFace(Pair pair, const std::vector<int>& solids) {
+  const auto add = [&](const Triangle& triangle) {
+    Add(triangle, pair, solids);
+    Add(triangle, {pair[1], pair[0]}, solids);
+  };
+  for (int row = 0; row < last_; ++row) {
+    for (int i = 0; i <= row; ++i) add({{{row, i}, {row + 1, i}, {row + 1, i + 1}}});
+    for (int i = 0; i < row; ++i) add({{{row, i}, {row, i + 1}, {row + 1, i + 1}}});
+  }
+}
+
+void GamutSurface::AddStrips(Pair pair) {
+  const auto add = [&](const Triangle& triangle) {
+    Add(triangle, {pair[1], kBlack}, {pair[0]});
+    Add(triangle, {pair[0], kBlack}, {pair[1]});
+  };
+  for (int row = 0; row < last_; ++row) {
+    for (int i = 0; i < last_; ++i) add({{{i, row}, {i, row + 1}, {i + 1, row}}});
+    for (int i = 0; i < last_; ++i) add({{{i, row + 1}, {i + 1, row}, {i + 1, row + 1}}});
+  }
+}
+
+void GamutSurface::AddFans(Pair pair) {
+  for (int i = 0; i < last_; ++i)
+    for (const auto [solid, varied] : {pair, Pair{pair[1], pair[0]}}) {
+      Add({{{i, last_}, {i + 1, last_}, {last_, last_}}}, {varied, kBlack}, {solid});
+      std::fill(corners_.end() - inks_, corners_.end(), 0.0);
+    }
+}
+
+void GamutSurface::Add(const Triangle& triangle, Pair varied, const std::vector<int>& solids) {
+  std::vector<double> device(inks_, 1.0);
+  for (const int ink : solids) device[ink] = 0;
+  for (const auto& levels : triangle) {
+    for (const int i : {0, 1}) device[varied[i]] = 1 - static_cast<double>(levels[i]) / last_;
+    corners_.insert(corners_.end(), device.begin(), device.end());
+  }
+}
+
+std::optional<int> GamutSurface::ToLab(TProc& proc, const TProc::ToXYZPar& par,
+                                       std::vector<double>* vertices) const {
+  const std::size_t corners = corners_.size() / inks_;
+  if (vertices) {
+    vertices->resize(3 * corners);
+    if (proc.ToLab(corners_, *vertices, par) != 0) return std::nullopt;
+  }
+  return static_cast<int>(corners / 3);
+}
+
+// ---- surfaces ----
+
+std::vector<InkSetInk> GetStandardInks(const TProc& proc) {
+  const auto database = proc.GetLibrary()->GetInkDatabase();
+  if (!database || proc.GetInkSet(false) == TQor::InkSet::Unknown) return {};
+  return GetInkSetInks(*database, proc.GetInkInfo(), false);
+}
+
+GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd) {
+  const int inks = proc.GetNrInks();
+  GamutSurface surface(inks, levels);
+  if (inks < 3) return surface;
+  for (const auto pair : kPairs) surface.AddFace(pair);
+  if (inks == 3) {
+    for (const auto pair : kPairs) surface.AddFace(pair, {ThirdInk(pair)});
+    return surface;
+  }
+  for (const auto pair : kPairs) surface.AddStrips(pair);
+  for (const auto pair : kPairs) {
+    if (darkEnd == DarkEnd::fans)
+      surface.AddFans(pair);
+    else
+      surface.AddFace(pair, {ThirdInk(pair), kBlack});
+  }
+  if (inks == 4) return surface;
+  const auto standardInks = GetStandardInks(proc);
+  for (const auto& [ink, neighbours] : kExtraInks) {
+    const auto found = std::ranges::find(standardInks, ink);
+    if (found == standardInks.end()) continue;
+    const int extra = static_cast<int>(found - standardInks.begin());
+    const auto forNeighbours = [&](const auto& add) {
+      for (const InkSetInk neighbour : neighbours) add({static_cast<int>(neighbour), extra});
+    };
+    forNeighbours([&](GamutSurface::Pair pair) { surface.AddFace(pair); });
+    forNeighbours([&](GamutSurface::Pair pair) { surface.AddStrips(pair); });
+    if (darkEnd == DarkEnd::fans) forNeighbours([&](GamutSurface::Pair pair) { surface.AddFans(pair); });
+  }
+  return surface;
+}

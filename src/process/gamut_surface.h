@@ -1,0 +1,44 @@
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "process/tproc.h"
+#include "tqor/inkset.h"
+
+// Triangles that cover the colours of a process, by the device values of their corners. All inks have the
+// same levels, and black is the fourth.
+class GamutSurface {
+ public:
+  using Pair = std::array<int, 2>;  // of inks
+
+  GamutSurface(int inks, int levels) : inks_(inks), last_(levels - 1) {}
+
+  // All mixtures of a pair, on top of solids.
+  void AddFace(Pair pair, const std::vector<int>& solids = {});
+  // Where one ink of a pair is solid, down to the solid black.
+  void AddStrips(Pair pair);
+  // From there to where all inks are solid.
+  void AddFans(Pair pair);
+
+  // As TProc::GetGamutData answers it.
+  std::optional<int> ToLab(TProc& proc, const TProc::ToXYZPar& par, std::vector<double>* vertices) const;
+
+ private:
+  // The levels of two inks at each corner, from 0 for none to the last for a solid.
+  using Triangle = std::array<std::array<int, 2>, 3>;
+  void Add(const Triangle& triangle, Pair varied, const std::vector<int>& solids);
+
+  int inks_, last_;
+  std::vector<double> corners_;
+};
+
+// The surface of a process that prints any mixture of its inks: cyan, magenta and yellow, then black and up
+// to three others. Others than the standard ones stay out of it. Where black is solid it is closed by whole
+// faces, or by fans that lead straight to the darkest colour.
+enum class DarkEnd { faces, fans };
+GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd);
+
+// What each ink is, orange as red and violet as blue; empty for a set of inks without a name.
+std::vector<TQor::InkSetInk> GetStandardInks(const TProc& proc);
