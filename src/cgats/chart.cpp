@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cgats/chart_grid.h"
+#include "cgats/column_inks.h"
 #include "cgats/table_patch.h"
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
@@ -28,32 +29,6 @@ struct Columns {
 
   int GetBlack() const { return static_cast<int>(std::ranges::find(inks, InkSetInk::Black) - inks.begin()); }
 };
-
-// As the names of the fields tell, else by the colours of the solids; None for others.
-std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table, std::size_t count) {
-  constexpr std::string_view kLetters = "cmykrogbv";
-  std::vector<InkSetInk> inks;
-  for (const char letter : table.GetInkLetters())
-    inks.push_back(static_cast<InkSetInk>(kLetters.find(letter)));
-  if (!inks.empty()) return inks;
-
-  inks.assign(count, InkSetInk::None);
-  const bool isSpectral = table.ContainsWaveLengths();
-  const auto solids =
-      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
-  if (!solids) return inks;
-  std::vector<std::optional<std::array<double, 3>>> labs;
-  for (const auto& solid : *solids) {
-    if (isSpectral) {
-      const std::vector<double> wavelengths(table.GetWaveLengths().begin(), table.GetWaveLengths().end());
-      labs.push_back(GetLabOfMeasurement(
-          library, TReflectionSpectrum(TSpectrum(wavelengths, solid), *library.GetDefaultGeometry())));
-    } else {
-      labs.push_back(std::array{solid[0], solid[1], solid[2]});
-    }
-  }
-  return RecogniseByColour(std::move(inks), labs);
-}
 
 // Each ink of the set for one column: for the one recognised as it or as its neighbour, violet for blue; the
 // others in the order of the set.
@@ -81,15 +56,19 @@ std::optional<Columns> FindColumns(TLibrary& library, const Chart::Source& sourc
   }
   if (table.IsCMYKDefined()) return Columns{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK)};
 
-  const std::vector<InkSetInk> recognised = RecogniseInks(library, table, count);
+  const std::vector<InkSetInk> recognised = RecogniseInks(library, table);
   const auto fits = [count](InkSet set) { return std::ssize(GetInkSetInksInInkSet(set)) == count; };
   InkSet set = table.GetInkSetNumber();
-  if (!fits(set) && (count != 4 || table.GetInkLetters().empty())) {
+  if (!fits(set)) {
     const std::vector<TQor::InkInfo> names(recognised.begin(), recognised.end());
     set = GetInkSetNumberOfInks(*library.GetInkDatabase(), names, true);
   }
   if (!fits(set)) set = source.requested;
-  if (!fits(set)) {
+  const auto has = [&recognised](InkSetInk ink) {
+    return std::ranges::find(recognised, ink) != recognised.end();
+  };
+  const bool lacksBlack = !has(InkSetInk::Black) && !has(InkSetInk::None);
+  if (!fits(set) || lacksBlack) {
     const bool hasColours = table.ContainsLab() || table.ContainsWaveLengths();
     error = hasColours ? kNoInkSet : kNoColours;
     return std::nullopt;

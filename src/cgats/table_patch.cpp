@@ -4,7 +4,6 @@
 
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
-#include "tqor/colour.h"
 
 std::vector<double> GetDeviceOfRow(const TCgats& table, int row) {
   std::vector<double> device;
@@ -12,12 +11,17 @@ std::vector<double> GetDeviceOfRow(const TCgats& table, int row) {
   return device;
 }
 
+TReflectionSpectrum MakeSpectrum(TLibrary& library, const TCgats& table, std::span<const double> reflectance,
+                                 std::span<const double> device) {
+  const std::vector<double> wavelengths(table.GetWaveLengths().begin(), table.GetWaveLengths().end());
+  return TReflectionSpectrum(TSpectrum(wavelengths, reflectance), *library.GetDefaultGeometry(), device);
+}
+
 std::unique_ptr<TOneMeasurement> GetMeasurementOfRow(TLibrary& library, const TCgats& table, int row) {
   const auto spectrum = table.GetSpectrum(row);
   if (spectrum.empty()) return GetLabOfRow(library, table, row);
-  const std::vector<double> wavelengths(table.GetWaveLengths().begin(), table.GetWaveLengths().end());
-  return std::make_unique<TReflectionSpectrum>(TSpectrum(wavelengths, spectrum),
-                                               *library.GetDefaultGeometry(), GetDeviceOfRow(table, row));
+  return std::make_unique<TReflectionSpectrum>(
+      MakeSpectrum(library, table, spectrum, GetDeviceOfRow(table, row)));
 }
 
 std::unique_ptr<TOneMeasurement> GetLabOfRow(TLibrary& library, const TCgats& table, int row) {

@@ -2,17 +2,23 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
+
+#include "tqor/colour.h"
 
 class TCgats;
 class TLibrary;
-class TOneMeasurement;
 
 // A table has percent of ink, processes take 1.0 for none.
 inline double PercentToDevice(double percent) { return 1 - percent / 100; }
 
 // The device values of a row; empty for one that isn't there.
 std::vector<double> GetDeviceOfRow(const TCgats& table, int row);
+
+// A reflectance over the wavelengths of the table.
+TReflectionSpectrum MakeSpectrum(TLibrary& library, const TCgats& table, std::span<const double> reflectance,
+                                 std::span<const double> device = {});
 
 // What was measured there, with its device values: a spectrum if the table has spectra, else the Lab under
 // the library's defaults. Null without either.

@@ -30,6 +30,11 @@ std::shared_ptr<TProc> FindProc(const TLibrary& library, std::string_view name) 
   return processes ? processes->MakeProc(name) : nullptr;
 }
 
+// The process may have been replaced by one with other inks.
+bool Fits(const TCOLOR& colour, const TProc& proc) {
+  return colour.GetStoredValues().size() == static_cast<std::size_t>(proc.GetNrInks());
+}
+
 // ---- what people see, and device values ----
 
 struct Range {
@@ -156,7 +161,8 @@ std::optional<std::vector<double>> cdb_color_get_values(const ColourHandle& colo
 
   const auto source = FindProc(*colour->GetLibrary(), colour->GetProcess());
   const auto destination = FindProc(*colour->GetLibrary(), process);
-  if (!source || !destination || IsType(*destination, "spec") || !ToDevice(*source, values))
+  if (!source || !destination || IsType(*destination, "spec") || !Fits(*colour, *source) ||
+      !ToDevice(*source, values))
     return std::nullopt;
   auto converted = Convert(*source, values, *destination, NormalizeRenderingIntent(intent));
   if (converted) FromDevice(*destination, *converted);
@@ -177,7 +183,7 @@ std::optional<std::array<double, 3>> cdb_color_get_xyz(const ColourHandle& colou
   const auto stored = colour->GetStoredValues();
   std::vector<double> values(stored.begin(), stored.end());
   const auto proc = FindProc(*colour->GetLibrary(), colour->GetProcess());
-  if (!proc || !ToDevice(*proc, values)) return std::nullopt;
+  if (!proc || !Fits(*colour, *proc) || !ToDevice(*proc, values)) return std::nullopt;
   std::array<double, 3> xyz;
   const TProc::ToXYZPar par{
       .intent = NormalizeRenderingIntent(intent), .illuminant = illuminant, .observer = observer};

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "process/growing_list.h"
@@ -27,6 +29,12 @@ class InkFinders {
     int gridLevels;
   };
 
+  // A kind that knows more of its inks than their colours makes a method of its own, over all of them: it is
+  // told with every colour which ones may print. Null when it cannot. Where the choice leaves four inks or
+  // fewer, the usual method finds them.
+  using MakeMethod = std::function<std::shared_ptr<const TXYZ2DevMethod>(const Condition& condition)>;
+  explicit InkFinders(MakeMethod makeOwn = {}) : makeOwn_(std::move(makeOwn)) {}
+
   // Null as long as it has not been made.
   const TXYZ2DevMethod* Find(const Condition& condition) const;
   // Null for a process that cannot be asked for colours, and when no ink may print. The process outlives its
@@ -47,7 +55,9 @@ class InkFinders {
     TMap map;  // for who asks without one
   };
   const Finder* FindFinder(const Condition& condition) const;
+  bool UsesOwnMethod(const Condition& condition) const;
 
+  const MakeMethod makeOwn_;
   GrowingList<Finder> finders_;
 };
 

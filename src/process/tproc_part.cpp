@@ -46,6 +46,7 @@ TProcPart::TProcPart(std::shared_ptr<TLibrary> library, ProcHeader header)
 }
 
 void TProcPart::Clear() {
+  inkFinders_.Clear();
   master_.reset();
   TProc::Clear();
 }
@@ -171,15 +172,18 @@ int TProcPart::DoToXYZArray(std::span<const double> device, std::span<double> xy
 }
 
 bool TProcPart::IsFromXYZInitialised(const FromXYZPar& par) const {
+  if (FindsInks()) return inkFinders_.Find(GetGrid(par)) != nullptr;
   return master_ && master_->IsFromXYZInitialised(ForMaster(par));
 }
 
 int TProcPart::InitFromXYZ(const FromXYZPar& par) {
+  if (FindsInks()) return inkFinders_.Make(*this, GetGrid(par)) ? 0 : -1;
   return master_ ? master_->InitFromXYZ(ForMaster(par)) : -1;
 }
 
 int TProcPart::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                          const FromXYZPar& par) const {
+  if (FindsInks()) return inkFinders_.Convert(*this, GetGrid(par), xyz, device, quality, par);
   std::vector<double> values(master_->GetNrInks());
   const int result = master_->DoFromXYZ(xyz, values, quality, ForMaster(par));
   if (result != 0) return result;

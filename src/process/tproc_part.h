@@ -4,10 +4,12 @@
 #include <span>
 #include <string_view>
 
+#include "process/ink_finders.h"
 #include "process/tproc.h"
 
 // Some inks of another process, its master, in any order. The other inks are not printed: every conversion is
-// the master's. The header's ink ids tell the place of each ink in the master.
+// the master's, except that a part finds inks for colours where the master cannot. The header's ink ids tell
+// the place of each ink in the master.
 class TProcPart : public TProc {
  public:
   // Inks by number. A part of a part has the same master.
@@ -74,5 +76,11 @@ class TProcPart : public TProc {
   // By name, as streams have no numbers. False when the master lacks one.
   bool FindInksInMaster();
 
+  bool FindsInks() const { return master_ && master_->IsUnifiedProc(); }
+  InkFinders::Condition GetGrid(const FromXYZPar& par) const {
+    return {*this, par.illuminant, par.observer, GetGridSizeForResolution(par.resolution), par};
+  }
+
   std::shared_ptr<TProc> master_;
+  InkFinders inkFinders_;
 };

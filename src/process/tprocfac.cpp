@@ -42,7 +42,7 @@ std::vector<ProcHeader> StandardHeaders() {
   for (const std::string_view type : {"spec", "xyz", "lab", "lab_wp", "mon"}) {
     ProcHeader header = MakeHeaderOfKind(type);
     header.name = type;
-    header.isInDatabase = true;
+    header.isInDatabase = header.supportsColourDatabase = true;
     headers.push_back(std::move(header));
   }
   ProcHeader& monitor = headers.back();

@@ -215,9 +215,10 @@ TEST_F(Charts, TellWhatATableLacks) {
   } cases[] = {
       {"Dear reader,\nthis is a letter.\n", "device coordinates"},
       {"BEGIN_DATA_FORMAT\nCMYK_C\nEND_DATA_FORMAT\nBEGIN_DATA\n1 2\nEND_DATA\n", "Line 5"},
-      {TCgats({.lab = lists.lab}).WriteToBuffer(), "device coordinates"},
-      {TCgats({.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
-      {TCgats({.device = {{0, 0, 0, 0, 0}}, .lab = {{90, 0, 0}}}).WriteToBuffer(), "supported ink set"},
+      {TCgats(TCgats::Lists{.lab = lists.lab}).WriteToBuffer(), "device coordinates"},
+      {TCgats(TCgats::Lists{.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
+      {TCgats(TCgats::Lists{.device = {{0, 0, 0, 0, 0}}, .lab = {{90, 0, 0}}}).WriteToBuffer(),
+       "supported ink set"},
       {without([](const auto& patch) { return patch[3] == 100; }), "sampling"},
       {without([](const auto& patch) { return patch[0] == 100 && patch[1] == 100; }), "sampling"},
   };

@@ -19,7 +19,7 @@ TEST(TablePatch, IsWhatTheTableTells) {
   TLibrary& library = *handle->Get();
   const std::vector<std::vector<double>> device{{100, 0, 25, 0}}, lab{{50, 20, -30}};
 
-  const TCgats labs({.device = device, .lab = lab});
+  const TCgats labs(TCgats::Lists{.device = device, .lab = lab});
   const auto colour = GetMeasurementOfRow(library, labs, 0);
   ASSERT_TRUE(colour);
   EXPECT_THAT(colour->GetCoord(), ElementsAre(0, 1, 0.75, 1));
@@ -39,7 +39,8 @@ TEST(TablePatch, IsWhatTheTableTells) {
   ASSERT_EQ(reflecting->GetUniformSpectrum().size(), TSpectrum::kCount);
   EXPECT_DOUBLE_EQ(reflecting->GetUniformSpectrum()[(550 - TSpectrum::kFirst) / TSpectrum::kStep], 0.55);
 
-  EXPECT_FALSE(GetMeasurementOfRow(library, TCgats({.device = device}), 0)) << "nothing was measured";
+  EXPECT_FALSE(GetMeasurementOfRow(library, TCgats(TCgats::Lists{.device = device}), 0))
+      << "nothing was measured";
   EXPECT_FALSE(GetMeasurementOfRow(library, labs, 1));
 }
 

@@ -6,8 +6,10 @@
 #include <sstream>
 #include <vector>
 
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "support/found_inks.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
 
@@ -117,6 +119,32 @@ TEST_F(PartProcess, ConvertsNothingWithoutItsMaster) {
   EXPECT_EQ(part->Load(), -1);
   EXPECT_FALSE(part->IsInkDefined());
   EXPECT_EQ(part->GetBaseProc(), part);
+}
+
+// ---- inks for colours ----
+
+TEST(PartOfAPress, FindsTheInksOfWhatItPrints) {
+  const auto opened = TQor_Init(SampleLibrary().string());
+  const auto processes = opened->Get()->GetProcFac();
+  const auto database = opened->Get()->GetInkDatabase();
+  auto inks = database->GetInks("process");
+  inks.push_back(database->GetInks("ClassicColors").front());
+  // This one finds no inks itself.
+  const auto unified = processes->MakeUnifiedProc(
+      {.inks = inks, .base = processes->MakeProc("ISOCoated_v2_eci.icc"), .kInk = 3});
+  const struct {
+    std::string process;
+    std::vector<int> inks;
+  } cases[] = {{"ISOCoated_v2_eci.icc", {3, 1}},
+               {"Seven inks.icc", {0, 1, 2, 3}},
+               {unified->GetName(), {0, 1, 2, 3}},
+               {unified->GetName(), {4, 2}}};
+  for (const auto& [process, numbers] : cases) {
+    SCOPED_TRACE(process + " " + std::to_string(numbers[0]));
+    const Missed missed = PrintThereAndBack(*processes->MakeProc(process, numbers), {});
+    EXPECT_LT(missed.average, 0.05);
+    EXPECT_LT(missed.nearlyWorst, 0.5);
+  }
 }
 
 // ---- streams ----

@@ -88,6 +88,8 @@ TCgats::TCgats(const Lists& lists) {
     colorantKind_ = lists.processColorants ? Colorants::process : Colorants::spot;
     fit = fit && std::ssize(colorants_) == device_.width;
   }
+  inks_ = lists.inks;
+  fit = fit && (inks_.empty() || std::ssize(inks_) == device_.width);
   if (!fit) SetError(kUnfitLists, "The values and names of the samples don't fit together");
 }
 

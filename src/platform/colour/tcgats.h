@@ -40,6 +40,7 @@ class TCgats {
     std::vector<std::string> sampleNames{};
     std::vector<std::string> colorants{};  // one for each device value
     bool processColorants = false;         // otherwise they are spot colours, "book/ink"
+    std::string inks{};                    // what GetInkLetters of a table with the same columns tells
   };
   explicit TCgats(const Lists& lists);
 

@@ -1,0 +1,68 @@
+#include <boost/filesystem/operations.hpp>
+#include <cstdint>
+#include <cstdlib>
+#include <string>
+
+#include "colourdb/cdb_data.h"
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantfactory.h"
+#include "platform/files/files.h"
+
+namespace {
+
+// In memory, as thousands of files are written in a second.
+const TemporaryFolder folder("/dev/shm");
+const fs::path root = folder.Path(), files = root / "w/idb/Spots_cdb";
+
+std::shared_ptr<TLibrary> MakeLibrary() {
+  for (const fs::path& place : {root / "r/cmn", root / "w/cmn", files}) fs::create_directories(place);
+  SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
+  TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn");
+  auto library = std::make_shared<TLibrary>(root, fs::path());
+  library->Load();
+  return library;
+}
+
+std::shared_ptr<CDB_DATA> Open(const std::shared_ptr<TLibrary>& library) {
+  return cdb_open(library, "idb.Spots_cdb");
+}
+
+// Everything but the colour that changes.
+void ExpectSame(const ColourGroup& before, const ColourGroup& after, std::string_view changed) {
+  for (const auto& [name, entry, colour] : before.GetColours()) {
+    if (name == changed) continue;
+    const ColourGroup::Colour* const same = after.Find(name);
+    if (!same || same->entry.process != entry.process || !same->colour != !colour) std::abort();
+    if (colour && !std::ranges::equal(colour->GetStoredValues(), same->colour->GetStoredValues()))
+      std::abort();
+  }
+}
+
+}  // namespace
+
+// Takes the list of groups, the colours of "spots", and their values in "lab", with a zero byte between them.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const auto library = MakeLibrary();
+  std::string_view rest(reinterpret_cast<const char*>(data), size);
+  for (const char* const name : {"cdb_group.res", "cdb_spots_gen.res", "cdb_spots_lab.res"}) {
+    const std::string_view text = rest.substr(0, rest.find('\0'));
+    SaveFile(files / name, text);
+    rest.remove_prefix(std::min(text.size() + 1, rest.size()));
+  }
+
+  const auto colours = Open(library);
+  for (const std::string& group : cdbi_gr_list_group(*colours))
+    if (const auto read = FindColourGroup(*colours, group))
+      for (const auto& colour : read->GetColours()) cdbi_get_col(*colours, group, colour.name, "xyz");
+
+  const auto before = FindColourGroup(*colours, "spots");
+  const auto red = std::make_shared<TCOLOR>(library, "Red", "lab", std::vector<double>{50, 60, 40});
+  if (before && cdbi_add_color(*colours, "spots", red, {.replaces = true})) {
+    if (!cdb_update_group(*colours)) std::abort();
+    const auto after = Open(library);
+    ExpectSame(*before, *FindColourGroup(*after, "spots"), "Red");
+    if (!cdb_get_color(*after, "spots", "Red")) std::abort();
+  }
+  for (const auto& entry : fs::directory_iterator(files)) fs::remove(entry.path());
+  return 0;
+}

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "tqor/inkinfo.h"
+#include "tqor/inkset.h"
+#include "tqor/library.h"
+
+// Tables of measured patches, as CGATS.17 files hold them: how much of each ink was printed, and the Lab or
+// the spectrum that was measured.
+//
+// A text for people goes to `error` when a function fails, unless that is null; otherwise it stays as it was.
+// Texts and paths are UTF-8. No function changes a table that it is given. Tables are used by one thread at a
+// time.
+
+class TCgats;
+class TInk;
+
+// ---- files ----
+
+// The first table of the file; empty when it can't be read or has none.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSOpen(const char* path, std::string* error);
+// 0, or 1 for a failure.
+TQOR_EXPORT int TQor_CGATSSave(const std::shared_ptr<TCgats>& table, const char* path, std::string* error);
+// Lets go of the table, which is freed with its last holder.
+TQOR_EXPORT void TQor_CGATSKill(std::shared_ptr<TCgats>& table);
+
+// ---- what a table holds; empty lists for what it lacks ----
+
+// Also 1 for a failure, which only `error` tells from a table of one sample.
+TQOR_EXPORT int TQor_CGATSGetNrSamples(const std::shared_ptr<TCgats>& table, std::string* error);
+// 0, or 1 for a failure.
+TQOR_EXPORT int TQor_CGATSGetInkSetNumber(const std::shared_ptr<TCgats>& table, TQor::InkSet& inkSet,
+                                          std::string* error);
+// The inks of the library that the table's ink set or its fields name, an empty one for each that the library
+// lacks; without names, inks of the colours of the solids. A table of four unnamed inks is CMYK, unless its
+// own ink set is asked for.
+TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_CGATSGetInks(std::shared_ptr<TQorLibrary> library,
+                                                                 const std::shared_ptr<TCgats>& table,
+                                                                 bool ownInkSet);
+// For each sample its device values, from 1.0 for no ink to 0.0 for solid.
+TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSampleList(const std::shared_ptr<TCgats>& table);
+TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetLabList(const std::shared_ptr<TCgats>& table);
+TQOR_EXPORT std::vector<std::string> TQor_CGATSGetSampleNames(const std::shared_ptr<TCgats>& table);
+// Reflectance from 0 to 1; the wavelengths in nm, unless null.
+TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSpectra(const std::shared_ptr<TCgats>& table,
+                                                                  std::vector<double>* wavelengths);
+
+// ---- new tables (an empty one after a failure) ----
+
+// All samples so many times over.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDuplicate(std::shared_ptr<TQorLibrary> library,
+                                                        const std::shared_ptr<TCgats>& table, int count,
+                                                        std::string* error);
+// Spot colours. Each list has one entry for each sample or is empty; of the device values `full` is solid and
+// `none` no ink.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewSpot(std::shared_ptr<TQorLibrary> library, double full,
+                                                      double none, const std::vector<TQor::InkInfo>& inks,
+                                                      const std::vector<std::vector<double>>& device,
+                                                      const std::vector<std::vector<double>>& lab,
+                                                      const std::vector<std::vector<double>>& xyz,
+                                                      const std::vector<std::vector<double>>& spectra,
+                                                      const std::vector<double>& wavelengths);
+
+// The samples of one table after the other. The tables have the same number of inks; Lab, XYZ and spectra
+// stay when all have them, spectra of the same wavelengths. An unknown ink set means that of the first table.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSMerge(const std::vector<std::shared_ptr<TCgats>>& tables,
+                                                    std::string* error, TQor::InkSet inkSet);
+// Without the samples whose device values an earlier one has.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSRemoveDuplicates(const std::shared_ptr<TCgats>& table,
+                                                               std::string* error);
+// For each sample of the first table those of the second with exactly its device values.
+TQOR_EXPORT std::vector<std::set<int>> TQor_CGATSCreateMapping(const std::shared_ptr<TCgats>& first,
+                                                               const std::shared_ptr<TCgats>& second,
+                                                               std::string* error);
+// The samples that print no other inks than these, and only their device values.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CgatsGetSubSpace(const std::shared_ptr<TCgats>& table,
+                                                          std::vector<unsigned> inks);
+
+// For each sample of the reference the first one of the source that differs by less than 0.09 percent in each
+// ink. An empty table when one is missing.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSResample(const std::shared_ptr<TCgats>& source,
+                                                       const std::shared_ptr<TCgats>& reference,
+                                                       std::string* error);
+// The grids of a chart with less than `limit` patches, or just as many. Patches that stand in several grids
+// can be counted and listed once.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDownSample(std::shared_ptr<TQorLibrary> library,
+                                                         const std::shared_ptr<TCgats>& table, int limit,
+                                                         int withoutRepeats);
+// A chart of CMYK with all combinations of the values that cyan, magenta and yellow have at each level of
+// black. Those that weren't printed are computed from their neighbours. The given table when none is missing,
+// or can be computed.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSExtendToRegularGrid(std::shared_ptr<TQorLibrary> library,
+                                                                  const std::shared_ptr<TCgats>& table);
+// The mean of several measurements of the same patches in the same order.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSAverage(std::shared_ptr<TQorLibrary> library,
+                                                      const std::vector<std::shared_ptr<TCgats>>& tables);
+// Whether two tables have the same patches in the same order; 0.01 allows for one percent of ink.
+TQOR_EXPORT bool TQor_CGATSCompareSamples(const std::shared_ptr<TCgats>& first,
+                                          const std::shared_ptr<TCgats>& second, double tolerance);
+// As if printed on another paper, whose Lab the first three values are. The darkest colour stays.
+TQOR_EXPORT std::shared_ptr<TCgats> TQorCGatsApplySCCACorrection(std::shared_ptr<TQorLibrary> library,
+                                                                 const std::shared_ptr<TCgats>& table,
+                                                                 const std::vector<double>& paper);
+// In an order that looks random and is always the same for so many samples. `positions`, unless null, tells
+// where each sample went.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSScrambledCopy(const std::shared_ptr<TCgats>& table,
+                                                            std::string* error,
+                                                            std::vector<std::int32_t>* positions);
+
+// ---- extended gamuts ----
+
+// A chart of CMYK for an ink set with extra inks: as it is, and once with each extra ink in the place of the
+// ink opposite.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(const std::shared_ptr<TCgats>& table,
+                                                           TQor::InkSet inkSet);
