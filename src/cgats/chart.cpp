@@ -8,6 +8,7 @@
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/parallel/parallel_for.h"
 #include "tqor/colour.h"
 
 using TQor::InkSet;
@@ -111,14 +112,20 @@ std::optional<ChartGrid> FindGrids(const TCgats& table, const Columns& columns, 
 // The measurements of the grid's patches. Their device values are the grid's own.
 void AddPatches(TLibrary& library, const TCgats& table, std::span<const int> rows, int rowsBefore,
                 Chart& chart) {
+  constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
-  const std::size_t inks = chart.inks.size();
-  for (const int row : rows) {
-    auto measurement =
-        chart.isSpectral ? GetMeasurementOfRow(library, table, row) : GetLabOfRow(library, table, row);
-    measurement->SetCoord(std::span(device).subspan(chart.patches.size() * inks, inks));
-    chart.patches.push_back({std::move(measurement), rowsBefore + row});
-  }
+  const std::size_t inks = chart.inks.size(), before = chart.patches.size();
+  chart.patches.resize(before + rows.size());
+  const auto measure = [&](int first, int end) {
+    for (int i = first; i < end; ++i) {
+      auto measurement = chart.isSpectral ? GetMeasurementOfRow(library, table, rows[i])
+                                          : GetLabOfRow(library, table, rows[i]);
+      measurement->SetCoord(std::span(device).subspan((before + i) * inks, inks));
+      chart.patches[before + i] = {std::move(measurement), rowsBefore + rows[i]};
+    }
+    return 0;
+  };
+  TQor::ParallelFor(measure, static_cast<int>(rows.size()), kRowsWorthSharing);
 }
 
 // A table of four columns as one of all inks of the set; nothing unless each column is one of them, black

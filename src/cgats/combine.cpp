@@ -4,6 +4,7 @@
 #include "cgats/exported_tables.h"
 #include "cgats/patch_order.h"
 #include "ink/database/inksettable.h"
+#include "platform/parallel/parallel_for.h"
 #include "tqor/cgats.h"
 
 using TQor::InkSet;
@@ -116,12 +117,15 @@ std::vector<std::set<int>> TQor_CGATSCreateMapping(TableHandle first, TableHandl
   }
   return Guarded(std::vector<std::set<int>>(), [&] {
     const PatchOrder order(*second);
-    std::vector<std::set<int>> mapping;
-    mapping.reserve(first->GetNrSamples());
-    for (int sample = 0; sample < first->GetNrSamples(); ++sample) {
-      const auto found = order.Find(first->GetCoordinates(sample));
-      mapping.emplace_back(found.begin(), found.end());
-    }
+    std::vector<std::set<int>> mapping(first->GetNrSamples());
+    const auto find = [&](int begin, int end) {
+      for (int sample = begin; sample < end; ++sample) {
+        const auto found = order.Find(first->GetCoordinates(sample));
+        mapping[sample].insert(found.begin(), found.end());
+      }
+      return 0;
+    };
+    TQor::ParallelFor(find, first->GetNrSamples(), PatchOrder::kPatchesWorthSharing);
     return mapping;
   });
 }

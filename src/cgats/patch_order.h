@@ -5,9 +5,12 @@
 
 class TCgats;
 
-// Finds the rows of a table by their device values, among millions as among few. The table must outlive it.
+// Finds the rows of a table by their device values, among millions as among few, on any thread. The table
+// must outlive it.
 class PatchOrder {
  public:
+  static constexpr int kPatchesWorthSharing = 1000;  // among processors, when so many are looked for
+
   explicit PatchOrder(const TCgats& table);
 
   // Those whose device values no earlier row has, in the order of the table.

@@ -1,7 +1,10 @@
+#include <algorithm>
+
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "cgats/exported_tables.h"
 #include "cgats/patch_order.h"
+#include "platform/parallel/parallel_for.h"
 #include "tqor/cgats.h"
 
 std::shared_ptr<TCgats> TQor_CGATSResample(TableHandle source, TableHandle reference, std::string* error) {
@@ -17,11 +20,14 @@ std::shared_ptr<TCgats> TQor_CGATSResample(TableHandle source, TableHandle refer
   }
   return Guarded(std::shared_ptr<TCgats>(), [&]() -> std::shared_ptr<TCgats> {
     const PatchOrder order(*source);
-    std::vector<int> rows;
-    for (int sample = 0; sample < reference->GetNrSamples(); ++sample) {
-      rows.push_back(order.FindNear(reference->GetCoordinates(sample), kTolerance));
-      if (rows.back() < 0) return nullptr;
-    }
+    std::vector<int> rows(reference->GetNrSamples());
+    const auto find = [&](int begin, int end) {
+      for (int sample = begin; sample < end; ++sample)
+        rows[sample] = order.FindNear(reference->GetCoordinates(sample), kTolerance);
+      return 0;
+    };
+    TQor::ParallelFor(find, reference->GetNrSamples(), PatchOrder::kPatchesWorthSharing);
+    if (std::ranges::find(rows, -1) != rows.end()) return nullptr;
     return NewTable(error, *source, rows);
   });
 }

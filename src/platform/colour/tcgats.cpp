@@ -205,8 +205,3 @@ void TCgats::SetError(ErrorCode code, std::string_view text) {
   error_ = code;
   errorText_ = CutText(text, kLongestError);
 }
-
-std::span<const double> TCgats::Row(const Values& values, int sample) const {
-  if (!HasSample(sample)) return {};
-  return std::span(values.all).subspan(static_cast<std::size_t>(sample) * values.width, values.width);
-}

@@ -135,7 +135,10 @@ class TCgats {
   void SetError(ErrorCode code, std::string_view text);  // the table is then empty
 
   bool HasSample(int sample) const { return sample >= 0 && sample < nrSamples_; }
-  std::span<const double> Row(const Values& values, int sample) const;
+  std::span<const double> Row(const Values& values, int sample) const {
+    if (!HasSample(sample)) return {};
+    return std::span(values.all).subspan(static_cast<std::size_t>(sample) * values.width, values.width);
+  }
 
   ErrorCode error_ = kSound;
   std::string errorText_;
