@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "separation/cluster_inversion.h"
+#include "separation/far_colours.h"
 #include "separation/ink_groups.h"
 #include "separation/ink_refinement.h"
-#include "separation/spot_inks.h"
+#include "separation/ungrouped_inks.h"
 
 namespace {
 
+constexpr double kMet = 0.05;  // what remains of a colour that is printed
 constexpr double kNothing = -std::numeric_limits<double>::infinity();
 
 // What a group finds for a colour. No group when it finds nothing.
@@ -20,6 +23,14 @@ struct Answer {
   double distance = kNothing;
 };
 
+// From the values of a group, and that of another ink behind them.
+auto SpreadWith(int ink, const InkGroup& group) {
+  return [&group, ink](std::span<const double> values, std::span<double> device) {
+    group.spread(values.first(values.size() - 1), device);
+    device[ink] *= values.back();
+  };
+}
+
 class Search {
  public:
   Search(const TXYZ2DevMethod& process, const TMap& options, ColorIn xyz)
@@ -28,7 +39,6 @@ class Search {
     process.GetLabSpace().XYZToLab(xyz, lab_);
   }
 
-  ColorIn GetLab() const { return lab_; }
   bool KeepsHue() const { return options_.backProjection == 0; }
 
   // Whether the group has a colour nearer than `limit`, by what it knows.
@@ -63,21 +73,21 @@ class Search {
     }
   }
 
-  // Lets a spot ink print its share, and the group what remains.
-  void AddSpot(const SpotInks::Share& spot, Answer& answer, std::span<double> device) const {
-    const std::size_t count = answer.values.size();
-    const auto spread = [&](std::span<const double> values, std::span<double> all) {
-      answer.group->spread(values.first(count), all);
-      all[spot.ink] *= values[count];
-    };
-    const auto print = [&](std::span<const double> values, std::span<double> labs) {
-      return Print(spread, count + 1, values, labs);
-    };
-    for (double& value : answer.values) value = std::lerp(value, 1.0, spot.share);
-    const double wanted = std::lerp(1.0, spot.value, spot.share);
-    answer.values.push_back(wanted);
-    answer.distance = -RefineInks(print, lab_, answer.values, wanted);
-    spread(answer.values, device);
+  // What the group prints for the colour, with the inks that belong to no group.
+  void Print(const UngroupedInks* ungrouped, Answer& answer, std::span<double> device) const {
+    answer.group->spread(answer.values, device);
+    if (!ungrouped) return;
+    const std::vector<double> ofGroup = answer.values;
+    const auto share = ungrouped->FindShare(lab_);
+    const std::vector<double> withShare = share.ink < 0 ? ofGroup : AddShare(share, answer, device);
+    // What keeps its hue takes the place of the farthest colours.
+    if (KeepsHue() || WeightOfHue(lab_, answer.distance) == 1) return;
+    for (const int ink : ungrouped->GetInks()) {
+      if (-answer.distance < kMet) return;
+      std::vector<double> values = ink == share.ink ? withShare : ofGroup;
+      if (ink != share.ink) values.push_back(1);
+      HelpWith(ink, std::move(values), answer, device);
+    }
   }
 
  private:
@@ -91,6 +101,41 @@ class Search {
     const double along = (lab_[1] * da + lab_[2] * db) / chroma,
                  across = (lab_[1] * db - lab_[2] * da) / chroma;
     return std::hypot(printed[0] - lab_[0], along, kWeightOfHue * across);
+  }
+
+  // Lets an ink print its share, and the group what remains. Returns the values of both.
+  std::vector<double> AddShare(const UngroupedInks::Share& share, Answer& answer,
+                               std::span<double> device) const {
+    std::vector<double> values = answer.values;
+    for (double& value : values) value = std::lerp(value, 1.0, share.share);
+    const double wanted = std::lerp(1.0, share.value, share.share);
+    values.push_back(wanted);
+    answer.distance = -RefineInks(PrintWith(share.ink, *answer.group), lab_, values, wanted);
+    SpreadWith(share.ink, *answer.group)(values, device);
+    return values;
+  }
+
+  // Where the group misses the colour, another ink may reach it: from those values on, its own being the
+  // last.
+  void HelpWith(int ink, std::vector<double> values, Answer& answer, std::span<double> device) const {
+    constexpr int kMostTries = 6;
+    constexpr double kLeastGain = 0.98;
+    const auto print = PrintWith(ink, *answer.group);
+    double remaining = std::numeric_limits<double>::infinity();
+    for (int i = 0; i < kMostTries; ++i) {
+      const double before = std::exchange(remaining, RefineInks(print, lab_, values));
+      if (remaining < kMet || remaining > kLeastGain * before) break;
+    }
+    if (!(-remaining > answer.distance)) return;
+    answer.distance = -remaining;
+    SpreadWith(ink, *answer.group)(values, device);
+  }
+
+  PrintedLabs PrintWith(int ink, const InkGroup& group) const {
+    return [this, spread = SpreadWith(ink, group), count = group.method->GetNrChannels() + 1](
+               std::span<const double> values, std::span<double> labs) {
+      return Print(spread, count, values, labs);
+    };
   }
 
   // Any number of sets of `count` values each.
@@ -113,10 +158,10 @@ class Search {
 }  // namespace
 
 std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
-                                            std::span<const InkGroup* const> groups, const SpotInks* spots,
-                                            const TMap& options, ColorIn xyz, std::span<double> device) {
+                                            std::span<const InkGroup* const> groups,
+                                            const UngroupedInks* ungrouped, const TMap& options, ColorIn xyz,
+                                            std::span<double> device) {
   constexpr double kInside = 0.001, kAnywhere = std::numeric_limits<double>::infinity();
-  constexpr double kMet = 0.05;     // what remains of a colour that a group prints
   constexpr double kOfSamples = 1;  // how far the samples may be wrong
   constexpr double kSame = 1e-3;    // an earlier group is preferred
   std::ranges::fill(device, 1.0);
@@ -142,8 +187,6 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
   }
   if (best.distance == kNothing) return std::nullopt;
 
-  best.group->spread(best.values, device);
-  if (const auto spot = spots ? spots->FindShare(search.GetLab()) : SpotInks::Share(); spot.ink >= 0)
-    search.AddSpot(spot, best, device);
+  search.Print(ungrouped, best, device);
   return NearestInks{best.distance, isInside && -best.distance < kOfSamples};
 }

@@ -6,7 +6,7 @@
 #include "separation/txyz2devmethod.h"
 
 struct InkGroup;
-class SpotInks;
+class UngroupedInks;
 
 struct NearestInks {
   double distance;  // minus the Lab difference that remains
@@ -14,7 +14,8 @@ struct NearestInks {
 };
 
 // Finds the group that comes nearest to the colour, and its inks. As TXYZ2DevMethod::Convert, for the
-// back-projections 0, which keeps the hue, and 1. Spot inks may be null.
+// back-projections 0, which keeps the hue, and 1. The ungrouped inks may be null.
 std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
-                                            std::span<const InkGroup* const> groups, const SpotInks* spots,
-                                            const TMap& options, ColorIn xyz, std::span<double> device);
+                                            std::span<const InkGroup* const> groups,
+                                            const UngroupedInks* ungrouped, const TMap& options, ColorIn xyz,
+                                            std::span<double> device);

@@ -122,13 +122,13 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<co
   for (const auto& inks : combinations)
     if (black >= 0 && inks.solid < 0 && !grey.empty()) add(inks, OnBlackOf(inks, black, grey));
 
-  std::vector<int> spots, others;
+  std::vector<int> ungrouped, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
     if (std::ranges::count(used, ink)) {
       others.push_back(ink);
     } else if (std::ranges::count(colours, ink)) {
-      spots.push_back(ink);
+      ungrouped.push_back(ink);
     }
   }
-  return {std::move(groups), SpotInks(process, spots, others)};
+  return {std::move(groups), UngroupedInks(process, ungrouped, others)};
 }

@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "separation/spot_inks.h"
 #include "separation/txyz2devmethod.h"
+#include "separation/ungrouped_inks.h"
 
 class TXYZ2DevClgMethod;
 
@@ -25,7 +25,7 @@ struct InkGroup {
 // ink.
 struct InkGroups {
   std::vector<InkGroup> groups;
-  SpotInks spots;  // those that no group needs
+  UngroupedInks ungrouped;
 };
 
 // Most groups are of black and two neighbours in hue. Without black (-1) three colours take its place. Where

@@ -23,7 +23,7 @@ struct TXYZ2DevMcMethod::Parts {
   // What is searched for a request.
   struct Choice {
     std::vector<const InkGroup*> groups;
-    const SpotInks* spots = nullptr;
+    const UngroupedInks* ungrouped = nullptr;
   };
 
   // Of a process that makes its groups itself: those without the inks that a request leaves out.
@@ -48,8 +48,8 @@ struct TXYZ2DevMcMethod::Parts {
         if (i != black && !excluded[i]) colours.push_back(i);
       found = made.emplace(excluded, BuildSubMethods(process, black, colours, gridLevels)).first;
     }
-    const auto& [groups, spots] = found->second;
-    Choice choice{{}, &spots};
+    const auto& [groups, ungrouped] = found->second;
+    Choice choice{{}, &ungrouped};
     for (const InkGroup& group : groups) choice.groups.push_back(&group);
     return choice;
   }
@@ -105,10 +105,10 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   std::ranges::fill(device, 1.0);
   distance = 0;
   if (IsWhite(xyz)) return true;
-  const auto [groups, spots] = parts_->Choose(inks);
+  const auto [groups, ungrouped] = parts_->Choose(inks);
   const auto searchGroups = [&](const TMap& asked, ColorIn colour, std::span<double> found,
                                 double& remaining) {
-    const auto nearest = SearchSubMethods(*this, groups, spots, asked, colour, found);
+    const auto nearest = SearchSubMethods(*this, groups, ungrouped, asked, colour, found);
     if (nearest) remaining = nearest->isInside ? 0 : nearest->distance;
     return nearest.has_value();
   };

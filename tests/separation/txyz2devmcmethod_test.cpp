@@ -44,6 +44,22 @@ class ManyInks : public testing::Test {
             }};
   }
 
+  // The first inks of a press with orange, and brown, which orange and black print together.
+  static TXYZ2DevSetup SetupWithBrown(int inks) {
+    const auto print = [press = Press("cmyko"), inks](std::span<const double> device, std::span<double> xyz) {
+      for (std::size_t i = 0; i < xyz.size() / 3; ++i, device = device.subspan(inks + 1)) {
+        Inks printed(device.begin(), device.begin() + inks);
+        printed.resize(press.InkCount(), 1.0);
+        const double brown = 1 - device[inks];
+        printed[3] *= 1 - 0.5 * brown;
+        printed[4] *= 1 - 0.7 * brown;
+        std::ranges::copy(press.XYZ(printed), &xyz[3 * i]);
+      }
+      return 0;
+    };
+    return {.channels = inks + 1, .blackChannel = kBlack, .toXYZ = print};
+  }
+
   TXYZ2DevMcMethod MakeMeasured() const {
     std::vector<TXYZ2DevMcMethod::SubMethod> main, extra;
     for (const char* group : {"cmyk", "omyk", "cgyk", "cmvk"}) main.push_back(GroupOf(kInks, group));
@@ -71,8 +87,8 @@ class ManyInks : public testing::Test {
 }  // namespace
 
 TEST_F(ManyInks, PrintTheColoursThatTheyAreFoundFor) {
-  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile(), 5);
-  for (const TXYZ2DevMcMethod* method : {&method_, &profile}) {
+  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile(), 5), dull(*library_, SetupWithBrown(4), 5);
+  for (const TXYZ2DevMcMethod* method : {&method_, &profile, &dull}) {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> anyValue(0, 1);
     std::vector<double> differences;
@@ -125,19 +141,7 @@ TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
 }
 
 TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
-  // Brown, which orange and black print, too.
-  const Press press("cmyko");
-  const auto print = [press](std::span<const double> device, std::span<double> xyz) {
-    for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
-      Inks inks(device.begin() + 6 * i, device.begin() + 6 * i + 5);
-      const double brown = 1 - device[6 * i + 5];
-      inks[3] *= 1 - 0.5 * brown;
-      inks[4] *= 1 - 0.7 * brown;
-      std::ranges::copy(press.XYZ(inks), &xyz[3 * i]);
-    }
-    return 0;
-  };
-  const TXYZ2DevMcMethod method(*library_, {.channels = 6, .blackChannel = kBlack, .toXYZ = print}, 5);
+  const TXYZ2DevMcMethod method(*library_, SetupWithBrown(5), 5);
   for (const double value : {0.75, 0.5, 0.0}) {
     const Inks tint{1, 1, 1, 1, 1, value}, found = Find(method, Print(method, tint));
     for (int i = 0; i < 6; ++i) EXPECT_NEAR(found[i], tint[i], 0.01) << value << ' ' << i;

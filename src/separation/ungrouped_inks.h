@@ -8,11 +8,11 @@
 
 class TXYZ2DevMethod;
 
-// Inks whose colours the others of a process print, too. Each is there for its own tints and what lies near
-// them, and fades out from there.
-class SpotInks {
+// Inks that no group has, since the others of a process print nearly all of their colours. Each is there for
+// its own tints and what lies near them, and fades out from there; and for what the groups miss.
+class UngroupedInks {
  public:
-  SpotInks(const TXYZ2DevMethod& process, std::span<const int> spots, std::span<const int> others);
+  UngroupedInks(const TXYZ2DevMethod& process, std::span<const int> inks, std::span<const int> others);
 
   struct Share {
     int ink = -1;        // the channel; -1 for none
@@ -20,6 +20,7 @@ class SpotInks {
     double value = 1.0;  // of the device
   };
   Share FindShare(ColorIn lab) const;
+  std::span<const int> GetInks() const { return inks_; }  // all channels
 
  private:
   using Colour = std::array<double, 3>;
@@ -29,5 +30,6 @@ class SpotInks {
     std::vector<std::vector<Colour>> rivals;  // of other inks with nearly the same solid
   };
 
-  std::vector<Spot> spots_;
+  std::vector<int> inks_;
+  std::vector<Spot> spots_;  // those that differ from all others
 };

@@ -1,4 +1,4 @@
-#include "separation/spot_inks.h"
+#include "separation/ungrouped_inks.h"
 
 #include <Eigen/Dense>
 #include <algorithm>
@@ -49,12 +49,14 @@ Nearest FindNearest(std::span<const Colour> tints, const Vector& colour) {
 
 }  // namespace
 
-SpotInks::SpotInks(const TXYZ2DevMethod& process, std::span<const int> spots, std::span<const int> others) {
+UngroupedInks::UngroupedInks(const TXYZ2DevMethod& process, std::span<const int> inks,
+                             std::span<const int> others)
+    : inks_(inks.begin(), inks.end()) {
   constexpr double kSameInk = 2;  // Lab difference of the solids
   std::vector<std::vector<Colour>> otherTints;
-  if (!spots.empty())
+  if (!inks.empty())
     for (const int ink : others) otherTints.push_back(PrintTints(process, ink));
-  for (const int ink : spots) {
+  for (const int ink : inks) {
     Spot spot{ink, PrintTints(process, ink), {}};
     const double reach = kReach * DistanceOf(spot.tints.front(), spot.tints.back());
     double nearest = std::numeric_limits<double>::infinity();
@@ -69,7 +71,7 @@ SpotInks::SpotInks(const TXYZ2DevMethod& process, std::span<const int> spots, st
   }
 }
 
-SpotInks::Share SpotInks::FindShare(ColorIn lab) const {
+UngroupedInks::Share UngroupedInks::FindShare(ColorIn lab) const {
   const Vector colour(lab[0], lab[1], lab[2]);
   Share best;
   double second = 0;
