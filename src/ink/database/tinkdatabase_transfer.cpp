@@ -1,4 +1,6 @@
+#include "colourdb/colour_files.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/cio_import.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/streams/file_packer.h"
 
@@ -31,7 +33,24 @@ std::shared_ptr<TInkBook> TInkDatabase::ImportJsonBookFP(FilePacker& packer, std
 
 // ---- archives of one book, for hosts ----
 
-static constexpr std::string_view kBookArchive = "Ink Book Archive ver1.0";
+namespace {
+
+constexpr std::string_view kBookArchive = "Ink Book Archive ver1.0";
+
+// A book in an older form of exchange. `error` already tells why the file is no archive.
+std::shared_ptr<TInkBook> ImportColourFile(TInkDatabase& inks, const fs::path& file, std::string_view name,
+                                           std::string& error) {
+  const auto colours = cdb_read_cio(file);
+  if (!colours) return nullptr;
+  const std::string book = name.empty() ? Ostrel::ToUTF8String(file.stem()) : std::string(name);
+  const bool isTaken = inks.ResolveBookName(book).has_value();
+  error = isTaken ? "Temporary book name already exists!" : "The colours of the file cannot be stored";
+  if (isTaken || !cdb_cio_to_cdb(inks, *colours, book)) return nullptr;
+  error.clear();
+  return inks.GetBook(book);
+}
+
+}  // namespace
 
 bool TInkDatabase::ExportBook(std::string_view book, const fs::path& archive, std::string& error) {
   FilePacker packer(archive, FilePacker::write, std::string(kBookArchive) + ": " + std::string(book));
@@ -43,7 +62,7 @@ bool TInkDatabase::ExportBook(std::string_view book, const fs::path& archive, st
 std::shared_ptr<TInkBook> TInkDatabase::ImportBook(const fs::path& archive, std::string_view name,
                                                    std::string& error) {
   FilePacker packer(archive, FilePacker::read);
-  if (packer.GetError(&error) != FilePacker::done) return nullptr;
+  if (packer.GetError(&error) != FilePacker::done) return ImportColourFile(*this, archive, name, error);
   const std::string& description = packer.GetDescription();
   if (description.substr(0, description.find(':')) != kBookArchive) {
     error = Ostrel::ToUTF8String(archive) + " is no archive of an ink book";
