@@ -56,6 +56,12 @@ TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSpectra(const std::sha
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDuplicate(std::shared_ptr<TQorLibrary> library,
                                                         const std::shared_ptr<TCgats>& table, int count,
                                                         std::string* error);
+// The colours of a CIO or CSV file that are known by amounts of ink, with their names. Those in processes
+// that the library lacks are left out. 101 percent in a CSV file stand for amounts that were not given, and
+// come as such into the table.
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCIO(std::shared_ptr<TQorLibrary> library,
+                                                         const char* path, std::string* error);
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCSV(const char* path, std::string* error);
 // Spot colours. Each list has one entry for each sample or is empty; of the device values `full` is solid and
 // `none` no ink.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewSpot(std::shared_ptr<TQorLibrary> library, double full,

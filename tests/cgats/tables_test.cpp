@@ -395,3 +395,36 @@ TEST_F(Tables, OfFourInksServeExtendedGamuts) {
 }
 
 }  // namespace
+
+TEST_F(Tables, HoldTheAmountsInColourFiles) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.Path() / "colours";
+  const std::string header = "[Quarn Graphics CIO]\nnum of colours=9\n",
+                    sky = "[Sky]\nentrance process=lab\nnumber of values=3\nv0=60 0 -20\n";
+  ASSERT_TRUE(SaveFile(
+      file, header + sky +
+                "[Red]\nentrance process=ISOCoated_v2_eci.icc\nnumber of values=5\nv0=0 90 80 5 7\n"
+                "[Lost]\nentrance process=missing\nnumber of values=1\nv0=1\n"
+                "[Violet]\nentrance process=Seven~20inks.icc\nnumber of values=7\nv0=0 0 0 0 0 0 100\n"));
+  const Table colours = TQor_CGATSNewFromCIO(library_, file.c_str(), &error_);
+  ASSERT_TRUE(colours) << error_;
+  EXPECT_THAT(TQor_CGATSGetSampleNames(colours), ElementsAre("Red", "Violet"));
+  EXPECT_THAT(colours->GetCoordinates(0), ElementsAre(0, 90, 80, 5, 0, 0, 0));
+  EXPECT_THAT(colours->GetCoordinates(1), ElementsAre(0, 0, 0, 0, 0, 0, 100));
+  ASSERT_TRUE(SaveFile(file, header + sky));
+  EXPECT_FALSE(TQor_CGATSNewFromCIO(library_, file.c_str(), &error_));
+  EXPECT_THAT(error_, HasSubstr("device coordinates"));
+  EXPECT_FALSE(TQor_CGATSNewFromCIO(library_, "missing", &error_));
+  EXPECT_EQ(error_, "Error reading cio file");
+  EXPECT_FALSE(TQor_CGATSNewFromCIO(nullptr, file.c_str(), &error_));
+
+  ASSERT_TRUE(SaveFile(file, "\nBook,Name,C,M,Y,K\nMine,Red,0,90,80,5\n,Open\n"));
+  const Table lines = TQor_CGATSNewFromCSV(file.c_str(), &error_);
+  ASSERT_TRUE(lines) << error_;
+  EXPECT_THAT(lines->GetCoordinates(0), ElementsAre(0, 90, 80, 5));
+  EXPECT_THAT(lines->GetCoordinates(1), Each(101));
+  EXPECT_THAT(lines->WriteToBuffer(), HasSubstr("Mine"));
+  ASSERT_TRUE(SaveFile(file, "\n,,\n"));
+  EXPECT_FALSE(TQor_CGATSNewFromCSV(file.c_str(), &error_));
+  EXPECT_EQ(error_, "The CSV file contains no colors.");
+}
