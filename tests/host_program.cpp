@@ -138,6 +138,18 @@ int StoreLinksForEver(const Library& library, Arguments names) {
   return 1;
 }
 
+// Of a press that becomes another one each time, until it is killed.
+int ComputeProfilesForEver(const Library& library, Arguments names) {
+  const std::vector inks{TIDB_GetInk(library, "process", "Cyan"), TIDB_GetInk(library, "process", "Yellow")};
+  for (int i = 0;; ++i) {
+    const auto model = i % 2 ? TQor::OverprintModel::Classic : TQor::OverprintModel::Generic;
+    const auto press = TQor_ProcNew(library, inks, -1, "", nullptr, 0, nullptr, model);
+    if (TQor_ProcSave(press, names[0], true, nullptr, nullptr) != 0 ||
+        TQorDB_ProcGetCachedICCProcName(library, names[0]).empty())
+      return 1;
+  }
+}
+
 // Ten from the coated press to another one, in the place of what has their names.
 int StoreStrategies(const Library& library, Arguments names) {
   const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, names[1],
@@ -171,6 +183,7 @@ constexpr struct {
                  {"tint", CompareTint},
                  {"links", StoreLinks},
                  {"link", StoreLinksForEver},
+                 {"profiles", ComputeProfilesForEver},
                  {"strategies", StoreStrategies}};
 
 }  // namespace

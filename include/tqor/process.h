@@ -210,8 +210,28 @@ TQOR_EXPORT bool TQor_ProcIsICCProcWithPrivateTag(std::shared_ptr<TProc> proc);
 TQOR_EXPORT TQor::GamutMapping TQor_ProcICCGetGamutMappingTechnique(std::shared_ptr<TProc> proc);
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcICCGetGCRParam(std::shared_ptr<TProc> proc);
 TQOR_EXPORT int TQor_ProcICCGetGCRName(std::shared_ptr<TProc> proc, const char** name);
+// The process that the profile was computed from, in a buffer of 256 bytes, and for each ink the name of the
+// curve that it simulates and of the one that corrects it, or null. The lists stay good. Only for profiles of
+// this engine.
+TQOR_EXPORT int TQor_ProcICCGetPrivateData(std::shared_ptr<TProc> proc, char* measuredProfile,
+                                           const char* const** dotGainCurves,
+                                           const char* const** refinementCurves,
+                                           TQor::Resolution* resolution);
 // The profile itself, in a block that the host gives back with free() (null).
 TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* size);
+
+// Computes an ICC profile of any process that tells colours, which TQor_ProcSave puts into the library (an
+// empty one). It has up to four inks: those that the order tells by their number, or the first ones for null.
+// The curves are names of ".dgc" files, one for each ink; any of them, and the lists, may be null. The table
+// towards inks has 16 points on each axis for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33.
+//
+// Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
+// null; that tells 1 then, and else 0.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
+    std::shared_ptr<TProc> proc, const int* inkOrder, const char* const* dotGainCurves,
+    const char* const* refinementCurves, TQor::GamutMapping gamutMapping, TQor::Resolution resolution,
+    void* context, int (*progress)(void* context, float percent), int* canceled,
+    std::shared_ptr<TProcLinkGCRPar> gcr);
 
 // ---- changing it ----
 // Nobody may use the process meanwhile, but the library may be searched.

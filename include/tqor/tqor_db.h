@@ -43,6 +43,10 @@ TQOR_EXPORT std::vector<TQor::InkInfo> TQorDB_ProcInkInfo(std::shared_ptr<TQorLi
 TQOR_EXPORT std::string TQorDB_ProcGetType(std::shared_ptr<TQorLibrary> library, const char* name);  // ("")
 // The file that the process was listed from, for an ICC profile its folder ("").
 TQOR_EXPORT std::string TQorDB_ProcGetPath(std::shared_ptr<TQorLibrary> library, const char* name);
+// The file of an ICC profile of the process, whatever kind it is. Where it has none of its own, one is
+// computed when it is first asked for, and again when the process has changed ("").
+TQOR_EXPORT std::string TQorDB_ProcGetCachedICCProcName(std::shared_ptr<TQorLibrary> library,
+                                                        const char* name);
 
 // The names of all processes of a type, such as "print"; of every type when it is empty.
 TQOR_EXPORT std::vector<std::string> TQorDB_ProcScan(std::shared_ptr<TQorLibrary> library, const char* type);

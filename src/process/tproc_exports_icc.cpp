@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <cstdlib>
+#include <map>
+#include <mutex>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/exported.h"
@@ -40,6 +42,18 @@ int TakeFromProfile(const std::shared_ptr<TProc>& proc, Places places, std::stri
     body(*profile);
     return 0;
   });
+}
+
+// The texts, with null for empty ones. They stay for the life of the program: nobody gives them back.
+const char* const* Keep(const std::vector<std::string>& texts) {
+  static std::mutex mutex;
+  static std::map<std::vector<std::string>, std::vector<const char*>> lists;
+  const std::scoped_lock lock(mutex);
+  const auto [entry, isNew] = lists.try_emplace(texts);
+  if (isNew)
+    for (const std::string& text : entry->first)
+      entry->second.push_back(text.empty() ? nullptr : text.c_str());
+  return entry->second.data();
 }
 
 }  // namespace
@@ -110,6 +124,28 @@ bool TQor_ProcIsICCProcWithPrivateTag(std::shared_ptr<TProc> proc) {
   return WithIccProc(proc, false, [](TProcICCDev& icc) {
     const TICCDeviceProf* const profile = icc.GetProfile();
     return profile && profile->GetVanuPrivateTag();
+  });
+}
+
+int TQor_ProcICCGetPrivateData(std::shared_ptr<TProc> proc, char* measuredProfile,
+                               const char* const** dotGainCurves, const char* const** refinementCurves,
+                               TQor::Resolution* resolution) {
+  if (!measuredProfile || !dotGainCurves || !refinementCurves || !resolution) return -1;
+  *measuredProfile = '\0';
+  *resolution = {};
+  return WithIccProc(proc, -1, [&](TProcICCDev& icc) {
+    const auto resolutionOfTable = icc.IsHouseICCProc() ? icc.GetResolution() : std::nullopt;
+    if (!resolutionOfTable) return -1;
+    const auto keepForAllInks = [&](std::vector<std::string> names) {
+      names.resize(icc.GetNrInks());
+      return Keep(names);
+    };
+    const ICCPrivateTag& tag = *icc.GetPrivateTag();
+    strncpy_w0(measuredProfile, kTextSize, tag.measuredProfileName);
+    *dotGainCurves = keepForAllInks(tag.dotGainSimulationCurves);
+    *refinementCurves = keepForAllInks(tag.refinementCurves);
+    *resolution = *resolutionOfTable;
+    return 0;
   });
 }
 

@@ -140,6 +140,7 @@ std::ostream& ICCPrivateTag::PrivateTagForBinaryStream(std::ostream& out) const 
   write("GCRNAME", OrNone(blackGeneration->GetName()));
   write("GAMUTMAP", FormatFixed(static_cast<int>(gamutMapping), 0, 3));
   write("GUINAME", OrNone(TQor_EncodeIllegalCharacters(guiName)));
+  if (!measuredProfileHash.empty()) write("MPHASH", measuredProfileHash);
   return out << CloseBracket;
 }
 
@@ -166,6 +167,8 @@ std::istream& ICCPrivateTag::PrivateTagFromBinaryStream(std::istream& in) {
       (this->*(list->list)).push_back(EqualsCi(text, kNone) ? "" : text);
     else if (key == "MP")
       measuredProfileName = text;
+    else if (key == "MPHASH")
+      measuredProfileHash = text;
     else if (key == "GAMUTMAP")
       gamutMapping = TQor::GamutMapping{ScanNumber<int>(number).value_or(0)};
     else if (key == "GUINAME")

@@ -15,6 +15,7 @@ struct ICCPrivateTag {
   ICCPrivateTag();  // tells nothing
 
   std::string measuredProfileName;  // the process that it was computed from
+  std::string measuredProfileHash;  // of the content that it had; empty when nobody noted it
   int b2aGridPoints = 0;
   // One for each ink, empty for none.
   std::vector<std::string> dotGainSimulationCurves, refinementCurves;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "devicelink/cached_profile.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
@@ -20,6 +21,7 @@ bool IsListedInWritable(const TProc& proc) {
 int RemoveStored(TProc& proc) {
   if (proc.GetRegistration()->Remove(proc) != 0) return -1;
   TLibrary::RemoveFile(proc.GetFilePath("w"));
+  RemoveCachedICC(proc);
   proc.RemoveCloudMetadata();
   return 0;
 }

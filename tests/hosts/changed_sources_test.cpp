@@ -115,6 +115,14 @@ Values ConvertInk(const Library& library, Held& held) {
   return result == 0 ? Values(bytes.begin(), bytes.end()) : Values();
 }
 
+// Of the file with the profile of a press, whatever kind it is.
+template <const char* press>
+Values DigestOfProfile(const Library& library, Held&) {
+  const auto profile = ReadFile(TQorDB_ProcGetCachedICCProcName(library, press));
+  return profile ? Values{static_cast<double>(std::hash<std::string>()(*profile))} : Values();
+}
+constexpr char kInkPress[] = "Ink press", kBrandPress[] = "Brand press";
+
 using enum TQor::ColTransfType;
 
 constexpr struct {
@@ -125,6 +133,8 @@ constexpr struct {
     {"a profile", PutProfile, [](const Library& l, Held& h) { return SolidOf(l, "Press.icc", h); }},
     {"a press of inks", PutInkPress, [](const Library& l, Held& h) { return SolidOf(l, "Ink press", h); }},
     {"a press of an ink", PutInk, [](const Library& l, Held& h) { return SolidOf(l, "Brand press", h); }},
+    {"the profile of a press of inks", PutInkPress, DigestOfProfile<kInkPress>},
+    {"the profile of a press of an ink", PutInk, DigestOfProfile<kBrandPress>},
     {"an ink for a classic strategy", PutInk, AskStrategyForInk<Classic>},
     {"an ink for a proof", PutInk, AskStrategyForInk<Proof>},
     {"an ink for a digital press", PutInk, AskStrategyForInk<Digital>},

@@ -169,6 +169,30 @@ TEST_F(Programs, KilledWhileTheyStoreLinksLeaveNoneWithoutItsFile) {
   EXPECT_GT(most, 0u);
 }
 
+TEST_F(Programs, KilledWhileTheyComputeProfilesLeaveAWholeOneOrNone) {
+  const fs::path file = sample.root / "w/cmn/cache/Shared.icc";
+  std::mt19937 random(std::random_device{}());
+  std::chrono::microseconds shortest{50'000};
+  std::set<std::string> profiles;
+  for (int round = 0; round < 20; ++round) {
+    const pid_t programs[] = {Start("profiles", {"Shared"}), Start("profiles", {"Shared"})};
+    for (const pid_t program : programs) {
+      std::this_thread::sleep_for(shortest + random() % 100 * shortest / 50);
+      kill(program, SIGKILL);
+      ResultOf(program);
+    }
+    if (const auto profile = ReadFile(file)) {
+      const auto library = TQor_Init(root, "", nullptr, false, true);
+      EXPECT_TRUE(TQor_ProcNewImportICC(library, file.c_str(), std::to_string(round).c_str()));
+      profiles.insert(*profile);
+    }
+    if (profiles.empty()) shortest *= 2;  // a slow machine
+  }
+  EXPECT_GT(profiles.size(), 1u);
+  const auto library = TQor_Init(root, "", nullptr, false, true);
+  EXPECT_EQ(TQorDB_ProcGetCachedICCProcName(library, "Shared"), file);
+}
+
 TEST_F(Programs, PrintTheSameWithAnInkThatOthersSaved) {
   const auto library = TQor_Init(root);
   const auto measured = TIDB_GetInk(library, "process", "Magenta");

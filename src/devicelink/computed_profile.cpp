@@ -1,0 +1,290 @@
+#include "devicelink/computed_profile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <sstream>
+
+#include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/curves/pondi.h"
+#include "platform/icc/iccmake.h"
+#include "platform/icc/iccprofile.h"
+#include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
+#include "process/tproc_iccdev.h"
+#include "process/tproc_part.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+using Curve = std::array<double, 256>;
+
+struct Fineness {
+  TQor::Resolution resolution;
+  int pointsB2A;
+  int endOfA2B;  // the percentage at which the first table is ready
+};
+constexpr Fineness kFineness[] = {
+    {TQor::Resolution{0}, 16, 10},
+    {TQor::Resolution{1}, 24, 10},
+    {TQor::Resolution{666}, 9, 10},
+    {kSmallestProfile, 3, 80},
+};
+constexpr Fineness kFinest{kFinestProfile, 33, 10};
+
+Fineness FinenessOf(TQor::Resolution resolution) {
+  const auto* const found = std::ranges::find(kFineness, resolution, &Fineness::resolution);
+  return found == std::end(kFineness) ? kFinest : *found;
+}
+
+// Calls `fill` for all points, part by part, and tells the host in between. False when a colour fails or the
+// host stops the work.
+bool Sample(const ICCProfileRequest& request, std::pair<int, int> percent, int points, bool isParallel,
+            const std::function<int(int first, int end)>& fill) {
+  constexpr int kThreshold = 16;
+  const int way = percent.second - percent.first;
+  const int part = request.progress ? std::max(1, points / way) : points;
+  for (int done = 0; done < points; done += part) {
+    const float share = static_cast<float>(done) / static_cast<float>(points);
+    if (request.progress && request.progress(percent.first + share * way)) {
+      reuse_warn(6, "TProcICCDev::TProcICCDev : Calculation of ICC profile was canceled");
+      return false;
+    }
+    const int count = std::min(part, points - done);
+    const auto fillPart = [&](int first, int end) { return fill(done + first, done + end); };
+    if ((isParallel ? TQor::ParallelFor(fillPart, count, kThreshold) : fillPart(0, count)) != 0) return false;
+  }
+  return true;
+}
+
+// A process with the inks of the profile alone, which finds inks for all colours. Null when it cannot be.
+std::shared_ptr<TProc> SelectInks(const ICCProfileRequest& request) {
+  const auto& source = request.source;
+  if (!source || source->Load() != 0 || source->GetErrorCode() != 0 || source->IsEmptyProc() ||
+      source->IsPseudoProc())
+    return nullptr;
+  std::vector<int> inks = request.inkOrder;
+  if (inks.empty()) inks.resize(std::min(source->GetNrInks(), kMostInksOfProfile));
+  if (request.inkOrder.empty()) std::iota(inks.begin(), inks.end(), 0);
+  const auto isUsable = [&](int ink) {
+    return ink >= 0 && ink < source->GetNrInks() && std::ranges::count(inks, ink) == 1;
+  };
+  if (inks.empty() || inks.size() > kMostInksOfProfile || !std::ranges::all_of(inks, isUsable))
+    return nullptr;
+  const bool areAll = std::ssize(inks) == source->GetNrInks() && std::ranges::is_sorted(inks);
+  return areAll && !source->IsUnifiedProc() ? source
+                                            : std::make_shared<TProcPart>(source, inks, source->GetName());
+}
+
+// What one ink becomes by the curve, in device values. Nothing, with a message, without such a curve.
+std::optional<Curve> ReadCurve(const TLibrary& library, const std::string& name) {
+  Curve curve, nominal, printed;
+  for (std::size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<double>(i) / (curve.size() - 1);
+  if (name.empty()) return curve;
+  if (dgcif_get_perc_double(dgcif_load(library.GetCurvePath(name, "dgc")), nominal, printed) != 0) {
+    error_mess_fl("TProcICCDev::TProcICCDev : dgc file " + name + " could not be loaded");
+    return std::nullopt;
+  }
+  std::ranges::transform(printed, curve.rbegin(), [](double percent) { return 1 - percent / 100; });
+  return curve;
+}
+
+bool ReadCurves(const TLibrary& library, std::vector<std::string> names, int inks,
+                std::vector<Curve>& curves) {
+  names.resize(inks);
+  for (const std::string& name : names) {
+    const auto curve = ReadCurve(library, name);
+    if (!curve) return false;
+    curves.push_back(*curve);
+  }
+  return true;
+}
+
+// The value at a place from 0 to 1.
+double At(const Curve& curve, double place) {
+  const double position = std::clamp(place, 0.0, 1.0) * (curve.size() - 1);
+  const std::size_t below = std::min<std::size_t>(position, curve.size() - 2);
+  return std::lerp(curve[below], curve[below + 1], position - below);
+}
+
+// Of a curve that rises from 0 to 1.
+Curve Reverse(const Curve& curve) {
+  Curve reverse;
+  std::size_t next = 1;
+  for (std::size_t i = 0; i < reverse.size(); ++i) {
+    const double value = static_cast<double>(i) / (reverse.size() - 1);
+    while (next + 1 < curve.size() && curve[next] < value) ++next;
+    const double step = curve[next] - curve[next - 1];
+    reverse[i] = (next - 1 + (step > 0 ? (value - curve[next - 1]) / step : 0)) / (curve.size() - 1);
+  }
+  return reverse;
+}
+
+// For each ink from device values to what the table holds. Between its points a table is straight, and
+// colours are not straight in the amount of ink. Alone, an ink would best be told by the way that its colour
+// has gone from solid to paper; among others it needs half of that bend.
+bool MeasureInks(TProc& proc, std::vector<Curve>& curves) {
+  const std::size_t inks = proc.GetNrInks();
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    Curve& curve = curves.emplace_back();
+    const auto valueAt = [&](std::size_t i) { return static_cast<double>(i) / (curve.size() - 1); };
+    std::vector<double> device(curve.size() * inks, 1.0), lab(3 * curve.size());
+    for (std::size_t i = 0; i < curve.size(); ++i) device[i * inks + ink] = valueAt(i);
+    if (proc.ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}) != 0) return false;
+    curve[0] = 0;
+    for (std::size_t i = 1; i < curve.size(); ++i) {
+      const double* const at = &lab[3 * i];
+      curve[i] = curve[i - 1] + std::hypot(at[0] - at[-3], at[1] - at[-2], at[2] - at[-1]);
+    }
+    const double way = curve.back();
+    for (std::size_t i = 0; i < curve.size(); ++i)
+      curve[i] = std::midpoint(valueAt(i), way > 0 ? curve[i] / way : valueAt(i));
+  }
+  return true;
+}
+
+// A table that is right at its points misses all colours between them to the same side. Moved against its
+// bend it misses them less, and to both sides.
+std::vector<double> Balance(const std::vector<double>& table, int grid, std::size_t inks) {
+  constexpr double kPartOfBend = 0.05;  // more would be best without edges in the table
+  std::vector<double> balanced = table;
+  std::size_t step = inks;
+  for (int axis = 0; axis < 3; ++axis, step *= grid)
+    for (std::size_t i = 0; i < table.size(); ++i)
+      if (const std::size_t place = i / step % grid; place > 0 && place + 1 < static_cast<std::size_t>(grid))
+        balanced[i] -= kPartOfBend * (table[i - step] + table[i + step] - 2 * table[i]);
+  for (double& value : balanced) value = std::clamp(value, 0.0, 1.0);
+  return balanced;
+}
+
+// Programs that read the profile look between the points of its table towards inks.
+bool RefineB2A(TProc& proc, TICCTables& tables) {
+  std::vector<Curve> curves;
+  if (!MeasureInks(proc, curves)) return false;
+  const std::size_t inks = curves.size();
+  for (std::size_t i = 0; i < tables.device.size(); ++i)
+    tables.device[i] = At(curves[i % inks], tables.device[i]);
+  tables.device = Balance(tables.device, tables.gridB2A, inks);
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    Curve toDevice = Reverse(curves[ink]);
+    for (double& value : toDevice) value = At(tables.refinement[ink], value);
+    tables.refinement[ink] = toDevice;
+  }
+  return true;
+}
+
+void NameInks(const TProc& proc, TICCTables& tables) {
+  const auto database = proc.GetLibrary()->GetInkDatabase();
+  for (const auto& [name, book] : proc.GetHeader().inks) {
+    tables.inks.push_back(database ? database->GetCompleteInkName(book, name) : name);
+    tables.books.push_back(book);
+  }
+}
+
+// The first ink runs fastest.
+bool FillA2B(const ICCProfileRequest& request, TProc& proc, TICCTables& tables) {
+  const std::size_t inks = proc.GetNrInks();
+  int points = 1;
+  for (std::size_t ink = 0; ink < inks; ++ink) points *= tables.gridA2B;
+  tables.lab.resize(3 * points);
+  const TProc::ToXYZPar par{.intent = TQor::RenderingIntent::Relative};
+  const auto fill = [&](int first, int end) {
+    std::vector<double> device((end - first) * inks);
+    for (int point = first; point < end; ++point)
+      for (int ink = 0, rest = point; ink < std::ssize(tables.inks); ++ink, rest /= tables.gridA2B)
+        device[(point - first) * inks + ink] =
+            static_cast<double>(rest % tables.gridA2B) / (tables.gridA2B - 1);
+    return proc.ToLab(device, std::span(tables.lab).subspan(3 * first, 3 * (end - first)), par);
+  };
+  // The process itself uses all cores.
+  return Sample(request, {0, FinenessOf(request.resolution).endOfA2B}, points, false, fill);
+}
+
+// A link that nobody else knows finds the inks.
+std::shared_ptr<const LinkPipeline> MakeLinkFromLab(const ICCProfileRequest& request,
+                                                    const std::shared_ptr<TProc>& proc) {
+  constexpr double kD50 = 5000;
+  const auto processes = proc->GetLibrary()->GetProcFac();
+  auto par = TProcLinkPar::Make("dorvu", processes ? processes->MakeLabProc(kD50) : nullptr, proc,
+                                {.intent = TQor::RenderingIntent::Relative,
+                                 .useB2A = request.resolution != kSmallestProfile,
+                                 .gamutMapping = request.gamutMapping,
+                                 .gcr = request.gcr});
+  return par ? std::make_shared<TProcLink>(std::move(*par))->GetPipeline() : nullptr;
+}
+
+// L runs fastest. The ranges are those of the format.
+bool FillB2A(const ICCProfileRequest& request, const std::shared_ptr<TProc>& proc, TICCTables& tables) {
+  const auto link = MakeLinkFromLab(request, proc);
+  if (!link) return false;
+  const int grid = tables.gridB2A, points = grid * grid * grid;
+  const std::size_t inks = proc->GetNrInks();
+  tables.device.resize(points * inks);
+  tables.gamut.resize(points);
+  const auto fill = [&](int first, int end) {
+    const LinkSample sample = link->MakeSample();
+    const auto at = [grid](int step, double low, double high) {
+      return low + (high - low) * step / (grid - 1);
+    };
+    for (int point = first; point < end; ++point) {
+      const std::array lab{at(point % grid, 0, 100.390625), at(point / grid % grid, -128, 127.996),
+                           at(point / grid / grid, -128, 127.996)};
+      double quality = 0;
+      if (sample(lab, std::span(tables.device).subspan(point * inks, inks), &quality) != 0) return -1;
+      tables.gamut[point] = quality >= -1 ? 0 : -quality;
+    }
+    return 0;
+  };
+  return Sample(request, {FinenessOf(request.resolution).endOfA2B, 100}, points, link->IsParallel(), fill);
+}
+
+std::string PrivateTagOf(const ICCProfileRequest& request, const TICCTables& tables) {
+  ICCPrivateTag tag;
+  tag.measuredProfileName = request.source->GetName();
+  bool failed = false;
+  tag.measuredProfileHash = request.source->GetContentHash(failed);
+  if (failed) tag.measuredProfileHash.clear();
+  tag.b2aGridPoints = tables.gridB2A;
+  tag.dotGainSimulationCurves = request.dotGainCurves;
+  tag.refinementCurves = request.refinementCurves;
+  tag.dotGainSimulationCurves.resize(tables.inks.size());
+  tag.refinementCurves.resize(tables.inks.size());
+  tag.inkBooks = tables.books;
+  tag.inkNames = tables.inks;
+  if (request.gcr) tag.blackGeneration = request.gcr;
+  tag.gamutMapping = request.gamutMapping;
+  std::ostringstream text;
+  tag.PrivateTagForBinaryStream(text);
+  return text.str();
+}
+
+}  // namespace
+
+std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
+  const auto proc = SelectInks(request);
+  if (!proc) {
+    error_mess_fl("TProcICCDev::TProcICCDev : Cannot compute an ICC profile of this process");
+    return nullptr;
+  }
+  const TLibrary& library = *proc->GetLibrary();
+  constexpr int kPointsA2B = 11;
+  TICCTables tables;
+  tables.type = proc->GetType();
+  tables.gridA2B = kPointsA2B;
+  tables.gridB2A = FinenessOf(request.resolution).pointsB2A;
+  tables.description = "Vanu Profile \"" + request.source->GetName() + "\" converted to ICC profile.";
+  NameInks(*proc, tables);
+  if (!ReadCurves(library, request.dotGainCurves, proc->GetNrInks(), tables.dotGain) ||
+      !ReadCurves(library, request.refinementCurves, proc->GetNrInks(), tables.refinement) ||
+      proc->GetWhiteXYZ(nullptr, nullptr, tables.paper) != 0 || !FillA2B(request, *proc, tables) ||
+      !FillB2A(request, proc, tables) || !RefineB2A(*proc, tables))
+    return nullptr;
+  tables.privateTag = PrivateTagOf(request, tables);
+  auto profile = std::make_shared<TProcICCDev>(proc->GetLibrary(), TICCDeviceProf(tables).GetProfile());
+  if (profile->GetErrorCode() != 0) return nullptr;
+  profile->SetName(request.source->GetName());
+  return profile;
+}

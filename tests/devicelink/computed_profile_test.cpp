@@ -1,0 +1,214 @@
+#include "devicelink/computed_profile.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+#include <random>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/icc/iccprofile.h"
+#include "process/tproc_iccdev.h"
+#include "process/tproc_part.h"
+#include "process/tprocfac.h"
+#include "support/profiles.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
+#include "tqor/process.h"
+
+namespace {
+
+// A profile as any other program sees it, by the relative colorimetric intent.
+class ForeignReader {
+ public:
+  ForeignReader(const std::string& bytes, int inks)
+      : profile_(Open(bytes)), lab_(cmsCreateLab2Profile(nullptr)) {
+    const cmsUInt32Number device = FLOAT_SH(1) | CHANNELS_SH(inks) | BYTES_SH(0);
+    toLab_.reset(Transform(profile_.get(), device, lab_.get(), TYPE_Lab_DBL));
+    toDevice_.reset(Transform(lab_.get(), TYPE_Lab_DBL, profile_.get(), device));
+  }
+
+  std::array<double, 3> ToLab(std::vector<double> device) const {
+    for (double& value : device) value = 1 - value;
+    std::array<double, 3> lab;
+    cmsDoTransform(toLab_.get(), device.data(), lab.data(), 1);
+    return lab;
+  }
+  std::vector<double> ToDevice(const std::array<double, 3>& lab, int inks) const {
+    std::vector<double> device(inks);
+    cmsDoTransform(toDevice_.get(), lab.data(), device.data(), 1);
+    for (double& value : device) value = 1 - value;
+    return device;
+  }
+
+ private:
+  struct Delete {
+    void operator()(void* transform) const { cmsDeleteTransform(transform); }
+  };
+  static cmsHTRANSFORM Transform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to, cmsUInt32Number out) {
+    return cmsCreateTransform(from, in, to, out, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
+  }
+
+  Profile profile_, lab_;
+  std::unique_ptr<void, Delete> toLab_, toDevice_;
+};
+
+double Distance(const std::array<double, 3>& a, const std::array<double, 3>& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+class ComputedProfile : public testing::Test {
+ protected:
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+  const std::shared_ptr<TProcFac> processes_ = opened_->Get()->GetProcFac();
+
+  std::shared_ptr<TProc> MakeProcOfInks(std::vector<std::string> extra = {}) const {
+    const auto database = opened_->Get()->GetInkDatabase();
+    std::vector<std::shared_ptr<TInk>> inks;
+    for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"})
+      inks.push_back(database->NewInkByInfo({"process", name}));
+    for (const std::string& name : extra) inks.push_back(database->NewInkByInfo({"ClassicColors", name}));
+    return processes_->MakeProc({.inks = inks, .kInk = 3, .alwaysNew = true});
+  }
+
+  struct Differences {
+    double toLab = 0, toDevice = 0;
+  };
+  // On average over colours of at most three solids together.
+  static Differences Compare(TProc& press, const std::string& profile) {
+    constexpr int kColours = 2000;
+    const int inks = press.GetNrInks();
+    const ForeignReader reader(profile, inks);
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> anyValue(0, 1);
+    Differences sum;
+    for (int i = 0; i < kColours; ++i) {
+      std::vector<double> device(inks);
+      do std::ranges::generate(device, [&] { return anyValue(random); });
+      while (inks - std::accumulate(device.begin(), device.end(), 0.0) > 3);
+      const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+      std::array<double, 3> lab, printed;
+      EXPECT_EQ(press.ToLab(device, lab, relative), 0);
+      sum.toLab += Distance(reader.ToLab(device), lab) / kColours;
+      EXPECT_EQ(press.ToLab(reader.ToDevice(lab, inks), printed, relative), 0);
+      sum.toDevice += Distance(printed, lab) / kColours;
+    }
+    return sum;
+  }
+};
+
+TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
+  // A press with spot inks finds no inks itself. Its black begins more abruptly than the others'.
+  const struct {
+    std::shared_ptr<TProc> press;
+    double most = 0.5;
+  } cases[] = {
+      {processes_->MakeProc("Uncoated press.icc")},
+      {processes_->MakeProc("ISOCoated_v2_eci.icc")},
+      {processes_->MakeProc("ISOCoated_v2_eci.icc", std::array{2, 0, 1})},
+      {MakeProcOfInks()},
+      {processes_->MakeUnifiedProc({.inks = MakeProcOfInks()->GetInks(),
+                                    .base = processes_->MakeProc("ISOCoated_v2_eci.icc"),
+                                    .kInk = 3}),
+       0.6},
+  };
+  for (const auto& [press, most] : cases) {
+    SCOPED_TRACE(press->GetName());
+    const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
+    ASSERT_TRUE(profile);
+    EXPECT_EQ(profile->GetName(), press->GetName());
+    EXPECT_TRUE(profile->IsHouseICCProc());
+    const std::string& bytes = profile->GetProfile()->GetProfile();
+    const auto [toLab, toDevice] = Compare(*press, bytes);
+    EXPECT_LT(toLab, 0.3);
+    EXPECT_LT(toDevice, most);
+    const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
+    for (const double value : onPaper) EXPECT_GT(value, 0.995);
+  }
+}
+
+// Oranges would lose their orange ink if the profile only left it out.
+TEST_F(ComputedProfile, HasFourInksAtMostAndFindsColoursAmongThem) {
+  const auto press = MakeProcOfInks({"Orange", "Green"});
+  const auto profile =
+      MakeICCDevProc({.source = press, .inkOrder = {4, 1, 2, 3}, .resolution = kFinestProfile});
+  ASSERT_TRUE(profile);
+  EXPECT_EQ(profile->GetInkInfo().front().GetInkName(), "Orange");
+  const auto part = std::make_shared<TProcPart>(press, std::array{4, 1, 2, 3}, "");
+  EXPECT_LT(Compare(*part, profile->GetProfile()->GetProfile()).toDevice, 1);
+
+  EXPECT_EQ(MakeICCDevProc({.source = press, .resolution = kSmallestProfile})->GetNrInks(), 4);
+  for (const std::vector<int>& order : {std::vector{0, 0}, {6}, {-1}, {0, 1, 2, 3, 4}})
+    EXPECT_FALSE(MakeICCDevProc({.source = press, .inkOrder = order, .resolution = kSmallestProfile}));
+  EXPECT_FALSE(MakeICCDevProc({.source = processes_->MakeProc("lab")}));
+}
+
+// ---- as hosts call it ----
+
+TEST_F(ComputedProfile, SimulatesAndCorrectsDotGain) {
+  const auto press = processes_->MakeProc("ISOCoated_v2_eci.icc");
+  const char* const curves[] = {"gain15", nullptr, "", "identity"};
+  const auto make = [&](const char* const* simulated, const char* const* corrected) {
+    return TQor_ProcMakeICCProfile(press, nullptr, simulated, corrected, {}, TQor::Resolution{0}, nullptr,
+                                   nullptr, nullptr, nullptr);
+  };
+  const auto plain = make(nullptr, nullptr), simulating = make(curves, nullptr),
+             correcting = make(nullptr, curves);
+  ASSERT_TRUE(plain && simulating && correcting);
+  const auto reader = [](const std::shared_ptr<TProc>& profile) {
+    return ForeignReader(std::dynamic_pointer_cast<TProcICCDev>(profile)->GetProfile()->GetProfile(), 4);
+  };
+  // Half a dot prints as 65 percent.
+  EXPECT_LT(Distance(reader(simulating).ToLab({0.5, 0.5, 0.5, 1}), reader(plain).ToLab({0.35, 0.5, 0.5, 1})),
+            1);
+  const std::array green{60.0, -30.0, 20.0};
+  const auto inks = reader(plain).ToDevice(green, 4), corrected = reader(correcting).ToDevice(green, 4);
+  EXPECT_GT(inks[0] - corrected[0], 0.08);
+  for (int ink = 1; ink < 4; ++ink) EXPECT_NEAR(inks[ink], corrected[ink], 0.005);
+
+  char name[256];
+  const char *const *simulated, *const *correctedNames;
+  TQor::Resolution resolution;
+  ASSERT_EQ(TQor_ProcICCGetPrivateData(simulating, name, &simulated, &correctedNames, &resolution), 0);
+  EXPECT_STREQ(name, "ISOCoated_v2_eci.icc");
+  EXPECT_STREQ(simulated[0], "gain15");
+  EXPECT_EQ(simulated[1], nullptr);
+  EXPECT_EQ(simulated[2], nullptr);
+  EXPECT_STREQ(simulated[3], "identity");
+  EXPECT_EQ(correctedNames[0], nullptr);
+  EXPECT_EQ(resolution, TQor::Resolution{0});
+  EXPECT_EQ(TQor_ProcICCGetPrivateData(press, name, &simulated, &correctedNames, &resolution), -1);
+  EXPECT_STREQ(name, "") << "another program made it";
+
+  const char* const unknown[] = {"no such curve", nullptr, nullptr, nullptr};
+  EXPECT_FALSE(make(unknown, nullptr));
+}
+
+TEST_F(ComputedProfile, StopsWhenTheHostWantsIt) {
+  struct Asked {
+    int times = 0;
+    float last = 0;
+    bool rises = true;
+  } asked;
+  const auto progress = [](void* context, float percent) {
+    Asked& to = *static_cast<Asked*>(context);
+    to.rises &= percent >= to.last && percent <= 100;
+    to.last = percent;
+    return ++to.times == 20 ? 1 : 0;
+  };
+  const auto make = [&](int* canceled) {
+    asked = {};
+    return TQor_ProcMakeICCProfile(processes_->MakeProc("Uncoated press.icc"), nullptr, nullptr, nullptr, {},
+                                   TQor::Resolution{0}, &asked, progress, canceled, nullptr);
+  };
+  int canceled = -1;
+  EXPECT_FALSE(make(&canceled));
+  EXPECT_EQ(canceled, 1);
+  EXPECT_EQ(asked.times, 20);
+  EXPECT_TRUE(make(nullptr)) << "it cannot learn that it was stopped";
+  EXPECT_GT(asked.times, 80);
+  EXPECT_TRUE(asked.rises);
+}
+
+}  // namespace
