@@ -16,69 +16,12 @@ using TQor::InkSetInk;
 
 namespace {
 
-constexpr const char* kNoInks = "Input file doesn't contain device coordinates.";
-constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
-constexpr const char* kNoInkSet = "The channels in the input file don't match any supported ink set.";
 constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile format.";
 
 using Keys = std::vector<int>;
 
-// The inks of a table's columns, which are those of the set in some order.
-struct Columns {
-  InkSet inkSet;
-  std::vector<InkSetInk> inks;
-
-  int GetBlack() const { return static_cast<int>(std::ranges::find(inks, InkSetInk::Black) - inks.begin()); }
-};
-
-// Each ink of the set for one column: for the one recognised as it or as its neighbour, violet for blue; the
-// others in the order of the set.
-std::vector<InkSetInk> Distribute(InkSet set, const std::vector<InkSetInk>& recognised) {
-  std::vector<InkSetInk> left = GetInkSetInksInInkSet(set), inks;
-  for (const InkSetInk ink : recognised) {
-    const auto found = std::ranges::find(left, StandardizeInkSetInk(ink), StandardizeInkSetInk);
-    inks.push_back(found == left.end() ? InkSetInk::None : *found);
-    if (found != left.end()) left.erase(found);
-  }
-  for (InkSetInk& ink : inks) {
-    if (ink != InkSetInk::None) continue;
-    ink = left.front();
-    left.erase(left.begin());
-  }
-  return inks;
-}
-
-std::optional<Columns> FindColumns(TLibrary& library, const Chart::Source& source, std::string& error) {
-  const TCgats& table = source.table;
-  const int count = table.GetNrProcessColors() + table.GetNrSpotColors();
-  if (table.GetErrorCode() != 0 || count == 0) {
-    error = table.GetErrorCode() != 0 ? table.GetErrorText() : kNoInks;
-    return std::nullopt;
-  }
-  if (table.IsCMYKDefined()) return Columns{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK)};
-
-  const std::vector<InkSetInk> recognised = RecogniseInks(library, table);
-  const auto fits = [count](InkSet set) { return std::ssize(GetInkSetInksInInkSet(set)) == count; };
-  InkSet set = table.GetInkSetNumber();
-  if (!fits(set)) {
-    const std::vector<TQor::InkInfo> names(recognised.begin(), recognised.end());
-    set = GetInkSetNumberOfInks(*library.GetInkDatabase(), names, true);
-  }
-  if (!fits(set)) set = source.requested;
-  const auto has = [&recognised](InkSetInk ink) {
-    return std::ranges::find(recognised, ink) != recognised.end();
-  };
-  const bool lacksBlack = !has(InkSetInk::Black) && !has(InkSetInk::None);
-  if (!fits(set) || lacksBlack) {
-    const bool hasColours = table.ContainsLab() || table.ContainsWaveLengths();
-    error = hasColours ? kNoInkSet : kNoColours;
-    return std::nullopt;
-  }
-  return Columns{set, Distribute(set, recognised)};
-}
-
 // The keys of a series from a list of the places that the inks of the set take in it.
-Keys MakeKeys(const Columns& columns, const std::vector<int>& places) {
+Keys MakeKeys(const TableInks& columns, const std::vector<int>& places) {
   const std::vector<InkSetInk> set = GetInkSetInksInInkSet(columns.inkSet);
   Keys keys;
   int secondary = 0;
@@ -91,14 +34,14 @@ Keys MakeKeys(const Columns& columns, const std::vector<int>& places) {
   return keys;
 }
 
-std::vector<Keys> MakeKeys(const Columns& columns, const std::vector<std::vector<int>>& groups) {
+std::vector<Keys> MakeKeys(const TableInks& columns, const std::vector<std::vector<int>>& groups) {
   std::vector<Keys> keys;
   for (const auto& places : groups) keys.push_back(MakeKeys(columns, places));
   return keys;
 }
 
 // Four inks are one grid. More are grids of black with three others each, or else with two.
-std::optional<ChartGrid> FindGrids(const TCgats& table, const Columns& columns, bool needsOverprints) {
+std::optional<ChartGrid> FindGrids(const TCgats& table, const TableInks& columns, bool needsOverprints) {
   const auto groups = GetExtraInkChannelSubstitutions(columns.inkSet, Places::ofInks);
   if (auto grid = ChartGrid::Find(table, MakeKeys(columns, groups));
       grid && (columns.inks.size() == 4 || grid->IsFine()))
@@ -145,7 +88,7 @@ std::optional<TCgats> SpreadColumns(const TCgats& table, InkSet set, const std::
 }  // namespace
 
 std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source, std::string& error) {
-  const auto columns = FindColumns(library, source, error);
+  const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
   auto found = FindGrids(source.table, *columns, source.needsOverprints);
   if (!found) error = kNoGrid;
@@ -153,7 +96,7 @@ std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source
 }
 
 std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, std::string& error) {
-  const auto columns = FindColumns(library, source, error);
+  const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
   const TCgats& table = source.table;
   if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
@@ -167,7 +110,7 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
   }
   Chart chart{.inks = {columns->inks.begin(), columns->inks.end()},
               .inkSet = columns->inkSet,
-              .black = columns->GetBlack(),
+              .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
   AddPatches(library, table, found->rows, 0, chart);
@@ -181,8 +124,8 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     error = text;
     return std::nullopt;
   };
-  if (tables.empty() || tables.size() != columns.size()) return fail(kNoInks);
-  const Columns inks{inkSet, GetInkSetInksInInkSet(inkSet)};
+  if (tables.empty() || tables.size() != columns.size()) return fail(kNoDeviceValues);
+  const TableInks inks{inkSet, GetInkSetInksInInkSet(inkSet)};
   std::vector<TCgats> spread;
   std::vector<ChartGrid> grids;
   std::vector<TProcDataStructure::Series> series;
@@ -202,7 +145,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
   if (!grid) return fail(kNoGrid);
   Chart chart{.inks = {inks.inks.begin(), inks.inks.end()},
               .inkSet = inkSet,
-              .black = inks.GetBlack(),
+              .black = inks.Find(InkSetInk::Black),
               .isSpectral = isSpectral,
               .grid = std::move(*grid)};
   int rowsBefore = 0;

@@ -9,6 +9,7 @@
 #include "platform/text/fold.h"
 #include "tqor/colour.h"
 
+using TQor::InkSet;
 using TQor::InkSetInk;
 
 namespace {
@@ -21,6 +22,23 @@ InkSetInk FindInkByName(std::string_view colorant) {
     if (EqualsCi(colorant, GetInkNameFromInkSetInk(static_cast<InkSetInk>(ink))))
       return static_cast<InkSetInk>(ink);
   return InkSetInk::None;
+}
+
+// Each ink of the set for one column: for the one recognised as it or as its neighbour, violet for blue; the
+// others in the order of the set.
+std::vector<InkSetInk> Distribute(InkSet set, const std::vector<InkSetInk>& recognised) {
+  std::vector<InkSetInk> left = GetInkSetInksInInkSet(set), inks;
+  for (const InkSetInk ink : recognised) {
+    const auto found = std::ranges::find(left, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+    inks.push_back(found == left.end() ? InkSetInk::None : *found);
+    if (found != left.end()) left.erase(found);
+  }
+  for (InkSetInk& ink : inks) {
+    if (ink != InkSetInk::None) continue;
+    ink = left.front();
+    left.erase(left.begin());
+  }
+  return inks;
 }
 
 }  // namespace
@@ -45,4 +63,35 @@ std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
     labs.push_back(isSpectral ? GetLabOfMeasurement(library, MakeSpectrum(library, table, solid))
                               : std::array{solid[0], solid[1], solid[2]});
   return RecogniseByColour(std::move(named), labs);
+}
+
+int TableInks::Find(InkSetInk ink) const {
+  const auto found = std::ranges::find(inks, ink);
+  return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
+}
+
+std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, InkSet requested,
+                                       std::string& error) {
+  const int count = table.GetNrProcessColors() + table.GetNrSpotColors();
+  if (table.GetErrorCode() != 0 || count == 0) {
+    error = table.GetErrorCode() != 0 ? table.GetErrorText() : kNoDeviceValues;
+    return std::nullopt;
+  }
+  if (table.IsCMYKDefined()) return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK)};
+
+  const std::vector<InkSetInk> recognised = RecogniseInks(library, table);
+  const auto fits = [count](InkSet set) { return std::ssize(GetInkSetInksInInkSet(set)) == count; };
+  InkSet set = table.GetInkSetNumber();
+  if (!fits(set)) {
+    const std::vector<TQor::InkInfo> names(recognised.begin(), recognised.end());
+    set = GetInkSetNumberOfInks(*library.GetInkDatabase(), names, true);
+  }
+  if (!fits(set)) set = requested;
+  const auto has = [&](InkSetInk ink) { return std::ranges::find(recognised, ink) != recognised.end(); };
+  const bool lacksBlack = !has(InkSetInk::Black) && !has(InkSetInk::None);
+  if (!fits(set) || lacksBlack) {
+    error = table.ContainsLab() || table.ContainsWaveLengths() ? kNoInkSet : kNoColours;
+    return std::nullopt;
+  }
+  return TableInks{set, Distribute(set, recognised)};
 }

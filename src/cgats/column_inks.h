@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "tqor/inkset.h"
@@ -11,3 +13,21 @@ class TLibrary;
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
 // Without names, by the colour of its solid.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
+
+// The inks of a table's columns, which are those of the set in some order.
+struct TableInks {
+  TQor::InkSet inkSet;
+  std::vector<TQor::InkSetInk> inks;
+
+  int Find(TQor::InkSetInk ink) const;  // -1 for one that isn't there
+};
+
+// What is wrong with a table, in words for people.
+constexpr const char* kNoDeviceValues = "Input file doesn't contain device coordinates.";
+constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
+constexpr const char* kNoInkSet = "The channels in the input file don't match any supported ink set.";
+
+// The set that the table or its columns tell, else the requested one. Nothing, and a text, without a set of
+// as many inks, and without black.
+std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, TQor::InkSet requested,
+                                       std::string& error);

@@ -3,6 +3,7 @@
 #include "cgats/column_inks.h"
 #include "cgats/exported_tables.h"
 #include "cgats/patch_order.h"
+#include "cgats/table_patch.h"
 #include "ink/database/inksettable.h"
 #include "platform/parallel/parallel_for.h"
 #include "tqor/cgats.h"
@@ -50,21 +51,6 @@ TCgats::Lists Merge(const Tables& tables) {
   };
   if (All(tables, hasSameInks)) lists.inks = first.GetInkLetters();
   return lists;
-}
-
-// The samples that print none but these inks.
-std::vector<int> FindRowsWithin(const TCgats& table, std::span<const unsigned> inks) {
-  constexpr double kLeastInk = 0.001;
-  std::vector<unsigned> others;
-  for (int ink = 0; ink < CountInks(table); ++ink)
-    if (std::ranges::find(inks, unsigned(ink)) == inks.end()) others.push_back(ink);
-  std::vector<int> rows;
-  for (int sample = 0; sample < table.GetNrSamples(); ++sample) {
-    const auto patch = table.GetCoordinates(sample);
-    if (std::ranges::all_of(others, [&](unsigned ink) { return patch[ink] < kLeastInk; }))
-      rows.push_back(sample);
-  }
-  return rows;
 }
 
 // Empty unless the ink set or the columns of the table tell each of them.
@@ -134,7 +120,7 @@ std::shared_ptr<TCgats> TQor_CgatsGetSubSpace(TableHandle table, std::vector<uns
   return Exported(table, std::shared_ptr<TCgats>(), [&](const TCgats& source) -> std::shared_ptr<TCgats> {
     const auto isColumn = [&](unsigned ink) { return std::cmp_less(ink, CountInks(source)); };
     if (!std::ranges::all_of(inks, isColumn)) return nullptr;
-    const std::vector<int> rows = FindRowsWithin(source, inks);
+    const std::vector<int> rows = FindRowsOfInks(source, {inks.begin(), inks.end()});
     TCgats::Lists lists{.colorants = NameColumns(source, inks), .processColorants = true};
     lists.wavelengths.assign(source.GetWaveLengths().begin(), source.GetWaveLengths().end());
     for (const int row : rows) {

@@ -1,8 +1,55 @@
+#include <algorithm>
+#include <array>
+
+#include "cgats/chart.h"
+#include "cgats/chart_grid.h"
+#include "cgats/column_inks.h"
 #include "cgats/exported_tables.h"
+#include "cgats/table_patch.h"
 #include "ink/database/inksettable.h"
 #include "tqor/cgats.h"
 
-std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(TableHandle table, TQor::InkSet inkSet) {
+using TQor::InkSet;
+using TQor::InkSetInk;
+
+namespace {
+
+// The columns of four inks that print together.
+using Section = std::vector<int>;
+
+// Cyan, magenta, yellow and black, then the same for each extra ink in the place of the one opposite. Orange
+// counts as red and violet as blue. None when one of the inks is missing.
+std::vector<Section> FindSections(std::vector<InkSetInk> inks) {
+  constexpr std::array kProcess{InkSetInk::Cyan, InkSetInk::Magenta, InkSetInk::Yellow, InkSetInk::Black};
+  constexpr std::pair<InkSetInk, int> kPlaces[] = {
+      {InkSetInk::Red, 0}, {InkSetInk::Green, 1}, {InkSetInk::Blue, 2}};
+  std::ranges::transform(inks, inks.begin(), StandardizeInkSetInk);
+  Section process;
+  for (const InkSetInk ink : kProcess) {
+    const auto column = std::ranges::find(inks, ink);
+    if (column == inks.end()) return {};
+    process.push_back(static_cast<int>(column - inks.begin()));
+  }
+  std::vector<Section> sections{process};
+  for (std::size_t column = 0; column < inks.size(); ++column)
+    for (const auto& [extra, place] : kPlaces)
+      if (inks[column] == extra) {
+        sections.push_back(process);
+        sections.back()[place] = static_cast<int>(column);
+      }
+  return sections;
+}
+
+// Whether a press made of the table keeps a third of its patches.
+bool IsChart(TLibrary& library, const TCgats& table) {
+  std::string reason;
+  const auto chart = Chart::FindGrid(library, {table}, reason);
+  return chart && chart->grid.CountPatches() >= table.GetNrSamples() / 3;
+}
+
+}  // namespace
+
+std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(TableHandle table, InkSet inkSet) {
   if (!table) return nullptr;
   return Guarded(std::shared_ptr<TCgats>(), [&]() -> std::shared_ptr<TCgats> {
     std::vector<std::shared_ptr<TCgats>> parts;
@@ -10,5 +57,24 @@ std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(TableHandle table, TQor::InkSet i
       parts.push_back(std::make_shared<TCgats>(*table, places, 0));
     const auto merged = TQor_CGATSMerge(parts, nullptr, inkSet);
     return merged ? TQor_CGATSRemoveDuplicates(merged, nullptr) : nullptr;
+  });
+}
+
+std::vector<std::shared_ptr<TCgats>> TQor_CGATSSplitIntoOrlendSections(LibraryHandle library,
+                                                                       TableHandle table, bool onlyCharts) {
+  using Tables = std::vector<std::shared_ptr<TCgats>>;
+  if (!IsSound(table, nullptr) || table->GetNrSamples() == 0) return {};
+  return Exported(library, Tables(), [&](TLibrary& tree) {
+    std::string reason;
+    const auto inks = FindTableInks(tree, *table, InkSet::Unknown, reason);
+    const auto sections = FindSections(inks ? inks->inks : RecogniseInks(tree, *table));
+    if (sections.size() == 1) return Tables{std::make_shared<TCgats>(*table)};
+    Tables tables;
+    if (!table->ContainsLab() && !table->ContainsWaveLengths()) return tables;
+    for (const Section& section : sections) {
+      auto part = std::make_shared<TCgats>(TCgats(*table, FindRowsOfInks(*table, section)), section, 0);
+      if (!onlyCharts || IsChart(tree, *part)) tables.push_back(std::move(part));
+    }
+    return tables;
   });
 }

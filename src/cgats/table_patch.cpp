@@ -11,6 +11,19 @@ std::vector<double> GetDeviceOfRow(const TCgats& table, int row) {
   return device;
 }
 
+std::vector<int> FindRowsOfInks(const TCgats& table, const std::vector<int>& columns) {
+  constexpr double kLeastInk = 0.001;  // percent
+  std::vector<int> rows;
+  for (int row = 0; row < table.GetNrSamples(); ++row) {
+    const auto patch = table.GetCoordinates(row);
+    double others = 0;
+    for (int column = 0; column < std::ssize(patch); ++column)
+      if (std::ranges::find(columns, column) == columns.end()) others = std::max(others, patch[column]);
+    if (others < kLeastInk) rows.push_back(row);
+  }
+  return rows;
+}
+
 TReflectionSpectrum MakeSpectrum(TLibrary& library, const TCgats& table, std::span<const double> reflectance,
                                  std::span<const double> device) {
   const std::vector<double> wavelengths(table.GetWaveLengths().begin(), table.GetWaveLengths().end());

@@ -16,6 +16,9 @@ inline double PercentToDevice(double percent) { return 1 - percent / 100; }
 // The device values of a row; empty for one that isn't there.
 std::vector<double> GetDeviceOfRow(const TCgats& table, int row);
 
+// The rows that print no other ink than those of these columns.
+std::vector<int> FindRowsOfInks(const TCgats& table, const std::vector<int>& columns);
+
 // A reflectance over the wavelengths of the table.
 TReflectionSpectrum MakeSpectrum(TLibrary& library, const TCgats& table, std::span<const double> reflectance,
                                  std::span<const double> device = {});

@@ -11,6 +11,7 @@
 #include "library/tlibrary.h"
 #include "support/charts.h"
 #include "support/library_tree.h"
+#include "tqor/cgats.h"
 #include "tqor/colour.h"
 
 namespace {
@@ -166,6 +167,24 @@ TEST_F(Charts, OfSeveralTablesShareTheirInks) {
     EXPECT_FALSE(Chart::FromTables(library_, list, InkSet::CMYKV, other, error_));
     EXPECT_NE(error_, "");
   }
+}
+
+TEST_F(Charts, SplitIntoSectionsAndPutTogetherAreTheSame) {
+  const Press press("cmykogv");
+  const auto table = std::make_shared<TCgats>(Measure(press, Shuffled(ExtendedChart("cmykogv"))));
+  const auto whole = Chart::FromTable(library_, {*table}, error_);
+  ASSERT_TRUE(whole) << error_;
+  const auto sections = TQor_CGATSSplitIntoOrlendSections(handle_, table, true);
+  std::vector<const TCgats*> list;
+  for (const auto& section : sections) list.push_back(section.get());
+  const auto again =
+      Chart::FromTables(library_, list, InkSet::CMYKOGV,
+                        GetExtraInkChannelSubstitutions(InkSet::CMYKOGV, Places::ofInks), error_);
+  ASSERT_TRUE(again) << error_;
+  ASSERT_TRUE(again->grid.IsSameStructure(whole->grid));
+  for (std::size_t i = 0; i < whole->patches.size(); ++i)
+    ASSERT_EQ(GetLabOfMeasurement(library_, *again->patches[i].measurement),
+              GetLabOfMeasurement(library_, *whole->patches[i].measurement));
 }
 
 TEST_F(Charts, ThinnedOutAreStillWholeGrids) {

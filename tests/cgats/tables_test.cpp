@@ -394,6 +394,37 @@ TEST_F(Tables, OfFourInksServeExtendedGamuts) {
   EXPECT_FALSE(TQor_CGATSCMYKToOrlend(nullptr, InkSet::CMYKO));
 }
 
+TEST_F(Tables, AreSplitIntoSectionsOfFourInks) {
+  // Columns in any order, and another ink than its complement in each section.
+  const Press press("vkcogmy");
+  const auto chart = MakeTable(Measure(press, ExtendedChart("vkcogmy")));
+  const auto sections = TQor_CGATSSplitIntoOrlendSections(library_, chart, false);
+  ASSERT_EQ(sections.size(), 4);
+  const std::string_view inks[] = {"cmyk", "cmvk", "omyk", "cgyk"};
+  for (std::size_t i = 0; i < sections.size(); ++i) {
+    EXPECT_LT(CompareWithPress(*sections[i], Press(inks[i]), [](auto) { return true; }).most, 1e-6)
+        << inks[i];
+    EXPECT_GT(sections[i]->GetNrSamples(), kExtendedGridPatches);
+  }
+
+  // A section of which too little is a grid.
+  Patches sparse = ExtendedChart("cmyko");
+  std::erase_if(sparse, [](const auto& patch) {
+    return patch[4] > 0 && patch[3] > 0 && patch[3] < 100 && patch[1] > 0;
+  });
+  for (int i = 1; i < 600; ++i) sparse.push_back({0, 3 + i % 90 + 0.3, 7 + i % 70 + 0.1, 0.13 * i, 33});
+  const auto five = MakeTable(Measure(Press("cmyko"), sparse));
+  EXPECT_EQ(TQor_CGATSSplitIntoOrlendSections(library_, five, false).size(), 2);
+  EXPECT_EQ(TQor_CGATSSplitIntoOrlendSections(library_, five, true).size(), 1);
+
+  const auto cmyk = MakeTable(Measure(Press(), FullGrid(4, {0, 100})));
+  const auto same = TQor_CGATSSplitIntoOrlendSections(library_, cmyk, true);
+  ASSERT_EQ(same.size(), 1);
+  EXPECT_TRUE(same[0]->HasSameMeasurementsAs(*cmyk));
+  EXPECT_TRUE(TQor_CGATSSplitIntoOrlendSections(library_, MakeTable({.device = {{0, 0, 0}}}), false).empty());
+  EXPECT_TRUE(TQor_CGATSSplitIntoOrlendSections(library_, nullptr, false).empty());
+}
+
 }  // namespace
 
 TEST_F(Tables, HoldTheAmountsInColourFiles) {

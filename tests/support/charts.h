@@ -20,6 +20,7 @@ constexpr int kStandardGridPatches = 729 + 216 + 125 + 125 + 64 + 27;
 // For presses with black and more than three other inks, letters as in Press: such a chart of cyan, magenta,
 // yellow and black, and one for each extra ink in the place of its complement. The paper and others repeat.
 Patches ExtendedChart(std::string_view inks);
+constexpr int kExtendedGridPatches = 216 + 125 + 64 + 27;  // of each
 
 // Every combination of the given percentages.
 Patches FullGrid(int inks, const std::vector<double>& values);
