@@ -76,8 +76,8 @@ TQOR_EXPORT int TIDB_SaveBook(std::shared_ptr<TQorLibrary> library, const char* 
 TQOR_EXPORT int TIDB_CloseBook(std::shared_ptr<TQorLibrary> library, const char* book);
 // Deletes it with its files, but none that is protected. Unless forced, no process or strategy may use it.
 TQOR_EXPORT int TIDB_RemoveBook(std::shared_ptr<TQorLibrary> library, const char* book, bool force);
-// A whole book goes into an archive, or comes out of one and is saved; an empty name leaves the one it has
-// there. After a failure `error`, unless null, tells why.
+// A whole book goes into an archive, or comes out of one or a CIO file and is saved; an empty name leaves
+// the one it has there. After a failure `error`, unless null, tells why.
 TQOR_EXPORT int TIDB_ExportInkBook(std::shared_ptr<TQorLibrary> library, const char* book,
                                    const char* archive, char* error);
 TQOR_EXPORT int TIDB_ImportInkBook(std::shared_ptr<TQorLibrary> library, const char* archive,

@@ -40,6 +40,10 @@ std::string FileOf(std::string_view key, std::string_view process) {
   return JsonHelpers::ToLower(Joined({"cdb_", key, "_", process}));
 }
 
+bool Contains(const std::vector<std::string>& processes, std::string_view process) {
+  return std::ranges::any_of(processes, [&](const std::string& name) { return EqualsCi(name, process); });
+}
+
 // ---- the list of groups ----
 
 const RdbTopic* FindTopic(const Files& files, std::string_view key) {
@@ -273,8 +277,7 @@ bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::st
   folder.GetFiles().Refresh();
   const auto settings = FindSettings(folder.GetFiles(), KeyOf(group));
   if (!settings || !settings->processes) return folder.GetLibrary()->GetProcFac()->GetCDBSupp(process);
-  return std::ranges::any_of(*settings->processes,
-                             [&](const std::string& name) { return EqualsCi(name, process); });
+  return Contains(*settings->processes, process);
 }
 
 // ---- changing ----
@@ -309,10 +312,6 @@ bool AreFilesTaken(const Files& files, std::string_view key) {
   return false;
 }
 
-bool Contains(const std::vector<std::string>& processes, std::string_view process) {
-  return std::ranges::any_of(processes, [&](const std::string& name) { return EqualsCi(name, process); });
-}
-
 void AddProcess(ColourGroupSettings& settings, std::string_view process) {
   if (settings.processes && !Contains(*settings.processes, process))
     settings.processes->emplace_back(process);
@@ -332,7 +331,8 @@ bool CanHaveFile(const Files& files, std::string_view key, std::string_view proc
 void RemoveColour(Files& files, const std::string& key, const std::string& topic, const ColourEntry& entry,
                   ColourGroupSettings& settings) {
   files.Edit(FileOf(key, kColours)).Remove(topic, NameCase::exact);
-  files.Edit(FileOf(key, entry.process)).Remove(topic, NameCase::exact);
+  if (const std::string values = FileOf(key, entry.process); files.Read(values))
+    files.Edit(values).Remove(topic, NameCase::exact);
   files.removedColours[key].insert(topic);
   --settings.colours;
 }

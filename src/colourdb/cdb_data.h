@@ -64,8 +64,9 @@ bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::st
 bool cdb_lock_for_write(CDB_DATA& folder);
 // Drops what was not written.
 void cdb_unlock(CDB_DATA& folder);
-// Writes the changes, together with other files of the write area if wanted, and lets go of the lock. When
-// that fails nothing is written, and both stay.
+// Writes the changes and lets go of the lock. When that fails nothing is written, and both stay. Other files
+// of the write area can change together with them: whoever reads those opens the folder first, which finishes
+// what a killed program began.
 bool cdb_update_group(CDB_DATA& folder, std::span<const JointFiles::Change> others = {});
 
 bool cdb_gr_add_group(CDB_DATA& folder, std::string_view group, ColourGroupSettings settings = {});

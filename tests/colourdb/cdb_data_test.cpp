@@ -78,7 +78,9 @@ TEST_F(ColourFolder, ShowsChangesToOthersWhenTheyAreComplete) {
   EXPECT_FALSE(cdb_gr_group_exists(*theirs, "Warm Reds"));
   EXPECT_FALSE(cdb_gr_add_group(*theirs, "Others"));
 
-  EXPECT_TRUE(cdb_update_group(*mine));
+  const JointFiles::Change book{tree.root / "w/idb/idb_Spots.res", "with its colours"};
+  EXPECT_TRUE(cdb_update_group(*mine, {&book, 1}));
+  EXPECT_EQ(ReadFile(book.file), book.content);
   EXPECT_EQ(cdbi_gr_list_group(*theirs), std::vector<std::string>{"warm reds"});
   EXPECT_EQ(LightnessOf(*theirs, "WARM REDS"), 50);
   EXPECT_EQ(cdb_get_color(*theirs, "warm reds", "Global")->GetStoredValues()[35], 0.25);

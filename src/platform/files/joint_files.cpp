@@ -88,6 +88,8 @@ bool JointFiles::Replace(std::span<const Change> changes) const {
   for (const auto& [file, content, backup] : changes)
     plan.steps.push_back({!content, file.lexically_relative(folder_).native(),
                           backup.empty() ? "" : backup.lexically_relative(folder_).native()});
+  // The next program would not finish others.
+  if (!std::ranges::all_of(plan.steps, IsInside, &Plan::Step::file)) return false;
   MakeFolderOf(record_);
   AtomicFile record(record_, AtomicFile::Access::asBefore, drafted_.filename().native());
   record.Stream() << plan.Format();
