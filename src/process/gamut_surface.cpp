@@ -19,11 +19,10 @@ int ThirdInk(GamutSurface::Pair pair) { return 3 - pair[0] - pair[1]; }
 // yellow.
 struct ExtraInk {
   InkSetInk ink;
-  std::array<InkSetInk, 2> neighbours;
+  GamutSurface::Pair neighbours;
 };
-constexpr ExtraInk kExtraInks[] = {{InkSetInk::Red, {InkSetInk::Magenta, InkSetInk::Yellow}},
-                                   {InkSetInk::Blue, {InkSetInk::Cyan, InkSetInk::Magenta}},
-                                   {InkSetInk::Green, {InkSetInk::Cyan, InkSetInk::Yellow}}};
+constexpr ExtraInk kExtraInks[] = {
+    {InkSetInk::Red, {1, 2}}, {InkSetInk::Blue, {0, 1}}, {InkSetInk::Green, {0, 2}}};
 
 }  // namespace
 
@@ -108,12 +107,11 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd) {
     const auto found = std::ranges::find(standardInks, ink);
     if (found == standardInks.end()) continue;
     const int extra = static_cast<int>(found - standardInks.begin());
-    const auto forNeighbours = [&](const auto& add) {
-      for (const InkSetInk neighbour : neighbours) add({static_cast<int>(neighbour), extra});
-    };
-    forNeighbours([&](GamutSurface::Pair pair) { surface.AddFace(pair); });
-    forNeighbours([&](GamutSurface::Pair pair) { surface.AddStrips(pair); });
-    if (darkEnd == DarkEnd::fans) forNeighbours([&](GamutSurface::Pair pair) { surface.AddFans(pair); });
+    const GamutSurface::Pair pairs[] = {{neighbours[0], extra}, {neighbours[1], extra}};
+    for (const auto pair : pairs) surface.AddFace(pair);
+    for (const auto pair : pairs) surface.AddStrips(pair);
+    if (darkEnd == DarkEnd::fans)
+      for (const auto pair : pairs) surface.AddFans(pair);
   }
   return surface;
 }

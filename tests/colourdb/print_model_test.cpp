@@ -12,7 +12,6 @@
 namespace {
 
 using testing::ElementsAreArray;
-using testing::Pointwise;
 using Colour = std::array<double, 3>;
 
 Colour ToXYZ(const PrintModel& model, const std::vector<double>& device) {
