@@ -80,8 +80,8 @@ void MeasureSteps(const Comparison& comparison, const std::string& name, const s
     const double memory = PeakOf(run);
     std::printf("%s: %s, memory\t%.4g\t%.4g\t%.2f\n", name.c_str(), step.c_str(), memory, size,
                 memory / size);
-    comparison.Run((name + ": " + step).c_str(), table->GetNrSamples(), run,
-                   [&] { TQor_CGATSOpen(path.c_str(), nullptr); });
+    const std::string both = std::string(name).append(": ").append(step);
+    comparison.Run(both.c_str(), table->GetNrSamples(), run, [&] { TQor_CGATSOpen(path.c_str(), nullptr); });
   }
 }
 
