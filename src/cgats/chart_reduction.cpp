@@ -105,7 +105,7 @@ class Thinning {
     const auto& levels = grid_.GetSeries()[series].levels;
     int best = -1, countThen = count_;
     double bestScore = 0;
-    for (int level = static_cast<int>(levels.size()) - 1; level >= 0; --level) {
+    for (int level = 0; level < std::ssize(levels); ++level) {
       if (!HasSpareValue(levels[level])) continue;
       const int removed = grid_.CountOuterPatches(series, level), count = count_ - removed;
       const double score = ((1 - levels[level].primary) * 2.5 + 1) * removed;

@@ -204,7 +204,7 @@ TEST_F(Charts, ThinnedOutAreStillWholeGrids) {
     ASSERT_TRUE(found->ThinOut(limit, counted));
     const int left = found->grid.CountPatches(counted);
     EXPECT_LT(left, limit);
-    EXPECT_GT(left, 0.75 * limit);
+    EXPECT_GT(left, 0.85 * limit);
     // As a table of its own it is the same grid.
     const TCgats thinned(table, found->GetRows(Counted::unrepeated));
     const auto again = Chart::FindGrid(library_, {thinned}, error_);
