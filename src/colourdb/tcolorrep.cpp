@@ -6,6 +6,7 @@
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
 
@@ -66,6 +67,38 @@ const TIlluminant* GetCommonLight(const TProc& source, const TProc& destination)
   return source.GetLibrary()->GetIlluminant(own.empty() ? destination.GetHeader().illum : own);
 }
 
+// As a colour looks beside the white of one process, it looks beside that of the other. False without whites.
+bool Move(ColorOut xyz, TProc& from, TProc& to, const TProc::ToXYZPar& par) {
+  const auto getWhite = [&](TProc& proc, ColorOut white) {
+    return proc.ToXYZOneInit(std::vector(proc.GetNrInks(), 1.0), white, par) == 0;
+  };
+  std::array<double, 3> before, after;
+  if (!getWhite(from, before) || !getWhite(to, after)) return false;
+  TLabSpace::XYZToLabToXYZ(before, after, xyz);
+  return true;
+}
+
+// XYZ are those of colours on the paper of this press, and screens show them beside their own white.
+constexpr std::string_view kPressOfXYZ = "crom_offs";
+
+std::optional<std::vector<double>> ConvertXYZ(TProc& source, std::span<const double> device,
+                                              TProc& destination, const TProc::ToXYZPar& to,
+                                              const TProc::FromXYZPar& from) {
+  std::array<double, 3> colour;
+  if (source.ToXYZOneInit(device, colour, to) != 0) return std::nullopt;
+  const bool fromScreen = IsType(source, "mon") && IsType(destination, "xyz"),
+             toScreen = IsType(source, "xyz") && IsType(destination, "mon");
+  if (fromScreen || toScreen) {
+    const auto press = FindProc(*source.GetLibrary(), kPressOfXYZ);
+    if (!press || !Move(colour, fromScreen ? source : *press, fromScreen ? *press : destination, to))
+      return std::nullopt;
+  }
+  std::vector<double> result(destination.GetNrInks());
+  double quality;
+  if (destination.FromXYZOneInit(colour, result, quality, from) != 0) return std::nullopt;
+  return result;
+}
+
 // A paper is white by the relative intents: Lab goes from one to the other. XYZ are never relative.
 std::optional<std::vector<double>> Convert(TProc& source, std::span<const double> device, TProc& destination,
                                            RenderingIntent intent) {
@@ -74,14 +107,11 @@ std::optional<std::vector<double>> Convert(TProc& source, std::span<const double
       destination.MakeConversionMap(intent, TQor::GamutMapping::OfProcess, TQor::BlackGeneration::None);
   const TProc::ToXYZPar to{.intent = intent, .illuminant = light};
   const TProc::FromXYZPar from{.map = &map, .illuminant = light, .prefersProfileTable = true};
+  if (intent == RenderingIntent::Absolute || IsType(source, "xyz") || IsType(destination, "xyz"))
+    return ConvertXYZ(source, device, destination, to, from);
   std::vector<double> result(destination.GetNrInks());
   std::array<double, 3> colour;
   double quality;
-  if (intent == RenderingIntent::Absolute || IsType(source, "xyz") || IsType(destination, "xyz")) {
-    if (source.ToXYZOneInit(device, colour, to) != 0) return std::nullopt;
-    if (destination.FromXYZOneInit(colour, result, quality, from) != 0) return std::nullopt;
-    return result;
-  }
   if (IsType(source, "lab"))
     std::ranges::copy(device, colour.begin());
   else if (source.ToLab(device, colour, to) != 0)

@@ -76,6 +76,18 @@ TEST_F(ColourRecord, GoesFromPaperToPaper) {
               AreNear({0, 0, 0, 0}, 1));
 }
 
+TEST_F(ColourRecord, IsShownOnScreensBesideTheirWhite) {
+  const auto paper = cdb_color_get_values(New({0, 0, 0, 0}, "crom_offs"), "xyz");
+  ASSERT_TRUE(paper);
+  EXPECT_LT((*paper)[1], 95);
+  for (const char* const screen : {kScreen, "calibrator"}) {
+    EXPECT_THAT(*cdb_color_get_values(New(*paper, "xyz"), screen), AreNear({255, 255, 255}, 0.5)) << screen;
+    EXPECT_THAT(*cdb_color_get_values(New({255, 255, 255}, screen), "xyz"), AreNear(*paper, 1e-6)) << screen;
+    const auto blue = cdb_color_get_values(New({40, 80, 190}, screen), "xyz");
+    EXPECT_THAT(*cdb_color_get_values(New(*blue, "xyz"), screen), AreNear({40, 80, 190}, 0.5)) << screen;
+  }
+}
+
 TEST_F(ColourRecord, WhiteFollowsTheKindOfProcess) {
   EXPECT_THAT(cdb_color_new_white(New({50, 20, -30}, "lab"))->GetStoredValues(), ElementsAre(100, 0, 0));
   EXPECT_THAT(cdb_color_new_white(New({50, 20, -30, 90, 100, 80}, "lab_wp"))->GetStoredValues(),
