@@ -18,13 +18,14 @@ struct SFM_MON {
   std::array<double, 3> gammas{};
   double drive = 0;  // the signal for 255; no colour depends on it
 
-  // What follows from that, as MakeMonitor tells it.
-  std::array<double, 9> toXYZ{},
-      toLuminances{};                     // between XYZ and the luminances of the primaries, row by row
+  // What follows from that, as MakeMonitor tells it. The matrices lead from the luminances of the primaries
+  // to XYZ and back, row by row.
+  std::array<double, 9> toXYZ{}, toLuminances{};
   std::array<double, 3> black{}, full{};  // these luminances at 0 and at 255
 };
 
-// Completes the description. Nothing, with a message, when such primaries cannot show the white.
+// Completes the description. Nothing, with a message, without gammas, and when such primaries cannot show the
+// white.
 std::optional<SFM_MON> MakeMonitor(SFM_MON description);
 
 // ---- files: monitor_file.cpp ----

@@ -7,6 +7,7 @@
 #include <random>
 #include <sstream>
 
+#include "colourdb/sfm_mon.h"
 #include "ink/tink.h"
 #include "library/tlibrary.h"
 #include "platform/streams/raw_numbers.h"
@@ -140,6 +141,25 @@ TEST_F(OlderPresses, OutliveTheirLibrary) {
   }
   // The next start would give the engine's own screen.
   EXPECT_EQ(factory_->ProcCopy("calibrator", "Default", true), -1);
+}
+
+// Their index tells no kind, and people name the files of screens as they like.
+TEST_F(OlderPresses, AreKnownByTheirTypeAlone) {
+  const fs::path folder = sample_.root / "w/cmn";
+  ASSERT_TRUE(SaveFile(folder / "zelqor_proc.res",
+                       "[proc_global]\n[proc_Old]\ntype=print\nnrinks=3\n"
+                       "[proc_Office~20screen]\ntype=mon\nnrinks=3\n"));
+  SaveMeasurements(folder / "Old.meas", Press("cmy"), ChartFor(Press("cmy"), 5));
+  ASSERT_TRUE(
+      SaveFile(folder / "Office screen.mon", FormatMonitor(*FindKnownMonitor("lpmonitor"), "Office")));
+  Reopen();
+  const std::pair<const char*, double> cases[] = {{"Old", 95}, {"Office screen", 100}};
+  for (const auto& [name, lightness] : cases) {
+    const auto proc = factory_->MakeProc(name);
+    ASSERT_TRUE(proc) << name;
+    EXPECT_TRUE(proc->IsXYZDevProc());
+    EXPECT_NEAR(ToLab(*proc, {1, 1, 1})[0], lightness, 1) << name;
+  }
 }
 
 TEST_F(OlderPresses, WithoutAWholeChartKeepTheirKind) {
