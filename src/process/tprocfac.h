@@ -168,6 +168,9 @@ class TProcFac : public TQorObjFac {
   // Without temporary ones, whose names begin with "_tmp_".
   std::vector<std::string> GetProcFromInk(std::string_view book, std::string_view completeInkName) const;
 
+  // A process that nobody listed for good stays on the list though its last holder lets go.
+  void KeepListed(const std::shared_ptr<TProc>& proc);
+
   // Count the device links that use a process. 0, or -1 for an unknown name.
   int AddLinkReference(std::string_view name);
   int RemoveLinkReference(std::string_view name);

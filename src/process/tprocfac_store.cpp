@@ -80,6 +80,14 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   return 0;
 }
 
+void TProcFac::KeepListed(const std::shared_ptr<TProc>& proc) {
+  if (proc->IsDatabaseProc()) return;
+  const std::scoped_lock lock(mutex_);
+  if (procs_.Find(proc->GetName()) != proc) return;
+  procs_.Remove(proc);
+  procs_.Add(proc, TProcTable::Keep::always);
+}
+
 int TProcFac::ProcCopy(std::string_view from, std::string_view to, bool overwrite) {
   const auto source = FindProc(from);
   const auto copy = source ? source->Copy(to) : nullptr;
