@@ -17,6 +17,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
+#include "separation/ink_refinement.h"
 
 using TQor::BlackGeneration;
 
@@ -107,6 +108,9 @@ struct LinkPipeline::Stages {
   std::unique_ptr<const TSpotColorToBlackConverter> spotBlack{};
   std::unique_ptr<const PureBlack> pureBlack{};
   std::vector<double> towardsBlackAlone{};
+  // By how much the colour changes on that way: of presses whose separation isn't told how much black it is
+  // to use. Halfway there, black alone and the other inks would be too light together.
+  std::vector<std::array<double, 3>> coloursTowardsBlackAlone{};
   // The Lab of bare paper, and the ink that a table puts there when it isn't exact.
   std::array<double, 3> paper{100, 0, 0};
   std::vector<double> inkOnPaper{};
@@ -214,21 +218,30 @@ class LinkPipeline::Conversion {
     return true;
   }
 
-  // For all levels of black alone, from none: from the inks of its colour to those that it becomes.
-  bool FindWaysToBlackAlone(std::vector<double>& ways) {
+  // For all levels of black alone, from none: from the inks of its colour to those that it becomes. The ways
+  // of colours are added for a press that needs them.
+  bool FindWaysToBlackAlone(std::vector<double>& ways, std::vector<std::array<double, 3>>& ofColours) {
     std::ranges::fill(colour_, 1.0);
     for (int level = 0; level <= kLevelsOfBlack; ++level) {
       const double black = colour_[stages_.sourceBlack] = 1 - static_cast<double>(level) / kLevelsOfBlack;
       if (!PrintColour(colour_, black_)) return false;
       const bool isKept = stages_.blackAlone == BlackAlone::kept;
-      for (int ink = 0; ink < std::ssize(black_); ++ink)
-        ways.push_back((isKept ? PureBlackOf(black, ink) : WithoutBlack(black, ink)) - black_[ink]);
+      const bool followsColours = isKept && std::ssize(black_) > kInksWithBlack;
+      std::array<double, 3> start, end;
+      if (followsColours && !stages_.processes->PrintedToLab(black_, start)) return false;
+      for (int ink = 0; ink < std::ssize(black_); ++ink) {
+        const double moved = isKept ? PureBlackOf(black, ink) : WithoutBlack(black, ink);
+        ways.push_back(moved - std::exchange(black_[ink], moved));
+      }
+      if (!followsColours) continue;
+      if (!stages_.processes->PrintedToLab(black_, end)) return false;
+      ofColours.push_back({end[0] - start[0], end[1] - start[1], end[2] - start[2]});
     }
     return true;
   }
 
  private:
-  static constexpr int kLevelsOfBlack = 100;
+  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4;
 
   bool Refine(std::span<const double> printed, std::span<double> destination) const {
     if (stages_.inkSaver && !stages_.inkSaver->Separate(printed, destination)) return false;
@@ -256,8 +269,7 @@ class LinkPipeline::Conversion {
       AddBlack(source[stages_.sourceBlack], destination);
       return true;
     }
-    if (!stages_.towardsBlackAlone.empty()) MoveTowardsBlackAlone(source, destination);
-    return true;
+    return stages_.towardsBlackAlone.empty() || MoveTowardsBlackAlone(source, destination);
   }
 
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
@@ -308,15 +320,48 @@ class LinkPipeline::Conversion {
   }
 
   // Moves the inks as far as those of the same black alone have to move.
-  void MoveTowardsBlackAlone(std::span<const double> source, std::span<double> device) const {
+  bool MoveTowardsBlackAlone(std::span<const double> source, std::span<double> device) const {
     const double share = ShareOfBlackAlone(source, *stages_.GetPar().source);
+    if (share == 0) return true;
     const double place = (1 - source[stages_.sourceBlack]) * kLevelsOfBlack;
     const int below = std::clamp(static_cast<int>(place), 0, kLevelsOfBlack - 1);
+    std::array<double, 3> colour{};
+    const auto& ofColours = stages_.coloursTowardsBlackAlone;
+    if (!ofColours.empty()) {
+      if (!stages_.processes->PrintedToLab(device, colour)) return false;
+      for (int i = 0; i < 3; ++i)
+        colour[i] += share * std::lerp(ofColours[below][i], ofColours[below + 1][i], place - below);
+    }
     const double* const ways = &stages_.towardsBlackAlone[below * device.size()];
     for (std::size_t ink = 0; ink < device.size(); ++ink) {
       const double way = std::lerp(ways[ink], ways[ink + device.size()], place - below);
       device[ink] = std::clamp(device[ink] + share * way, 0.0, 1.0);
     }
+    return ofColours.empty() || KeepColour(colour, device);
+  }
+
+  // Changes the first inks until the press prints the colour, and black only where the others don't suffice.
+  bool KeepColour(ColorIn lab, std::span<double> device) const {
+    std::vector<int> inks;
+    for (int ink = 0; ink < kInksWithBlack; ++ink)
+      if (ink != stages_.black && stages_.GetPar().MayPrint(ink)) inks.push_back(ink);
+    inks.push_back(stages_.black);
+    const auto spread = [&](std::span<const double> values, std::span<double> all) {
+      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = values[i];
+    };
+    const auto print = [&](std::span<const double> values, std::span<double> labs) {
+      std::vector<double> printed(device.begin(), device.end());
+      for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
+        spread(values.first(inks.size()), printed);
+        if (!stages_.processes->PrintedToLab(printed, labs.first<3>())) return false;
+      }
+      return true;
+    };
+    std::vector<double> values;
+    for (const int ink : inks) values.push_back(device[ink]);
+    if (!std::isfinite(RefineInksFromAfar(print, lab, values, values.back()))) return false;
+    spread(values, device);
+    return true;
   }
 
   double PureBlackOf(double sourceBlack, int ink) const {
@@ -394,7 +439,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   if (processes.IsRelative() && !Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper))
     return false;
   return stages.blackAlone == BlackAlone::asAny ||
-         Conversion(stages).FindWaysToBlackAlone(stages.towardsBlackAlone);
+         Conversion(stages).FindWaysToBlackAlone(stages.towardsBlackAlone, stages.coloursTowardsBlackAlone);
 }
 
 bool LinkPipeline::MakeCleaner(Stages& stages) {

@@ -118,14 +118,7 @@ class Search {
   // Where the group misses the colour, another ink may reach it: from those values on, its own being the
   // last.
   void HelpWith(int ink, std::vector<double> values, Answer& answer, std::span<double> device) const {
-    constexpr int kMostTries = 6;
-    constexpr double kLeastGain = 0.98;
-    const auto print = PrintWith(ink, *answer.group);
-    double remaining = std::numeric_limits<double>::infinity();
-    for (int i = 0; i < kMostTries; ++i) {
-      const double before = std::exchange(remaining, RefineInks(print, lab_, values));
-      if (remaining < kMet || remaining > kLeastGain * before) break;
-    }
+    const double remaining = RefineInksFromAfar(PrintWith(ink, *answer.group), lab_, values);
     if (!(-remaining > answer.distance)) return;
     answer.distance = -remaining;
     SpreadWith(ink, *answer.group)(values, device);

@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace {
 
@@ -112,4 +113,16 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   }
   std::ranges::copy(std::span(now.data(), count), values.begin());
   return (target - printed).head<3>().norm();
+}
+
+double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+                          std::optional<double> wantedOfLast) {
+  constexpr int kMostLooks = 6;
+  constexpr double kMet = 0.05, kLeastGain = 0.98;
+  double remaining = std::numeric_limits<double>::infinity();
+  for (int look = 0; look < kMostLooks; ++look) {
+    const double before = std::exchange(remaining, RefineInks(print, lab, values, wantedOfLast));
+    if (remaining < kMet || !(remaining < kLeastGain * before)) break;
+  }
+  return remaining;
 }

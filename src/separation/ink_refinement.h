@@ -20,3 +20,7 @@ struct ValueLimits {
 // infinite, and nothing changes, when the process fails.
 double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
                   std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});
+
+// The same for values that begin far from the colour: looks at the slopes anew as long as that helps.
+double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+                          std::optional<double> wantedOfLast = {});

@@ -44,6 +44,11 @@ TEST_F(BlackOfLinks, KeepsWhatIsPrintedWithBlackAlone) {
         ramp.push_back(link({1 - percent / 100.0, 1, 1, black}));
       EXPECT_LT(MostBend(ramp), 0.06) << "over " << black;
     }
+    // Tinted greys are as light as the source's, however much of them is black alone.
+    for (int percent = 0; percent <= 40; percent += 4) {
+      const Values grey{1, 1, 1 - percent / 100.0, 0.25};
+      EXPECT_NEAR(link.Printed(link(grey))[0], link.Asked(grey)[0], 1) << "yellow " << percent << " %";
+    }
   }
 }
 
