@@ -81,6 +81,8 @@ class TProcICCDev : public TProc {
   // Whether inks are found by the profile's own table. Without the quality that takes a third of the time.
   bool UsesProfileB2A(const FromXYZPar& par) const;
   int FindInksByTable(ColorIn xyz, std::span<double> device, const FromXYZPar& par);
+  // What the table makes of black. Empty without a table.
+  std::vector<double> GetOwnBlack();
   int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
 
  protected:

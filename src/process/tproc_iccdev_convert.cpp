@@ -168,6 +168,13 @@ int TProcICCDev::FindInksByTable(ColorIn xyz, std::span<double> device, const Fr
   return PrepareFromXYZ(par) == 0 ? ConvertByTable(xyz, device, nullptr, par) : -1;
 }
 
+std::vector<double> TProcICCDev::GetOwnBlack() {
+  const auto method = GetProfile() ? CreateFromXYZMethod(kAbsolute) : nullptr;
+  std::vector<double> device(GetNrInks());
+  if (!method || method->Convert(std::array<double, 3>{}, device) != 0) device.clear();
+  return device;
+}
+
 int TProcICCDev::ConvertByTable(ColorIn xyz, std::span<double> device, double* quality,
                                 const FromXYZPar& par) const {
   const TICCDeviceMethod* const method = fromXYZ_[IntentNumber(IntentOf(par))].Get();

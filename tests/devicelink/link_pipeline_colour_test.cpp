@@ -79,21 +79,32 @@ TEST_F(ColoursOfLinks, GrowEvenlyFromPaperToSolids) {
 }
 
 TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
+  const auto processes = library->GetProcFac();
+  const auto spots = processes->MakeProcForInkSet(TQor::InkSet::CMYKO);
+  const auto coated = processes->MakeProc(kCoated);
+  auto inks = coated->GetInks();
+  inks.push_back(spots->GetInks().back());
+  const auto withSpotInk = processes->MakeUnifiedProc({.inks = inks, .base = coated});
   struct {
-    const char *source, *destination;
-    Values darkest;
-  } cases[] = {{kScreen, kUncoated, {0, 0, 0}},
-               {kCoated, kUncoated, {0, 0, 0, 0}},
-               {kUncoated, kCoated, {0, 0, 0, 0}}};
-  for (const auto& [source, destination, darkest] : cases) {
-    SCOPED_TRACE(std::string(source) + " to " + destination);
+    std::shared_ptr<TProc> source;
+    const char* destination;
+    Values black;  // that the source's own table makes
+  } cases[] = {{processes->MakeProc(kScreen), kUncoated, {0, 0, 0}},
+               {coated, kUncoated, {0.17, 0.24, 0.53, 0}},
+               {withSpotInk, kUncoated, {0.17, 0.24, 0.53, 0, 1}},
+               {processes->MakeProc(kUncoated), kCoated, {0.18, 0.19, 0.5, 0}}};
+  for (const auto& [source, destination, black] : cases) {
+    SCOPED_TRACE(source->GetName() + " to " + destination);
     const Link link = Make(source, destination, {.useB2A = false, .blackPointCompensation = true});
     const auto lightnessOf = [&](const Values& colour) { return link.Printed(link(colour))[0]; };
-    EXPECT_THAT(link(Values(darkest.size(), 1.0)), Each(1.0));
-    EXPECT_NEAR(lightnessOf(darkest), link.Printed({0, 0, 0, 0})[0], 1.5);
+    EXPECT_THAT(link(Values(black.size(), 1.0)), Each(1.0));
+    double last = lightnessOf(black);
+    EXPECT_NEAR(last, link.Printed({0, 0, 0, 0})[0], 1.2);
     for (int i = 1; i <= 20; ++i) {
-      const Values lighter(darkest.size(), i / 100.0), darker(darkest.size(), (i - 1) / 100.0);
-      EXPECT_GT(lightnessOf(lighter), lightnessOf(darker)) << i << " %";
+      Values lighter = black;
+      for (double& value : lighter) value = std::lerp(value, 1.0, i / 100.0);
+      EXPECT_GT(lightnessOf(lighter), last) << i << " %";
+      last = lightnessOf(lighter);
     }
   }
 }

@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "devicelink/tproc_link_par.h"
+#include "ink/tprocunified.h"
 #include "platform/colour/labspace.h"
+#include "process/tproc_iccdev.h"
 
 namespace {
 
@@ -34,14 +36,38 @@ void TBlackPointCompensation::Apply(ColorOut lab, double share) const {
   kOnPaper.XYZToLab(xyz, lab);
 }
 
+namespace {
+
+// The inks that the table of a source's profile makes black of. Empty for a source without, and for one that
+// lacks some of them.
+std::vector<double> OwnBlackOf(TProc& source) {
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source)) {
+    const std::vector<double> black = OwnBlackOf(*unified->GetProcOfInks());
+    const std::vector<int>& inks = unified->GetInkFlags();
+    if (std::ranges::count_if(inks, [](int ink) { return ink >= 0; }) != std::ssize(black)) return {};
+    std::vector<double> device;
+    for (const int ink : inks) device.push_back(ink >= 0 ? black[ink] : 1);
+    return black.empty() ? black : device;
+  }
+  auto* const profile = dynamic_cast<TProcICCDev*>(&source);
+  return profile && profile->IsPrintProc() ? profile->GetOwnBlack() : std::vector<double>();
+}
+
+}  // namespace
+
 std::optional<double> FindDarkestOfSource(const TProcLinkPar& par) {
   if (par.source->IsPseudoProc()) return 0;
   constexpr std::size_t kMostInks = 4;
-  const std::size_t inks = par.source->GetNrInks(), solids = std::min(inks, kMostInks);
-  std::vector<double> device(inks << solids, 1.0), labs(std::size_t{3} << solids);
-  for (std::size_t overprint = 0; overprint < std::size_t{1} << solids; ++overprint)
-    for (std::size_t ink = 0; ink < solids; ++ink)
-      if (overprint >> ink & 1) device[overprint * inks + ink] = 0;
+  const std::size_t inks = par.source->GetNrInks();
+  std::vector<double> device = OwnBlackOf(*par.source);
+  if (device.empty()) {
+    const std::size_t solids = std::min(inks, kMostInks);
+    device.assign(inks << solids, 1.0);
+    for (std::size_t overprint = 0; overprint < std::size_t{1} << solids; ++overprint)
+      for (std::size_t ink = 0; ink < solids; ++ink)
+        if (overprint >> ink & 1) device[overprint * inks + ink] = 0;
+  }
+  std::vector<double> labs(device.size() / inks * 3);
   if (par.source->ToLab(device, labs, par.ToXYZ(par.intent)) != 0) return std::nullopt;
   double darkest = 100;
   for (std::size_t i = 0; i < labs.size(); i += 3) darkest = std::min(darkest, labs[i]);

@@ -20,5 +20,6 @@ class TBlackPointCompensation {
   double scale_;
 };
 
-// The lightness of the darkest overprint of the source's first inks, on its paper. Nothing when it fails.
+// The lightness of the source's black on its paper: of the one that its profile makes, since images have none
+// that is darker, or else of the darkest overprint of its first inks. Nothing when it fails.
 std::optional<double> FindDarkestOfSource(const TProcLinkPar& par);

@@ -201,8 +201,8 @@ TEST_F(UnifiedSeparator, PrintsTheDarkestColourOfTheSourceAsDarkAsItCan) {
   const auto par = TProcLinkPar::Make("dorvu", source, press, {.blackPointCompensation = true}).value();
   const auto separator = Separator::Make(par, Mode::Grid);
   ASSERT_TRUE(separator);
-  std::vector<double> solids(4), lab(3), device(4), printed(3);
-  ASSERT_EQ(source->ToLab(solids, lab, par.ToXYZ(par.intent)), 0);
+  std::vector<double> black{0.18, 0.19, 0.5, 0}, lab(3), device(4), printed(3);  // of the source's table
+  ASSERT_EQ(source->ToLab(black, lab, par.ToXYZ(par.intent)), 0);
   const double darkest = lab[0];
   EXPECT_GT(darkest, 10);
   ASSERT_EQ(separator->FromLab(std::vector{darkest, 0.0, 0.0}, device), 0);
