@@ -16,6 +16,7 @@
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
 #include "process/tproc_part.h"
+#include "process/tproc_xyzdev.h"
 #include "process/tprocfac.h"
 
 namespace {
@@ -58,6 +59,14 @@ bool Sample(const ICCProfileRequest& request, std::pair<int, int> percent, int p
     if ((isParallel ? TQor::ParallelFor(fillPart, count, kThreshold) : fillPart(0, count)) != 0) return false;
   }
   return true;
+}
+
+// On each ink. Of a measured press those where it was measured.
+int PointsA2B(TProc& source) {
+  constexpr int kUsual = 11, kMost = 21;
+  auto* const measured = dynamic_cast<TProcXYZDev*>(&source);
+  const int levels = measured && measured->IsPrintProc() ? measured->GetNrOfLevels() : 0;
+  return levels < 2 ? kUsual : std::min(levels, kMost);
 }
 
 // A process with the inks of the profile alone, which finds inks for all colours. Null when it cannot be.
@@ -270,10 +279,9 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
     return nullptr;
   }
   const TLibrary& library = *proc->GetLibrary();
-  constexpr int kPointsA2B = 11;
   TICCTables tables;
   tables.type = proc->GetType();
-  tables.gridA2B = kPointsA2B;
+  tables.gridA2B = PointsA2B(*request.source);
   tables.gridB2A = FinenessOf(request.resolution).pointsB2A;
   tables.description = "Vanu Profile \"" + request.source->GetName() + "\" converted to ICC profile.";
   NameInks(*proc, tables);

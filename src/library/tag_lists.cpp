@@ -27,6 +27,18 @@ class TTagList : public TQorObj {
   std::string bytes;  // that the host got last
 };
 
+// A measurement file knows the own paper alone. On another one, inks that look like those of the press go
+// instead. Null when there can be none.
+ProcHandle MakeProcFromTags(const ProcHandle& proc) {
+  if (!proc->IsXYZDevProc() || !proc->GetWFC()) return proc;
+  const auto processes = proc->GetLibrary()->GetProcFac();
+  return processes ? processes->MakeProc({.inks = proc->ToInks(),
+                                          .kInk = proc->GetKInk(),
+                                          .name = proc->GetName(),
+                                          .alwaysNew = true})
+                   : nullptr;
+}
+
 class TZelQorTagList : public TTagList {
  public:
   explicit TZelQorTagList(std::shared_ptr<TLibrary> library, MinimalTagList list = {})
@@ -35,7 +47,8 @@ class TZelQorTagList : public TTagList {
   int AddProc(const ProcHandle& proc) override {
     const auto hasName = [&](const MinimalTag& tag) { return EqualsCi(tag.name, proc->GetName()); };
     if (std::ranges::any_of(list_.tags, hasName)) return 0;
-    auto tag = zelqor_min_tag_make(*proc);
+    const ProcHandle travels = MakeProcFromTags(proc);
+    auto tag = travels ? zelqor_min_tag_make(*travels) : std::nullopt;
     if (!tag) return -1;
     list_.tags.push_back(std::move(*tag));
     return 0;

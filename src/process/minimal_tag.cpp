@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "colourdb/measurement_file.h"
+#include "colourdb/print_model.h"
 #include "colourdb/sfm_mon.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -68,6 +69,12 @@ std::optional<MinimalTag> ReadTag(std::string_view& bytes) {
   return tag;
 }
 
+// What the file of a screen or measured press holds; empty when it cannot be loaded.
+std::string GetFile(TProc& proc) {
+  std::ostringstream out;
+  return proc.WriteToStream(out) ? out.str() : std::string();
+}
+
 // ---- screens: the lines of their file ----
 
 constexpr std::size_t kMonitorSize = 604;
@@ -75,7 +82,7 @@ constexpr TextField kMonitorLines[] = {{4, 85},   {89, 64},  {153, 128}, {281, 6
                                        {409, 64}, {473, 64}, {537, 32},  {569, 32}};
 
 std::string zelqor_mon_min_tag_get(TProc& proc) {
-  const auto monitor = sfm_mon_select(*proc.GetLibrary(), proc.GetName(), proc.GetDefaultSubFolder());
+  const auto monitor = ParseMonitor(GetFile(proc));
   if (!monitor) return {};
   const auto numbers = [](std::initializer_list<std::pair<std::string_view, double>> values, int decimals,
                           int width = 0) {
@@ -87,7 +94,7 @@ std::string zelqor_mon_min_tag_get(TProc& proc) {
   const auto primary = [&](std::string_view key, int i) {
     return numbers({{key, primaries[i][0]}, {" ", primaries[i][1]}}, 5, 7);
   };
-  const std::string lines[] = {"name=" + name,
+  const std::string lines[] = {"name=" + proc.GetName(),
                                numbers({{"cvx=", white[0]}, {" cvy=", white[1]}, {" cvz=", white[2]}}, 5, 7),
                                numbers({{"Y0R=", black[0]},
                                         {" YCR=", full[0]},
@@ -132,22 +139,12 @@ std::optional<Stored> ReadMonitor(const MinimalTag& tag, const std::string& name
 
 // ---- measured presses: their measurement file ----
 
-std::string zelqor_print_min_tag_get(TProc& proc) {
-  const FoundFile file = proc.GetLibrary()->SearchFile(proc.GetDefaultSubFolder(), proc.GetName(), "meas",
-                                                       FileName::encoded, ReportMissing::yes);
-  if (file.status != 0) return {};
-  if (auto content = ReadFile(file.path)) return std::move(*content);
-  error_mess_fl("zelqor_print_min_tag_get : Cannot read in file " + Ostrel::ToUTF8String(file.path));
-  return {};
-}
-
 std::optional<Stored> ReadMeasurements(const MinimalTag& tag, const std::string&) {
   const auto measured = sfm_read_header_from_buffer(tag.data);
-  if (!measured || measured->inkCount > measured->inks.size()) return std::nullopt;
+  const auto press = PrintModel::FromBytes(tag.data);
+  if (!measured || !press) return std::nullopt;
   ProcHeader header = MakeHeaderOfKind("print", "xyzdevproc");
-  const std::size_t inks = measured->inkCount + (measured->hasNoBlack ? 0 : 1);
-  if (inks > measured->inks.size()) return std::nullopt;
-  for (std::size_t i = 0; i < inks; ++i) header.inks.push_back({measured->inks[i], measured->books[i]});
+  for (int i = 0; i < press->GetNrInks(); ++i) header.inks.push_back({measured->inks[i], measured->books[i]});
   header.kInk = measured->hasNoBlack ? -1 : 3;
   header.illum = measured->illuminant;
   return Stored{std::move(header), "meas", tag.data};
@@ -171,7 +168,7 @@ struct Kind {
 };
 constexpr Kind kKinds[] = {
     {"mon", "xyzdevproc", zelqor_mon_min_tag_get, ReadMonitor},
-    {"print", "xyzdevproc", zelqor_print_min_tag_get, ReadMeasurements},
+    {"print", "xyzdevproc", GetFile, ReadMeasurements},
     {"print_inkdef", "inkproc", zelqor_proc_min_tag_get, nullptr},
     {"print_icc", "iccdevproc", zelqor_proc_min_tag_get, nullptr},
     {"print_part", "partproc", zelqor_proc_min_tag_get, nullptr},

@@ -99,7 +99,7 @@ class ComputedProfile : public testing::Test {
 };
 
 TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
-  // A press with spot inks finds no inks itself. Its black begins more abruptly than the others'.
+  // Measured presses, and those with spot inks, begin to print black more abruptly.
   const struct {
     std::shared_ptr<TProc> press;
     double most = 0.5;
@@ -108,6 +108,7 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
       {processes_->MakeProc("ISOCoated_v2_eci.icc")},
       {processes_->MakeProc("ISOCoated_v2_eci.icc", std::array{2, 0, 1})},
       {MakeProcOfInks()},
+      {processes_->MakeProc("crom_offs"), 0.6},
       {processes_->MakeUnifiedProc({.inks = MakeProcOfInks()->GetInks(),
                                     .base = processes_->MakeProc("ISOCoated_v2_eci.icc"),
                                     .kInk = 3}),

@@ -92,12 +92,6 @@ TEST_F(TagLists, BringPressesToAnotherLibraryWithTheirColours) {
 
 // These are stored, once for each content.
 TEST_F(TagLists, StoreMeasuredPressesAndScreens) {
-  const auto content = [](const Library& library, const Press& press, const char* extension) {
-    const auto file = library->Get()->SearchFile("cmn", TQor_ProcGetName(press), extension, FileName::encoded,
-                                                 ReportMissing::yes);
-    const std::string bytes = ReadFile(file.path).value_or("");
-    return bytes.substr(extension == std::string_view("mon") ? bytes.find('\n') : 0);
-  };
   const Press measured = TQor_ProcDBNew(sender_, "crom_offs");
   const std::string press = Pack(sender_, measured);
   EXPECT_EQ(Unpack(receiver_, press), TQor_ProcDBNew(receiver_, "crom_offs"));
@@ -105,28 +99,55 @@ TEST_F(TagLists, StoreMeasuredPressesAndScreens) {
   // Another one has the name there.
   const fs::path theirs = there_.root / "r/cmn/crom_offs.meas";
   ASSERT_TRUE(SaveFile(theirs, ReadFile(theirs).value().replace(1600, 1, "!")));
-  const Press brought = Unpack(receiver_, press);
-  ASSERT_TRUE(brought);
-  EXPECT_STRNE(TQor_ProcGetName(brought), "crom_offs");
-  EXPECT_EQ(TQor_ProcGetNrInks(brought), 4);
-  EXPECT_EQ(TQor_ProcGetKInk(brought), 3);
-  EXPECT_EQ(content(receiver_, brought, "meas"), content(sender_, measured, "meas"));
-  EXPECT_EQ(Unpack(receiver_, press), brought) << "as it is there already";
-  const Library later = TQor_Init(there_.root.string(), "", nullptr, false, true);
-  EXPECT_STREQ(TQor_ProcGetName(Unpack(later, press)), TQor_ProcGetName(brought));
+  std::string name;
+  for (int opened = 0; opened < 2; ++opened) {
+    const Library library = TQor_Init(there_.root.string(), "", nullptr, false, true);
+    const Press brought = Unpack(library, press);
+    ASSERT_TRUE(brought);
+    EXPECT_EQ(ColoursOf(brought), ColoursOf(measured));
+    EXPECT_EQ(TQor_ProcGetInkInfo(brought), TQor_ProcGetInkInfo(measured));
+    EXPECT_EQ(TQor_ProcGetKInk(brought), 3);
+    EXPECT_STRNE(TQor_ProcGetName(brought), "crom_offs");
+    EXPECT_TRUE(!opened || TQor_ProcGetName(brought) == name) << "it is there already";
+    name = TQor_ProcGetName(brought);
+  }
 
-  const std::string calibrated = Pack(sender_, TQor_ProcDBNew(sender_, "calibrator"));
-  EXPECT_EQ(calibrated.size(), 1536u);
-  EXPECT_EQ(Unpack(receiver_, calibrated), TQor_ProcDBNew(receiver_, "calibrator"));
-  std::string renamed = calibrated;
-  renamed.replace(184 + 32, 10, "My screen\0", 10);
-  const Press screen = Unpack(receiver_, renamed);
+  const Press calibrator = TQor_ProcDBNew(sender_, "calibrator");
+  std::string tag = Pack(sender_, calibrator);
+  EXPECT_EQ(tag.size(), 1536u);
+  EXPECT_EQ(Unpack(receiver_, tag), TQor_ProcDBNew(receiver_, "calibrator"));
+  constexpr std::string_view kMine("My screen\0", 10);
+  const Press screen = Unpack(receiver_, tag.replace(184 + 32, kMine.size(), kMine));
   ASSERT_TRUE(screen);
   EXPECT_STREQ(TQor_ProcGetName(screen), "My screen");
-  EXPECT_STREQ(TQor_ProcGetType(screen), "mon");
-  EXPECT_THAT(content(receiver_, screen, "mon"),
-              testing::StartsWith("\ncvx=0.95300 cvy=1.00000 cvz=0.93050\nY0R="));
-  EXPECT_EQ(Pack(receiver_, screen).substr(184 + 300 + 89, 500), calibrated.substr(184 + 300 + 89, 500));
+  EXPECT_THAT(ColoursOf(screen), testing::Pointwise(testing::DoubleNear(0.001), ColoursOf(calibrator)));
+  EXPECT_THAT(ReadFile(there_.root / "w/cmn/My~20screen.mon").value(),
+              testing::StartsWith("My screen\ncvx=0.95300 cvy=1.00000 cvz=0.93050\nY0R="));
+}
+
+// A measurement file knows the own paper alone.
+TEST_F(TagLists, BringMeasuredPressesOnAnotherPaperAsInks) {
+  // Inks get spectra like those of its inks.
+  std::vector<std::shared_ptr<TInk>> inks;
+  for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.push_back(TIDB_GetInk(sender_, "process", name));
+  for (const char* name : {"Orange", "Green", "Violet"})
+    inks.push_back(TIDB_GetInk(sender_, "ClassicColors", name));
+  ASSERT_EQ(TQor_ProcSave(TQor_ProcNew(sender_, inks, 3, "", nullptr, 0, nullptr, true),
+                          "CMYKOGV_ClassicColors", true, nullptr, nullptr),
+            0);
+  const Press onSand = TQor_ProcCopyWithBackground(TQor_ProcDBNew(sender_, "crom_offs"),
+                                                   TIDB_GetInk(sender_, "pms1000c", "Sand"));
+  const Press brought = Unpack(receiver_, Pack(sender_, onSand));
+  ASSERT_TRUE(brought);
+  EXPECT_TRUE(TQor_ProcIsInkProc(brought));
+  const double paper[] = {1, 1, 1, 1}, cyan[] = {0, 1, 1, 1};
+  for (const double* device : {paper, cyan}) {
+    std::array<double, 3> here, there;
+    TQor_ProcToLAB(onSand, false, device, here.data(), nullptr, 1);
+    TQor_ProcToLAB(brought, false, device, there.data(), nullptr, 1);
+    EXPECT_THAT(there, testing::Pointwise(testing::DoubleNear(0.5), here));
+  }
 }
 
 TEST_F(TagLists, HoldSeveralProcessesInOrder) {
