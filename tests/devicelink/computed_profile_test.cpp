@@ -63,7 +63,7 @@ class ComputedProfile : public testing::Test {
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
   const std::shared_ptr<TProcFac> processes_ = opened_->Get()->GetProcFac();
 
-  std::shared_ptr<TProc> MakeProcOfInks(std::vector<std::string> extra = {}) const {
+  std::shared_ptr<TProc> MakeProcOfInks(const std::vector<std::string>& extra = {}) const {
     const auto database = opened_->Get()->GetInkDatabase();
     std::vector<std::shared_ptr<TInk>> inks;
     for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"})
