@@ -65,18 +65,12 @@ InkFinders::Condition::Condition(const TProc& proc, const TIlluminant* light, co
   if (std::ranges::count(mayPrint, true) > 4) gridLevels = kLevelsOfManyInks;
 }
 
-bool InkFinders::UsesOwnMethod(const Condition& condition) const {
-  const auto printing = std::ranges::count(condition.mayPrint, true);
-  return makeOwn_ && (printing > 4 || printing == std::ssize(condition.mayPrint));
-}
-
 const InkFinders::Finder* InkFinders::FindFinder(const Condition& condition) const {
-  const bool isOwn = UsesOwnMethod(condition);
   return finders_.Find([&](const Finder& finder) {
     return finder.condition.illuminant == condition.illuminant && finder.observer == *condition.observer &&
            finder.condition.blackInk == condition.blackInk &&
            finder.condition.gridLevels == condition.gridLevels &&
-           (isOwn ? UsesOwnMethod(finder.condition) : finder.condition.mayPrint == condition.mayPrint);
+           finder.condition.mayPrint == condition.mayPrint;
   });
 }
 
@@ -90,8 +84,9 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
   if (std::ranges::count(condition.mayPrint, true) == 0 ||
       proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
     return nullptr;
-  auto method = UsesOwnMethod(condition) ? makeOwn_(condition) : MakeUsualMethod(proc, condition);
-  if (!method || !method->IsUsable()) return nullptr;
+  auto method = makeOwn_ ? makeOwn_(condition) : nullptr;
+  if (!method) method = MakeUsualMethod(proc, condition);
+  if (!method->IsUsable()) return nullptr;
   const TMap map = proc.MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                           TQor::BlackGeneration::None);
   const auto isKnown = [](const Finder&) { return false; };  // one thread at a time makes them
@@ -105,10 +100,7 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   const TXYZ2DevMethod& method = *finder->method;
   const TMap& map = par.map ? *par.map : finder->map;
   if (method.GetNrChannels() == std::ssize(device)) {
-    TXYZ2DevMethod::InkChoice choice;
-    if (UsesOwnMethod(condition))
-      choice = {.mask = condition.mayPrint, .extendedGamut = proc.IsExtendedGamutProc()};
-    if (!method.Convert(map, xyz, device, quality, choice)) return -1;
+    if (!method.Convert(map, xyz, device, quality)) return -1;
   } else {
     std::vector<double> values(method.GetNrChannels());
     if (!method.Convert(map, xyz, values, quality)) return -1;

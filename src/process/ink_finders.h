@@ -29,9 +29,8 @@ class InkFinders {
     int gridLevels;
   };
 
-  // A kind that knows more of its inks than their colours makes a method of its own, over all of them: it is
-  // told with every colour which ones may print. Null when it cannot. Where the choice leaves four inks or
-  // fewer, the usual method finds them.
+  // A kind that knows more of its inks than their colours makes a method of its own, over all channels, which
+  // prints no others than may print. Null leaves it to the usual one.
   using MakeMethod = std::function<std::shared_ptr<const TXYZ2DevMethod>(const Condition& condition)>;
   explicit InkFinders(MakeMethod makeOwn = {}) : makeOwn_(std::move(makeOwn)) {}
 
@@ -55,7 +54,6 @@ class InkFinders {
     TMap map;  // for who asks without one
   };
   const Finder* FindFinder(const Condition& condition) const;
-  bool UsesOwnMethod(const Condition& condition) const;
 
   const MakeMethod makeOwn_;
   GrowingList<Finder> finders_;

@@ -27,7 +27,6 @@ class SixInkPress : public TProc {
  public:
   explicit SixInkPress(std::shared_ptr<TLibrary> library) : TProc(std::move(library), SixInks()) {}
 
-  bool IsExtendedGamutProc() const override { return true; }
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar&) const override {
     for (int i = 0; i < 3; ++i) xyz[i] = 90 * (0.1 + 0.9 * device[i]) * (0.5 + 0.5 * device[i + 3]);
     return 0;
@@ -35,28 +34,33 @@ class SixInkPress : public TProc {
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
 };
 
-// Answers with what it is told: solids of the inks that may print.
+// Answers with solids of the inks that may print.
 class Method : public TXYZ2DevMethod {
  public:
-  using TXYZ2DevMethod::TXYZ2DevMethod;
+  Method(TXYZ2DevSetup setup, std::vector<bool> mayPrint)
+      : TXYZ2DevMethod(std::move(setup)), mayPrint_(std::move(mayPrint)) {}
   bool Convert(const TMap&, ColorIn, std::span<double> device, double& distance,
-               const InkChoice& inks) const override {
-    for (std::size_t i = 0; i < device.size(); ++i) device[i] = inks.mask[i] ? 0 : 1;
-    distance = inks.extendedGamut ? -7 : 0;
+               const InkChoice&) const override {
+    for (std::size_t i = 0; i < device.size(); ++i) device[i] = mayPrint_[i] ? 0 : 1;
+    distance = 0;
     return true;
   }
   bool IsInGamut(const TMap&, ColorIn) const override { return true; }
+
+ private:
+  const std::vector<bool> mayPrint_;
 };
 
-TEST(InkFinders, UseTheMethodOfTheKindUnlessFewInksMayPrint) {
+TEST(InkFinders, UseTheMethodOfTheKindUnlessItLeavesThemToTheUsualOne) {
   SixInkPress press(std::make_shared<TLibrary>(SampleLibrary(), ""));
   int made = 0;
-  InkFinders finders([&](const InkFinders::Condition&) {
+  InkFinders finders([&](const InkFinders::Condition& condition) -> std::shared_ptr<const TXYZ2DevMethod> {
+    if (std::ranges::count(condition.mayPrint, true) < 4) return nullptr;
     ++made;
     const auto toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
       return press.DoToXYZArray(device, xyz, {});
     };
-    return std::make_shared<Method>(TXYZ2DevSetup{.channels = kInks, .toXYZ = toXYZ});
+    return std::make_shared<Method>(TXYZ2DevSetup{.channels = kInks, .toXYZ = toXYZ}, condition.mayPrint);
   });
   const auto find = [&](std::vector<bool> mask, double& quality) {
     const TProc::FromXYZPar par{.limits = {.mask = std::move(mask)}};
@@ -69,14 +73,14 @@ TEST(InkFinders, UseTheMethodOfTheKindUnlessFewInksMayPrint) {
   };
   double quality = 0;
   EXPECT_THAT(find({}, quality), ElementsAre(0, 0, 0, 0, 0, 0));
-  EXPECT_EQ(quality, -7) << "it learns what kind of press it is";
   EXPECT_THAT(find({true, false}, quality), ElementsAre(0, 1, 0, 0, 0, 0));
-  EXPECT_EQ(made, 1) << "one serves every choice of inks";
+  EXPECT_THAT(find({}, quality), ElementsAre(0, 0, 0, 0, 0, 0));
+  EXPECT_EQ(made, 2) << "one for each choice of inks";
 
   const auto ofThree = find({true, true, true, false, false, false}, quality);
   EXPECT_NEAR(ofThree[0], (0.5 - 0.1) / 0.9, 0.01);
   EXPECT_EQ(std::accumulate(ofThree.begin() + 3, ofThree.end(), 0.0), 3);
-  EXPECT_EQ(made, 1);
+  EXPECT_EQ(made, 2);
 }
 
 }  // namespace
