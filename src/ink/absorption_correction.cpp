@@ -43,7 +43,7 @@ std::vector<std::vector<double>> MakeOverprints(TProc& proc, std::span<const int
   const auto add = [&](std::initializer_list<std::pair<int, double>> inks) {
     std::vector<double> device(proc.GetNrInks(), 1.0);
     for (const auto& [ink, amount] : inks) device[ink] = 1 - amount;
-    if (proc.InkCombinationIsMeasured(device)) overprints.push_back(std::move(device));
+    if (proc.AcceptsChannelValues(device)) overprints.push_back(std::move(device));
   };
   for (const double first : kAmounts)
     for (const double second : kAmounts) {

@@ -39,6 +39,16 @@ void TProcFileData::UseDefaultConditions() {
   if (!conditions_.illuminant) conditions_.illuminant = library.GetDefaultIlluminant();
 }
 
+TProcFileData::Layout TProcFileData::GetLayout() const {
+  Layout layout{grid_, inks_, kInk_, colours_, wavelengths_, date_, info_};
+  while (layout.grid.GetNrOfExtendedSeries() > 0)
+    layout.grid.RemoveSeries(static_cast<int>(std::ssize(layout.grid.GetSeries())) - 1);
+  layout.info.geometry = conditions_.geometry->GetName();
+  layout.info.observer = conditions_.observer->GetName();
+  layout.info.illuminant = conditions_.illuminant->GetName();
+  return layout;
+}
+
 std::vector<std::vector<double>> TProcFileData::GetInkLevels() const {
   std::vector<std::vector<double>> levels(inks_.size());
   if (grid_.GetSeries().empty()) return levels;

@@ -43,6 +43,7 @@ class TProcFileData : public TQorObj {
   TProcFileData(std::shared_ptr<TLibrary> library, Layout layout);
 
   // ---- the chart ----
+  Layout GetLayout() const;  // to be measured once more
   const TProcDataStructure& GetStructure() const { return grid_; }
   int GetNrOfInks() const { return static_cast<int>(inks_.size()); }
   const std::vector<TQor::InkInfo>& GetInks() const { return inks_; }

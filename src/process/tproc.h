@@ -95,7 +95,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual bool IsEmptyProc() const { return false; }   // a header without colours
   virtual bool IsScanProc() const { return false; }
   virtual bool IsPrintProc() const;
-  virtual bool IsExtendedGamutProc() const { return false; }
+  virtual bool IsExtendedGamutProc() { return false; }  // loads it
   // Whether its colours are spectra, and so known in any light.
   virtual bool IsIlluminantIndependent() { return false; }
   bool IsSpectral() const { return header_.isSpectral; }
@@ -111,6 +111,13 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // The colour of the background, or of the paper; null when that is unknown.
   virtual std::shared_ptr<TCOLOR> GetBackgroundColour();
   virtual TQor::OverprintModel GetOverprintModel() { return TQor::OverprintModel::Classic; }
+
+  // Measuring a chart, entry by entry: the paper is 0, patch 0 is 1. Kinds that are not measured answer -1.
+  // Else DoMeasSetSamp answers 0, or 1 for a measurement that lacks the spectrum it needs. Measurements count
+  // from then on, and are stored when the process is saved.
+  virtual int GetNextSampleToMeasure() { return -1; }  // the first entry that is missing
+  virtual int DoMeasSetRef(const TOneMeasurement&) { return -1; }
+  virtual int DoMeasSetSamp(int, std::span<const double>, const TOneMeasurement&) { return -1; }
 
   // Of measured ones; else null, and nothing is set.
   virtual const char* GetSpectrophotometerName() const { return nullptr; }
@@ -248,8 +255,12 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual std::vector<std::vector<double>> DoGetGridCombinations();
   // Whether it prints together with the others of the process, and not over them, as spot inks do.
   virtual bool IsInkUsable(int) const { return true; }
-  // Whether the colour of these device values rests on measurements.
+  // Whether these inks were measured together, and not only with all others.
   virtual bool InkCombinationIsMeasured(std::span<const double>) { return true; }
+  // Whether the colour of these device values rests on measurements.
+  virtual bool AcceptsChannelValues(std::span<const double>) { return true; }
+  // Whether cyan, magenta and yellow were measured together at levels of black.
+  virtual bool HasCMYSeries() { return false; }
 
   // ---- searching the inks of a colour: tproc_match.cpp ----
   struct MatchOptions {
@@ -283,7 +294,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
   // library's parallel loops only loaded processes may be asked.
   int Load();
-  // Frees it again, where the library can bring it back.
+  // Frees it again, where the library can bring it back. What was not saved stays.
   void Unload();
   // Forgets the header, too.
   virtual void Clear();
@@ -422,6 +433,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual int DoLoad();
   // The reverse. Kinds free their data, then call the base.
   virtual void FreeLoadedData();
+  // Whether no file has what is loaded.
+  virtual bool HasUnsavedData() const { return false; }
   bool IsLoaded() const { return isLoaded_; }
   // For data that came without Load, as from inks.
   void SetLoaded() { isLoaded_ = true; }

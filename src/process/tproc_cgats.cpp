@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <cmath>
 
 #include "library/tlibrary.h"
+#include "measured/tprocdata.h"
 #include "platform/colour/tcgats.h"
 #include "process/tproc.h"
 
@@ -26,15 +28,59 @@ std::vector<std::vector<double>> Rows(std::span<const double> values, std::size_
   return rows;
 }
 
+std::optional<TCgats::Lists> ListColours(TProc& profile) {
+  if (profile.GetNrInks() < 1 || profile.GetNrInks() > kMostTableInks) return std::nullopt;
+  const std::vector<double> device = TenthStepCombinations(profile.GetNrInks());
+  std::vector<double> lab(device.size() / profile.GetNrInks() * 3);
+  if (profile.ToLab(device, lab, {}) != 0) return std::nullopt;
+  return TCgats::Lists{
+      .full = 0, .none = 1, .device = Rows(device, profile.GetNrInks()), .lab = Rows(lab, 3)};
+}
+
+// The paper and all patches; of many inks, if wanted, those alone that print with the first four.
+std::optional<TCgats::Lists> ListMeasurements(TProcData& press, bool fourInksOnly) {
+  constexpr std::size_t kFirstInks = 4;
+  const auto data = press.GetData();
+  if (!data || !data->GetWhite()) return std::nullopt;
+  const TLibrary& library = *press.GetLibrary();
+  std::array<double, 3> white;
+  library.GetWhiteXYZ(nullptr, nullptr, white);
+  TCgats::Lists lists{.full = 0, .none = 1};
+  for (int i = 0; data->IsSpectral() && i < TSpectrum::kCount; ++i)
+    lists.wavelengths.push_back(TSpectrum::kFirst + i * TSpectrum::kStep);
+  for (int entry = 0; entry <= data->GetCompletedPart(false); ++entry) {
+    const TOneMeasurement& measured = *press.GetMeasurementPart(entry);
+    std::vector<double> device(measured.GetCoord().begin(), measured.GetCoord().end());
+    device.resize(press.GetNrInks(), 1.0);
+    if (fourInksOnly) {
+      const auto prints = [](double value) { return value != 1; };
+      if (device.size() > kFirstInks && std::any_of(device.begin() + kFirstInks, device.end(), prints))
+        continue;
+      device.resize(std::min(device.size(), kFirstInks));
+    }
+    lists.device.push_back(std::move(device));
+    if (data->IsSpectral()) {
+      const auto spectrum = measured.GetUniformSpectrum();
+      lists.spectra.emplace_back(spectrum.begin(), spectrum.end());
+    } else {
+      lists.lab.emplace_back(3);
+      measured.GetLAB(*library.GetDefaultIlluminant(), *library.GetDefaultObserver(), white,
+                      std::span<double, 3>(lists.lab.back()));
+    }
+  }
+  return lists;
+}
+
 }  // namespace
 
-std::shared_ptr<TCgats> TProc::ToCgats(bool) {
-  if (!IsICCProc() || GetNrInks() < 1 || GetNrInks() > kMostTableInks) return nullptr;
-  const std::vector<double> device = TenthStepCombinations(GetNrInks());
-  std::vector<double> lab(device.size() / GetNrInks() * 3);
-  if (ToLab(device, lab, {}) != 0) return nullptr;
-  auto table = std::make_shared<TCgats>(
-      TCgats::Lists{.full = 0, .none = 1, .device = Rows(device, GetNrInks()), .lab = Rows(lab, 3)});
+std::shared_ptr<TCgats> TProc::ToCgats(bool fourInksOnly) {
+  std::optional<TCgats::Lists> lists;
+  if (IsICCProc())
+    lists = ListColours(*this);
+  else if (auto* const press = dynamic_cast<TProcData*>(this))
+    lists = ListMeasurements(*press, fourInksOnly);
+  if (!lists) return nullptr;
+  auto table = std::make_shared<TCgats>(*lists);
   table->AddLayoutInfo(
       {.real7 = -1, .real8 = -1, .inkSet = GetInkSet(true), .name = GetHeader().meascondition});
   return table;

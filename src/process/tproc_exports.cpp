@@ -17,7 +17,9 @@ const char* Text(const std::shared_ptr<const TProc>& proc, std::string ProcHeade
   return proc ? (proc->GetHeader().*field).c_str() : nullptr;
 }
 
-const char* Text(const std::shared_ptr<const TProc>& proc, const char* (TProc::*get)() const) {
+// What was noted when it was measured stands with the measurements.
+const char* Text(const std::shared_ptr<TProc>& proc, const char* (TProc::*get)() const) {
+  if (proc && (proc->IsDataProc() || proc->IsXYZDevProc())) proc->Load();
   return proc ? ((*proc).*get)() : nullptr;
 }
 

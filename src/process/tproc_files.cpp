@@ -57,7 +57,7 @@ void TProc::FreeLoadedData() {
 void TProc::Unload() {
   const auto factory = GetLibrary()->GetProcFac();
   const bool canComeBack = IsDatabaseProc() && factory && factory->FindProc(GetName()).get() == this;
-  if (!canComeBack) return;
+  if (!canComeBack || HasUnsavedData()) return;
   FreeLoadedData();
   SetError(0);
 }

@@ -240,7 +240,8 @@ std::ostream& TProc::ForBinaryStream(std::ostream& out, StreamFor purpose) {
 }
 
 std::ostream& TProc::WriteHeader(std::ostream& out, StreamFor purpose) {
-  const ProcHeader header = GetHeaderCopy();
+  ProcHeader header = GetHeaderCopy();
+  if (IsDataProc()) header.illum.clear();  // measurements tell their own light
   if (purpose == StreamFor::Storage && header.inks.size() > kMostInks) return BadOutputOn(out);
   WriteFields(out, purpose == StreamFor::Hash ? ContentOf(header) : header);
   return out;

@@ -25,7 +25,7 @@ class TProcXYZDev : public TProc {
   // Of each ink, where it was measured; for a screen 16. -1 when it cannot be loaded.
   int GetNrOfLevels();
   // Behind the chart of a press, which is measured. 0 for a screen, -1 when it cannot be loaded.
-  int GetNextSampleToMeasure();
+  int GetNextSampleToMeasure() override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
   // None for screens.
   std::optional<int> GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant, bool flag,

@@ -20,14 +20,9 @@ std::istream& TProcEmpty::FromBinaryStream(std::istream& in, const Progress& pro
   return in;
 }
 
-std::optional<std::string_view> TProcEmpty::GetFileExtension() const {
-  for (const std::string_view measured : {"mc", "nandk"})
-    if (GetHeader().isComplete && EqualsCi(GetSubType(), measured)) return "proc";
-  return "empty";
-}
-
 std::shared_ptr<TProc> TProcEmpty::Clone() {
-  return GetFileExtension() == "empty" ? std::make_shared<TProcEmpty>(*this) : nullptr;
+  const bool isOfUnknownKind = GetHeader().isComplete && !GetSubType().empty();
+  return isOfUnknownKind ? nullptr : std::make_shared<TProcEmpty>(*this);
 }
 
 bool TProcEmpty::IsScanProc() const {

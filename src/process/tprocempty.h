@@ -12,10 +12,10 @@ class TProcEmpty : public TProc {
   // stream is left anywhere; for a profile, and for what is neither, where it was.
   std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {}) override;
 
-  std::optional<std::string_view> GetFileExtension() const override;
+  std::optional<std::string_view> GetFileExtension() const override { return "empty"; }
   bool IsEmptyProc() const override { return true; }
   bool IsScanProc() const override;
-  // Null for one with a file: a copy of the header alone would be none of the process.
+  // Null for a kind that this engine does not read: a copy of the header alone would be none of the process.
   std::shared_ptr<TProc> Clone() override;
 
   int DoToXYZ(std::span<const double>, ColorOut, const ToXYZPar&) const override { return -1; }

@@ -5,6 +5,8 @@
 
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "measured/tprocmc.h"
+#include "measured/tprocnandk.h"
 #include "platform/text/messages.h"
 #include "platform/text/numbers.h"
 #include "process/tproc_iccdev.h"
@@ -24,6 +26,7 @@ struct KindOfProc {
   std::string ProcHeader::*field;  // that tells it
   std::string_view value;
   std::shared_ptr<TProc> (*make)(std::shared_ptr<TLibrary>, ProcHeader);
+  bool isMeasured = false;  // bit by bit: what is not complete has a file already
 };
 constexpr KindOfProc kKinds[] = {
     {&ProcHeader::type, "spec", Make<TProcReflSpec>},
@@ -33,7 +36,9 @@ constexpr KindOfProc kKinds[] = {
     {&ProcHeader::subtype, "iccdevproc", Make<TProcICCDev>},
     {&ProcHeader::subtype, "inkproc", Make<TProcInk>},
     {&ProcHeader::subtype, "partproc", Make<TProcPart>},
-    {&ProcHeader::subtype, TProcXYZDev::kSubType, Make<TProcXYZDev>},
+    {&ProcHeader::subtype, TProcXYZDev::kSubType, Make<TProcXYZDev>, true},
+    {&ProcHeader::subtype, "mc", Make<TProcMC>, true},
+    {&ProcHeader::subtype, "nandk", Make<TProcNAndK>, true},
 };
 
 // They are answered as if an index held them.
@@ -61,9 +66,7 @@ std::shared_ptr<TProc> MakeProcOfKind(std::shared_ptr<TLibrary> library, ProcHea
 
   const auto isKind = [&](const KindOfProc& kind) { return EqualsCi(header.*kind.field, kind.value); };
   const auto* const kind = std::ranges::find_if(kKinds, isKind);
-  // What is measured in part has a file already.
-  const bool hasClass =
-      kind != std::end(kKinds) && (header.isComplete || kind->value == TProcXYZDev::kSubType);
+  const bool hasClass = kind != std::end(kKinds) && (header.isComplete || kind->isMeasured);
   return (hasClass ? kind->make : Make<TProcEmpty>)(std::move(library), std::move(header));
 }
 

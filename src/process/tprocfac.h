@@ -7,11 +7,13 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "colourdb/patch_grid.h"
 #include "process/tproc.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac_table.h"
@@ -102,6 +104,38 @@ class TProcFac : public TQorObjFac {
   // "lab", "xyz" and "spec" are colours themselves. Null for an unknown process, and for too few values.
   std::shared_ptr<TInk> MakeInkFromProcessValues(std::string_view process, std::span<const double> values,
                                                  double opacity = 0);
+
+  // ---- measured presses: measured/tprocfac_measured.cpp ----
+  struct Measuring {
+    std::string name;  // of a listed process with the inks of the chart
+    // All inks over each other in one grid, or series of any inks.
+    bool isNAndK = false;
+    TProcDataStructure grid;
+    std::vector<int> wavelengths{};
+    TQor::ProcInfo info{};
+    // Goes on with the measurements that the process has, from that entry on; behind all when negative.
+    std::optional<int> goesOnAt{};
+  };
+  // A press whose chart is still to be measured. Everybody else sees the process of that name until this one
+  // is saved in its place. Empty, with a message, for an unknown name, over a complete process of another
+  // kind, and when it has no such chart to go on with.
+  std::shared_ptr<TProc> MakeProc(Measuring measuring);
+  // Measured tables become a saved press. `inkSet` counts where a table does not tell its inks. For several
+  // tables it names the inks of the press, and `columns` tells for each table which of them its columns are.
+  struct Charts {
+    std::vector<const TCgats*> tables;
+    TQor::InkSet inkSet = TQor::InkSet::Unknown;
+    std::vector<std::vector<int>> columns{};
+    std::string name{};
+    bool isProof = false, replaces = false;
+    TQor::ProcInfo info{};
+  };
+  // `sourceRows` gets the row of each patch. Empty when that fails, and `error` tells why.
+  std::shared_ptr<TProc> MakeProcFromCGATS(const Charts& charts, std::vector<int>* sourceRows,
+                                           std::string* error);
+  // The weighted mean of presses with the same chart, saved under a free name; 0 or -1.
+  int ProcAverage(std::span<const std::shared_ptr<TProc>> procs, std::span<const double> weights,
+                  std::string_view name);
 
   // ---- reading from outside: tprocfac_import.cpp ----
   // A process stream or a bare ICC profile, under the name or the one that it carries. Nothing in the library
@@ -217,5 +251,5 @@ class TProcFac : public TQorObjFac {
 };
 
 // An object for the header, of the kind that its type and subtype tell. It is the header alone for kinds
-// without colours, and for a process that is not complete.
+// without colours, and for a process that is not complete, unless it is being measured.
 std::shared_ptr<TProc> MakeProcOfKind(std::shared_ptr<TLibrary> library, ProcHeader header);

@@ -141,11 +141,12 @@ TEST_F(MeasurementData, IsReadFromOlderFiles) {
                                   lab);
   EXPECT_NEAR(lab[0], 20, 1e-9);
 
-  for (const std::string& bad : {start + end, start + "version 2  @ENDDATAFIELD " + levels + end,
-                                 start + "resolution 2 1 1 2 2 1 0 1 0  @ENDDATAFIELD " + end,
-                                 start + "resolution 2 1 nan 2 2 1 0 1 0  @ENDDATAFIELD " + end,
-                                 start + levels + "]", std::string("x")})
-    EXPECT_FALSE(Read(bad)) << bad;
+  // Without a grid, of a later version, and with levels that don't fall.
+  for (const std::string bad :
+       {"", "version 2  @ENDDATAFIELD resolution 2 1 0 2 2 1 0 1 0  @ENDDATAFIELD ",
+        "resolution 2 1 1 2 2 1 0 1 0  @ENDDATAFIELD ", "resolution 2 1 nan 2 2 1 0 1 0  @ENDDATAFIELD "})
+    EXPECT_FALSE(Read(std::string(start).append(bad).append(end))) << bad;
+  EXPECT_FALSE(Read(start + levels + "]")) << "nothing was measured";
 }
 
 TEST_F(MeasurementData, IsReadWholeOrNotAtAll) {

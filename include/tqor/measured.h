@@ -1,0 +1,146 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tqor/colour.h"
+#include "tqor/inkinfo.h"
+#include "tqor/library.h"
+#include "tqor/procinfo.h"
+
+// Presses that are measured: a run through a chart, patch by patch, and what was measured.
+//
+// Device values are 1.0 for no ink and 0.0 for solid. A chart has series of patches. Each prints some of the
+// inks, for which it has a list of keys, one for each ink: 0 for the primary ink, mostly black, 1 and more
+// for the others, -1 for an ink that it does not print, and -2 for one that is always solid. At each level of
+// the primary ink, the others have levels of their own. Levels fall from 1.0. The patches of a series stand
+// in order from the last level of the primary ink to the first, within that with the lowest ink changing
+// fastest, from the last level to the first.
+//
+// For an empty process or measurements, and a wrong number, the answer is in brackets.
+
+class TCgats;
+class TProc;
+class TProcFileData;
+
+// ---- measuring ----
+//
+// A run begins with TQor_ProcDataNew. Then the host measures whatever TQor_ProcGetNextSampToMeas asks for,
+// and hands it over, until TQor_ProcMeasAllSampsSet. TQor_ProcMeasSave can be called at any time; a run goes
+// on after it, also in another program.
+
+// Over a process that the library lists, whose inks and black ink it takes. Kind 13 has a single series of
+// all inks, whose keys are known; any other has the given keys. All numbers stand one after the other: keys
+// by series, the count of primary levels of each series, these levels, the count of other levels at each of
+// them, and these levels. `wavelengths` are those of the instrument, `count` in number; null for 380 to 730
+// nm in steps of 10.
+//
+// With `load` the run goes on with what was saved of the same chart: `next` is the entry to go on with, or
+// negative to measure what is missing. The library has the former process until the new one is saved. Empty
+// for an unknown name, another chart, and over a complete process of another kind.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcDataNew(std::shared_ptr<TQorLibrary> library, const char* name,
+                                                    int kind, int series, const int* keys,
+                                                    const int* primaryCounts, const double* primaryLevels,
+                                                    const int* secondaryCounts, const double* secondaryLevels,
+                                                    int count, const int* wavelengths,
+                                                    const TQor::ProcInfo& info, bool load, int next);
+// The entry to measure: 0 for the paper, 1 for the first patch. Behind the last one when all are there (-1).
+TQOR_EXPORT int TQor_ProcGetNextSampToMeas(std::shared_ptr<TProc> proc);
+// Sets the paper, or any entry; `device` may be null when the measurement tells its device values. 0, or 1
+// for a measurement without the spectrum that is needed (-1).
+TQOR_EXPORT int TQor_ProcMeasSetRef(std::shared_ptr<TProc> proc, const TOneMeasurement* measurement);
+TQOR_EXPORT int TQor_ProcMeasSetSamp(std::shared_ptr<TProc> proc, int entry, const double* device,
+                                     const TOneMeasurement* measurement);
+// Whether none is missing: 1 or 0 (0).
+TQOR_EXPORT int TQor_ProcMeasAllSampsSet(std::shared_ptr<TProc> proc);
+// Into the library, as TQor_ProcSave does (-1).
+TQOR_EXPORT int TQor_ProcMeasSave(std::shared_ptr<TProc> proc, const char* name, int overwrite);
+// Writes the device values of all entries, one after the other: as many as TQor_ProcGetNextSampToMeas tells
+// times the number of inks. 0, or 1 while some are missing (1).
+TQOR_EXPORT int TQor_ProcGetSampList(std::shared_ptr<TProc> proc, double* device);
+
+// The first four inks of a press that has more, as a press of its own with another name. It is in the library
+// once it is saved. Empty for a press of fewer inks.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewCMYKFromMC(std::shared_ptr<TQorLibrary> library,
+                                                          const char* name);
+
+// ---- what was measured ----
+
+// From the stream of a file; of a chart without measurements, for Labs; of a process. Empty when that fails.
+TQOR_EXPORT std::shared_ptr<const TProcFileData> TQor_ProcFileDataNew(std::shared_ptr<TQorLibrary> library,
+                                                                      const char* path);
+// For each series its keys, its primary levels, and the other levels at each of them.
+TQOR_EXPORT std::shared_ptr<const TProcFileData> TQor_ProcFileDataNew(
+    std::shared_ptr<TQorLibrary> library, TQor::InkSet inkSet, const std::vector<std::vector<int>>& keys,
+    const std::vector<std::vector<double>>& primaryLevels,
+    const std::vector<std::vector<std::vector<double>>>& secondaryLevels);
+TQOR_EXPORT std::shared_ptr<const TProcFileData> TQor_ProcFileDataDBNew(std::shared_ptr<TQorLibrary> library,
+                                                                        const char* name);
+TQOR_EXPORT std::shared_ptr<const TProcFileData> TQor_ProcGetProcFileDataCopy(std::shared_ptr<TProc> proc);
+// Puts such lists one after the other, as TQor_ProcDataNew takes them.
+TQOR_EXPORT void TQor_ProcFileDataSeriesStructureToList(
+    const std::vector<std::vector<int>>& keys, const std::vector<std::vector<double>>& primaryLevels,
+    const std::vector<std::vector<std::vector<double>>>& secondaryLevels, std::vector<int>& keyList,
+    std::vector<int>& primaryCounts, std::vector<double>& primaryList, std::vector<int>& secondaryCounts,
+    std::vector<double>& secondaryList);
+
+// Behind the measured series stand extended ones, which are made of them once the chart is complete.
+TQOR_EXPORT int TQor_ProcFileDataGetCompletedPart(std::shared_ptr<const TProcFileData> data,
+                                                  bool withExtended);                       // patches (0)
+TQOR_EXPORT int TQor_ProcFileDataGetNrOfSeries(std::shared_ptr<const TProcFileData> data);  // (0)
+TQOR_EXPORT int TQor_ProcFileDataGetNrOfExtendedSeries(std::shared_ptr<const TProcFileData> data);  // (0)
+TQOR_EXPORT int TQor_ProcFileDataGetNrOfInksInGamutPart(std::shared_ptr<const TProcFileData> data,
+                                                        int series);  // (0)
+// How many levels there are at each level of the primary ink (none).
+TQOR_EXPORT std::vector<int> TQor_ProcFileDataGetResolutions(std::shared_ptr<const TProcFileData> data,
+                                                             int series);
+// Its first patch, and that behind its last (0).
+TQOR_EXPORT int TQor_ProcFileDataGetSeriesStart(std::shared_ptr<const TProcFileData> data, int series);
+TQOR_EXPORT int TQor_ProcFileDataGetSeriesEnd(std::shared_ptr<const TProcFileData> data, int series);
+// What is pointed to belongs to the measurements (null).
+TQOR_EXPORT const std::vector<int>* TQor_ProcFileDataGetpKey(std::shared_ptr<const TProcFileData> data,
+                                                             int series);
+TQOR_EXPORT const double* TQor_ProcFileDataGetDeviceCoord(std::shared_ptr<const TProcFileData> data,
+                                                          int patch, int* count);
+TQOR_EXPORT const TOneMeasurement* TQor_ProcFileDataGetMeasurement(std::shared_ptr<const TProcFileData> data,
+                                                                   int patch);
+TQOR_EXPORT const TOneMeasurement* TQor_ProcFileDataGetWhiteMeasurement(
+    std::shared_ptr<const TProcFileData> data);
+TQOR_EXPORT const double* TQor_ProcFileDataGetSpectrum(std::shared_ptr<const TProcFileData> data, int patch,
+                                                       int* count);
+TQOR_EXPORT const double* TQor_ProcFileDataGetWhiteSpectrum(std::shared_ptr<const TProcFileData> data,
+                                                            int* count);
+// Under the library's defaults; 0 (-1).
+TQOR_EXPORT int TQor_ProcFileDataGetMeasurement(std::shared_ptr<const TProcFileData> data, int patch,
+                                                double* xyz);
+TQOR_EXPORT int TQor_ProcFileDataGetWhite(std::shared_ptr<const TProcFileData> data, double* xyz);
+
+// All measured patches, and the extended ones (none).
+TQOR_EXPORT std::vector<std::shared_ptr<TOneMeasurement>> TQor_ProcGetSamples(
+    std::shared_ptr<TQorLibrary> library, std::shared_ptr<TProc> proc);
+
+// ---- highlights ----
+
+// Up to which device value an ink prints, and its lightest measured level. Both are 1 for an ink that prints
+// no lighter than it was measured, and for a process that is not measured.
+TQOR_EXPORT std::pair<double, double> TQor_ProcGetBump(TProc* proc, const TQor::InkInfo& ink);
+TQOR_EXPORT bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double cutoff);  // (false)
+
+// ---- measured tables and averages ----
+
+// A saved press of a table. `inkSet` counts where the table doesn't tell its inks. `sourceRows` gets the row
+// of each patch, and `error` why the answer is empty, unless they are null.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportCGATS(std::shared_ptr<TQorLibrary> library,
+                                                           const std::shared_ptr<TCgats>& table, bool isProof,
+                                                           const char* name, bool replace,
+                                                           std::vector<int>* sourceRows, std::string* error,
+                                                           const TQor::ProcInfo& info, TQor::InkSet inkSet);
+// The same for a set of many inks, with one table for each group of four that it separates into.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportOrlend(
+    std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables,
+    TQor::InkSet inkSet, bool isProof, const char* name, bool replace, const TQor::ProcInfo& info);
+// The weighted mean of presses with the same chart, saved under a name that is free; 0 (-1).
+TQOR_EXPORT int TQor_ProcAverage(const std::vector<std::shared_ptr<TProc>>& procs, const double* weights,
+                                 const char* name);

@@ -1,0 +1,82 @@
+#include "measured/patch_colours.h"
+
+#include <algorithm>
+#include <array>
+#include <functional>
+
+#include "process/proc_header.h"
+
+namespace {
+
+// Where a value lies: behind which level, and how far on the way to the next one.
+struct Place {
+  int level;
+  double share;
+};
+
+template <class Levels, class Value>
+Place FindPlace(const Levels& levels, double value, const Value& valueOf) {
+  const int last = static_cast<int>(levels.size()) - 2;
+  int level = 0;
+  while (level < last && std::invoke(valueOf, levels[level + 1]) >= value) ++level;
+  const double from = std::invoke(valueOf, levels[level]), to = std::invoke(valueOf, levels[level + 1]);
+  return {level, (value - from) / (to - from)};
+}
+
+}  // namespace
+
+PatchColours::PatchColours(const TProcDataStructure& grid, std::vector<double> labs)
+    : labs_(std::move(labs)) {
+  for (int s = 0; s < std::ssize(grid.GetSeries()); ++s) {
+    const auto& [keys, levels] = grid.GetSeries()[s];
+    Series& series = series_.emplace_back(Series{grid.GetPrimaryInk(s), {}, {}});
+    for (int ink = 0; ink < std::ssize(keys); ++ink)
+      if (keys[ink] > TProcDataStructure::kPrimary) series.inks.push_back(ink);
+    std::vector<int> at(keys.size());
+    for (const auto& level : levels) {
+      const int lightest = 3 * grid.GetPatchIndex(s, at);
+      series.levels.push_back({level.primary, level.secondary, lightest, {}});
+      for (const int ink : series.inks) {
+        at[ink] = 1;
+        series.levels.back().steps.push_back(3 * grid.GetPatchIndex(s, at) - lightest);
+        at[ink] = 0;
+      }
+      ++at[series.primaryInk];
+    }
+  }
+}
+
+void PatchColours::At(int index, std::span<const double> device, ColorOut lab) const {
+  const Series& series = series_[index];
+  const auto [level, share] = FindPlace(series.levels, device[series.primaryInk], &Level::primary);
+  if (share == 0) return AtLevel(series, series.levels[level], device, lab);
+  std::array<double, 3> next;
+  AtLevel(series, series.levels[level], device, lab);
+  AtLevel(series, series.levels[level + 1], device, next);
+  for (int i = 0; i < 3; ++i) lab[i] += share * (next[i] - lab[i]);
+}
+
+// Goes from patch to patch along the simplex that holds the value: the ink that is farthest on its way first.
+void PatchColours::AtLevel(const Series& series, const Level& level, std::span<const double> device,
+                           ColorOut lab) const {
+  struct Step {
+    double share;
+    int offset;
+  };
+  std::array<Step, kMostInks> steps;
+  const double* patch = &labs_[level.lightest];
+  const int inks = static_cast<int>(series.inks.size());
+  for (int i = 0; i < inks; ++i) {
+    const auto [place, share] = FindPlace(level.values, device[series.inks[i]], std::identity());
+    patch += place * level.steps[i];
+    int at = i;
+    for (; at > 0 && steps[at - 1].share < share; --at) steps[at] = steps[at - 1];
+    steps[at] = {share, level.steps[i]};
+  }
+  std::copy_n(patch, 3, lab.begin());
+  for (int i = 0; i < inks; ++i) {
+    const double* const next = patch + steps[i].offset;
+    for (int c = 0; c < 3; ++c) lab[c] += steps[i].share * (next[c] - patch[c]);
+    patch = next;
+  }
+}

@@ -1,0 +1,182 @@
+#include <cmath>
+#include <numeric>
+
+#include "cgats/chart.h"
+#include "library/tlibrary.h"
+#include "measured/tprocmc.h"
+#include "measured/tprocnandk.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "platform/text/words.h"
+#include "process/tprocempty.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+std::shared_ptr<TProcData> MakeKind(bool isNAndK, const TProc& source, std::shared_ptr<TProcFileData> data) {
+  if (isNAndK) return std::make_shared<TProcNAndK>(source, std::move(data));
+  return std::make_shared<TProcMC>(source, std::move(data));
+}
+
+// Texts that the info lacks stay.
+void Describe(TProcData& proc, const TQor::ProcInfo& info) {
+  proc.SetProofer(info.proofer);
+  proc.SetInklimit(info.inklimit);
+  proc.SetEPLName(info.eplname);
+  proc.SetMeasurementCondition(info.meascondition);
+  if (info.version != 0) proc.SetVersion(info.version);
+  if (!info.screen.empty()) proc.SetScreen(info.screen);
+  if (!info.inktype.empty()) proc.SetInkType(info.inktype);
+  if (!info.orlendid.empty()) proc.SetOrlendId(info.orlendid);
+}
+
+}  // namespace
+
+// ---- measuring ----
+
+std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto source = MakeProc(measuring.name);
+  if (!source) return nullptr;
+  const bool isSameKind = measuring.isNAndK ? source->IsNAndKProc() : source->IsMCProc();
+  const auto refuse = [] {
+    error_mess_fl(
+        "TProcFac::MakeProc : This process exists but is not compatible with the chosen model(chart), so we "
+        "will not overwrite it");
+    return nullptr;
+  };
+  if (measuring.grid.GetNrOfInks() != source->GetNrInks() || (source->GetHeader().isComplete && !isSameKind))
+    return refuse();
+
+  if (measuring.goesOnAt) {
+    const auto stored = isSameKind ? std::dynamic_pointer_cast<TProcData>(source) : nullptr;
+    const auto data = stored ? stored->GetData() : nullptr;
+    if (!data || !data->GetLayout().grid.IsSameStructure(measuring.grid)) return refuse();
+    const auto proc = MakeKind(measuring.isNAndK, *source, std::make_shared<TProcFileData>(*data));
+    Describe(*proc, measuring.info);
+    proc->GoOnAt(*measuring.goesOnAt);
+    return proc;
+  }
+  TProcFileData::Layout layout{.grid = std::move(measuring.grid),
+                               .inks = {},
+                               .kInk = source->GetKInk(),
+                               .wavelengths = std::move(measuring.wavelengths),
+                               .date = source->GetHeader().date,
+                               .info = measuring.info};
+  for (const auto& [name, group] : source->GetHeader().inks) layout.inks.emplace_back(group, name);
+  const auto proc =
+      MakeKind(measuring.isNAndK, *source, std::make_shared<TProcFileData>(GetLibrary(), std::move(layout)));
+  Describe(*proc, measuring.info);
+  return proc;
+}
+
+// ---- measured tables ----
+
+std::shared_ptr<TProc> TProcFac::MakeProcFromCGATS(const Charts& charts, std::vector<int>* sourceRows,
+                                                   std::string* error) {
+  const auto fail = [&](std::string_view reason) {
+    if (error) *error = reason;
+    return nullptr;
+  };
+  if (charts.tables.empty() || charts.name.empty()) return fail("A table and a name are needed.");
+  std::string reason;
+  const auto chart =
+      charts.tables.size() == 1
+          ? Chart::FromTable(*GetLibrary(), {*charts.tables[0], charts.inkSet, true}, reason)
+          : Chart::FromTables(*GetLibrary(), charts.tables, charts.inkSet, charts.columns, reason);
+  if (!chart) return fail(reason);
+
+  using Colours = TProcFileData::Colours;
+  const auto data = std::make_shared<TProcFileData>(
+      GetLibrary(), TProcFileData::Layout{.grid = chart->grid,
+                                          .inks = chart->inks,
+                                          .kInk = chart->black,
+                                          .colours = chart->isSpectral ? Colours::spectra : Colours::Lab,
+                                          .date = time_get_date(),
+                                          .info = charts.info});
+  data->SetWhite(*chart->GetPaper().measurement);
+  for (const auto& [measurement, row] : chart->patches)
+    if (!data->SetMeasurement(-1, {}, *measurement))
+      return fail("Row " + std::to_string(row + 1) + " has no usable colour.");
+
+  ProcHeader header = MakeHeaderOfKind("print");
+  header.name = header.guiName = charts.name;
+  header.kInk = chart->black;
+  header.isProof = charts.isProof;
+  header.date = time_get_date();
+  for (const TQor::InkInfo& ink : chart->inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
+  const bool isNAndK = chart->inks.size() == 4 && chart->grid.GetSeries().size() == 1 &&
+                       chart->grid.GetPrimaryInk(0) == chart->black;
+  const auto proc = MakeKind(isNAndK, TProcEmpty(GetLibrary(), std::move(header)), data);
+  Describe(*proc, charts.info);
+  if (proc->Save(charts.name, charts.replaces) != 0)
+    return fail("The process " + charts.name + " could not be saved, or there is one already.");
+  if (sourceRows) {
+    sourceRows->clear();
+    for (const auto& patch : chart->patches) sourceRows->push_back(patch.row);
+  }
+  return proc;
+}
+
+// ---- averages ----
+
+namespace {
+
+// The mean of spectra, else of XYZ in the light in which they were measured.
+std::unique_ptr<TOneMeasurement> Mean(const std::vector<const TOneMeasurement*>& measurements,
+                                      std::span<const double> weights,
+                                      const TProcFileData::Conditions& conditions) {
+  const bool isSpectral = !measurements[0]->GetUniformSpectrum().empty();
+  std::vector<double> mean(isSpectral ? TSpectrum::kCount : 3);
+  for (std::size_t i = 0; i < measurements.size(); ++i) {
+    std::array<double, 3> xyz;
+    std::span<const double> values = measurements[i]->GetUniformSpectrum();
+    if (!isSpectral) {
+      measurements[i]->GetXYZ(*conditions.illuminant, *conditions.observer, xyz);
+      values = xyz;
+    }
+    for (std::size_t k = 0; k < mean.size(); ++k) mean[k] += weights[i] * values[k];
+  }
+  const auto device = measurements[0]->GetCoord();
+  if (isSpectral) return std::make_unique<TReflectionSpectrum>(TSpectrum(mean), *conditions.geometry, device);
+  return std::make_unique<TXYZMeasurement>(mean[0], mean[1], mean[2], *conditions.geometry,
+                                           *conditions.illuminant, *conditions.observer, device);
+}
+
+bool AreMeasuredAlike(const TProcFileData& a, const TProcFileData& b) {
+  return a.IsComplete() && b.IsComplete() && a.GetInks() == b.GetInks() && a.GetColours() == b.GetColours() &&
+         a.GetStructure().IsSameStructure(b.GetStructure()) &&
+         a.GetConditions().geometry == b.GetConditions().geometry &&
+         a.GetConditions().observer == b.GetConditions().observer &&
+         a.GetConditions().illuminant == b.GetConditions().illuminant;
+}
+
+}  // namespace
+
+int TProcFac::ProcAverage(std::span<const std::shared_ptr<TProc>> procs, std::span<const double> weights,
+                          std::string_view name) {
+  const double sum = std::accumulate(weights.begin(), weights.end(), 0.0);
+  if (procs.empty() || weights.size() != procs.size() || !std::isfinite(sum) || !(sum > 0)) return -1;
+  std::vector<double> shares;
+  for (const double weight : weights) shares.push_back(weight / sum);
+
+  std::vector<TProcData::Data> all;
+  for (const auto& proc : procs) {
+    const auto measured = std::dynamic_pointer_cast<TProcData>(proc);
+    if (!measured || !EqualsCi(measured->GetSubType(), procs[0]->GetSubType())) return -1;
+    all.push_back(measured->GetData());
+    if (!all.back() || !AreMeasuredAlike(*all.front(), *all.back())) return -1;
+  }
+  const auto mean = [&](const auto& measurementOf) {
+    std::vector<const TOneMeasurement*> measurements;
+    for (const auto& data : all) measurements.push_back(measurementOf(*data));
+    return Mean(measurements, shares, all.front()->GetConditions());
+  };
+  const auto average = std::make_shared<TProcFileData>(GetLibrary(), all.front()->GetLayout());
+  if (std::ranges::all_of(all, [](const auto& data) { return data->GetWhite() != nullptr; }))
+    average->SetWhite(*mean([](const TProcFileData& data) { return data.GetWhite().get(); }));
+  for (int patch = 0; patch < all.front()->GetCompletedPart(false); ++patch)
+    average->SetMeasurement(patch, {},
+                            *mean([&](const TProcFileData& data) { return data.GetMeasurement(patch); }));
+  return MakeKind(procs[0]->IsNAndKProc(), *procs[0], average)->Save(name, false);
+}

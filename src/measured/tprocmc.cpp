@@ -1,0 +1,203 @@
+#include "measured/tprocmc.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+
+namespace {
+
+using Grid = TProcDataStructure;
+
+}  // namespace
+
+std::shared_ptr<TProc> TProcMC::Clone() {
+  Load();
+  return std::make_shared<TProcMC>(*this);
+}
+
+// ---- which inks were measured together ----
+
+bool TProcMC::IsExtendedGamutProc() {
+  const Data data = GetData();
+  return data && data->GetInkSet() == TQor::InkSet::CMYKRGB;
+}
+
+std::vector<std::vector<int>> TProcMC::GetInkOrder() {
+  std::vector<std::vector<int>> orders;
+  if (const Data data = GetData())
+    for (const auto& series : data->GetStructure().GetSeries()) orders.push_back(series.keys);
+  return orders;
+}
+
+bool TProcMC::InkCombinationIsMeasured(std::span<const double> device) {
+  const Data data = GetData();
+  if (!data) return false;
+  const Grid& grid = data->GetStructure();
+  for (int series = 0; series < std::ssize(grid.GetSeries()); ++series)
+    if (grid.GetNrOfVariedInks(series) < GetNrInks() &&
+        grid.IsPatchInSeries(series, device, Grid::Match::inks))
+      return true;
+  return false;
+}
+
+bool TProcMC::AcceptsChannelValues(std::span<const double> device) {
+  const Data data = GetData();
+  return data && data->GetStructure().FindSeries(device) >= 0;
+}
+
+bool TProcMC::HasCMYSeries() {
+  const Data data = GetData();
+  constexpr std::array kKeys{1, 2, 3, 0};
+  return data && std::ranges::any_of(data->GetStructure().GetSeries(), [&](const Grid::Series& series) {
+           return series.keys.size() >= kKeys.size() &&
+                  std::ranges::equal(std::span(series.keys).first(kKeys.size()), kKeys);
+         });
+}
+
+bool TProcMC::SnapToMeasuredCombination(std::span<double> device) {
+  const Data data = GetData();
+  const auto mixture = data ? data->GetStructure().GetSeriesWeights(device) : Grid::Mixture{{}, 1};
+  const auto nearest = std::ranges::max_element(mixture.series, {}, &Grid::SeriesWeight::weight);
+  if (nearest == mixture.series.end()) return false;
+  const auto& keys = data->GetStructure().GetSeries()[nearest->series].keys;
+  for (std::size_t ink = 0; ink < device.size(); ++ink) {
+    if (keys[ink] == Grid::kAbsent) device[ink] = 1;
+    if (keys[ink] == Grid::kSolid) device[ink] = 0;
+  }
+  return true;
+}
+
+// ---- colours ----
+
+void TProcMC::ToLabOnPaper(const Light& light, std::span<const double> device, ColorOut lab) const {
+  const Grid& grid = Measured().GetStructure();
+  const int series = grid.FindSeries(device);
+  // One over all inks is coarse: series of fewer inks know more.
+  const bool isOnly = grid.GetSeries().size() == 1;
+  if (series >= 0 && (isOnly || series != grid.FindAllInkSeries()))
+    light.patches.At(series, device, lab);
+  else
+    MixSeries(light, device, lab);
+}
+
+void TProcMC::MixSeries(const Light& light, std::span<const double> device, ColorOut lab) const {
+  const Grid& grid = Measured().GetStructure();
+  const TLabSpace& space = light.paper->lab;
+  const auto [parts, residual] = grid.GetSeriesWeights(device);
+  std::array<double, 3> sum{}, colour, alone;
+  const auto add = [&](double weight) {
+    for (int i = 0; i < 3; ++i) sum[i] += weight * colour[i];
+  };
+  // What an ink leaves of the light, which the colour has once more or once less.
+  const auto apply = [&](std::span<const double> ink, double power) {
+    constexpr double kDarkest = 1e-3;
+    if (const int series = grid.FindSeries(ink); series >= 0)
+      light.patches.At(series, ink, alone);
+    else
+      MixTints(light, ink, alone);
+    space.LabToXYZ(alone, alone);
+    for (int i = 0; i < 3; ++i)
+      colour[i] *= std::pow(std::max(alone[i] / light.paper->white[i], kDarkest), power);
+  };
+  for (const auto& [series, weight, absentInks, solidInks] : parts) {
+    light.patches.At(series, device, colour);
+    space.LabToXYZ(colour, colour);
+    for (const auto& ink : absentInks) apply(ink, 1);
+    for (const auto& ink : solidInks) apply(ink, -1);
+    space.XYZToLab(colour, colour);
+    add(weight);
+  }
+  if (residual > 0) {
+    if (const int all = grid.FindAllInkSeries(); all >= 0)
+      light.patches.At(all, device, colour);
+    else
+      MixTints(light, device, colour);
+    add(residual);
+  }
+  std::ranges::copy(sum, lab.begin());
+}
+
+// ---- tints of single inks ----
+
+void TProcMC::FreeLoadedData() {
+  tints_.clear();
+  TProcData::FreeLoadedData();
+}
+
+void TProcMC::PrepareColours() {
+  const TProcFileData& data = Measured();
+  const TOneMeasurement& paper = *data.GetMeasurement(data.GetStructure().GetSeriesEnd(0) - 1);
+  const auto spectrum = paper.GetUniformSpectrum();
+  paper_.assign(spectrum.begin(), spectrum.end());
+  if (!data.IsSpectral()) {
+    paper_.resize(3);
+    paper.GetXYZ(*data.GetConditions().illuminant, *data.GetConditions().observer,
+                 std::span<double, 3>(paper_));
+  }
+  constexpr double kDarkest = 0.01;
+  for (double& value : paper_) value = std::max(value, kDarkest);
+  tints_.clear();
+  for (int ink = 0; ink < GetNrInks(); ++ink) tints_.push_back(MeasureTints(ink));
+}
+
+std::vector<TProcMC::Tint> TProcMC::MeasureTints(int ink) const {
+  const TProcFileData& data = Measured();
+  const Grid& grid = data.GetStructure();
+  const auto varies = [&](const Grid::Series& series) {
+    return series.keys[ink] >= Grid::kPrimary && std::ranges::count(series.keys, int{Grid::kSolid}) == 0;
+  };
+  const auto series = std::ranges::find_if(grid.GetSeries(), varies);
+  std::vector<Tint> tints;
+  if (series == grid.GetSeries().end()) return tints;
+  std::vector<double> levels = series->levels.front().secondary;
+  if (series->keys[ink] == Grid::kPrimary) {
+    levels.clear();
+    for (const auto& level : series->levels) levels.push_back(level.primary);
+  }
+  for (const double level : levels) {
+    std::vector<double> device(GetNrInks(), 1.0);
+    device[ink] = level;
+    const int patch = grid.FindPatch(static_cast<int>(series - grid.GetSeries().begin()), device);
+    if (patch < 0) continue;
+    const TOneMeasurement& tint = *data.GetMeasurement(patch);
+    std::vector<double> left(tint.GetUniformSpectrum().begin(), tint.GetUniformSpectrum().end());
+    if (!data.IsSpectral()) {
+      left.resize(3);
+      tint.GetXYZ(*data.GetConditions().illuminant, *data.GetConditions().observer,
+                  std::span<double, 3>(left));
+    }
+    for (std::size_t i = 0; i < left.size(); ++i) left[i] /= paper_[i];
+    tints.push_back({level, std::move(left)});
+  }
+  return tints;
+}
+
+std::vector<double> TProcMC::Overprint(std::span<const double> device) const {
+  std::vector<double> printed = paper_;
+  for (std::size_t ink = 0; ink < tints_.size(); ++ink) {
+    const auto& tints = tints_[ink];
+    if (device[ink] >= 1 || tints.empty()) continue;
+    const auto darker = std::ranges::find_if(tints, [&](const Tint& t) { return t.device <= device[ink]; });
+    const Tint& to = darker == tints.end() ? tints.back() : *darker;
+    const Tint& from = darker == tints.begin() || darker == tints.end() ? to : *std::prev(darker);
+    const double share = &from == &to ? 0 : (device[ink] - from.device) / (to.device - from.device);
+    for (std::size_t i = 0; i < printed.size(); ++i) printed[i] *= std::lerp(from.left[i], to.left[i], share);
+  }
+  return printed;
+}
+
+std::vector<double> TProcMC::MixSpectrum(std::span<const double> device) const {
+  return Measured().IsSpectral() ? Overprint(device) : std::vector<double>();
+}
+
+void TProcMC::MixTints(const Light& light, std::span<const double> device, ColorOut lab) const {
+  const std::vector<double> printed = Overprint(device);
+  if (Measured().IsSpectral())
+    TIlluminantAndObserver(*light.paper->illuminant, light.paper->observer)
+        .GetXYZ(std::span<const double, TSpectrum::kCount>(printed), lab);
+  else
+    for (int i = 0; i < 3; ++i) lab[i] = light.paper->white[i] * printed[i] / paper_[i];
+  light.paper->lab.XYZToLab(lab, lab);
+}

@@ -1,0 +1,251 @@
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "measured/measured_press.h"
+#include "measured/tprocmc.h"
+#include "measured/tprocnandk.h"
+#include "platform/files/files.h"
+#include "process/tprocempty.h"
+#include "process/tprocfac.h"
+#include "support/charts.h"
+#include "support/found_inks.h"
+#include "support/library_tree.h"
+
+namespace {
+
+double Difference(std::span<const double> a, std::span<const double> b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+// Tells colours, but not what was measured.
+class ProfileOfSeven : public TProcEmpty {
+ public:
+  explicit ProfileOfSeven(TProcMC& press) : TProcEmpty(press.GetLibrary(), press.GetHeader()), press_(press) {
+    press.PrepareToXYZ({});
+  }
+  bool IsEmptyProc() const override { return false; }
+  int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override {
+    return press_.DoToXYZ(device, xyz, par);
+  }
+
+ private:
+  TProcMC& press_;
+};
+
+class MeasuredPresses : public testing::Test {
+ protected:
+  template <class Kind>
+  std::shared_ptr<Kind> Make(TProcFileData::Layout layout, const Press& press, const char* name = "Press 1") {
+    ProcHeader header = MakeHeaderOfKind("print");
+    header.name = name;
+    header.kInk = layout.kInk;
+    for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
+    return std::make_shared<Kind>(TProcEmpty(library, std::move(header)),
+                                  MeasureChart(library, std::move(layout), press));
+  }
+
+  // How far random colours of these inks are from what the press prints, on average and at 99 %.
+  std::pair<double, double> MissedBy(TProc& proc, const Press& press, const std::vector<bool>& inks) {
+    constexpr int kColours = 20'000;
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> anyValue(0, 1);
+    std::vector<double> device, lab(3 * kColours), differences;
+    for (int i = 0; i < kColours; ++i)
+      for (const bool prints : inks) device.push_back(prints ? anyValue(random) : 1);
+    EXPECT_EQ(proc.ToLab(device, lab, {}), 0);
+    double sum = 0;
+    for (int i = 0; i < kColours; ++i) {
+      const auto real = press.Lab(std::span(device).subspan(i * inks.size(), inks.size()));
+      differences.push_back(Difference(real, std::span(lab).subspan(3 * i, 3)));
+      sum += differences.back();
+    }
+    std::ranges::sort(differences);
+    return {sum / kColours, differences[kColours * 99 / 100]};
+  }
+
+  const LibraryTree tree;
+  const std::shared_ptr<TQorLibrary> opened = tree.Open();
+  const std::shared_ptr<TLibrary> library = opened->Get();
+  const Press offset{"cmyk", {.gain = 0.12}}, sevenInks{"cmykogv", {.gain = 0.12}};
+};
+
+TEST_F(MeasuredPresses, TellWhatTheyPrint) {
+  const auto press = Make<TProcNAndK>(FourInks(), offset);
+  const auto data = press->GetData();
+  for (int patch = 0; patch < data->GetNrOfSamples(); ++patch) {
+    const auto device = data->GetMeasurement(patch)->GetCoord();
+    std::array<double, 3> lab;
+    ASSERT_EQ(press->ToLab(device, lab, {}), 0);
+    EXPECT_LT(Difference(lab, offset.Lab(device)), 0.01);
+  }
+  const auto [average, nearlyWorst] = MissedBy(*press, offset, std::vector(4, true));
+  EXPECT_LT(average, 0.4);
+  EXPECT_LT(nearlyWorst, 1.2);
+}
+
+TEST_F(MeasuredPresses, FindTheInksOfTheirColours) {
+  const auto press = Make<TProcNAndK>(FourInks(), offset);
+  const Missed missed = PrintThereAndBack(*press, {});
+  EXPECT_LT(missed.average, 0.05);
+  EXPECT_LT(missed.nearlyWorst, 0.5);
+}
+
+TEST_F(MeasuredPresses, OfSevenInksAreAsGoodWithinTheirGroups) {
+  const auto press = Make<TProcMC>(SevenInks(), sevenInks);
+  EXPECT_TRUE(press->IsExtendedGamutProc());
+  for (const auto& [inks, limit] : {std::pair(std::vector<bool>{1, 1, 1, 1, 0, 0, 0}, 0.7),
+                                    {std::vector<bool>{0, 1, 1, 1, 1, 0, 0}, 0.7},
+                                    {std::vector<bool>{1, 0, 1, 1, 0, 1, 0}, 0.7}})
+    EXPECT_LT(MissedBy(*press, sevenInks, inks).first, limit);
+}
+
+TEST_F(MeasuredPresses, OfSevenInksFindTheInksOfWhatTheyPrint) {
+  const auto press = Make<TProcMC>(SevenInks(), sevenInks);
+  constexpr int kColours = 2000;
+  constexpr std::string_view kGroups[] = {"cmyk", "omyk", "cgyk", "cmvk"};
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyValue(0, 1);
+  std::vector<double> device;
+  for (int i = 0; i < kColours; ++i)
+    for (const char ink : std::string_view("cmykogv"))
+      device.push_back(kGroups[i % 4].find(ink) == std::string_view::npos ? 1 : anyValue(random));
+  std::vector<double> lab(3 * kColours), again(lab), quality(kColours);
+  ASSERT_EQ(press->ToLab(device, lab, {}), 0);
+
+  // All inks, then without orange, black, cyan, and every extra ink.
+  for (const std::vector<bool>& mask : {std::vector<bool>(7, true),
+                                        {1, 1, 1, 1, 0, 1, 1},
+                                        {1, 1, 1, 0, 1, 1, 1},
+                                        {0, 1, 1, 1, 1, 1, 1},
+                                        {1, 1, 1, 1, 0, 0, 0}}) {
+    std::vector<double> found(7 * kColours);
+    ASSERT_EQ(
+        press->FromLab(lab, found, quality, TQor::RenderingIntent::Absolute, {.limits = {.mask = mask}}), 0);
+    ASSERT_EQ(press->ToLab(found, again, {}), 0);
+    double ofAll = 0, ofPrintable = 0;
+    for (int i = 0; i < kColours; ++i) {
+      const double missed = Difference(std::span(lab).subspan(3 * i, 3), std::span(again).subspan(3 * i, 3));
+      ofAll += missed / kColours;
+      if (quality[i] >= 0) ofPrintable += missed / kColours;
+    }
+    EXPECT_LT(ofPrintable, 0.05);
+    EXPECT_TRUE(ofAll < 0.05 || mask != std::vector<bool>(7, true)) << ofAll;
+    for (std::size_t i = 0; i < found.size(); ++i) ASSERT_TRUE(mask[i % 7] || found[i] == 1);
+  }
+}
+
+TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
+  const std::vector<double> four{0.6, 0.35, 0.9, 0.8}, seven{0.6, 0.35, 0.9, 0.8, 1, 1, 1};
+  const auto grouped = Make<TProcMC>(SevenInks(), sevenInks);
+  for (const auto& press : {std::static_pointer_cast<TProc>(grouped),
+                            std::static_pointer_cast<TProc>(std::make_shared<ProfileOfSeven>(*grouped))}) {
+    const auto first = TProcNAndK::MakeOfFirstInks(press);
+    ASSERT_TRUE(first);
+    std::array<double, 3> lab, expected;
+    ASSERT_EQ(first->ToLab(four, lab, {}), 0);
+    ASSERT_EQ(press->ToLab(seven, expected, {}), 0);
+    EXPECT_LT(Difference(lab, expected), 0.5);
+  }
+}
+
+TEST_F(MeasuredPresses, KnowWhichInksWereMeasuredTogether) {
+  const auto press = Make<TProcMC>(SevenInks({1, 0}, {1, 0.5, 0}), sevenInks);
+  EXPECT_TRUE(press->HasCMYSeries());
+  std::vector<double> device{1, 0.5, 1, 1, 0.5, 1, 1.0};
+  EXPECT_TRUE(press->AcceptsChannelValues(device));
+  EXPECT_TRUE(press->InkCombinationIsMeasured(device));
+  device[5] = 0.9;  // green with orange
+  EXPECT_FALSE(press->AcceptsChannelValues(device));
+  EXPECT_TRUE(press->SnapToMeasuredCombination(device));
+  EXPECT_EQ(device, (std::vector<double>{1, 0.5, 1, 1, 0.5, 1, 1}));
+}
+
+TEST_F(MeasuredPresses, TellTheirSpectra) {
+  const auto press = Make<TProcMC>(SevenInks(), sevenInks);
+  const auto worstOf = [&](const std::vector<double>& device) {
+    const auto measured = press->ToMeasurement(device, true);
+    const auto real = sevenInks.Print(device);
+    double worst = 0;
+    for (int i = 0; i < TSpectrum::kCount; ++i)
+      worst = std::max(worst, std::abs(measured->GetUniformSpectrum()[i] - real[i]));
+    return worst;
+  };
+  EXPECT_LT(worstOf({0.5, 0.25, 1, 1, 1, 1, 1}), 1e-9);
+  EXPECT_LT(worstOf({0.6, 0.35, 1, 0.8, 1, 1, 1}), 0.02);
+  EXPECT_LT(worstOf({1, 1, 1, 1, 0.6, 0.6, 1}), 0.1) << "never measured together";
+  EXPECT_EQ(press->ToInks().size(), 7);
+}
+
+TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
+  TCgats::Lists lists = Measure(offset, StandardChart(), {.wavelengths = 36});
+  const auto row = lists.device.begin() + 500;
+  std::rotate(lists.device.begin(), row, lists.device.end());
+  std::rotate(lists.spectra.begin(), lists.spectra.begin() + 500, lists.spectra.end());
+  const TCgats table(lists);
+  std::vector<int> rows;
+  std::string error;
+  TProcFac& factory = *library->GetProcFac();
+  const TProcFac::Charts charts{.tables = {&table}, .inkSet = TQor::InkSet::CMYK, .name = "Chart"};
+  const auto press = factory.MakeProcFromCGATS(charts, &rows, &error);
+  ASSERT_TRUE(press) << error;
+  EXPECT_EQ(factory.FindProc("Chart"), press);
+  EXPECT_EQ(std::ssize(rows), kStandardGridPatches);
+  const auto data = std::static_pointer_cast<TProcData>(press)->GetData();
+  for (int patch = 0; patch < std::ssize(rows); ++patch)
+    for (int ink = 0; ink < 4; ++ink)
+      ASSERT_NEAR(data->GetMeasurement(patch)->GetCoord()[ink], 1 - lists.device[rows[patch]][ink] / 100,
+                  1e-9);
+  const auto [average, nearlyWorst] = MissedBy(*press, offset, std::vector(4, true));
+  EXPECT_LT(average, 0.6);
+  EXPECT_EQ(press->ToCgats(false)->GetNrSamples(), kStandardGridPatches + 1);
+  EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error)) << "there is one already";
+  EXPECT_FALSE(error.empty());
+}
+
+TEST_F(MeasuredPresses, AverageToWhatTheyHaveInCommon) {
+  const auto layout = LayoutOf(TQor::InkSet::CMYK, {SeriesOf("cmyk", "cmyk", {1, 0}, {1, 0.5, 0})});
+  const auto one = Make<TProcNAndK>(layout, offset), same = Make<TProcNAndK>(layout, offset),
+             grey = Make<TProcNAndK>(layout, Press("cmyk", {.paper = 0.5}));
+  TProcFac& factory = *library->GetProcFac();
+  const std::vector<std::shared_ptr<TProc>> alike{one, same}, different{one, grey};
+  EXPECT_EQ(factory.ProcAverage(alike, std::vector{1.0, 3.0}, "Same"), 0);
+  EXPECT_EQ(factory.ProcAverage(different, std::vector{1.0, 3.0}, "Mean"), 0);
+  EXPECT_EQ(factory.ProcAverage(different, std::vector{1.0, 3.0}, "Mean"), -1);
+  EXPECT_EQ(factory.ProcAverage(different, std::vector{1.0, -1.0}, "None"), -1);
+  const std::vector<double> device{0.7, 0.2, 1, 0.9};
+  std::array<double, 3> xyz, mean, expected;
+  one->ToXYZ(device, expected, {});
+  factory.MakeProc("Same")->ToXYZ(device, xyz, {});
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(xyz[i], expected[i], 1e-9);
+  std::array<double, 3> a, b;
+  one->PaperWhiteToXYZ(nullptr, nullptr, a);
+  grey->PaperWhiteToXYZ(nullptr, nullptr, b);
+  factory.MakeProc("Mean")->PaperWhiteToXYZ(nullptr, nullptr, mean);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(mean[i], (a[i] + 3 * b[i]) / 4, 1e-9);
+}
+
+TEST_F(MeasuredPresses, AreReadWholeOrNotAtAll) {
+  const auto press = Make<TProcMC>(SevenInks({1, 0}, {1, 0}), sevenInks);
+  std::ostringstream out;
+  ASSERT_TRUE(press->ForBinaryStream(out));
+  const std::string whole = out.str();
+  TProcFac& factory = *library->GetProcFac();
+  const auto listed = factory.ScanProcesses();
+  for (std::size_t size = 0; size < whole.size(); size += 1 + size / 500)
+    EXPECT_FALSE(factory.MakeProcFromBuffer(whole.substr(0, size))) << size;
+  std::mt19937 random(1);
+  for (int i = 0; i < 3000; ++i) {
+    std::string damaged = whole;
+    // Mostly in what stands before the samples.
+    const std::size_t place = random() % (i % 3 == 0 ? whole.size() : 1500);
+    damaged[place] = static_cast<char>(damaged[place] ^ 1 << random() % 8);
+    const auto read = factory.MakeProcFromBuffer(damaged);
+    if (!read) continue;
+    std::vector<double> lab(3), device(read->GetNrInks(), 0.4);
+    EXPECT_TRUE(read->ToLab(device, lab, {}) != 0 || std::isfinite(lab[0] + lab[1] + lab[2])) << place;
+  }
+  EXPECT_EQ(factory.ScanProcesses(), listed);
+}
+
+}  // namespace
