@@ -65,7 +65,8 @@ int GetCount(const Files& files, std::string_view item) {
   const RdbTopic* const global = files.GetGroups().Find(kGlobal);
   const std::string* const value = global ? global->Find(item) : nullptr;
   std::string_view text = value ? std::string_view(*value) : std::string_view();
-  return ScanNumber<int>(text).value_or(0);
+  constexpr int kMost = 1'000'000'000;  // damaged files tell of more
+  return std::min(ScanNumber<int>(text).value_or(0), kMost);
 }
 
 void SetCount(Files& files, std::string_view item, int count) {

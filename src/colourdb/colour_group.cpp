@@ -13,6 +13,7 @@
 namespace {
 
 constexpr std::size_t kValuesInItem = 10;
+constexpr int kMostCounted = 1'000'000'000;  // damaged files tell of more
 
 // ---- the settings: one list for reading and writing ----
 
@@ -82,7 +83,7 @@ ColourGroupSettings ReadGroupSettings(const RdbTopic& topic) {
   ForEachItem(settings, [&](const char* item, auto& member) {
     const std::string* const value = topic.Find(item);
     std::string_view text = value ? std::string_view(*value) : std::string_view();
-    if (const auto number = ScanNumber<int>(text)) member = *number;
+    if (const auto number = ScanNumber<int>(text)) member = std::clamp(*number, -kMostCounted, kMostCounted);
   });
   if (const std::string* const processes = topic.Find(kProcesses)) settings.processes = WordsOf(*processes);
   return settings;

@@ -1,6 +1,7 @@
 #include "ink/database/cio_import.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "colourdb/colour_files.h"
@@ -25,7 +26,7 @@ ColourHandle ReadSpectrum(const std::shared_ptr<TLibrary>& library, const TColou
   if (count < 2) return nullptr;
   std::vector<double> wavelengths(count);
   for (std::size_t i = 0; i < count; ++i)
-    wavelengths[i] = colour.start + (colour.end - colour.start) * static_cast<double>(i) / (count - 1);
+    wavelengths[i] = std::lerp(colour.start, colour.end, static_cast<double>(i) / (count - 1));
   const TSpectrum spectrum(wavelengths, colour.values);
   return spectrum.GetError() == 0 ? cdbi_color_new(library, spectrum.GetUniformSpectrum(), "spec") : nullptr;
 }
