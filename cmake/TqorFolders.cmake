@@ -6,7 +6,29 @@ target_include_directories(tqor_settings INTERFACE
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/src>)
 target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror
   -ffp-contract=off  # the same doubles on every processor
+  $<$<CXX_COMPILER_ID:Clang>:-Wreserved-identifier>
   $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)  # GCC 12 warns falsely of a literal added to a temporary string
+
+# For builds from nothing with Clang: it reads the headers that most sources need once for all sources of a kind, which
+# are compiled with the same options. That takes a fifth off each source and a third off each test. GCC gains nothing,
+# and ccache finds less, since it compares the precompiled headers too.
+option(TQOR_PRECOMPILE "Precompile the headers that most sources need" OFF)
+set(tqor_common_headers <algorithm> <array> <atomic> <boost/filesystem/path.hpp> <chrono> <cmath> <functional> <map>
+  <memory> <mutex> <numeric> <optional> <set> <span> <sstream> <string> <string_view> <vector>)
+
+# tqor_precompile(tests test_text <gmock/gmock.h>) takes the common headers and those named, precompiled.
+function(tqor_precompile kind target)
+  if(NOT TQOR_PRECOMPILE)
+    return()
+  endif()
+  get_property(first GLOBAL PROPERTY TQOR_FIRST_OF_${kind})
+  if(first)
+    target_precompile_headers(${target} REUSE_FROM ${first})
+  else()
+    target_precompile_headers(${target} PRIVATE ${tqor_common_headers} ${ARGN})
+    set_property(GLOBAL PROPERTY TQOR_FIRST_OF_${kind} ${target})
+  endif()
+endfunction()
 
 # tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text, unless another NAME is given.
 function(tqor_folder folder)
@@ -18,6 +40,7 @@ function(tqor_folder folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
   add_library(tqor_${name} STATIC ${sources})
   target_link_libraries(tqor_${name} PUBLIC tqor_settings ${arg_LINKS})
+  tqor_precompile(folders tqor_${name})
   set_property(GLOBAL APPEND PROPERTY TQOR_FOLDERS tqor_${name})
 endfunction()
 
@@ -49,7 +72,12 @@ function(tqor_tests folder)
   target_include_directories(test_${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
   target_compile_options(test_${name} PRIVATE ${TQOR_TEST_OPTIONS})
   target_link_libraries(test_${name} PRIVATE ${arg_LINKS} tqor_support GTest::gmock_main)
-  gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+  tqor_precompile(tests test_${name} <gmock/gmock.h>)
+  # Folders that stand on others have the longest tests. These begin first, so that no core waits for the last of them.
+  get_property(cost GLOBAL PROPERTY TQOR_TEST_PROGRAMS)
+  math(EXPR cost "${cost} + 1")
+  set_property(GLOBAL PROPERTY TQOR_TEST_PROGRAMS ${cost})
+  gtest_discover_tests(test_${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 COST ${cost})
 endfunction()
 
 # tqor_programs(PREFIX bench_ LINKS ... OPTIONS ...) makes one program from every source file of the current folder.
