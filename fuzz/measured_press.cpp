@@ -1,3 +1,4 @@
+#include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
