@@ -97,6 +97,23 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSResample(const std::shared_ptr<TCg
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDownSample(std::shared_ptr<TQorLibrary> library,
                                                          const std::shared_ptr<TCgats>& table, int limit,
                                                          int withoutRepeats);
+// A press of the library in the place of a table.
+struct TResamplingReference {
+  std::string processName{};
+  std::vector<std::uint32_t>
+      channelMap{};  // for each ink of the patches its place among those of the process
+};
+// Tables of different charts for one chart, that of the table with the most samples: what presses made of the
+// tables print there, or those of `references`. One table comes back as it is. `average` and `colours`,
+// unless null, receive the mean Lab of each patch, and for each table the Lab of each patch (no tables).
+TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQor_CGATSResampleToHighestSampling(
+    std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables,
+    std::vector<std::vector<double>>* average, std::vector<std::vector<std::vector<double>>>* colours,
+    const std::vector<TResamplingReference>& references);
+// How far each of the tables is from the mean of all on such a chart, as the mean difference of colours by
+// CIE 1976 (no values).
+TQOR_EXPORT std::vector<double> TQor_CGATSAverageAndCompare(
+    std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables);
 // A chart of CMYK with all combinations of the values that cyan, magenta and yellow have at each level of
 // black. Those that weren't printed are computed from their neighbours. The given table when none is missing,
 // or can be computed.

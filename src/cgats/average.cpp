@@ -87,6 +87,23 @@ std::shared_ptr<TCgats> TQor_CGATSAverage(LibraryHandle library, const Tables& t
   });
 }
 
+std::vector<double> TQor_CGATSAverageAndCompare(LibraryHandle library, const Tables& tables) {
+  if (tables.size() < 2) return std::vector<double>(tables.size());
+  return Guarded(std::vector<double>(), [&] {
+    Rows average;
+    std::vector<Rows> colours;
+    TQor_CGATSResampleToHighestSampling(library, tables, &average, &colours, {});
+    std::vector<double> differences;
+    for (const Rows& labs : colours) {
+      double sum = 0;
+      for (std::size_t i = 0; i < labs.size(); ++i)
+        sum += std::hypot(labs[i][0] - average[i][0], labs[i][1] - average[i][1], labs[i][2] - average[i][2]);
+      differences.push_back(sum / labs.size());
+    }
+    return differences;
+  });
+}
+
 bool TQor_CGATSCompareSamples(TableHandle first, TableHandle second, double tolerance) {
   if (!first || !second || first->GetNrSamples() == 0) return false;
   // The product of whole percents is exact where a difference of fractions isn't.

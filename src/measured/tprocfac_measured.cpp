@@ -3,6 +3,7 @@
 
 #include "cgats/chart.h"
 #include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
 #include "platform/text/fold.h"
@@ -72,28 +73,28 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
 
 // ---- measured tables ----
 
-std::shared_ptr<TProc> TProcFac::MakeProcFromCGATS(const Charts& charts, std::vector<int>* sourceRows,
-                                                   std::string* error) {
+std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& library,
+                                         const TProcFac::Charts& charts, std::vector<int>* sourceRows,
+                                         std::string* error) {
   const auto fail = [&](std::string_view reason) {
     if (error) *error = reason;
     return nullptr;
   };
-  if (charts.tables.empty() || charts.name.empty()) return fail("A table and a name are needed.");
+  if (charts.tables.empty()) return fail("A table is needed.");
   std::string reason;
-  const auto chart =
-      charts.tables.size() == 1
-          ? Chart::FromTable(*GetLibrary(), {*charts.tables[0], charts.inkSet, true}, reason)
-          : Chart::FromTables(*GetLibrary(), charts.tables, charts.inkSet, charts.columns, reason);
+  const auto chart = charts.tables.size() == 1
+                         ? Chart::FromTable(*library, {*charts.tables[0], charts.inkSet, true}, reason)
+                         : Chart::FromTables(*library, charts.tables, charts.inkSet, charts.columns, reason);
   if (!chart) return fail(reason);
 
   using Colours = TProcFileData::Colours;
   const auto data = std::make_shared<TProcFileData>(
-      GetLibrary(), TProcFileData::Layout{.grid = chart->grid,
-                                          .inks = chart->inks,
-                                          .kInk = chart->black,
-                                          .colours = chart->isSpectral ? Colours::spectra : Colours::Lab,
-                                          .date = time_get_date(),
-                                          .info = charts.info});
+      library, TProcFileData::Layout{.grid = chart->grid,
+                                     .inks = chart->inks,
+                                     .kInk = chart->black,
+                                     .colours = chart->isSpectral ? Colours::spectra : Colours::Lab,
+                                     .date = time_get_date(),
+                                     .info = charts.info});
   data->SetWhite(*chart->GetPaper().measurement);
   for (const auto& [measurement, row] : chart->patches)
     if (!data->SetMeasurement(-1, {}, *measurement))
@@ -107,15 +108,23 @@ std::shared_ptr<TProc> TProcFac::MakeProcFromCGATS(const Charts& charts, std::ve
   for (const TQor::InkInfo& ink : chart->inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
   const bool isNAndK = chart->inks.size() == 4 && chart->grid.GetSeries().size() == 1 &&
                        chart->grid.GetPrimaryInk(0) == chart->black;
-  const auto proc = MakeKind(isNAndK, TProcEmpty(GetLibrary(), std::move(header)), data);
+  const auto proc = MakeKind(isNAndK, TProcEmpty(library, std::move(header)), data);
   Describe(*proc, charts.info);
-  if (proc->Save(charts.name, charts.replaces) != 0)
-    return fail("The process " + charts.name + " could not be saved, or there is one already.");
   if (sourceRows) {
     sourceRows->clear();
     for (const auto& patch : chart->patches) sourceRows->push_back(patch.row);
   }
   return proc;
+}
+
+std::shared_ptr<TProc> TProcFac::MakeProcFromCGATS(const Charts& charts, std::vector<int>* sourceRows,
+                                                   std::string* error) {
+  const auto proc =
+      charts.name.empty() ? nullptr : MakePressOfCharts(GetLibrary(), charts, sourceRows, error);
+  if (charts.name.empty() && error) *error = "A name is needed.";
+  if (!proc || proc->Save(charts.name, charts.replaces) == 0) return proc;
+  if (error) *error = "The process " + charts.name + " could not be saved, or there is one already.";
+  return nullptr;
 }
 
 // ---- averages ----

@@ -3,12 +3,14 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 
 #include "cgats/chart_grid.h"
 #include "cgats/table_patch.h"
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
 #include "support/charts.h"
 #include "support/library_tree.h"
 #include "tqor/cgats.h"
@@ -219,6 +221,40 @@ TEST_F(Charts, ThinnedOutAreStillWholeGrids) {
   EXPECT_TRUE(solids->ThinOut(16, Counted::all));
   EXPECT_FALSE(solids->ThinOut(15, Counted::all));
   EXPECT_EQ(solids->grid.CountPatches(), 16);
+}
+
+// How far a press made of the table is from the one that was measured.
+TEST_F(Charts, MakePressesThatPrintAlike) {
+  const Press press("cmyk", {.gain = 0.12});
+  const auto table = std::make_shared<TCgats>(Measure(press, StandardChart()));
+  std::mt19937 random(5);
+  std::vector<double> anyColours(4 * 5000);
+  for (double& value : anyColours) value = random() / 4294967296.0;
+  std::vector<double> patches;
+  for (const auto& patch : StandardChart())
+    for (const double value : Free(patch)) patches.push_back(value);
+  const auto thinned = TQor_CGATSDownSample(handle_, table, 500, 0);
+  const struct {
+    const TCgats& table;
+    const std::vector<double>& device;
+    double mean, most;
+  } cases[] = {{*table, patches, 0.2, 1}, {*table, anyColours, 0.42, 1.5}, {*thinned, anyColours, 0.6, 3}};
+  for (const auto& [source, device, mean, most] : cases) {
+    const auto made = MakePressOfCharts(handle_->Get(), {.tables = {&source}}, nullptr, &error_);
+    ASSERT_TRUE(made) << error_;
+    std::vector<double> lab(device.size() / 4 * 3);
+    ASSERT_EQ(made->ToLab(device, lab, {}), 0);
+    double sum = 0, worst = 0;
+    for (std::size_t i = 0; i < device.size() / 4; ++i) {
+      const auto printed = press.Lab(std::span(device).subspan(4 * i, 4));
+      const double difference =
+          std::hypot(lab[3 * i] - printed[0], lab[3 * i + 1] - printed[1], lab[3 * i + 2] - printed[2]);
+      sum += difference;
+      worst = std::max(worst, difference);
+    }
+    EXPECT_LT(sum / (device.size() / 4), mean);
+    EXPECT_LT(worst, most);
+  }
 }
 
 TEST_F(Charts, TellWhatATableLacks) {

@@ -6,6 +6,7 @@
 #include "support/charts.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
+#include "tqor/tqor_db.h"
 
 // Tables as hosts use them, through exported functions alone.
 
@@ -336,6 +337,48 @@ TEST_F(Tables, AverageMeasurements) {
   for (const double tolerance : {0.03, 0.02}) EXPECT_TRUE(TQor_CGATSCompareSamples(lab, near, tolerance));
   EXPECT_FALSE(TQor_CGATSCompareSamples(lab, near, 0.01));
   EXPECT_FALSE(TQor_CGATSCompareSamples(lab, nullptr, 1));
+}
+
+TEST_F(Tables, OfDifferentChartsAreCompared) {
+  const Press press("cmyk", {.gain = 0.12});
+  const auto isAny = [](auto) { return true; };
+  const std::vector<Table> tables{MakeTable(Measure(press, FullGrid(4, {0, 25, 50, 75, 100}), {36})),
+                                  MakeTable(Measure(press, StandardChart(), {0, 0.5})),
+                                  MakeTable(Measure(press, StandardChart())),
+                                  MakeTable(Measure(Press("cmyk", {.gain = 0.2}), StandardChart()))};
+  const auto processes = TQorDB_ProcScan(library_, "");
+  const auto differences = TQor_CGATSAverageAndCompare(library_, tables);
+  ASSERT_EQ(differences.size(), 4);
+  for (int same = 0; same < 3; ++same) EXPECT_LT(2 * differences[same], differences[3]) << same;
+  EXPECT_EQ(TQorDB_ProcScan(library_, ""), processes) << "the library is as before";
+  EXPECT_THAT(TQor_CGATSAverageAndCompare(library_, {tables[2], tables[2]}), ElementsAre(0, 0));
+  EXPECT_THAT(TQor_CGATSAverageAndCompare(library_, {tables[2]}), ElementsAre(0));
+  EXPECT_TRUE(
+      TQor_CGATSAverageAndCompare(library_, {tables[2], MakeTable({.device = {{0, 0, 0, 0}}})}).empty());
+
+  Rows average;
+  std::vector<Rows> colours;
+  const auto resampled = TQor_CGATSResampleToHighestSampling(library_, tables, &average, &colours, {});
+  ASSERT_EQ(resampled.size(), 4);
+  for (const auto& table : resampled) EXPECT_TRUE(TQor_CGATSCompareSamples(table, tables[1], 1e-9));
+  EXPECT_EQ(TQor_CGATSGetLabList(resampled[0]), colours[0]);
+  EXPECT_LT(CompareWithPress(*resampled[0], press, isAny).mean, 1);
+  EXPECT_LT(CompareWithPress(*resampled[2], press, isAny).mean, 0.1);
+
+  // A press of the library in the place of each table.
+  const TResamplingReference coated{"ISOCoated_v2_eci.icc", {0, 1, 2, 3}},
+      seven{"Seven inks.icc", {0, 1, 2, 3}};
+  const std::vector<Table> two{tables[2], tables[0]};
+  const auto printed = TQor_CGATSResampleToHighestSampling(library_, two, nullptr, nullptr, {coated, seven});
+  ASSERT_EQ(printed.size(), 2);
+  EXPECT_LT(CompareWithPress(*printed[0], Press(), isAny).mean, 1);
+  EXPECT_LT(CompareWithPress(*printed[1], Press(), isAny).mean, 2);
+  for (const TResamplingReference& wrong :
+       {TResamplingReference{"none", {0}}, TResamplingReference{"Seven inks.icc", {7}},
+        TResamplingReference{"Seven inks.icc", {0, 1, 2, 3, 4}}})
+    EXPECT_TRUE(
+        TQor_CGATSResampleToHighestSampling(library_, two, nullptr, nullptr, {coated, wrong}).empty());
+  EXPECT_TRUE(TQor_CGATSResampleToHighestSampling(library_, two, nullptr, nullptr, {coated}).empty());
 }
 
 TEST_F(Tables, ShowAnotherPaper) {
