@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <sstream>
 
 #include "measured/measured_press.h"
@@ -201,6 +202,40 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   EXPECT_EQ(press->ToCgats(false)->GetNrSamples(), kStandardGridPatches + 1);
   EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error)) << "there is one already";
   EXPECT_FALSE(error.empty());
+}
+
+TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {
+  // Greys from paper to black, then from hue to hue, where other inks print.
+  std::vector<double> lab;
+  constexpr int kSteps = 720;
+  for (int i = 0; i < kSteps; ++i) lab.insert(lab.end(), {98 - i / 9.0, 0, 0});
+  for (int i = 0; i < kSteps; ++i) {
+    const double hue = 2 * std::numbers::pi * i / kSteps;
+    lab.insert(lab.end(), {55, 25 * std::cos(hue), 25 * std::sin(hue)});
+  }
+  const struct {
+    std::string inks;
+    TQor::InkSet set;
+    Patches chart;
+  } cases[] = {{"cmyk", TQor::InkSet::CMYK, StandardChart()},
+               {"cmykogv", TQor::InkSet::CMYKOGV, ExtendedChart("cmykogv")}};
+  for (const auto& [inks, set, chart] : cases) {
+    const Press press(inks, {.gain = 0.12});
+    const TCgats table(Measure(press, chart, {.wavelengths = 36, .noise = 0.5}));
+    std::string error;
+    const auto proc = library->GetProcFac()->MakeProcFromCGATS(
+        {.tables = {&table}, .inkSet = set, .name = inks}, nullptr, &error);
+    ASSERT_TRUE(proc) << error;
+    for (const auto black : {TQor::BlackGeneration::None, TQor::BlackGeneration::OfProcess}) {
+      std::vector<double> device(lab.size() / 3 * inks.size());
+      ASSERT_EQ(proc->FromLab(lab, device, {}, {.blackGeneration = black}), 0);
+      const auto print = [&](int i) {
+        return press.Lab(std::span(device).subspan(i * inks.size(), inks.size()));
+      };
+      for (int i = 1; i < 2 * kSteps; ++i)
+        ASSERT_TRUE(i == kSteps || Difference(print(i), print(i - 1)) < 0.5) << inks << ' ' << i;
+    }
+  }
 }
 
 TEST_F(MeasuredPresses, AverageToWhatTheyHaveInCommon) {
