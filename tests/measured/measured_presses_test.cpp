@@ -3,6 +3,7 @@
 #include <numbers>
 #include <sstream>
 
+#include "ink/tink.h"
 #include "measured/measured_press.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
@@ -12,6 +13,7 @@
 #include "support/charts.h"
 #include "support/found_inks.h"
 #include "support/library_tree.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -176,6 +178,22 @@ TEST_F(MeasuredPresses, TellTheirSpectra) {
   EXPECT_LT(worstOf({0.6, 0.35, 1, 0.8, 1, 1, 1}), 0.02);
   EXPECT_LT(worstOf({1, 1, 1, 1, 0.6, 0.6, 1}), 0.1) << "never measured together";
   EXPECT_EQ(press->ToInks().size(), 7);
+}
+
+TEST_F(MeasuredPresses, PrintOnOtherPaper) {
+  const auto press = Make<TProcNAndK>(FourInks(), offset);
+  ASSERT_EQ(press->Save("Press 1", false), 0);
+  const std::vector<double> reflectance(TSpectrum::kCount, 0.4);
+  const auto foil = std::make_shared<TInk>(library, TInk::Description{.name = "foil"},
+                                           cdbi_color_new(library, reflectance, "spec"));
+  const auto onFoil = TQor_ProcCopyWithBackground(press, foil);
+  ASSERT_TRUE(onFoil);
+  std::array<double, 3> xyz;
+  ASSERT_EQ(onFoil->ToXYZ(std::vector(4, 1.0), xyz, {}), 0);
+  EXPECT_NEAR(xyz[1], 40, 0.01);
+  EXPECT_LT(PrintThereAndBack(*onFoil, {}).average, 0.05);
+  const auto spectrum = onFoil->ToMeasurement(std::vector(4, 1.0), true);
+  EXPECT_NEAR(spectrum->GetUniformSpectrum()[20], 0.4, 0.02);
 }
 
 TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
