@@ -35,6 +35,11 @@ TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std:
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
     : TProcLink(WithFunction(std::move(par))), function_(std::move(function)) {}
 
+bool TProcLinkUnified::HasLab() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return par.unifiedMode == TQor::UnifiedMode::Lab && IsToldByLab(par);
+}
+
 UnifiedGrid TProcLinkUnified::MakeGrid() const {
   const TProcLinkPar& par = GetProcLinkPar();
   return UnifiedGrid::Make(*par.source, par.isUserDefined ? UnifiedGrid::Ahead::allInks
@@ -103,11 +108,20 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 }
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {
-  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
-  const auto spaces = UnifiedLab::Make(GetProcLinkPar(), background);
-  if (!converter || !converter->GetLabToProc() || !spaces) return -1;
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto spaces = UnifiedLab::Make(par, background);
+  if (par.unifiedMode != TQor::UnifiedMode::Lab || !spaces) return -1;
   std::array<double, 3> colour{lab[0], lab[1], lab[2]};
   spaces->FromIntent(colour);
+  if (!HasLab()) {
+    const auto ofLink = UnifiedLab::Make(par);
+    const auto findInks = ofLink ? MakeLabToInks(par) : nullptr;
+    if (!findInks) return -1;
+    ofLink->ToIntent(colour);
+    return findInks(colour, device);
+  }
+  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
+  if (!converter) return -1;
   const std::array<float, 3> asked{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
                                    static_cast<float>(colour[2])};
   std::vector<float> inks(device.size());

@@ -48,8 +48,8 @@ class TProcLinkUnified : public TProcLink {
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
 
  private:
-  // Whether points hold Lab.
-  bool HasLab() const { return GetProcLinkPar().unifiedMode == TQor::UnifiedMode::Lab; }
+  // Whether points hold Lab. They hold inks for colours of which a Lab doesn't tell enough, too.
+  bool HasLab() const;
   UnifiedGrid MakeGrid() const;
   // Without any point yet. Null, with a message, when a process cannot convert.
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid,

@@ -12,14 +12,6 @@ std::optional<ColorCleaner> TProcLinkUnified::MakeCleaner(const UnifiedTables& t
       .print = [&](std::span<const std::uint8_t> colours) { return tables.ConvertAmounts(colours); },
       .mostInk = par.maxCoverage > 0 ? par.maxCoverage / 100.0 : printedInks,
       .solids = ColorCleaner::Solids::kept};
-  // The exact way prints black alone with black.
-  if (par.blackMap == TQor::BlackGeneration::SamePure && par.source->GetKInk() >= 0 &&
-      par.destination->GetKInk() >= 0) {
-    const auto pipeline = GetPipeline();
-    if (!pipeline) return std::nullopt;
-    request.printBlack = PrintBySample(
-        par, [=] { return pipeline->MakeSample(); }, pipeline->IsParallel());
-  }
   return ColorCleaner::Make(par, request);
 }
 

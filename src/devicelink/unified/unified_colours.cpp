@@ -58,9 +58,8 @@ using SharedPar = std::shared_ptr<const TProcLinkPar>;
 PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::size_t inks) {
   return [=, sample = std::move(sample), printed = std::vector<double>(inks)](
              std::span<const double> device, std::span<float> values) mutable {
-    double quality = 0;
     for (std::size_t i = 0; i < values.size() / inks; ++i) {
-      if (sample(device.subspan(i * sourceInks, sourceInks), printed, &quality) != 0) return false;
+      if (sample(device.subspan(i * sourceInks, sourceInks), printed, nullptr) != 0) return false;
       std::ranges::transform(printed, &values[i * inks], [](double value) {
         return static_cast<float>(kSolid - kSolid * std::clamp(value, 0.0, 1.0));
       });
@@ -70,6 +69,23 @@ PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::
 }
 
 }  // namespace
+
+namespace {
+
+// Whether other inks of the press print the black of the source.
+bool ReplacesBlack(const TProcLinkPar& par) {
+  const int black = par.destination->GetKInk();
+  return par.source->GetKInk() >= 0 && black >= 0 && !par.MayPrint(black);
+}
+
+}  // namespace
+
+bool IsToldByLab(const TProcLinkPar& par) {
+  using TQor::BlackGeneration;
+  const bool isBlackOnBoth = par.source->GetKInk() >= 0 && par.destination->GetKInk() >= 0;
+  const bool isKept = par.blackMap == BlackGeneration::Black || par.blackMap == BlackGeneration::SamePure;
+  return !(isBlackOnBoth && isKept) && !ReplacesBlack(par);
+}
 
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
   const auto lab = UnifiedLab::Make(par);
@@ -102,18 +118,69 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
   const std::size_t sourceInks = par.source->GetNrInks(), inks = par.destination->GetNrInks();
-  return {
-      .valuesPerPoint = inks,
-      .makeSample = [=, function = std::move(function)] { return SampleInks(function, sourceInks, inks); },
-      .isParallel = false};
+  return {.valuesPerPoint = inks,
+          .makeSample =
+              [=, function = std::move(function)] {
+                const auto sample = [=](auto source, auto printed, double*) {
+                  double quality = 0;  // hosts may write there
+                  return function(source, printed, &quality);
+                };
+                return SampleInks(sample, sourceInks, inks);
+              },
+          .isParallel = false};
 }
 
 // ---- Lab to inks ----
 
-namespace {
+LabToInks MakeLabToInks(const TProcLinkPar& par) {
+  using Sample = std::function<bool(const std::array<double, 3>& lab, std::span<double> device)>;
+  std::shared_ptr<const LinkPipeline> pipeline;
+  std::function<Sample()> makeSample;
+  if (IsAppearanceMatch(par.intent) && ReplacesBlack(par)) {
+    // Black points are brought together as far as a colour has black.
+    pipeline = LinkPipeline::Make(par);
+    makeSample = [pipeline] {
+      return [sample = pipeline->MakePrintSample()](const auto& lab, auto device) {
+        return sample(lab, 1, device, nullptr);
+      };
+    };
+  } else {
+    TProcLinkPar fromLab = par;
+    fromLab.source = std::make_shared<TProcLabDXX>(par.GetLibrary());
+    pipeline = LinkPipeline::Make(fromLab);
+    // The black point of Lab is 0, and brought to that of the destination in there.
+    std::optional<TBlackPointCompensation> compensation;
+    if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
+      const auto darkest = FindDarkestOfSource(par);
+      if (!darkest) return {};
+      compensation.emplace(*darkest, 0);
+    }
+    makeSample = [pipeline, compensation] {
+      return [compensation, sample = pipeline->MakeSample()](std::array<double, 3> lab, auto device) {
+        if (compensation) compensation->Apply(lab);
+        // The white that follows the Lab is that of the light.
+        const std::array<double, 6> values{lab[0] / 100, lab[1] / 100, lab[2] / 100};
+        return sample(values, device, nullptr) == 0;
+      };
+    };
+  }
+  if (!pipeline) return {};
+  return [=, inks = static_cast<std::size_t>(par.destination->GetNrInks())](std::span<const double> labs,
+                                                                            std::span<double> device) {
+    const auto convert = [&](std::int32_t first, std::int32_t end) {
+      const Sample sample = makeSample();
+      for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i)
+        if (!sample({labs[3 * i], labs[3 * i + 1], labs[3 * i + 2]}, device.subspan(i * inks, inks)))
+          return -1;
+      return 0;
+    };
+    constexpr int kThreshold = 100;
+    const auto count = static_cast<std::int32_t>(labs.size() / 3);
+    return pipeline->IsParallel() ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count);
+  };
+}
 
-// Lab of the intent to device values, any number of colours on all cores.
-using FindInks = std::function<int(std::span<const double> labs, std::span<double> device)>;
+namespace {
 
 // Whether one of the first four inks may not be used, other than black on a press of three.
 bool LacksProcessInk(const TProcLinkPar& par) {
@@ -124,7 +191,7 @@ bool LacksProcessInk(const TProcLinkPar& par) {
 
 // What fills the table. Labs are those of the intent.
 struct Destination {
-  FindInks findInks;
+  LabToInks findInks;
   std::vector<std::array<double, 3>> labs;  // where it can print
 };
 
@@ -143,35 +210,8 @@ std::optional<Destination> AskSeparator(const TProcLinkPar& par) {
 // The same way that colours of any other process take, from Lab on.
 std::optional<Destination> AskProfile(const TProcLinkPar& par) {
   const auto& library = par.GetLibrary();
-  TProcLinkPar fromLab = par;
-  fromLab.source = std::make_shared<TProcLabDXX>(library);
-  const auto pipeline = LinkPipeline::Make(fromLab);
-  if (!pipeline) return std::nullopt;
-  // The black point of Lab is 0, and brought to that of the destination in there.
-  std::optional<TBlackPointCompensation> compensation;
-  if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
-    const auto darkest = FindDarkestOfSource(par);
-    if (!darkest) return std::nullopt;
-    compensation.emplace(*darkest, 0);
-  }
-  Destination destination;
-  const std::size_t inks = par.destination->GetNrInks();
-  destination.findInks = [=](std::span<const double> labs, std::span<double> device) {
-    const auto convert = [&](std::int32_t first, std::int32_t end) {
-      const LinkSample sample = pipeline->MakeSample();
-      for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i) {
-        std::array<double, 3> lab{labs[3 * i], labs[3 * i + 1], labs[3 * i + 2]};
-        if (compensation) compensation->Apply(lab);
-        // The white that follows the Lab is that of the light.
-        const std::array<double, 6> values{lab[0] / 100, lab[1] / 100, lab[2] / 100};
-        if (sample(values, device.subspan(i * inks, inks), nullptr) != 0) return -1;
-      }
-      return 0;
-    };
-    const auto count = static_cast<std::int32_t>(labs.size() / 3);
-    constexpr int kThreshold = 100;
-    return pipeline->IsParallel() ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count);
-  };
+  Destination destination{MakeLabToInks(par), {}};
+  if (!destination.findInks) return std::nullopt;
 
   std::vector<double> surface;
   if (!par.destination->GetGamutData(&surface, par.illuminant, false, par.inkMask)) return destination;

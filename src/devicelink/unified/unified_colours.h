@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -35,12 +36,21 @@ class UnifiedLab {
   bool isAbsolute_;
 };
 
+// Whether a Lab tells all that a link needs to know of a colour. It doesn't where the black of the source
+// goes a way of its own, or is replaced on a press that does without.
+bool IsToldByLab(const TProcLinkPar& par);
+
 // Points of Lab. Nothing when the source cannot convert.
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
 // By a function of the host.
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par);
+
+// Labs of the intent to device values, any number of colours on all cores; 0 or -1.
+using LabToInks = std::function<int(std::span<const double> labs, std::span<double> device)>;
+// The exact way, for colours of which nothing but the Lab is known. Null when a process cannot convert.
+LabToInks MakeLabToInks(const TProcLinkPar& par);
 
 // Every table from Lab has these steps on each axis, and this reduction.
 inline constexpr int kLabStep = 2, kLabReduction = 4;

@@ -69,6 +69,9 @@ TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
       {"coverage", {.maxCoverage = 250, .unified = true}},
       {"inks", {.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}},
       {"ink process", {.unified = true}, inkProcess},
+      {"without black", {.inkMask = {true, true, true, false}, .unified = true}},
+      {"black by itself", {.blackMap = TQor::BlackGeneration::Black, .unified = true}},
+      {"black alone", {.blackMap = TQor::BlackGeneration::SamePure, .unified = true}},
   };
   for (const auto& [name, request, destination] : cases) {
     SCOPED_TRACE(name);
@@ -204,8 +207,13 @@ TEST_F(UnifiedLinks, TellTheInksOfAColour) {
   const Bytes pixel{20, 120, 60, 0, 90, 0};
   std::vector<double> device, inks(4);
   for (const int byte : pixel) device.push_back(1 - byte / 255.0);
-  for (const auto intent : {TQor::RenderingIntent::Relative, TQor::RenderingIntent::Absolute}) {
-    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.intent = intent, .unified = true}));
+  const std::vector<bool> all, noBlack{true, true, true, false};
+  for (const auto& [intent, mask] : {std::pair(TQor::RenderingIntent::Relative, all),
+                                     {TQor::RenderingIntent::Absolute, all},
+                                     {TQor::RenderingIntent::Relative, noBlack},
+                                     {TQor::RenderingIntent::Absolute, noBlack}}) {
+    const auto link =
+        std::make_shared<TProcLinkUnified>(MakePar({.intent = intent, .inkMask = mask, .unified = true}));
     std::array<double, 3> lab;
     ASSERT_EQ(source->ToLab(device, lab, link->GetProcLinkPar().ToXYZ(intent)), 0);
     ASSERT_EQ(link->GetInkInfo(lab, inks), 0);
