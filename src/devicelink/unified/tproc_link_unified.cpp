@@ -109,23 +109,20 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const auto spaces = UnifiedLab::Make(par, background);
-  if (par.unifiedMode != TQor::UnifiedMode::Lab || !spaces) return -1;
+  const auto asked = UnifiedLab::Make(par, background), ofLink = UnifiedLab::Make(par);
+  if (par.unifiedMode != TQor::UnifiedMode::Lab || !asked || !ofLink) return -1;
   std::array<double, 3> colour{lab[0], lab[1], lab[2]};
-  spaces->FromIntent(colour);
+  ofLink->FromPaperOf(*asked, colour);
   if (!HasLab()) {
-    const auto ofLink = UnifiedLab::Make(par);
-    const auto findInks = ofLink ? MakeLabToInks(par) : nullptr;
-    if (!findInks) return -1;
-    ofLink->ToIntent(colour);
-    return findInks(colour, device);
+    const auto findInks = MakeLabToInks(par);
+    return findInks ? findInks(colour, device) : -1;
   }
   const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
   if (!converter) return -1;
-  const std::array<float, 3> asked{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
+  const std::array<float, 3> point{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
                                    static_cast<float>(colour[2])};
   std::vector<float> inks(device.size());
-  converter->GetLabToProc()->Interpolate(asked.data(), inks.data(), 1);
+  converter->GetLabToProc()->Interpolate(point.data(), inks.data(), 1);
   std::ranges::transform(inks, device.begin(), [](float ink) { return ink < 0.01 ? 1.0 : 1 - ink / 255.0; });
   return 0;
 }

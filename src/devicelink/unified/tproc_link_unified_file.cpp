@@ -16,7 +16,9 @@
 namespace {
 
 constexpr std::string_view kEndOfField = "@ENDUDLFIELD";
-constexpr int kVersion = 6;
+
+// Older tables of the absolute intent hold Labs on the paper. They are made anew.
+int VersionOf(const TProcLinkPar& par, bool isLab) { return isLab && !IsAppearanceMatch(par.intent) ? 7 : 6; }
 
 void WriteFloats(std::ostream& out, std::span<const float> values) {
   out.write(reinterpret_cast<const char*>(values.data()), static_cast<std::streamsize>(values.size_bytes()));
@@ -71,7 +73,7 @@ bool TProcLinkUnified::WriteTables(std::ostream& out, const LinkConverter& conve
   const auto writeInt = [&](std::string_view key, int value) { write(key, [&] { WriteInt(out, value); }); };
 
   out << OpenBracket;
-  writeInt("version_number", kVersion);
+  writeInt("version_number", VersionOf(GetProcLinkPar(), tables.GetLabToProc() != nullptr));
   writeInt("Mode", tables.GetLabToProc() ? 1 : 0);
   writeInt("nr_inks", static_cast<int>(grid.inksAhead));
   write("resolutions", [&] {
@@ -117,7 +119,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
   std::shared_ptr<LabToProcTable> labToProc;
 
   const auto readValue = [&](std::string_view key) {
-    if (key == "version_number") return ReadIs(in, kVersion);
+    if (key == "version_number") return ReadIs(in, VersionOf(GetProcLinkPar(), isLab));
     if (key == "Mode") return ReadIs(in, isLab);
     if (key == "nr_inks") return ReadIs(in, static_cast<int>(grid.inksAhead));
     if (key == "resolutions") return ReadBytes(in, grid.inksAhead, counts);

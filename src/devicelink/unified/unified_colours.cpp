@@ -36,14 +36,20 @@ std::optional<UnifiedLab> UnifiedLab::Make(const TProcLinkPar& par, const TWFC* 
   return UnifiedLab(paper, light, !IsAppearanceMatch(par.intent));
 }
 
-void UnifiedLab::FromXYZ(std::span<double> colours) const { TLabSpace(paper_).XYZToLab(colours, colours); }
-
-void UnifiedLab::FromIntent(std::span<double> labs) const {
-  if (isAbsolute_) TLabSpace::LabToLab(light_, paper_, labs, labs);
+std::array<double, 3> UnifiedLab::GetPaper() const {
+  std::array<double, 3> lab = paper_;
+  FromXYZ(lab);
+  return lab;
 }
 
-void UnifiedLab::ToIntent(std::span<double> labs) const {
-  if (isAbsolute_) TLabSpace::LabToLab(paper_, light_, labs, labs);
+void UnifiedLab::FromXYZ(std::span<double> colours) const {
+  TLabSpace(isAbsolute_ ? light_ : paper_).XYZToLab(colours, colours);
+}
+
+void UnifiedLab::FromPaperOf(const UnifiedLab& other, std::span<double> lab) const {
+  if (!isAbsolute_ || other.paper_ == paper_) return;
+  TLabSpace::LabToLab(light_, other.paper_, lab, lab);
+  TLabSpace::LabToLab(paper_, light_, lab, lab);
 }
 
 // ---- points ----
@@ -238,8 +244,7 @@ std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par
   const bool asksProfile = printing.IsICCProc() || par.firstFourOnly || LacksProcessInk(par);
   auto destination = asksProfile ? AskProfile(par) : AskSeparator(par);
   if (!lab || !destination) return nullptr;
-  for (auto& colour : destination->labs) lab->FromIntent(colour);
-  destination->labs.push_back({100, 0, 0});
+  destination->labs.push_back(lab->GetPaper());
 
   const auto get = [&](const Setting& setting) { return GetSetting(*par.GetLibrary(), setting); };
   const bool isApproximate = get(Settings::kApproximateGamutMapping) != 0 &&
@@ -249,10 +254,8 @@ std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const TProcLinkPar& par
   const std::size_t inks = par.destination->GetNrInks();
   auto table = NewLabToProcTable(static_cast<int>(inks));
   const auto convert = [&](const double* labs, std::size_t count, double* out, double, double end) {
-    std::vector<double> ofIntent(labs, labs + 3 * count);
-    lab->ToIntent(ofIntent);
     const std::span values(out, count * inks);
-    if (destination->findInks(ofIntent, values) != 0) return -1;
+    if (destination->findInks({labs, 3 * count}, values) != 0) return -1;
     // A little less than 255, so that solids stay within a byte.
     constexpr double kFull = 254.999;
     for (double& value : values) value = (1 - value) * kFull;

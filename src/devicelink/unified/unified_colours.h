@@ -15,17 +15,18 @@ struct TWFC;
 
 // The colours that unified links keep: those of the points of their grids, and the table from Lab to inks.
 
-// Labs of a unified link refer to the paper of its source, so that the paper is always (100, 0, 0). Those of
-// its intent are the same, unless that is the absolute one.
+// Labs of a unified link are those of its intent: they refer to the paper of its source, or for the absolute
+// intent to the light. So white ink on a dark substrate stays below 100, too.
 class UnifiedLab {
  public:
   // Nothing when there is no white. Null: the background that the source has, or its paper.
   static std::optional<UnifiedLab> Make(const TProcLinkPar& par, const TWFC* background = nullptr);
 
+  std::array<double, 3> GetPaper() const;
   // Any number of colours, in place.
   void FromXYZ(std::span<double> colours) const;
-  void FromIntent(std::span<double> labs) const;
-  void ToIntent(std::span<double> labs) const;
+  // A colour on another paper, as it looks on this one.
+  void FromPaperOf(const UnifiedLab& other, std::span<double> lab) const;
 
  private:
   using White = std::array<double, 3>;

@@ -13,6 +13,7 @@
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -58,10 +59,19 @@ TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
   constexpr std::size_t kCount = 2000;
   const Bytes pixels = MakePixels(kCount);
   const auto inkProcess = processes->MakeProcForInkSet(TQor::InkSet::CMYK);
+  const auto ofLab = [&](std::vector<double> lab, double opacity) {
+    return library->GetInkDatabase()->NewColorInk("lab", std::move(lab), opacity);
+  };
+  const auto coated = processes->MakeProc("ISOCoated_v2_eci.icc");
+  const auto blackPaper = TQor_ProcCopyWithBackground(coated, ofLab({20, 0, 0}, 1));
+  auto withWhite = GetSixInks(*library);
+  withWhite[4] = ofLab({95, 0, 0}, 1);
+  const auto onBlack = processes->MakeUnifiedProc(
+      {.inks = withWhite, .base = TQor_ProcCopyWithBackground(coated, ofLab({20, 0, 0}, 1)), .kInk = 3});
   const struct {
     const char* name;
     TQor::ProcLinkPar request;
-    std::shared_ptr<TProc> destination{};
+    std::shared_ptr<TProc> destination{}, source{};
   } cases[] = {
       {"relative", {.unified = true}},
       {"absolute", {.intent = TQor::RenderingIntent::Absolute, .unified = true}},
@@ -70,12 +80,14 @@ TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
       {"inks", {.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}},
       {"ink process", {.unified = true}, inkProcess},
       {"without black", {.inkMask = {true, true, true, false}, .unified = true}},
+      {"white on black", {.intent = TQor::RenderingIntent::Absolute, .unified = true}, {}, onBlack},
       {"black by itself", {.blackMap = TQor::BlackGeneration::Black, .unified = true}},
       {"black alone", {.blackMap = TQor::BlackGeneration::SamePure, .unified = true}},
   };
-  for (const auto& [name, request, destination] : cases) {
+  for (const auto& [name, request, destination, otherSource] : cases) {
     SCOPED_TRACE(name);
-    const TProcLinkPar par = MakePar(request, destination);
+    TProcLinkPar par = MakePar(request, destination);
+    if (otherSource) par.source = otherSource;
     const auto link = std::make_shared<TProcLinkUnified>(par);
     Bytes printed(4 * kCount);
     ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.data(), 4, kCount), 0);
