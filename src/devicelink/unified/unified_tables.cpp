@@ -193,6 +193,7 @@ bool UnifiedTables::CalculateAhead(const Advance& advance) {
 
 bool UnifiedTables::Complete() const {
   if (grid_.inksAhead == 0) return true;
+  const std::shared_lock inUse(pointsMutex_);
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
   for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
     if (!table.EnsureIteratorHasConversion(at)) return false;
@@ -202,6 +203,7 @@ bool UnifiedTables::Complete() const {
 std::vector<float> UnifiedTables::GetValuesAhead() const {
   std::vector<float> all;
   if (grid_.inksAhead == 0) return all;
+  const std::shared_lock inUse(pointsMutex_);
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
   all.reserve(table.GetBufferSize() * colours_.valuesPerPoint);
   for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
@@ -275,7 +277,16 @@ void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
   for (const Run& run : runs) counts[run.combination] = 0;
 }
 
+void UnifiedTables::ForgetPoints() const {
+  const std::scoped_lock alone(pointsMutex_);
+  if (points_->GetSize() <= settings_.mostMemory) return;
+  for (auto& table : tables_) delete table.exchange(nullptr);
+  points_->Forget(grid_.inksAhead);
+}
+
 bool UnifiedTables::Interpolate(Block& block) const {
+  if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
+  const std::shared_lock inUse(pointsMutex_);
   block.Sort(grid_.channels);
   const LabToProcTable* const labToProc = settings_.labToProc.get();
   float* const points = (labToProc ? block.points : block.outputs).data();

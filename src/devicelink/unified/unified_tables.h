@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <span>
 #include <utility>
 #include <vector>
@@ -48,7 +49,8 @@ struct PointColours {
 };
 
 // What a unified link converts images with. A combination of inks gets its table when a pixel first has it,
-// and each point of the grid is calculated once for all tables.
+// and each point of the grid is calculated once for all tables. Noisy images meet millions of them: what was
+// not calculated ahead is forgotten when it takes too much memory.
 class UnifiedTables : public LinkConverter {
  public:
   struct Settings {
@@ -59,6 +61,7 @@ class UnifiedTables : public LinkConverter {
     // Of all inks together, 255 for one solid; 0 for any amount.
     int mostInk = 0;
     std::optional<InkReduction> reduction{};
+    std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
   ~UnifiedTables() override;
@@ -75,6 +78,9 @@ class UnifiedTables : public LinkConverter {
 
   const UnifiedGrid& GetGrid() const { return grid_; }
   const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }
+
+  // Of the points, in bytes.
+  std::size_t GetMemory() const { return points_->GetSize(); }
 
   // Calculates the points that are to be there ahead, on all cores. `advance` is told how many of all are
   // done; its false stops the work. Only before the first conversion.
@@ -94,6 +100,8 @@ class UnifiedTables : public LinkConverter {
   bool CalculateOne(std::span<const double> device, std::span<float> values) const;
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
+  // Unless another thread has done so meanwhile.
+  void ForgetPoints() const;
   void Clean(const UnifiedPixels& colours) const;
   void KeepLimit(std::span<float> outputs) const;
   // False when a point fails.
@@ -107,6 +115,8 @@ class UnifiedTables : public LinkConverter {
   UDLSolidCorrection solids_;
 
   std::unique_ptr<SharedBuffer> points_;
+  // Shared by all who use points, and taken alone by who forgets them.
+  mutable std::shared_mutex pointsMutex_;
   // Those that no thread is using.
   mutable std::vector<PointColours::Sample> samples_;
   mutable std::mutex samplesMutex_;

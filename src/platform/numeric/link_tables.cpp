@@ -82,8 +82,28 @@ SharedBuffer::Part& SharedBuffer::PartOf(Place place) {
 float* SharedBuffer::RowOf(Part& part, Place place) {
   place[0] = 0;
   auto& row = part.rows[place];
-  if (row.empty()) row.assign(rowLength_, kMissing);
+  if (row.empty()) {
+    row.assign(rowLength_, kMissing);
+    size_ += SizeOfRow();
+  }
   return row.data();
+}
+
+std::size_t SharedBuffer::SizeOfRow() const {
+  constexpr std::size_t kToFindIt = 96;  // what the map keeps for each
+  return rowLength_ * sizeof(float) + kToFindIt;
+}
+
+void SharedBuffer::Forget(std::size_t keptInks) {
+  std::size_t rows = 0;
+  for (Part& part : parts_) {
+    std::erase_if(part.rows, [keptInks](const auto& row) {
+      const Place& place = row.first;
+      return std::any_of(place.begin() + keptInks, place.end(), [](int index) { return index != 0; });
+    });
+    rows += part.rows.size();
+  }
+  size_ = rows * SizeOfRow();
 }
 
 VariableResolutionTable::VariableResolutionTable(std::vector<std::uint8_t> highest,
@@ -96,8 +116,10 @@ VariableResolutionTable::VariableResolutionTable(std::vector<std::uint8_t> highe
   double rows = 1;
   for (std::size_t i = 0; i < inks_.size(); ++i)
     if (inks_[i].place != 0) rows *= gradations_[i].size();
-  if (inks_.size() <= ColourBlock::kMostInputs && rows <= kMostRows)
-    rows_.reset(static_cast<float**>(std::calloc(std::size_t(rows), sizeof(float*))));
+  if (inks_.size() <= ColourBlock::kMostInputs && rows <= kMostRows) {
+    rowCount_ = static_cast<std::uint64_t>(rows);
+    rows_.reset(static_cast<float**>(std::calloc(rowCount_, sizeof(float*))));
+  }
 
   std::uint64_t row = 1 << kBitsInRow;
   for (std::size_t i = inks_.size(); i-- > 0;) {
@@ -154,9 +176,22 @@ float* VariableResolutionTable::Calculate(const std::uint8_t* gridIndices) {
   if (rows_) {
     std::uint64_t number = 0;
     for (std::size_t i = 0; i < inks_.size(); ++i) number += gridIndices[i] * inks_[i].step;
-    std::atomic_ref(rows_[number >> kBitsInRow]).store(row, std::memory_order_release);
+    KeepRow(number >> kBitsInRow, row);
   }
   return values;
+}
+
+void VariableResolutionTable::KeepRow(std::uint64_t row, float* values) {
+  // The system gives memory by the page, when the first pointer there is written.
+  constexpr std::uint64_t kPage = 4096, kPointers = kPage / sizeof(float*);
+  float** const page = &rows_[row / kPointers * kPointers];
+  const auto isFree = [](float*& pointer) {
+    return !std::atomic_ref(pointer).load(std::memory_order_relaxed);
+  };
+  if (isFree(rows_[row]) &&
+      std::all_of(page, page + std::min(kPointers, rowCount_ - row / kPointers * kPointers), isFree))
+    buffer_.size_ += kPage;
+  std::atomic_ref(rows_[row]).store(values, std::memory_order_release);
 }
 
 float* VariableResolutionTable::Calculate(std::uint64_t number) {

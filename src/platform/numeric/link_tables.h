@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -45,6 +46,11 @@ class SharedBuffer {
   std::span<const std::uint64_t> GetGroups() const { return groups_; }
   std::uint32_t GetGroupBits() const { return groupBits_; }
 
+  // About how many bytes the points take, with all that tables keep to find them.
+  std::size_t GetSize() const { return size_; }
+  // Takes away all points but those of the first so many inks alone. Only when no table is there any more.
+  void Forget(std::size_t keptInks);
+
  private:
   friend class VariableResolutionTable;
 
@@ -64,7 +70,10 @@ class SharedBuffer {
   // takes `stride_` values, of which the first is NaN while they are missing. They stay where they are.
   float* RowOf(Part& part, Place place);
 
+  std::size_t SizeOfRow() const;
+
   std::size_t valuesPerPoint_, stride_, rowLength_;
+  std::atomic<std::size_t> size_ = 0;
   std::vector<std::uint64_t> groups_;
   std::uint32_t groupBits_ = 0;
 
@@ -116,6 +125,7 @@ class VariableResolutionTable {
   };
 
   SharedBuffer::Place PlaceOf(const std::uint8_t* gridIndices) const;
+  void KeepRow(std::uint64_t row, float* values);
   // The values of a point, calculated if they are missing. Null when that fails.
   float* Calculate(const std::uint8_t* gridIndices);
   float* Calculate(std::uint64_t number);
@@ -135,4 +145,5 @@ class VariableResolutionTable {
   // The rows of the shared buffer that conversions have met. Memory is taken only around these. Null for
   // tables of too many rows or inks, whose conversions search for points instead.
   std::unique_ptr<float*[], Free> rows_;
+  std::uint64_t rowCount_ = 0;
 };

@@ -9,8 +9,10 @@
 #include <random>
 
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/unified_tables.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/parallel/parallel_for.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
 #include "tqor/process.h"
@@ -135,6 +137,48 @@ TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
                 0);
     EXPECT_TRUE(together == apart);
   }
+}
+
+TEST_F(UnifiedLinks, ForgetPointsOfNoisyImagesWithoutChangingColours) {
+  constexpr std::size_t kCount = 60'000, kMostMemory = 20 << 20;
+  std::mt19937 random(1);
+  std::array<Bytes, kInks> noise;
+  for (Bytes& plane : noise)
+    for (std::size_t i = 0; i < kCount; ++i) plane.push_back(random());
+  const PointColours sums{.valuesPerPoint = 4,
+                          .makeSample =
+                              [] {
+                                return [](std::span<const double> device, std::span<float> values) {
+                                  for (std::size_t i = 0; i < values.size(); ++i)
+                                    values[i] = static_cast<float>(100 * (2 - device[i] - device[i / 2]));
+                                  return true;
+                                };
+                              },
+                          .isParallel = true};
+  std::vector<Bytes> printed;
+  std::vector<std::size_t> memory;
+  for (const std::size_t most : {std::size_t{1} << 40, kMostMemory}) {
+    const UnifiedTables tables(
+        UnifiedGrid::Make(*source, UnifiedGrid::Ahead::inksThatPrintTogether), sums,
+        {.outputs = 4, .encoding = MakePar().encoding, .labToProc = {}, .mostMemory = most});
+    std::vector<const std::uint8_t*> planes;
+    for (const Bytes& plane : noise) planes.push_back(plane.data());
+    Bytes& out = printed.emplace_back(4 * kCount);
+    const auto convert = [&](int first, int end) {
+      std::vector<const std::uint8_t*> from;
+      std::vector<std::uint8_t*> to;
+      for (const auto* const plane : planes) from.push_back(plane + first);
+      for (int ink = 0; ink < 4; ++ink) to.push_back(&out[ink * kCount + first]);
+      return tables.Convert(
+          {.in = from, .inStep = 1, .out = to, .outStep = 1, .count = std::size_t(end - first)});
+    };
+    ASSERT_EQ(TQor::ParallelFor(convert, kCount, 1000), 0);
+    ASSERT_EQ(convert(0, 1), 0);
+    memory.push_back(tables.GetMemory());
+  }
+  EXPECT_TRUE(printed[0] == printed[1]);
+  EXPECT_GT(memory[0], 2 * kMostMemory);
+  EXPECT_LT(memory[1], kMostMemory);
 }
 
 TEST_F(UnifiedLinks, TakeAndGiveTheBytesOfTheCaller) {
