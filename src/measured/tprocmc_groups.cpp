@@ -2,8 +2,12 @@
 
 #include "library/tlibrary.h"
 #include "measured/tprocmc.h"
+#include "measured/tprocnandk.h"
+#include "platform/numeric/geometry.h"
+#include "process/gamut_surface.h"
 #include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"
+#include "separation/minimal_black.h"
 #include "separation/txyz2devmcmethod.h"
 
 // How the inks of colours are found within the series of a chart.
@@ -19,8 +23,10 @@ constexpr int kFirstInks = 4;
 class ChosenInks : public TXYZ2DevMcMethod {
  public:
   ChosenInks(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
-             std::vector<SubMethod> extra, TQor::InkSet inkSet, InkChoice choice)
-      : TXYZ2DevMcMethod(library, std::move(setup), std::move(main), std::move(extra), inkSet),
+             std::vector<SubMethod> extra, TQor::InkSet inkSet, GetGamutVolume getGamutVolume,
+             InkChoice choice)
+      : TXYZ2DevMcMethod(library, std::move(setup), std::move(main), std::move(extra), inkSet,
+                         std::move(getGamutVolume)),
         choice_(std::move(choice)) {}
 
   using TXYZ2DevMethod::Convert;
@@ -83,6 +89,27 @@ SubMethod MakeGroup(std::vector<int> channels, int black, const Print& toXYZ,
   return group;
 }
 
+// What the first four inks print, as Lab on the paper.
+std::shared_ptr<const TetraVol::TTetraVolume> MakeGamutVolume(const std::shared_ptr<TProc>& press,
+                                                              const InkFinders::Condition& condition) {
+  constexpr int kLevels = 7;
+  const auto ofFirstInks = TProcNAndK::MakeOfFirstInks(press);
+  std::vector<double> corners;
+  if (!ofFirstInks || !MakeGamutSurface(*ofFirstInks, kLevels, DarkEnd::fans)
+                           .ToLab(*ofFirstInks,
+                                  {.intent = TQor::RenderingIntent::Relative,
+                                   .illuminant = condition.illuminant,
+                                   .observer = condition.observer},
+                                  &corners))
+    return nullptr;
+  auto volume = std::make_shared<TetraVol::TTetraVolume>();
+  for (std::size_t i = 0; i < corners.size(); i += 9)
+    tetra_volume_add_plane(*volume, std::span(corners).subspan(i).first<3>(),
+                           std::span(corners).subspan(i + 3).first<3>(),
+                           std::span(corners).subspan(i + 6).first<3>());
+  return volume;
+}
+
 }  // namespace
 
 std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFinders::Condition& condition) {
@@ -122,7 +149,11 @@ std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFind
   if (!hasFirstInks) add(0, main);
   TXYZ2DevMethod::InkChoice choice;
   if (hasFirstInks) choice = {.mask = mayPrint, .extendedGamut = IsExtendedGamutProc()};
+  // Made now: conversions on many threads ask for it.
+  TXYZ2DevMcMethod::GetGamutVolume getGamutVolume;
+  if (hasFirstInks && UseMinimalBlack(*GetLibrary()) && UseOldBlackGeneration(*GetLibrary()))
+    getGamutVolume = [volume = MakeGamutVolume(shared_from_this(), condition)] { return volume.get(); };
   return std::make_shared<ChosenInks>(
       *GetLibrary(), TXYZ2DevSetup{.channels = GetNrInks(), .blackChannel = GetKInk(), .toXYZ = toXYZ},
-      std::move(main), std::move(extra), GetInkSet(false), std::move(choice));
+      std::move(main), std::move(extra), GetInkSet(false), std::move(getGamutVolume), std::move(choice));
 }

@@ -138,6 +138,22 @@ TEST_F(MeasuredPresses, OfSevenInksFindTheInksOfWhatTheyPrint) {
   }
 }
 
+TEST_F(MeasuredPresses, OfSevenInksPrintWithLittleBlackWhereTheLibrarySaysSo) {
+  const std::array darkGrey{35.0, 0.0, 0.0};
+  for (const auto& [settings, hasBlack] :
+       {std::pair("", true), {"useminimalblack=1\noldblackgeneration=2\n", false}}) {
+    ASSERT_TRUE(SaveFile(tree.root / "w/cmn/qor.cfg", std::string("[mcseparation]\n") + settings));
+    library->ReloadConfig();
+    const auto press = Make<TProcMC>(SevenInks(), sevenInks);
+    std::vector<double> device(7);
+    std::array<double, 3> printed;
+    ASSERT_EQ(press->FromLab(darkGrey, device, {}, {.blackGeneration = TQor::BlackGeneration::OfProcess}), 0);
+    EXPECT_EQ(device[3] < 0.9, hasBlack) << settings;
+    press->ToLab(device, printed, {});
+    EXPECT_LT(Difference(printed, darkGrey), 0.5);
+  }
+}
+
 TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
   const std::vector<double> four{0.6, 0.35, 0.9, 0.8}, seven{0.6, 0.35, 0.9, 0.8, 1, 1, 1};
   const auto grouped = Make<TProcMC>(SevenInks(), sevenInks);
