@@ -21,11 +21,14 @@ LabToProcTable::LabToProcTable(int outputs, int stepL, int stepA, int stepB, int
     axes_[i] = {double(128 - width), steps[i], width / steps[i] + 1, stride};
     stride *= axes_[i].entries;
   }
-  values_.resize(std::size_t{stride} * outputs + InFours(1) - 1);
+  // Colours are mixed from four values at a time: some follow the last entry.
+  const std::size_t values = std::size_t{stride} * outputs, more = InFours(1) - 1;
+  values_ = std::make_unique_for_overwrite<float[]>(values + more);
+  std::fill_n(&values_[values], more, 0.0f);
 }
 
 std::size_t LabToProcTable::GetNrEntries() const { return axes_[2].stride * axes_[2].entries; }
-std::span<float> LabToProcTable::GetValues() { return std::span(values_).first(GetNrEntries() * outputs_); }
+std::span<float> LabToProcTable::GetValues() { return {values_.get(), GetNrEntries() * outputs_}; }
 
 std::array<int, 3> LabToProcTable::IndexOf(std::size_t entry) const {
   const int l = axes_[0].entries, a = axes_[1].entries;

@@ -4,19 +4,21 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <vector>
 
 // A table from Lab to device samples of 0 to 255, over L from 0 to 128 and a and b from -128 to 128.
 class LabToProcTable {
  public:
-  // Steps between neighbouring entries, and every which entry on each axis is always exact.
+  // Steps between neighbouring entries, and every which entry on each axis is always exact. Entries hold
+  // anything until the table is filled.
   LabToProcTable(int outputs, int stepL, int stepA, int stepB, int reduction);
 
   // Entries in the order in which they are held: L moves fastest, then a, then b.
   std::size_t GetNrEntries() const;
   std::span<float> GetValues();
-  std::span<const float> GetValues() const { return std::span(values_).first(GetNrEntries() * outputs_); }
+  std::span<const float> GetValues() const { return {values_.get(), GetNrEntries() * outputs_}; }
 
   // Converts n colours to n times the outputs. This call's share of all the work runs from lo to hi, of 0 to
   // 1. Any answer but 0 stops the filling.
@@ -69,5 +71,5 @@ class LabToProcTable {
 
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;
-  std::vector<float> values_;
+  std::unique_ptr<float[]> values_;
 };

@@ -183,9 +183,13 @@ class Strip {
   int PrintLinks();
   int PrintSpots(std::size_t number, bool isFirst);
   int PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels);
+  struct Samples {
+    std::size_t first, end;
+  };
   void PrintOpaqueInks();
+  void PrintOpaqueInks(std::vector<Plane> inks, Samples samples);
   // False when none of the inks prints there.
-  bool MakeLayer(const std::vector<Plane>& inks, int channel);
+  bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
   void LimitInks();
 
@@ -195,15 +199,8 @@ class Strip {
   }
   Plane InOutputCodes(int input);
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
-  struct Samples {
-    std::size_t first, end;
-  };
   // The next ones that any ink prints, from there on; none at the end.
   Samples FindInk(const std::vector<Plane>& inks, std::size_t from) const;
-  bool HasInk(Plane plane) const { return std::memcmp(plane, blankInput_[0], count_) != 0; }
-  bool HaveInk(const std::vector<Plane>& planes) const {
-    return std::ranges::any_of(planes, [this](Plane plane) { return HasInk(plane); });
-  }
 
   const Run& run_;
   const Conversion& job_;
@@ -343,30 +340,37 @@ int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels
 void Strip::PrintOpaqueInks() {
   std::vector<Plane> inks;
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
-  if (!HaveInk(inks)) return;
+  for (Samples samples = FindInk(inks, 0); samples.first < count_; samples = FindInk(inks, samples.end))
+    PrintOpaqueInks(inks, samples);
+}
+
+void Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
+  for (Plane& ink : inks) ink += samples.first;
+  const std::size_t count = samples.end - samples.first;
   const bool hides = job_.opaqueHiding != nullptr, hasPaper = !job_.background.empty();
-  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.All().data(), 1, count_);
+  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.All().data(), 1, count);
   if (hasPaper) {
-    std::copy_n(blankInput_[0], count_, covered_[0]);
-    for (const Plane ink : inks) AddInk(ink, covered_[0], count_, tables_.in);
+    std::copy_n(blankInput_[0], count, covered_[0]);
+    for (const Plane ink : inks) AddInk(ink, covered_[0], count, tables_.in);
   }
   for (int channel = 0; channel < job_.channels; ++channel)
-    if (MakeLayer(inks, channel) || hides || hasPaper)
+    if (MakeLayer(inks, count, channel) || hides || hasPaper)
       PrintLayer({.layer = scratch_[0],
                   .hiding = (hides ? hiding_ : nothing_)[0],
                   .covered = (hasPaper ? covered_ : blankInput_)[0],
                   .coveredCodes = tables_.in,
                   .paper = hasPaper ? job_.background[channel] : blankOutput_[0][0]},
-                 printed_[channel], count_, tables_.out);
+                 printed_[channel] + samples.first, count, tables_.out);
 }
 
-bool Strip::MakeLayer(const std::vector<Plane>& inks, int channel) {
-  std::copy_n(blankOutput_[0], count_, scratch_[0]);
+bool Strip::MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel) {
+  std::copy_n(blankOutput_[0], count, scratch_[0]);
   bool hasInk = false;
   for (std::size_t i = 0; i < inks.size(); ++i) {
     const std::uint8_t solid = tables_.solids[i][channel];
-    if (!HasInk(inks[i]) || (!hasInk && solid == blankOutput_[0][0])) continue;
-    PrintSolid({inks[i], tables_.in, job_.opaqueInks[i].opacity, solid}, scratch_[0], count_, tables_.out);
+    if (std::memcmp(inks[i], blankInput_[0], count) == 0 || (!hasInk && solid == blankOutput_[0][0]))
+      continue;
+    PrintSolid({inks[i], tables_.in, job_.opaqueInks[i].opacity, solid}, scratch_[0], count, tables_.out);
     hasInk = true;
   }
   return hasInk;
