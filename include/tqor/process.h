@@ -240,7 +240,7 @@ TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* na
 TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);
 TQOR_EXPORT int TQor_ProcSetOrlendID(std::shared_ptr<TProc> proc, const char* id);
 TQOR_EXPORT int TQor_ProcSetMeasurementCondition(std::shared_ptr<TProc> proc, const char* condition);
-// These two only once.
+// These two only once; 1 when a measured process has the name from now on.
 TQOR_EXPORT int TQor_ProcSetChartName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetSpectrophotometerName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetKInk(std::shared_ptr<TProc> proc, int ink);

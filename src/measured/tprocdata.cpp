@@ -73,6 +73,7 @@ TProcFileData* TProcData::Edit() {
 
 void TProcData::Changed() {
   ForgetColours();
+  SetLoaded();
   hasUnsavedData_ = true;
   Touch();
 }
@@ -83,18 +84,13 @@ void TProcData::ForgetColours() {
   blackAmounts_.Clear();
   inkFinders_.Clear();
   TProc::FreeLoadedData();
-  SetLoaded();
 }
 
 void TProcData::FreeLoadedData() {
-  gridSize_ = 0;
-  lights_.Clear();
-  blackAmounts_.Clear();
-  inkFinders_.Clear();
+  ForgetColours();
   isDone_.clear();
   data_.reset();
   hasUnsavedData_ = false;
-  TProc::FreeLoadedData();
 }
 
 void TProcData::GetHeaderRecord(TQor::ProcInfo& info) const {
