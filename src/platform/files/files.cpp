@@ -20,6 +20,8 @@ std::string DraftName() { return MakeRandomName(".tqor-"); }
 std::optional<std::string> ReadFile(const fs::path& path) {
   std::ifstream in(path.c_str(), std::ios::binary);
   std::string bytes;
+  boost::system::error_code unknown;
+  if (const auto size = fs::file_size(path, unknown); !unknown) bytes.reserve(size);
   std::array<char, 65536> part;
   while (in.read(part.data(), part.size()) || in.gcount() > 0) bytes.append(part.data(), in.gcount());
   return in.eof() ? std::optional(std::move(bytes)) : std::nullopt;

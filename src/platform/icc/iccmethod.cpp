@@ -74,7 +74,7 @@ std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodCont
 
   auto paper = WhiteOfD50();
   if (GetType() != "mon") {
-    const auto media = GetMediaWhite(), white = WhiteOfFormat();
+    const auto media = ::GetMediaWhite(profile.get()), white = WhiteOfFormat();
     for (int i = 0; i < 3; ++i) paper[i] *= media[i] / white[i];
   }
   const std::shared_ptr<TICCDeviceMethod> method(new TICCDeviceMethod(profile.get(), GetNrInks(), paper));

@@ -269,10 +269,7 @@ std::string TICCDeviceProf::GetCopyRight() const { return GetText(bytes_, cmsInf
 
 std::array<double, 3> TICCDeviceProf::GetMediaWhite() const {
   const auto handle = OpenProfile(bytes_);
-  const auto* white =
-      handle ? static_cast<cmsCIEXYZ*>(cmsReadTag(handle.get(), cmsSigMediaWhitePointTag)) : nullptr;
-  if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0) return WhiteOfFormat();
-  return {white->X, white->Y, white->Z};
+  return handle ? ::GetMediaWhite(handle.get()) : WhiteOfFormat();
 }
 
 TICCDeviceProf::HeaderData TICCDeviceProf::GetHeaderData() const {

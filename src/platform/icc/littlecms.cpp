@@ -51,3 +51,9 @@ std::string SaveProfile(cmsHPROFILE profile) {
   if (!cmsSaveProfileToMem(profile, bytes.data(), &size)) return {};
   return bytes;
 }
+
+std::array<double, 3> GetMediaWhite(cmsHPROFILE profile) {
+  const auto* white = static_cast<cmsCIEXYZ*>(cmsReadTag(profile, cmsSigMediaWhitePointTag));
+  if (!white || white->X <= 0 || white->Y <= 0 || white->Z <= 0) return WhiteOfFormat();
+  return {white->X, white->Y, white->Z};
+}

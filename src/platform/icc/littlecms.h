@@ -33,3 +33,6 @@ inline std::array<double, 3> WhiteOfFormat() {
   const cmsCIEXYZ& white = *cmsD50_XYZ();
   return {white.X, white.Y, white.Z};
 }
+
+// The white of the medium, or the one above when the profile has none that is a white.
+std::array<double, 3> GetMediaWhite(cmsHPROFILE profile);

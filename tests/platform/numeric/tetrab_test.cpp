@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <random>
+#include <span>
 
 #include "platform/numeric/every_target.h"
 
@@ -48,15 +50,24 @@ std::ostream& operator<<(std::ostream& out, const Shape& shape) {
   return out << shape.inputs << " inputs, " << shape.outputs << " outputs, " << shape.points << " points";
 }
 
+// Four at a time: tables have many, and builds for sanitizers take their time over each.
+void Fill(std::span<std::uint8_t> bytes, std::mt19937& random) {
+  for (std::size_t size; !bytes.empty(); bytes = bytes.subspan(size)) {
+    const auto four = static_cast<std::uint32_t>(random());
+    size = std::min(bytes.size(), sizeof four);
+    std::memcpy(bytes.data(), &four, size);
+  }
+}
+
 Bytes RandomBytes(std::size_t count, std::mt19937& random) {
   Bytes bytes(count);
-  for (auto& byte : bytes) byte = random();
+  Fill(bytes, random);
   return bytes;
 }
 
 std::unique_ptr<md_tetrab> RandomTable(const Shape& shape, std::mt19937& random) {
   auto table = md_tetrab_new(shape.inputs, shape.outputs, shape.points);
-  for (auto& byte : md_tetrab_dataptr(*table)) byte = random();
+  Fill(md_tetrab_dataptr(*table), random);
   return table;
 }
 
