@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/unified/tproc_link_unified.h"
 #include "library/tlibrary.h"
@@ -34,6 +36,19 @@ class Listening {
   std::unique_lock<std::recursive_mutex> loading_;
   TProcLink* link_ = nullptr;
 };
+
+// Of masks, where an empty one means all inks.
+std::vector<bool> FreeInBoth(std::vector<bool> mask, const std::vector<bool>& other) {
+  if (mask.empty()) return other;
+  for (std::size_t ink = 0; ink < std::min(mask.size(), other.size()); ++ink)
+    mask[ink] = mask[ink] && other[ink];
+  return mask;
+}
+
+bool AreSameInks(const std::vector<bool>& mask, const std::vector<bool>& other) {
+  const auto hasAll = [](const std::vector<bool>& inks) { return std::ranges::count(inks, false) == 0; };
+  return mask == other || (hasAll(mask) && hasAll(other));
+}
 
 }  // namespace
 
@@ -136,13 +151,23 @@ int TColTransf::MakeProcLink(const LinkRequest& request) {
 }
 
 std::shared_ptr<TProcLink> TColTransf::LoadStoredLink(const LinkRequest& request) {
+  const bool isCached = settings_.linkPolicy == Policy::Cached;
+  if (isCached && GetSubstrateWfc()) return MakeOwnLink(request);
   const auto links = GetLibrary()->GetProcLinkFac();
   auto link =
       links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, request.encoding) : nullptr;
-  if (!link) Fail("TColTransf::LoadCMYKProcLink : Unable to load device link " + settings_.linkName);
-  // A named link knows the paper alone. Where it could be made of its processes, the substrate takes part.
-  const bool lacksSubstrate = GetSubstrateWfc() && settings_.linkPolicy == Policy::Named;
-  return link && lacksSubstrate && link->GetProcLinkPar().ucpl == 0 ? MakeOwnLink(request) : link;
+  if (!link) {
+    Fail("TColTransf::LoadCMYKProcLink : Unable to load device link " + settings_.linkName);
+    return nullptr;
+  }
+  // It knows the paper alone, and the inks that it was made for. Where it could be made of its processes, the
+  // substrate and the inks of the job take part.
+  const TProcLinkPar& par = link->GetProcLinkPar();
+  LinkRequest wanted = request;
+  if (!isCached) wanted.inkMask = FreeInBoth(par.inkMask, request.inkMask);
+  const bool canBeMade = isCached || par.ucpl == 0;
+  const bool suits = !GetSubstrateWfc() && AreSameInks(wanted.inkMask, par.inkMask);
+  return suits || !canBeMade ? link : MakeOwnLink(wanted);
 }
 
 std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {

@@ -33,7 +33,9 @@ bool TColTransf::InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& 
 TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> inks,
                                                      std::vector<bool> inkMask) {
   using enum TQor::ColTransfNeedsConvert;
-  if (settings_.intent == TQor::RenderingIntent::Absolute) return All;
+  const bool canExceed =
+      settings_.maxCoverage > 0 && std::cmp_greater(100 * inks.size(), settings_.maxCoverage);
+  if (settings_.intent == TQor::RenderingIntent::Absolute || canExceed) return All;
   if (inkMask.empty()) inkMask = GetMcChannelMask();
   const auto converted =
       std::ranges::count_if(inks, [&](const InkHandle& ink) { return InkNeedsConvert(ink, inkMask); });

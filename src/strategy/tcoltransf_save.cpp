@@ -59,9 +59,13 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
   if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
 
-  const bool hasLink = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
+  const bool isCached = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
+  if (isCached && LoadCMYKProcLink({.progress = progress}) != 0) return -1;
+  // What no file can hold is made anew when the strategy is loaded, as a link on a substrate is.
+  const bool hasLink = isCached && !GetSubstrateWfc() && links_.process->CanBeSaved();
+  if (isCached && !hasLink && !settings_.linkName.empty()) UnloadLinks();
   const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, name);
-  if (hasLink && LoadCMYKProcLink({.makesTables = isLinkNew, .progress = progress}) != 0) return -1;
+  if (isLinkNew && LoadCMYKProcLink({.makesTables = true, .progress = progress}) != 0) return -1;
 
   const auto text = rdb_open();
   WriteRdbOutput(*text, hasLink ? name : settings_.linkName);

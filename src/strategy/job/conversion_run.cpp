@@ -91,7 +91,7 @@ int Refine(const Converter& refinement, const LinkPixels& printed) {
 // Whether the process link makes the whole output, so that it can write where the caller wants that.
 bool IsOneLink(const Conversion& job) {
   return job.process && job.directInks.empty() && job.spots.empty() && job.opaqueInks.empty() &&
-         job.extraInks.empty() && job.channels == job.destinationInks;
+         job.extraInks.empty() && !job.limit && job.channels == job.destinationInks;
 }
 
 // Whether it can read there, too.

@@ -143,9 +143,12 @@ bool ConversionSetup::AddSolids() {
 
 // ---- the most ink ----
 
-// One link keeps it by itself.
 bool ConversionSetup::AddLimit() {
-  if (settings_.maxCoverage <= 0 || (job_->spots.empty() && job_->opaqueInks.empty())) return true;
+  if (settings_.maxCoverage <= 0) return true;
+  // One link that was made with it keeps it by itself.
+  const bool isOneLink =
+      job_->process && job_->directInks.empty() && job_->spots.empty() && job_->opaqueInks.empty();
+  if (isOneLink && job_->process->link->GetProcLinkPar().maxCoverage == settings_.maxCoverage) return true;
   auto request = MakeLinkPar(strategy_, settings_.process, {}, inkMask_);
   request.illuminant = nullptr;
   const auto par = TProcLinkPar::Make({}, destination_, destination_, request);

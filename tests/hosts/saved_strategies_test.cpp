@@ -1,0 +1,117 @@
+#include <gtest/gtest.h>
+
+#include <array>
+#include <memory>
+#include <numeric>
+#include <string>
+#include <vector>
+
+#include "support/sample_library.h"
+#include "tqor/devicelink.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_jobs.h"
+#include "tqor/strategy_settings.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using Library = std::shared_ptr<TQorLibrary>;
+using Strategy = std::shared_ptr<TColTransf>;
+using TQor::ColTransfType;
+
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc",
+                     *kInkPress = "Ink press", *kLink = "Named";
+constexpr int kMostInk = 200;
+
+struct Job {
+  const char* name;
+  const char *source, *destination;
+  bool isOnSubstrate = false, forbidsBlack = false, hasNamedLink = false;
+};
+
+constexpr Job kJobs[] = {
+    {"without black", kCoated, kUncoated, false, true},
+    {"without black, by a named link", kCoated, kUncoated, false, true, true},
+    {"by a named link", kCoated, kUncoated, false, false, true},
+    {"on a substrate", kCoated, kUncoated, true},
+    {"from a press made of seven inks", kInkPress, kUncoated},
+    {"on the press that it was made for", kCoated, kCoated},
+};
+
+void SaveInkPress(const Library& library) {
+  std::vector<std::shared_ptr<TInk>> inks;
+  for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.push_back(TIDB_GetInk(library, "process", ink));
+  for (const char* ink : {"Orange", "Green", "Violet"})
+    inks.push_back(TIDB_GetInk(library, "ClassicColors", ink));
+  const auto press = TQor_ProcNew(library, inks, 3, "", nullptr, 0, nullptr, TQor::OverprintModel::Classic);
+  ASSERT_EQ(TQor_ProcSave(press, kInkPress, true, nullptr, nullptr), 0);
+}
+
+void SaveLink(const Library& library) {
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, kCoated),
+                                     TQor_ProcDBNew(library, kUncoated), {});
+  ASSERT_EQ(TQor_ProcLinkSetName(link, kLink), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+}
+
+Strategy MakeStrategy(const Library& library, ColTransfType type, const Job& job) {
+  const auto intent = job.isOnSubstrate ? TQor::RenderingIntent::Absolute : TQor::RenderingIntent::Relative;
+  auto strategy = TQor_ColTransfNew(library, type, "dorvu", job.source, job.destination, {}, {}, intent, 0,
+                                    nullptr, nullptr);
+  if (job.isOnSubstrate) TQor_ColTransfSetOverruleSubstrateColor(strategy, "pms1000c", "Sand");
+  if (job.hasNamedLink)
+    TQor_ColTransfSetDeviceLinkPolicy(strategy, TQor::ColTransfDeviceLinkPolicy::Named, "dorvu", kLink);
+  TQor_ColTransfSetMaxCoverage(strategy, kMostInk);
+  return strategy;
+}
+
+// Four inks for each sample; empty when that fails.
+Bytes Print(const Library& library, const Strategy& strategy, const Job& job) {
+  const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, job.source));
+  const int count = static_cast<int>(inks.size());
+  Bytes page;
+  for (const auto& [c, m, y, k] :
+       {std::array{0, 0, 0, 0}, {0, 0, 0, 255}, {255, 255, 255, 255}, {90, 0, 40, 130}}) {
+    for (const int ink : {c, m, y, k}) page.push_back(static_cast<std::uint8_t>(ink));
+    page.resize(page.size() + count - 4);
+  }
+  const std::vector<bool> mask =
+      job.forbidsBlack ? std::vector{true, true, true, false} : std::vector<bool>();
+  Bytes printed(16);
+  const bool isDone = TQor_ColTransfInitConvert(strategy, inks, nullptr, count, 0, 255, 4, 0, 255, 1, 0, {},
+                                                mask, nullptr, nullptr, nullptr, true) == 0 &&
+                      TQor_ColTransfConvertAligned(strategy, page.data(), printed.data(), 4) == 0;
+  EXPECT_TRUE(isDone) << TQor_ColTransfGetError(strategy, nullptr);
+  TQor_ColTransfEndConvert(strategy, false);
+  return isDone ? printed : Bytes();
+}
+
+}  // namespace
+
+// Whatever device link is stored for a strategy, each job keeps to its substrate, its inks and the most ink.
+TEST(SavedStrategies, PrintAsNewOnes) {
+  const SampleCopy copy;
+  const auto open = [&] { return TQor_Init(copy.root.string(), "", nullptr, false, true); };
+  const Library library = open();
+  SaveInkPress(library);
+  SaveLink(library);
+  for (const auto type :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
+    for (const Job& job : kJobs) {
+      SCOPED_TRACE(std::string(job.name) + ", kind " + std::to_string(static_cast<int>(type)));
+      const auto strategy = MakeStrategy(library, type, job);
+      const Bytes printed = Print(library, strategy, job);
+      ASSERT_EQ(printed.size(), 16U);
+      for (auto sample = printed.begin(); sample != printed.end(); sample += 4) {
+        EXPECT_LE(std::accumulate(sample, sample + 4, 0), kMostInk * 255 / 100 + 2);
+        EXPECT_TRUE(!job.forbidsBlack || sample[3] == 0) << "prints " << int{sample[3]};
+      }
+      ASSERT_EQ(TQor_ColTransfSave(strategy, "Saved", nullptr, true, false), 0)
+          << TQor_ColTransfGetError(strategy, nullptr);
+      const Library reopened = open();
+      EXPECT_EQ(Print(reopened, TQor_ColTransfDBNew(reopened, "Saved"), job), printed);
+    }
+}
