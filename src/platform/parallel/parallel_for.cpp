@@ -19,7 +19,11 @@
 namespace TQor {
 namespace {
 
-std::int64_t Cores() { return std::max(1u, std::thread::hardware_concurrency()); }
+// Asked once: the system reads a file for it, which takes longer than many a part of a loop.
+std::int64_t Cores() {
+  static const std::int64_t cores = std::max(1u, std::thread::hardware_concurrency());
+  return cores;
+}
 
 // One call's indices. Whoever is free takes the next part, the caller among them, so a call ends even when
 // every other thread is busy with the loops that it stands in.
