@@ -1,10 +1,13 @@
-// convert_page LIBRARY PICTURE: a page with a photograph, text and two spot colours was made for coated paper
-// and goes to a press with press paper, which has four inks. Writes a PNG with the page as the first press
-// prints it, as the second one does, and where they differ.
+// convert_page LIBRARY PICTURE [MEASUREMENTS]: a page with a photograph, text and two spot colours was made
+// for coated paper and goes to a press with uncoated paper, which has four inks, or to the one whose measured
+// chart is given. Writes a PNG with the page as the first press prints it, as the second one does, and where
+// they differ.
 
 #include <png.h>
 #include <tqor/best_ink_set.h>
+#include <tqor/cgats.h>
 #include <tqor/inkdatabase.h>
+#include <tqor/measured.h>
 #include <tqor/process.h>
 #include <tqor/strategy.h>
 #include <tqor/strategy_inks.h>
@@ -27,7 +30,7 @@ using Inks = std::vector<std::shared_ptr<TInk>>;
 using Numbers = std::vector<double>;
 using Planes = std::vector<Page::Plane>;
 
-constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kPress = "Uncoated press.icc";
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
 constexpr int kWidth = 420, kHeight = 594, kPhotograph = 300;
 constexpr struct { const char *book, *ink; } kSpots[] = {{"ClassicColors", "Orange"}, {"pms1000c", "Petrol"}};
 
@@ -36,6 +39,17 @@ void Require(bool done, const std::string& what) {
 }
 
 // ---- the job ----
+
+// Makes a press of the chart that was printed on it, as any measuring program writes it.
+Process ImportPress(const std::shared_ptr<TQorLibrary>& library, const char* measurements) {
+  std::string failure;
+  const auto table = TQor_CGATSOpen(measurements, &failure);
+  Require(table != nullptr, failure);
+  const Process press = TQor_ProcNewImportCGATS(library, table, false, "Measured press", true, nullptr,
+                                                &failure, {}, TQor::InkSet::CMYK);
+  Require(press != nullptr, failure);
+  return press;
+}
 
 // Separates the photograph for the press, and sets the rest of the page around it.
 Page MakePage(const Process& press) {
@@ -174,16 +188,17 @@ void ListSpotColours(const std::shared_ptr<TColTransf>& strategy, const Inks& in
 }  // namespace
 
 int main(int count, char** arguments) try {
-  Require(count == 3, "convert_page LIBRARY PICTURE");
+  Require(count == 3 || count == 4, "convert_page LIBRARY PICTURE [MEASUREMENTS]");
   const auto library = TQor_Init(arguments[1]);
-  const Process coated = TQor_ProcDBNew(library, kCoated), press = TQor_ProcDBNew(library, kPress),
+  const Process coated = TQor_ProcDBNew(library, kCoated),
+                press = count == 4 ? ImportPress(library, arguments[3]) : TQor_ProcDBNew(library, kUncoated),
                 screen = TQor_ProcDBNew(library, "srgb.icc");
   Require(coated && press && screen, "This is not the sample library.");
   Inks inks = TQor_ProcGetInks(coated);
   for (const auto& spot : kSpots) inks.push_back(TIDB_GetInk(library, spot.book, spot.ink));
-  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, kPress, {},
-                                          TQor::BlackGeneration::Separation, TQor::RenderingIntent::Relative,
-                                          0, nullptr, nullptr);
+  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated,
+                                          TQor_ProcGetName(press), {}, TQor::BlackGeneration::Separation,
+                                          TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
 
   const Planes page = MakePage(coated).GetPlanes(), printed = Convert(strategy, inks, page);
 
@@ -197,14 +212,13 @@ int main(int count, char** arguments) try {
   picture.Place(ShowDifferences(before, after), 2 * kWidth + 3 * kGap, kGap);
   Require(picture.Write(arguments[2]), std::string("Cannot write ") + arguments[2]);
 
-  std::printf(
-      "A page for coated paper goes to a press with uncoated paper, whose four inks print its spot colours, "
-      "too:\n\n");
+  std::printf("A page for coated paper goes to %s, whose four inks print its spot colours, too:\n\n",
+              count == 4 ? "the measured press" : "a press with uncoated paper");
   ListSpotColours(strategy, {inks.begin() + 4, inks.end()});
   std::printf(
       "\nThe difference (CIEDE2000) is below 1 where nobody sees it. %s shows the page as the first press "
       "prints it,\nas the second one does, and where they differ: white for nothing, red from 10 on, which "
-      "is where uncoated\npaper lacks the colour.\n",
+      "is where the second\npress lacks the colour.\n",
       arguments[2]);
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "%s\n", failure.what());

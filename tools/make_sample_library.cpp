@@ -1,9 +1,11 @@
-// make_sample_library ROOT: writes a library to try the engine on into a new folder, and its curves into the
-// folder zel_data_dgc_v010 beside it.
+// make_sample_library ROOT: writes a library to try the engine on into a new folder. Beside it come its
+// curves, in the folder zel_data_dgc_v010, and newspaper.txt, the measured chart of a press that the library
+// doesn't have.
 
 #include <boost/filesystem/operations.hpp>
 #include <iostream>
 
+#include "support/charts.h"
 #include "support/sample_library.h"
 
 int main(int count, char** arguments) {
@@ -15,6 +17,10 @@ int main(int count, char** arguments) {
   try {
     if (fs::exists(root) && !fs::is_empty(root)) throw std::runtime_error(root.string() + " is not empty");
     WriteSampleLibrary(root);
+    const Press newspaper("cmyk", {.gain = 0.2, .paper = 0.65, .density = 0.75});
+    const fs::path chart = root.parent_path() / "newspaper.txt";
+    if (TCgats(Measure(newspaper, StandardChart())).SaveAs(chart) != 0)
+      throw std::runtime_error("Cannot write " + chart.string());
   } catch (const std::exception& failure) {
     std::cerr << failure.what() << "\n";
     return 1;
