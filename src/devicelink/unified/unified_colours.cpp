@@ -138,43 +138,57 @@ PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
 
 // ---- Lab to inks ----
 
-LabToInks MakeLabToInks(const TProcLinkPar& par) {
+namespace {
+
+// Finds the inks of single Labs of the intent. Each thread has a sample of its own.
+struct LabPipeline {
   using Sample = std::function<bool(const std::array<double, 3>& lab, std::span<double> device)>;
-  std::shared_ptr<const LinkPipeline> pipeline;
-  std::function<Sample()> makeSample;
-  if (IsAppearanceMatch(par.intent) && ReplacesBlack(par)) {
-    // Black points are brought together as far as a colour has black.
-    pipeline = LinkPipeline::Make(par);
-    makeSample = [pipeline] {
-      return [sample = pipeline->MakePrintSample()](const auto& lab, auto device) {
-        return sample(lab, 1, device, nullptr);
-      };
-    };
-  } else {
-    TProcLinkPar fromLab = par;
-    fromLab.source = std::make_shared<TProcLabDXX>(par.GetLibrary());
-    pipeline = LinkPipeline::Make(fromLab);
-    // The black point of Lab is 0, and brought to that of the destination in there.
-    std::optional<TBlackPointCompensation> compensation;
-    if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
-      const auto darkest = FindDarkestOfSource(par);
-      if (!darkest) return {};
-      compensation.emplace(*darkest, 0);
-    }
-    makeSample = [pipeline, compensation] {
-      return [compensation, sample = pipeline->MakeSample()](std::array<double, 3> lab, auto device) {
-        if (compensation) compensation->Apply(lab);
-        // The white that follows the Lab is that of the light.
-        const std::array<double, 6> values{lab[0] / 100, lab[1] / 100, lab[2] / 100};
-        return sample(values, device, nullptr) == 0;
-      };
-    };
+
+  std::shared_ptr<const LinkPipeline> pipeline{};  // null when a process cannot convert
+  std::function<Sample()> makeSample{};
+};
+
+// On a press that replaces black, black points are brought together as far as a colour has black.
+LabPipeline AskAsWithoutBlack(const TProcLinkPar& par) {
+  const auto pipeline = LinkPipeline::Make(par);
+  return {pipeline, [pipeline] {
+            return [sample = pipeline->MakePrintSample()](const auto& lab, auto device) {
+              return sample(lab, 1, device, nullptr);
+            };
+          }};
+}
+
+LabPipeline AskAsOfLab(const TProcLinkPar& par) {
+  TProcLinkPar fromLab = par;
+  fromLab.source = std::make_shared<TProcLabDXX>(par.GetLibrary());
+  const auto pipeline = LinkPipeline::Make(fromLab);
+  // The black point of Lab is 0, and brought to that of the destination in there.
+  std::optional<TBlackPointCompensation> compensation;
+  if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
+    const auto darkest = FindDarkestOfSource(par);
+    if (!darkest) return {};
+    compensation.emplace(*darkest, 0);
   }
-  if (!pipeline) return {};
-  return [=, inks = static_cast<std::size_t>(par.destination->GetNrInks())](std::span<const double> labs,
-                                                                            std::span<double> device) {
+  return {pipeline, [pipeline, compensation] {
+            return [compensation, sample = pipeline->MakeSample()](std::array<double, 3> lab, auto device) {
+              if (compensation) compensation->Apply(lab);
+              // The white that follows the Lab is that of the light.
+              const std::array<double, 6> values{lab[0] / 100, lab[1] / 100, lab[2] / 100};
+              return sample(values, device, nullptr) == 0;
+            };
+          }};
+}
+
+}  // namespace
+
+LabToInks MakeLabToInks(const TProcLinkPar& par) {
+  const bool replacesBlack = IsAppearanceMatch(par.intent) && ReplacesBlack(par);
+  const auto asked = std::make_shared<LabPipeline>(replacesBlack ? AskAsWithoutBlack(par) : AskAsOfLab(par));
+  if (!asked->pipeline) return {};
+  const std::size_t inks = par.destination->GetNrInks();
+  return [asked, inks](std::span<const double> labs, std::span<double> device) {
     const auto convert = [&](std::int32_t first, std::int32_t end) {
-      const Sample sample = makeSample();
+      const auto sample = asked->makeSample();
       for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i)
         if (!sample({labs[3 * i], labs[3 * i + 1], labs[3 * i + 2]}, device.subspan(i * inks, inks)))
           return -1;
@@ -182,7 +196,7 @@ LabToInks MakeLabToInks(const TProcLinkPar& par) {
     };
     constexpr int kThreshold = 100;
     const auto count = static_cast<std::int32_t>(labs.size() / 3);
-    return pipeline->IsParallel() ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count);
+    return asked->pipeline->IsParallel() ? TQor::ParallelFor(convert, count, kThreshold) : convert(0, count);
   };
 }
 
@@ -216,7 +230,8 @@ std::optional<Destination> AskSeparator(const TProcLinkPar& par) {
 // The same way that colours of any other process take, from Lab on.
 std::optional<Destination> AskProfile(const TProcLinkPar& par) {
   const auto& library = par.GetLibrary();
-  Destination destination{MakeLabToInks(par), {}};
+  Destination destination;
+  destination.findInks = MakeLabToInks(par);
   if (!destination.findInks) return std::nullopt;
 
   std::vector<double> surface;
