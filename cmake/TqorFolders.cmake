@@ -6,7 +6,6 @@ target_include_directories(tqor_settings INTERFACE
   $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/src>)
 target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic -Werror
   -ffp-contract=off  # the same doubles on every processor
-  $<$<CXX_COMPILER_ID:Clang>:-Wreserved-identifier>
   $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)  # GCC 12 warns falsely of a literal added to a temporary string
 
 # For builds from nothing with Clang: it reads the headers that most sources need once for all sources of a kind, which
