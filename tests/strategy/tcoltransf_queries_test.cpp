@@ -60,6 +60,7 @@ TEST(NeedsConvert, UnlessInksPassAsTheyAre) {
          s.SetInksForMC({{"process", "Black"}}, {}, {});
        },
        Some, Some},
+      {"there can be too much ink", [](TColTransf& s) { s.SetMaxCoverage(150); }, All, All},
       {"the job leaves an ink free", [](TColTransf&) {}, Some, All, {false, true, true, true}},
   };
   for (const auto& [why, set, ofProcess, ofMixed, mask] : cases) {
@@ -83,6 +84,15 @@ TEST(NeedsConvert, WhereASampleHasSuchAnInk) {
   ASSERT_EQ(strategy->InitConvert(job), 0);
   EXPECT_TRUE(strategy->SampleNeedsConvert(spot));
   EXPECT_FALSE(strategy->SampleNeedsConvert(process));
+
+  const auto limited = library.New(kCoated, kCoated);
+  limited->SetMaxCoverage(150);
+  ASSERT_EQ(limited->InitConvert({.inks = {library.Ink("process", "Cyan"), library.Ink("process", "Black")}}),
+            0);
+  const int both[] = {200, 255};
+  EXPECT_TRUE(limited->SampleNeedsConvert(both)) << "more ink than may be";
+  EXPECT_FALSE(limited->SampleNeedsConvert(process));
+
   strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
   EXPECT_FALSE(strategy->SampleNeedsConvert(process)) << "as the job began";
   ASSERT_EQ(strategy->InitConvert(job), 0);

@@ -64,7 +64,10 @@ bool ConversionJob::SampleNeedsConvert(const int* sample) const {
   if (prepared_.isAbsolute) return true;
   for (std::size_t i = 0; i < prepared_.inputNeedsConvert.size(); ++i)
     if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;
-  return false;
+  // Whatever the amounts are: the inks of the sample could exceed the limit.
+  const auto& job = prepared_.conversion;
+  return job && job->limit &&
+         100 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->percent;
 }
 
 bool ConversionJob::UsesCurves() const {
