@@ -95,6 +95,16 @@ TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* b
                              int page, int row, int column);
 TQOR_EXPORT int TIDB_RemoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink);
 
+// The presses for which an older book holds the inks of its colours, as they were given by hand, and their
+// names as people see them, in the same order (none). 0 inks, an unknown set and an empty book match
+// everything. The texts stay good until the program ends.
+TQOR_EXPORT std::vector<const char*> TQor_GetConversionTableProcesses(std::shared_ptr<TQorLibrary> library,
+                                                                      int inks, const char* book,
+                                                                      TQor::InkSet inkSet, bool completeOnly);
+TQOR_EXPORT std::vector<const char*> TQor_GetConversionTableNames(std::shared_ptr<TQorLibrary> library,
+                                                                  int inks, const char* book,
+                                                                  TQor::InkSet inkSet, bool completeOnly);
+
 // ---- ink sets ----
 
 TQOR_EXPORT int TIDB_GetNrInksInInkSet(TQor::InkSet set);  // (-1)

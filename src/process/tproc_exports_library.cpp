@@ -1,7 +1,12 @@
+#include <mutex>
+#include <set>
+
 #include "ink/tbackground.h"
 #include "library/exported.h"
+#include "process/conversion_tables.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -19,6 +24,16 @@ Result WithFactory(const LibraryHandle& handle, Result otherwise, Body&& body) {
     const auto factory = library.GetProcFac();
     return factory ? body(*factory) : otherwise;
   });
+}
+
+// The same texts, which the program keeps until it ends.
+std::vector<const char*> KeepTexts(const std::vector<std::string>& texts) {
+  static std::mutex mutex;
+  static auto& kept = *new std::set<std::string>;  // outlives whatever a host still does while it ends
+  const std::scoped_lock lock(mutex);
+  std::vector<const char*> pointers;
+  for (const std::string& text : texts) pointers.push_back(kept.insert(text).first->c_str());
+  return pointers;
 }
 
 ProcHandle NewOfInks(const LibraryHandle& library, TProcFac::Inks inks, char* buffer, int bufferSize) {
@@ -165,6 +180,20 @@ int TQor_GetProcFromInk(LibraryHandle library, const char* book, const char* ink
     const auto found = f.GetProcFromInk(View(book), View(ink));
     names->insert(names->end(), found.begin(), found.end());
     return 0;
+  });
+}
+
+std::vector<const char*> TQor_GetConversionTableProcesses(LibraryHandle library, int inks, const char* book,
+                                                          TQor::InkSet inkSet, bool completeOnly) {
+  return WithFactory(library, std::vector<const char*>(), [&](TProcFac& f) {
+    return KeepTexts(GetConversionTableProcesses(f, {inks, View(book), inkSet, completeOnly}));
+  });
+}
+
+std::vector<const char*> TQor_GetConversionTableNames(LibraryHandle library, int inks, const char* book,
+                                                      TQor::InkSet inkSet, bool completeOnly) {
+  return WithFactory(library, std::vector<const char*>(), [&](TProcFac& f) {
+    return KeepTexts(GetConversionTableNames(f, {inks, View(book), inkSet, completeOnly}));
   });
 }
 

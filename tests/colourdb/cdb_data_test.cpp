@@ -243,6 +243,54 @@ TEST_F(ColourFolder, KeepsValuesThatWereGivenByHand) {
   EXPECT_FALSE(fs::exists(files / "cdb_spots_pms.res"));
 }
 
+TEST_F(ColourFolder, TellsWhichPressesItHasTablesFor) {
+  const struct {
+    const char* name;
+    int inks;
+    bool isTable, isComplete;
+  } presses[] = {{"Sheetfed", 4, true, true},
+                 {"Three", 3, true, true},
+                 {"Unmeasured", 4, true, false},
+                 {"Elsewhere", 4, true, true},
+                 {"Plain", 4, false, true}};
+  for (const auto& [name, inks, isTable, isComplete] : presses) {
+    ProcHeader header = MakeHeaderOfKind("print");
+    header.name = name;
+    header.guiName = std::string(name) + " press";
+    header.isTable = isTable;
+    header.isComplete = isComplete;
+    for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+      if (std::ssize(header.inks) < inks) header.inks.push_back({ink, "process"});
+    ASSERT_EQ(library->GetProcFac()->AddProc(header), 0);
+  }
+  const auto folder = Open();
+  ASSERT_TRUE(
+      cdb_gr_add_group(*folder, "spots", {.processes = {{"Sheetfed", "Three", "Unmeasured", "Plain"}}}));
+  ASSERT_TRUE(cdb_update_group(*folder));
+
+  using TQor::InkSet;
+  const struct {
+    int inks;
+    const char* book;
+    InkSet inkSet;
+    bool completeOnly;
+    std::vector<std::string> found;
+  } cases[] = {{0, "Spots", InkSet::Unknown, true, {"Sheetfed", "Three"}},
+               {0, "Spots", InkSet::Unknown, false, {"Sheetfed", "Three", "Unmeasured"}},
+               {3, "Spots", InkSet::Unknown, true, {"Three"}},
+               {0, "Spots", InkSet::CMYK, true, {"Sheetfed"}},
+               {0, nullptr, InkSet::CMYK, true, {"Sheetfed", "Elsewhere"}},
+               {0, "No such book", InkSet::Unknown, true, {}}};
+  for (const auto& [inks, book, inkSet, completeOnly, found] : cases) {
+    const auto names = TQor_GetConversionTableProcesses(handle, inks, book, inkSet, completeOnly);
+    EXPECT_EQ(std::vector<std::string>(names.begin(), names.end()), found);
+    const auto shown = TQor_GetConversionTableNames(handle, inks, book, inkSet, completeOnly);
+    ASSERT_EQ(shown.size(), found.size());
+    for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_EQ(shown[i], found[i] + " press");
+  }
+  EXPECT_TRUE(TQor_GetConversionTableNames(nullptr, 0, "Spots", InkSet::Unknown, true).empty());
+}
+
 TEST(ColoursOfAPress, AreNewWhenItWasReplaced) {
   const SampleCopy sample;
   const auto handle = TQor_Init(sample.root.string());
