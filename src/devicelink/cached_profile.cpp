@@ -1,15 +1,21 @@
 #include "devicelink/cached_profile.h"
 
+#include <algorithm>
 #include <array>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/computed_profile.h"
+#include "ink/database/inksettable.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "process/tproc_iccdev.h"
 #include "process/tproc_registration.h"
+#include "process/tprocfac.h"
 
 namespace {
 
@@ -44,6 +50,32 @@ int Fail(std::string_view reason) {
   return -1;
 }
 
+// Prints black beside cyan, magenta and yellow, for programs that expect it. The profile makes no use of it.
+std::shared_ptr<TProc> AddBlack(const std::shared_ptr<TProc>& press) {
+  const auto& library = press->GetLibrary();
+  const auto database = library->GetInkDatabase();
+  if (!database || !EqualsCi(press->GetType(), "print")) return nullptr;
+  auto inks = press->GetInks();
+  inks.push_back(database->NewInkByInfo(GetInksInInkSet(TQor::InkSet::CMYK).back()));
+  if (std::ranges::count(inks, nullptr) != 0) return nullptr;
+  return library->GetProcFac()->MakeUnifiedProc({.inks = std::move(inks), .base = press, .kInk = kCMY});
+}
+
+std::shared_ptr<TProcICCDev> MakeProfile(const std::shared_ptr<TProc>& press) {
+  ICCProfileRequest request{.source = press, .resolution = kFinestProfile};
+  if (press->GetNrInks() != kCMY) return MakeICCDevProc(request);
+  request.origin = press;
+  request.source = AddBlack(press);
+  if (!request.source) {
+    Fail("Couldn't create CMYK source profile from CMY profile for caching ICC profile");
+    return nullptr;
+  }
+  constexpr double kNoBlack = 1;
+  request.gcr =
+      std::make_shared<TProcLinkGCRParClassic>("gcr", TProcLinkGCRParClassic::Values{.maxK = kNoBlack});
+  return MakeICCDevProc(request);
+}
+
 // Makes sure that there is a current one, and tells where.
 int CheckCachedICCProc(TProc& proc, fs::path& file) {
   const fs::path own = GetCachedICCPath(proc, "w");
@@ -56,9 +88,7 @@ int CheckCachedICCProc(TProc& proc, fs::path& file) {
       file = known;
       return 0;
     }
-  if (proc.GetNrInks() == kCMY)
-    return Fail("Couldn't create CMYK source profile from CMY profile for caching ICC profile");
-  const auto profile = MakeICCDevProc({.source = proc.shared_from_this(), .resolution = kFinestProfile});
+  const auto profile = MakeProfile(proc.shared_from_this());
   if (!profile) return Fail("Couldn't generate cached ICC profile");
   // Other programs may be making it, too: each file is whole, and equal.
   if (proc.GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0 ||

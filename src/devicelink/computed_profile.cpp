@@ -250,11 +250,15 @@ bool FillB2A(const ICCProfileRequest& request, const std::shared_ptr<TProc>& pro
   return Sample(request, {FinenessOf(request.resolution).endOfA2B, 100}, points, link->IsParallel(), fill);
 }
 
+TProc& OriginOf(const ICCProfileRequest& request) {
+  return request.origin ? *request.origin : *request.source;
+}
+
 std::string PrivateTagOf(const ICCProfileRequest& request, const TICCTables& tables) {
   ICCPrivateTag tag;
-  tag.measuredProfileName = request.source->GetName();
+  tag.measuredProfileName = OriginOf(request).GetName();
   bool failed = false;
-  tag.measuredProfileHash = request.source->GetContentHash(failed);
+  tag.measuredProfileHash = OriginOf(request).GetContentHash(failed);
   if (failed) tag.measuredProfileHash.clear();
   tag.b2aGridPoints = tables.gridB2A;
   tag.dotGainSimulationCurves = request.dotGainCurves;
@@ -283,7 +287,7 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
   tables.type = proc->GetType();
   tables.gridA2B = PointsA2B(*request.source);
   tables.gridB2A = FinenessOf(request.resolution).pointsB2A;
-  tables.description = "Vanu Profile \"" + request.source->GetName() + "\" converted to ICC profile.";
+  tables.description = "Vanu Profile \"" + OriginOf(request).GetName() + "\" converted to ICC profile.";
   NameInks(*proc, tables);
   if (!ReadCurves(library, request.dotGainCurves, proc->GetNrInks(), tables.dotGain) ||
       !ReadCurves(library, request.refinementCurves, proc->GetNrInks(), tables.refinement) ||
@@ -293,6 +297,6 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
   tables.privateTag = PrivateTagOf(request, tables);
   auto profile = std::make_shared<TProcICCDev>(proc->GetLibrary(), TICCDeviceProf(tables).GetProfile());
   if (profile->GetErrorCode() != 0) return nullptr;
-  profile->SetName(request.source->GetName());
+  profile->SetName(OriginOf(request).GetName());
   return profile;
 }

@@ -16,6 +16,8 @@ inline constexpr int kMostInksOfProfile = 4;
 // What an ICC profile of a process is computed from.
 struct ICCProfileRequest {
   std::shared_ptr<TProc> source;
+  // Whose name and content the profile tells, where the source was made from another process; else null.
+  std::shared_ptr<TProc> origin{};
   // The inks of the profile, by their number in the source. Empty: its first ones, at most four.
   std::vector<int> inkOrder{};
   // For each ink of the profile the name of a dot-gain curve: one that the profile simulates, and one that

@@ -6,6 +6,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/icc/iccprofile.h"
+#include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -59,12 +60,32 @@ TEST_F(CachedProfile, IsThatOfAProfileWhereHostsCanUseIt) {
   EXPECT_EQ(TICCDeviceProf(ofSeven).GetNrInks(), 4);
 }
 
+// Programs expect black beside the others.
+TEST_F(CachedProfile, OfThreeInksHasABlackThatNeverPrints) {
+  const auto press = SavePress({"Cyan", "Magenta", "Yellow"}, "CMY");
+  const fs::path file = GetCachedICCProcName(*press);
+  EXPECT_EQ(ReadPrivateTag(TICCDeviceProf(file)).measuredProfileName, "CMY");
+  const auto made = GetFileState(file);
+  EXPECT_EQ(GetCachedICCProcName(*press), file);
+  EXPECT_EQ(GetFileState(file), made);
+
+  TProcICCDev profile(opened_->Get(), ReadFile(file).value());
+  profile.SetForceB2A(true);
+  ASSERT_EQ(profile.GetNrInks(), 4);
+  const std::vector<double> device{0.5, 0.5, 0.5, 0.2, 0.9, 0.6, 0.1, 0.1, 0.2};
+  std::vector<double> lab(9), inks(12), quality(3), again(9);
+  ASSERT_EQ(press->ToLab(device, lab, {}), 0);
+  ASSERT_EQ(profile.FromLab(lab, inks, quality, {}), 0);
+  ASSERT_EQ(profile.ToLab(inks, again, {}), 0);
+  for (int i = 0; i < 9; ++i) EXPECT_NEAR(again[i], lab[i], 1);
+  for (int colour = 0; colour < 3; ++colour) EXPECT_GT(inks[4 * colour + 3], 0.999);
+}
+
 TEST_F(CachedProfile, IsMissingWhereThereCanBeNone) {
   const auto loose = processes_->MakeProc("ISOCoated_v2_eci.icc")->Copy("Loose");
   EXPECT_EQ(GetCachedICCProcName(*loose), fs::path());
   EXPECT_EQ(GetCachedICCProcName(*processes_->MakeProc("lab")), fs::path());
-  EXPECT_EQ(GetCachedICCProcName(*SavePress({"Cyan", "Magenta", "Yellow"}, "CMY")), fs::path())
-      << "programs expect black beside them";
+  EXPECT_EQ(GetCachedICCProcName(*processes_->MakeProc("srgb.icc")), fs::path()) << "a screen has no black";
 }
 
 }  // namespace

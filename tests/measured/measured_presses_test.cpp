@@ -3,11 +3,14 @@
 #include <numbers>
 #include <sstream>
 
+#include "devicelink/cached_profile.h"
 #include "ink/tink.h"
 #include "measured/measured_press.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
 #include "platform/files/files.h"
+#include "platform/icc/iccprofile.h"
+#include "process/minimal_tag.h"
 #include "process/tprocempty.h"
 #include "process/tprocfac.h"
 #include "support/charts.h"
@@ -165,6 +168,36 @@ TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
     ASSERT_EQ(first->ToLab(four, lab, {}), 0);
     ASSERT_EQ(press->ToLab(seven, expected, {}), 0);
     EXPECT_LT(Difference(lab, expected), 0.5);
+  }
+}
+
+TEST_F(MeasuredPresses, HaveAProfileOfFourInksAsLongAsTheyAreThere) {
+  const auto press = Make<TProcMC>(SevenInks(), sevenInks);
+  ASSERT_EQ(press->Save("Press 1", false), 0);
+  const fs::path file = GetCachedICCProcName(*press);
+  EXPECT_EQ(TICCDeviceProf(file).GetNrInks(), 4);
+  EXPECT_EQ(library->GetProcFac()->RemoveProc("Press 1", TProcFac::InUse::removeToo), 0);
+  EXPECT_FALSE(IsExistingNonDirectory(file));
+}
+
+TEST_F(MeasuredPresses, TravelAsBytes) {
+  const LibraryTree there;
+  const auto receiver = there.Open();
+  for (const auto& press : {std::shared_ptr<TProc>(Make<TProcNAndK>(FourInks(), offset)),
+                            std::shared_ptr<TProc>(Make<TProcMC>(SevenInks(), sevenInks))}) {
+    const auto tag = zelqor_min_tag_make(*press);
+    ASSERT_TRUE(tag);
+    const auto brought = zelqor_min_tag_make_proc(*receiver->Get(), *tag);
+    ASSERT_TRUE(brought);
+    EXPECT_EQ(brought->GetInkInfo(), press->GetInkInfo());
+    const std::vector<double> greens{60, -40, 30, 40, -20, 10};
+    std::vector<double> inks(2 * press->GetNrInks()), broughtInks(inks.size()), quality(2), lab(6), again(6);
+    ASSERT_EQ(press->FromLab(greens, inks, quality, {}), 0);
+    ASSERT_EQ(brought->FromLab(greens, broughtInks, quality, {}), 0);
+    EXPECT_EQ(broughtInks, inks);
+    ASSERT_EQ(press->ToLab(inks, lab, {}), 0);
+    ASSERT_EQ(brought->ToLab(inks, again, {}), 0);
+    EXPECT_EQ(again, lab);
   }
 }
 
