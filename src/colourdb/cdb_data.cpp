@@ -357,7 +357,10 @@ void FinishRemovals(Files& files, const std::string& key, const std::set<std::st
       const auto entry = FindEntry(&colours, topic, *settings);
       if (!entry || !EqualsCi(entry->process, process)) values.Remove(topic, NameCase::exact);
     }
-    if (values.Topics().size() <= 1) files.Remove(name);  // its header alone
+    const auto isHeader = [](const RdbTopic& topic) {
+      return EqualsCi(topic.name, "global") || EqualsCi(topic.name, "_internal_");
+    };
+    if (std::ranges::all_of(values.Topics(), isHeader)) files.Remove(name);
   }
 }
 

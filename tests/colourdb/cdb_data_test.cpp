@@ -398,4 +398,10 @@ TEST_F(ColourFolder, SurvivesDamagedFiles) {
     examine(sound);
   }
   EXPECT_EQ(LightnessOf(*Open(), "spots", "Blue"), 60);
+
+  // A colour that goes into a file without content stays there.
+  ASSERT_TRUE(SaveFile(files / "cdb_spots_lab.res", ""));
+  const auto emptied = Open();
+  EXPECT_TRUE(cdbi_add_color(*emptied, "spots", Lab(70), {.replaces = true}) && cdb_update_group(*emptied));
+  EXPECT_EQ(LightnessOf(*Open(), "spots"), 70);
 }
