@@ -17,10 +17,13 @@
 // change, remove or close meanwhile.
 //
 // Threads can have jobs of their own at once, also from the same strategy: each converts with, asks about and
-// ends the one that it has begun. A thread that has begun none takes the one that was begun last, and ends it
-// only when there is no other. So a host can begin a job on one thread and convert on many. Whatever is asked
-// of an empty strategy gives the value in brackets. Functions that answer an int answer 0 when done and -1
-// when not, unless told otherwise; TQor_ColTransfGetError tells why.
+// ends the one that it has begun. A thread that has begun none joins the one that was begun last, and stays
+// with it until somebody ends it, also when the thread that began it is gone. So a host can begin a job on
+// one thread and convert on many. Threads that share their work for several jobs at once need a copy of the
+// strategy for each.
+//
+// Whatever is asked of an empty strategy gives the value in brackets. Functions that answer an int answer 0
+// when done and -1 when not, unless told otherwise; TQor_ColTransfGetError tells why.
 
 class TColTransf;
 class TInk;

@@ -21,6 +21,7 @@
 #include "library/tqorobj.h"
 #include "platform/curves/tonecurve.h"
 #include "strategy/job/conversion_job.h"
+#include "strategy/job/running_jobs.h"
 #include "strategy/strategy_settings.h"
 #include "tqor/kinds.h"
 
@@ -293,14 +294,13 @@ class TColTransf : public TQorObj {
   InkHandle ModifyInk(const InkHandle& ink);
 
   // ---- converting: tcoltransf_convert.cpp, tcoltransf_queries.cpp ----
-  // Several jobs can run at once. Each thread has the one that it has begun; a thread without one of its own
-  // has the one that was begun last.
+  // Several jobs can run at once; RunningJobs tells which thread works with which.
   int InitConvert(const ConversionRequest& request);
   // Steps of 0 stay as they are, and without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
-  // Whoever converts with the job goes on with it. With several jobs, a thread ends no other than its own.
-  // Repeated jobs find their links again when these are kept.
+  // Whoever converts with the job meanwhile finishes his samples. Repeated jobs find their links again when
+  // these are kept.
   enum class SpotLinks { release, keep };
   int EndConvert(SpotLinks links = SpotLinks::release);
   // Prepares what tells the output channels for these inks, but no conversion. 1 when an ink is missing.
@@ -503,12 +503,7 @@ class TColTransf : public TQorObj {
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
-  using Job = std::shared_ptr<ConversionJob>;
-  Job PrepareJob(const ConversionRequest& request);  // null, with the error set
-  // As the calling thread has it; null without one, and when it could not be prepared.
-  Job FindJob() const;
-  // In the place of the one that this thread has.
-  void PutJob(Job job);
+  std::shared_ptr<ConversionJob> PrepareJob(const ConversionRequest& request);  // null, with the error set
   int Run(int count, const std::function<int()>& convert);
 
   const TQor::ColTransfType type_;
@@ -541,13 +536,7 @@ class TColTransf : public TQorObj {
   fs::path logPath_;
   mutable std::recursive_mutex mutex_;
 
-  // In the order in which they began.
-  struct BegunJob {
-    std::weak_ptr<const void> thread;  // gone when the thread has ended
-    Job job;                           // null when it could not be prepared
-  };
-  std::vector<BegunJob> jobs_;
-  mutable std::mutex jobsMutex_;  // guards the list alone
+  mutable RunningJobs jobs_;
 
   std::map<std::string, std::string, std::less<>> lent_;
   std::map<std::string, std::vector<const char*>, std::less<>> lentLists_;

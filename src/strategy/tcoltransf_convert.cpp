@@ -14,54 +14,19 @@ namespace {
 
 constexpr int kWarningLevel = 6;
 
-// Stands for the calling thread as long as that lives.
-const std::shared_ptr<const void>& ThisThread() {
-  thread_local const std::shared_ptr<const void> thread = std::make_shared<char>();
-  return thread;
-}
-
-// The strategy whose job this thread has ended last, and has begun no other since. It is only compared.
-thread_local const TColTransf* endedHere = nullptr;
-
 }  // namespace
 
-// ---- the jobs of all threads ----
-
-TColTransf::Job TColTransf::FindJob() const {
-  const std::scoped_lock lock(jobsMutex_);
-  const auto own =
-      std::ranges::find(jobs_, ThisThread(), [](const BegunJob& begun) { return begun.thread.lock(); });
-  if (own != jobs_.end()) return own->job;
-  return jobs_.empty() ? nullptr : jobs_.back().job;
-}
-
-void TColTransf::PutJob(Job job) {
-  std::vector<BegunJob> ended;  // destroyed after the lock
-  const std::scoped_lock lock(jobsMutex_);
-  const auto goesOn = [](const BegunJob& begun) {
-    const auto thread = begun.thread.lock();
-    return begun.job && thread && thread != ThisThread();
-  };
-  const auto others = std::ranges::stable_partition(jobs_, goesOn);
-  ended.assign(std::make_move_iterator(others.begin()), std::make_move_iterator(others.end()));
-  jobs_.erase(others.begin(), others.end());
-  jobs_.push_back({ThisThread(), std::move(job)});
-}
-
 std::shared_ptr<const OutputSpace> TColTransf::GetOutputSpace() const {
-  const Job job = FindJob();
+  const auto job = jobs_.Find();
   return job ? std::shared_ptr<const OutputSpace>(job, &job->GetOutputSpace()) : nullptr;
 }
 
-// ---- one job ----
-
 int TColTransf::InitConvert(const ConversionRequest& request) {
   error_ = {};
-  endedHere = nullptr;
-  PutJob(nullptr);
-  Job job = PrepareJob(request);
+  jobs_.Begin(nullptr);
+  auto job = PrepareJob(request);
   if (!job) return -1;
-  PutJob(std::move(job));
+  jobs_.Begin(std::move(job));
   // The library has no refinements of processes as yet.
   if (!request.refinement.empty() && !EqualsCi(request.refinement, "None")) {
     SetError("TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.",
@@ -71,7 +36,7 @@ int TColTransf::InitConvert(const ConversionRequest& request) {
   return 0;
 }
 
-TColTransf::Job TColTransf::PrepareJob(const ConversionRequest& request) {
+std::shared_ptr<ConversionJob> TColTransf::PrepareJob(const ConversionRequest& request) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   const auto loaded = GetLibrary()->StayLoaded();
@@ -104,12 +69,12 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
 
 int TColTransf::Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep,
                         int outStep) {
-  const Job job = FindJob();
+  const auto job = jobs_.Find();
   return job ? Run(count, [&] { return job->Convert(in, out, count, inStep, outStep); }) : -1;
 }
 
 int TColTransf::ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count) {
-  const Job job = FindJob();
+  const auto job = jobs_.Find();
   return job ? Run(count, [&] { return job->ConvertAligned(in, out, count); }) : -1;
 }
 
@@ -129,16 +94,6 @@ int TColTransf::EndConvert(SpotLinks links) {
     if (links == SpotLinks::release) links_.spots = {};
     error_ = {};
   }
-  Job ended;  // destroyed after the lock
-  const std::scoped_lock lock(jobsMutex_);
-  auto job =
-      std::ranges::find(jobs_, ThisThread(), [](const BegunJob& begun) { return begun.thread.lock(); });
-  if (job != jobs_.end())
-    endedHere = this;
-  else if (jobs_.size() == 1 && endedHere != this)  // who ends his own job twice means no other
-    job = jobs_.begin();
-  if (job == jobs_.end()) return 0;
-  ended = std::move(job->job);
-  jobs_.erase(job);
+  jobs_.End();
   return 0;
 }

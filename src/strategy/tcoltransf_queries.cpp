@@ -8,7 +8,7 @@ int TColTransf::InitOutputSpace(std::span<const InkHandle> inks) {
   if (!LoadDstProc()) return -1;
   auto output = MakeOutputSpace(inks, Mappings::applied);
   if (!output) return 1;
-  PutJob(std::make_shared<ConversionJob>(*std::move(output)));
+  jobs_.Begin(std::make_shared<ConversionJob>(*std::move(output)));
   return 0;
 }
 
@@ -44,13 +44,13 @@ TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> 
 }
 
 bool TColTransf::SampleNeedsConvert(const int* sample) const {
-  const auto job = FindJob();
+  const auto job = jobs_.Find();
   if (job) return job->SampleNeedsConvert(sample);
   const auto lock = Lock();
   return settings_.intent == TQor::RenderingIntent::Absolute;
 }
 
 bool TColTransf::InitGetUseCurves() const {
-  const auto job = FindJob();
+  const auto job = jobs_.Find();
   return job && job->UsesCurves();
 }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <functional>
+#include <future>
 #include <thread>
 
 #include "strategy/strategies.h"
@@ -115,6 +116,37 @@ TEST_F(RunningJobs, OfOneStrategyDontMeet) {
   std::jthread([&] { EXPECT_EQ(Convert(day, 4), alone[0]); }).join();
   std::jthread([&] { TQor_ColTransfEndConvert(day, false); }).join();
   EXPECT_TRUE(Convert(day, 4).empty());
+}
+
+// As in a pool: one thread begins the job, others convert it, and the first one may be gone by then.
+TEST_F(RunningJobs, OutliveTheThreadThatBeganThem) {
+  const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");
+  const std::vector<InkHandle> page = inks, stamp{inks[0]};
+  ASSERT_EQ(Begin(day, page), 0);
+  const Bytes wanted = Convert(day, 4);
+  TQor_ColTransfEndConvert(day, false);
+
+  const auto elsewhere = [](const std::function<void()>& work) { std::jthread(work).join(); };
+  const auto convertPage = [&] { EXPECT_EQ(Convert(day, 4), wanted); };
+  elsewhere([&] { EXPECT_EQ(Begin(day, page), 0); });
+  elsewhere([&] {
+    EXPECT_EQ(Begin(day, stamp), 0);
+    EXPECT_FALSE(Convert(day, 1).empty());
+    TQor_ColTransfEndConvert(day, false);
+  });
+  convertPage();
+  std::promise<void> hasBegun, isDone;
+  std::jthread stamping([&] {
+    EXPECT_EQ(Begin(day, stamp), 0);
+    hasBegun.set_value();
+    isDone.get_future().wait();
+    EXPECT_FALSE(Convert(day, 1).empty());
+  });
+  hasBegun.get_future().wait();
+  convertPage();
+  TQor_ColTransfEndConvert(day, false);
+  isDone.set_value();
+  stamping.join();
 }
 
 }  // namespace
