@@ -318,25 +318,25 @@ class TColTransf : public TQorObj {
 
   // ---- the inks that print one colour: tcoltransf_colours.cpp, ink_curves.cpp ----
   using InkValues = std::optional<std::vector<double>>;
-  // By the profile of the destination. An empty mask is that of the strategy.
-  InkValues OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask = {});
+  // By the profile of the destination. Here and below an empty mask is that of the strategy.
+  InkValues OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask = {});
   struct ColorBuild {
     std::vector<double> values;  // with one for each extra custom ink
     bool isStabilized;
   };
   enum class Stabilize { asSet, no, yes };
   std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
-                                                           std::vector<bool> inkMask = {},
+                                                           const std::vector<bool>& inkMask = {},
                                                            Stabilize stabilize = Stabilize::asSet,
                                                            Mappings mappings = Mappings::applied);
   // As process inks of that colour are converted.
-  InkValues LabToDstValues(ColorIn lab);
+  InkValues LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask = {});
   InkValues GetUnifiedConversion(const InkHandle& ink);
   InkValues GetProofConversion(const InkHandle& ink);
   // What TStabilizer may change of a colour build.
   int GetRefineColorBuildFlags();
   // Whether the ink values come back from their own colour, within 0.3 for each ink.
-  bool ValidateCustomValues(std::span<const double> values);
+  bool ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask = {});
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
   // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its

@@ -17,15 +17,16 @@ using TQor::RenderingIntent;
 
 namespace {
 
-// How the strategy finds inks for colours that are not those of process inks.
-TProc::FromLabOptions OptionsOf(const TColTransf& strategy, std::vector<bool> inkMask) {
+// How the strategy finds inks for colours that are not those of process inks. An empty mask is its own.
+TProc::FromLabOptions OptionsOf(TColTransf& strategy, const std::vector<bool>& inkMask) {
   constexpr TQor::Resolution kFine{2};
   const StrategySettings& settings = strategy.GetSettings();
   const InkChoice& choice = settings.special;
   return {.intent = strategy.GetSrcDstProfileNames().intent,
           .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
           .resolution = kFine,
-          .limits = {.mask = std::move(inkMask)},
+          .limits = {.mask = inkMask.empty() ? strategy.GetMcChannelMask() : inkMask,
+                     .maxCoverage = settings.maxCoverage},
           .prefersProfileTable = choice.useB2A,
           .cmykPolicy = choice.cmykPolicy,
           .tolerance = choice.tolerance,
@@ -62,13 +63,11 @@ TProc::FromLabOptions OptionsOfProfile(TProc::FromLabOptions options, const TPro
 
 }  // namespace
 
-TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::vector<bool> inkMask) {
+TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
-  TProc::FromLabOptions options = OptionsOfProfile(
-      OptionsOf(*this, inkMask.empty() ? GetMcChannelMask() : std::move(inkMask)), *destination);
+  TProc::FromLabOptions options = OptionsOfProfile(OptionsOf(*this, inkMask), *destination);
   options.intent = RenderingIntent::Absolute;
-  options.limits.maxCoverage = settings_.maxCoverage;
   // Measured processes of many inks prefer the first four.
   if (options.blackGeneration == TQor::BlackGeneration::Separation && destination->IsMCProc()) {
     options.cmykPolicy = TQor::CmykPolicy::WithinTolerance;
@@ -79,10 +78,8 @@ TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, std::
   return std::move(printed->values);
 }
 
-std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(const InkHandle& ink,
-                                                                                 std::vector<bool> inkMask,
-                                                                                 Stabilize stabilize,
-                                                                                 Mappings mappings) {
+std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(
+    const InkHandle& ink, const std::vector<bool>& inkMask, Stabilize stabilize, Mappings mappings) {
   const auto destination = LoadDstProc();
   if (!destination || !ink) return std::nullopt;
   ColorBuild build{std::vector<double>(GetNrCustomChannels(), 1.0), false};
@@ -96,11 +93,11 @@ std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion
 
   auto target = GetInkSimulator().GetReferenceLab(ink, mappings);
   if (!target) return std::nullopt;
-  const auto options = OptionsOf(*this, inkMask.empty() ? GetMcChannelMask() : std::move(inkMask));
+  const auto options = OptionsOf(*this, inkMask);
   TProc::StartFunction findStart;
   if (IsProof()) {
     // The search begins with what the link prints, which takes colours by the intent.
-    if (const auto start = LabToDstValues(*target))
+    if (const auto start = LabToDstValues(*target, inkMask))
       findStart = [start](std::span<double> device, ColorIn) { std::ranges::copy(*start, device.begin()); };
     if (options.intent != RenderingIntent::Absolute)
       target = ToAbsolute(*target, *destination, options.illuminant);
@@ -120,17 +117,17 @@ std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion
   return build;
 }
 
-TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab) {
+TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
   std::vector<double> values(destination->GetNrInks(), 1.0);
   int result;
-  if (MayUseUnifiedLink(*GetLibrary()) && NeedsDeviceLink() && LoadCMYKProcLink({}) == 0 &&
+  if (MayUseUnifiedLink(*GetLibrary()) && NeedsDeviceLink() && LoadCMYKProcLink({.inkMask = inkMask}) == 0 &&
       GetProcLink()->IsUnified()) {
     const auto link = std::static_pointer_cast<TProcLinkUnified>(GetProcLink());
     result = link->GetInkInfo(lab, values, GetSubstrateWfc().get());
   } else {
-    result = destination->FromLab(lab, values, {}, OptionsOfProfile(OptionsOf(*this, {}), *destination));
+    result = destination->FromLab(lab, values, {}, OptionsOfProfile(OptionsOf(*this, inkMask), *destination));
   }
   if (result != 0) return std::nullopt;
   return values;
@@ -161,14 +158,14 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
   return values;
 }
 
-bool TColTransf::ValidateCustomValues(std::span<const double> values) {
+bool TColTransf::ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask) {
   constexpr double kTolerance = 0.3;
   const auto press = LoadDstProc();
   if (!press || std::cmp_not_equal(values.size(), press->GetNrInks())) return false;
   std::array<double, 3> lab;
   const TProc::ToXYZPar par{.intent = settings_.intent,
                             .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)};
-  const InkValues found = press->ToLab(values, lab, par) == 0 ? LabToDstValues(lab) : std::nullopt;
+  const InkValues found = press->ToLab(values, lab, par) == 0 ? LabToDstValues(lab, inkMask) : std::nullopt;
   return found &&
          std::ranges::equal(*found, values, [](double a, double b) { return std::abs(a - b) <= kTolerance; });
 }

@@ -118,7 +118,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
                                                           TColTransf::Mappings::ignored);
     if (!build) return true;
     build->values.resize(destination_->GetNrInks());
-    if (!strategy_.ValidateCustomValues(build->values)) return true;
+    if (!strategy_.ValidateCustomValues(build->values, inkMask_)) return true;
     ink.solid = std::move(build->values);
   }
   ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
@@ -151,7 +151,7 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
   const TIlluminant* const light = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant);
   const auto own = ink->GetLabValue(light, nullptr, TInk::RelativeTo::light);
   const auto reference = strategy_.GetInkSimulator().GetReferenceLab(ink, TColTransf::Mappings::ignored);
-  const auto values = reference ? strategy_.LabToDstValues(*reference) : std::nullopt;
+  const auto values = reference ? strategy_.LabToDstValues(*reference, inkMask_) : std::nullopt;
   const auto found = values ? PrintSolid(*values) : std::nullopt, wanted = PrintSolid(solid);
   if (!own || !found || !wanted) return ink;
 

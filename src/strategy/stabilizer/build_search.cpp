@@ -3,14 +3,17 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <queue>
 #include <set>
+#include <utility>
 
 #include "library/tlibrary.h"
 
 namespace {
 
 constexpr int kMostInks = 16;
+constexpr double kSameTotal = 1e-4;  // amounts are rounded
 using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
 using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, kMostInks, kMostInks>;
 using Slopes = Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMostInks>;
@@ -63,6 +66,33 @@ Vector StepWithin(const Matrix& curve, const Vector& slope, const Vector& low, c
   return step;
 }
 
+// The same with no more than `room` for the parts together, which the lowest ones leave.
+Vector StepWithin(const Matrix& curve, const Vector& slope, const Vector& low, const Vector& high,
+                  double room) {
+  constexpr int kRounds = 40;
+  Vector step = StepWithin(curve, slope, low, high);
+  if (step.sum() <= room) return step;
+  // Each part pays the same for its ink: as little as keeps them within the room.
+  const auto stepAt = [&](double price) {
+    return StepWithin(curve, slope + Vector::Constant(slope.size(), price), low, high);
+  };
+  double tooCheap = 0, price = 1;
+  for (step = stepAt(price); step.sum() > room && price < 1e9; step = stepAt(price))
+    tooCheap = std::exchange(price, 4 * price);
+  if (step.sum() > room) return low;
+  for (int round = 0; round < kRounds; ++round) {
+    const double between = (tooCheap + price) / 2;
+    const Vector next = stepAt(between);
+    if (next.sum() > room) {
+      tooCheap = between;
+    } else {
+      price = between;
+      step = next;
+    }
+  }
+  return step;
+}
+
 // How the square of the difference changes beside a Lab: by slope * d + d * curve * d.
 struct Bowl {
   Eigen::Vector3d slope;
@@ -100,12 +130,6 @@ Bowl BowlAt(const double* lab, const Square& square) {
 
 bool Contains(const InkRange& range, double amount) { return amount >= range.least && amount <= range.most; }
 
-InkAmounts Clamp(InkAmounts inks, const InkRanges& ranges) {
-  for (std::size_t ink = 0; ink < inks.size(); ++ink)
-    inks[ink] = std::clamp(inks[ink], ranges[ink].least, ranges[ink].most);
-  return inks;
-}
-
 }  // namespace
 
 double ToAmount(double value) {
@@ -123,6 +147,8 @@ InkAmounts AmountsOf(std::span<const double> device) {
 void ToDevice(const InkAmounts& inks, std::span<double> device) {
   std::ranges::transform(inks, device.begin(), [](double amount) { return 1 - amount; });
 }
+
+double TotalInk(const InkAmounts& inks) { return std::reduce(inks.begin(), inks.end()); }
 
 BuildSearch::BuildSearch(TProc& proc, Target target, std::vector<InkRanges> combinations)
     : proc_(proc),
@@ -144,6 +170,8 @@ double BuildSearch::SquareDifference(const double* lab) const {
 }
 
 double BuildSearch::SquareCost(const double* inks, const double* lab) const {
+  if (std::reduce(inks, inks + target_.wanted.size()) > target_.mostInk + kSameTotal)
+    return std::numeric_limits<double>::infinity();
   double square = SquareDifference(lab);
   for (std::size_t i = 0; i < target_.wanted.size(); ++i)
     square += std::pow(target_.weights[i] * (inks[i] - target_.wanted[i]), 2);
@@ -180,6 +208,19 @@ InkAmounts BuildSearch::NearestOnGrid(const InkRanges& ranges) {
     best = cost;
     inks.assign(amounts, amounts + ranges.size());
   }
+  return inks;
+}
+
+InkAmounts BuildSearch::Clamp(InkAmounts inks, const InkRanges& ranges) const {
+  for (std::size_t ink = 0; ink < inks.size(); ++ink)
+    inks[ink] = std::clamp(inks[ink], ranges[ink].least, ranges[ink].most);
+  const double tooMuch = TotalInk(inks) - target_.mostInk;
+  if (!(tooMuch > 0)) return inks;
+  double mayGo = 0;
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) mayGo += inks[ink] - ranges[ink].least;
+  const double share = std::min(tooMuch / mayGo, 1.0);
+  for (std::size_t ink = 0; mayGo > 0 && ink < inks.size(); ++ink)
+    inks[ink] -= share * (inks[ink] - ranges[ink].least);
   return inks;
 }
 
@@ -244,7 +285,8 @@ BuildSearch::Build BuildSearch::Descend(const InkRanges& ranges, const InkAmount
         low[k] = std::max(ranges[ink].least - place.inks[ink], -reach);
         high[k] = std::min(ranges[ink].most - place.inks[ink], reach);
       }
-      const Vector step = StepWithin(model.curve, model.slope, low, high);
+      const Vector step =
+          StepWithin(model.curve, model.slope, low, high, target_.mostInk - TotalInk(place.inks));
       InkAmounts inks = place.inks;
       for (int k = 0; k < count; ++k) inks[model.free[k]] += step[k];
       Place next = PlaceAt(Clamp(std::move(inks), ranges));

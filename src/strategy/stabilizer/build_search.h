@@ -26,6 +26,7 @@ inline constexpr double kVisible = 0.1;
 // Amounts from device values and back. What nobody can print counts as no ink, or as solid. Amounts are told
 // in millionths, so that one at a limit is still there after the way to device values and back.
 double ToAmount(double value);
+double TotalInk(const InkAmounts& inks);
 InkAmounts AmountsOf(std::span<const double> device);
 void ToDevice(const InkAmounts& inks, std::span<double> device);
 
@@ -57,6 +58,7 @@ class BuildSearch {
     TQor::DifferenceFunction difference{};
     InkAmounts wanted;            // which of many builds of the same colour is taken
     std::vector<double> weights;  // colour differences for a whole ink more or less than wanted
+    double mostInk = std::numeric_limits<double>::infinity();  // of all inks together
   };
 
   // Every build lies within one of the combinations.
@@ -73,6 +75,8 @@ class BuildSearch {
   double SquareDifference(const double* lab) const;
   double SquareCost(const double* inks, const double* lab) const;
 
+  // What lies nearest within the ranges and the most ink, where both can be kept.
+  InkAmounts Clamp(InkAmounts inks, const InkRanges& ranges) const;
   const Build& Nearest(const InkRanges& ranges, const InkAmounts& start);
   InkAmounts NearestOnGrid(const InkRanges& ranges);
   Build Descend(const InkRanges& ranges, const InkAmounts& start);

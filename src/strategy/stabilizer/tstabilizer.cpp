@@ -1,7 +1,8 @@
 #include "strategy/stabilizer/tstabilizer.h"
 
 #include <algorithm>
-#include <numeric>
+#include <cmath>
+#include <limits>
 #include <ranges>
 
 #include "ink/database/inksettable.h"
@@ -43,6 +44,15 @@ bool UsesFourInks(const TProc::FromLabOptions& options, const InkAmounts& inks) 
   const auto further = std::span(inks).subspan(std::min<std::size_t>(inks.size(), 4));
   return options.cmykPolicy == CmykPolicy::Always || (options.cmykPolicy == CmykPolicy::WithinTolerance &&
                                                       CountUsedInks({further.begin(), further.end()}) == 0);
+}
+
+// What a build may print in all. Bytes are rounded, which must not take it beyond the limit: then the job
+// would reduce what is stable. A build that keeps the limit may stay as it is.
+double MostInk(const InkLimits& limits, const InkAmounts& given) {
+  constexpr double kHalfByte = 0.5 / 255;
+  if (limits.maxCoverage <= 0) return std::numeric_limits<double>::infinity();
+  const double most = limits.maxCoverage / 100.0;
+  return std::clamp(TotalInk(given), most - static_cast<double>(given.size()) * kHalfByte, most);
 }
 
 // Whether a build has inks that no combination has, since they are not selected.
@@ -100,7 +110,12 @@ std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn 
     if (own != combinations.end()) combinations = {InkRanges(*own)};
   }
 
-  BuildSearch search(*proc_, {{lab[0], lab[1], lab[2]}, difference, inks, std::vector(inks.size(), kWeight)},
+  BuildSearch search(*proc_,
+                     {{lab[0], lab[1], lab[2]},
+                      difference,
+                      inks,
+                      std::vector(inks.size(), kWeight),
+                      MostInk(options.limits, inks)},
                      std::move(combinations));
   std::vector<Rule> rules;
   if (refineFlags & avoidTraces) rules.push_back(PayForTraces());
@@ -126,10 +141,7 @@ std::optional<Build> TStabilizer::Match(DifferenceFunction difference, ColorIn l
   for (const double percent : match.inks) build.inks.push_back(ToAmount(percent / 100));
   if (refineFlags == dontRefine) return build;
   auto refined = Refine(difference, lab, build.inks, {}, options, refineFlags);
-  const double most = options.limits.maxCoverage / 100.0;
-  const bool isWithin =
-      refined && (most <= 0 || std::accumulate(refined->inks.begin(), refined->inks.end(), 0.0) <= most);
-  return isWithin ? std::move(*refined) : build;
+  return refined ? std::move(*refined) : build;
 }
 
 TStabilizer::Status TStabilizer::GenerateBestMatchColorBuild(DifferenceFunction difference, ColorIn lab,
@@ -169,8 +181,11 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
   const InkAmounts given = AmountsOf(build);
   const auto combinations = GetCombinations(WithDefaults(options, *proc_), given);
   std::vector<bool> onlyBlack(given.size());
-  BuildSearch::Target target{
-      {lab[0], lab[1], lab[2]}, par.difference, given, std::vector(given.size(), kWeight)};
+  BuildSearch::Target target{{lab[0], lab[1], lab[2]},
+                             par.difference,
+                             given,
+                             std::vector(given.size(), kWeight),
+                             MostInk(options.limits, given)};
   const bool isByOptions = par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend;
   if (isByOptions && black_ >= 0) target.weights[black_] = kWeightOfBlack;
   BuildSearch withBlack(*proc_, target, combinations);
@@ -196,7 +211,7 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
   auto rules = MakeStabilizingRules(par, inks_, given);
   Build stable = search.At(given);
   if (!IsColour(stable.difference)) return noColour;
-  if (!Keeps(given, rules) || UsesOthers(given, combinations)) {
+  if (!Keeps(given, rules) || UsesOthers(given, combinations) || !std::isfinite(stable.cost)) {
     auto found = findNearest(rules);
     // What becomes of the given inks may contradict a limit. Then the limit counts.
     if (!found) found = findNearest(rules = MakeStabilizingRules(par, inks_, InkAmounts(given.size())));

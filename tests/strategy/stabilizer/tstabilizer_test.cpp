@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <numeric>
 
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
@@ -213,14 +214,21 @@ TEST_F(Stabilizer, ComesAsNearAsAnyBuildThatKeepsTheRules) {
     TStabilizer stabilizer(proc);
     Par forTwo = Limited(RulesForPairs(), 2);
     forTwo.difference = TQor::DifferenceFunction::CIE2000;
-    for (const Par& par : {RulesForPairs(), forTwo, OptionsForAllInks()})
+    const struct {
+      Par par;
+      int mostInk = 0;  // percent of all inks together; 0: any amount
+    } cases[] = {{RulesForPairs()}, {forTwo}, {OptionsForAllInks()}, {RulesForInks(), 160}};
+    for (const auto& [par, mostInk] : cases)
       for (std::size_t colour = 0; colour < colours.size(); colour += 5) {
         const Lab& lab = colours[colour];
         std::vector<double> match(count), stable(count);
         bool changed;
-        stabilizer.GenerateBestMatchColorBuild(par.difference, lab, match, {}, 0);
-        stabilizer.StabilizeBestMatchColorBuild(par, lab, match, stable, {}, changed);
-        const Percents given = ToPercents(match);
+        const TStabilizer::Options options{.limits = {.maxCoverage = mostInk}};
+        stabilizer.GenerateBestMatchColorBuild(par.difference, lab, match, options, 0);
+        stabilizer.StabilizeBestMatchColorBuild(par, lab, match, stable, options, changed);
+        const Percents given = ToPercents(match), found = ToPercents(stable);
+        const double mostAllowed = mostInk > 0 ? mostInk : 100.0 * static_cast<double>(count);
+        EXPECT_LE(std::reduce(found.begin(), found.end()), mostAllowed + 0.01);
         // Black is worth a difference by the options. Without it there is none afterwards.
         const bool isByOptions = par.rulesMode == Par::RulesMode::ClassicOrlend;
         if (!changed || (isByOptions && given[3] > 0)) continue;
@@ -231,7 +239,8 @@ TEST_F(Stabilizer, ComesAsNearAsAnyBuildThatKeepsTheRules) {
               Difference(lab, {labs[3 * i], labs[3 * i + 1], labs[3 * i + 2]}, par.difference);
           if (difference >= nearest) continue;
           const auto inks = ToPercents({&grid[i * count], &grid[i * count] + count});
-          bool isAllowed = CountUsed(inks) <= CountUsed(given) && Broken(par, press, inks).empty();
+          bool isAllowed = CountUsed(inks) <= CountUsed(given) && Broken(par, press, inks).empty() &&
+                           (mostInk == 0 || std::reduce(inks.begin(), inks.end()) < mostInk);
           for (std::size_t ink = 0; ink < count; ++ink) {
             isAllowed &= given[ink] >= (ink == 3 ? 10 : 5) || inks[ink] == 0 || given[ink] == 0;
             isAllowed &= given[ink] <= (ink == 3 ? 90 : 95) || inks[ink] == 100;
