@@ -187,7 +187,39 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   if (!tables) return nullptr;
   SetTables(tables);
   if (isOutdated) Store();
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (links && IsPermanent() && stored_.sources.empty() && SuitProcesses(*tables)) links->StoreSources(*this);
   return tables;
+}
+
+bool TProcLink::SuitProcesses(const LinkConverter& tables) {
+  constexpr int kColours = 64, kLevels = 5;
+  constexpr double kAlike = 0.03 * 255;  // versions of the engine differ, functions of hosts much more
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto exact = CanComputeTables() ? MakeSampleConverter() : nullptr;
+  if (!exact) return false;
+  const int inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
+  std::vector<std::uint8_t> colours;
+  for (int i = 0; i < kColours * inks; ++i) {
+    const int level = (i * i / 3 + i / inks) % kLevels;
+    colours.push_back(
+        ToByte(par.encoding.inNoInk + level * (par.encoding.inSolid - par.encoding.inNoInk) / (kLevels - 1)));
+  }
+  const auto print = [&](const LinkConverter& converter) {
+    std::vector<std::uint8_t> printed(std::size_t{kColours} * printedInks);
+    const auto in = PlanesOf(std::as_const(colours).data(), inks);
+    const auto out = PlanesOf(printed.data(), printedInks);
+    if (!converter.Prepare() ||
+        converter.Convert(
+            {.in = in, .inStep = inks, .out = out, .outStep = printedInks, .count = kColours}) != 0)
+      printed.clear();
+    return printed;
+  };
+  const auto ofTables = print(tables), ofProcesses = print(*exact);
+  if (ofTables.empty() || ofProcesses.empty()) return false;
+  const double difference = std::transform_reduce(ofTables.begin(), ofTables.end(), ofProcesses.begin(), 0.0,
+                                                  std::plus(), [](int a, int b) { return std::abs(a - b); });
+  return difference / static_cast<double>(ofTables.size()) < kAlike;
 }
 
 bool TProcLink::AreSourcesChanged() {

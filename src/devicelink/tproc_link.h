@@ -173,6 +173,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
   bool AreSourcesChanged();
+  // Whether they can have been made of the processes as these are now.
+  bool SuitProcesses(const LinkConverter& tables);
   // The tables where the link is stored.
   int Store();
   // The factory may be comparing it with what somebody wants.

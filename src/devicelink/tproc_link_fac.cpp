@@ -81,11 +81,11 @@ TProcLinkFac::Links TProcLinkFac::FindVariants(const TProcLink& stored) const {
   });
 }
 
-TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) const {
+TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) {
   const auto fits = [](std::string_view wanted, std::string_view value) {
     return wanted.empty() || wanted == value;
   };
-  return Select(filter.onlyStored ? Among::stored : Among::all, [&](const TProcLink& link) {
+  Links found = Select(filter.onlyStored ? Among::stored : Among::all, [&](const TProcLink& link) {
     const TProcLinkPar& par = link.GetProcLinkPar();
     return fits(filter.product, par.product) && fits(filter.source, par.source->GetName()) &&
            fits(filter.destination, par.destination->GetName()) &&
@@ -94,6 +94,14 @@ TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) const {
            (!filter.illuminant || filter.illuminant->GetName() == par.illuminant->GetName()) &&
            !par.source->IsScanProc() && !par.destination->IsScanProc();
   });
+  for (auto& link : found) {
+    if (!IsStored(link) || !WithPresentSources(link->GetProcLinkPar())) continue;
+    const std::string product = link->GetProduct(), name = link->GetFileName();
+    link.reset();  // nobody needs its tables for the list
+    link = FindPresentLink(product, name);
+  }
+  std::erase(found, nullptr);
+  return found;
 }
 
 std::shared_ptr<TProcLink> TProcLinkFac::FindMatchingProcLink(const TProcLinkPar& wanted) const {

@@ -35,7 +35,7 @@ class TProcLinkFac : public TQorObjFac {
     const TIlluminant* illuminant = nullptr;
     bool onlyStored = false;
   };
-  std::vector<std::shared_ptr<TProcLink>> ListProcLinks(const Filter& filter) const;
+  std::vector<std::shared_ptr<TProcLink>> ListProcLinks(const Filter& filter);
 
   // ---- making: tproc_link_fac.cpp ----
   // A link that does what is asked for: one that exists, unless the request wants a new one, else of the kind
@@ -75,6 +75,8 @@ class TProcLinkFac : public TQorObjFac {
                       std::string_view newProduct = {});
   // With its file. Whoever holds the link goes on with it. -2 when a strategy uses it.
   int DeleteProcLink(std::string_view product, std::string_view name);
+  // Into the entry of a link from an older program, so that later changes of its processes are noticed.
+  void StoreSources(const TProcLink& link);
   // Whether there is a file of that name.
   bool IsProcLinkPresent(std::string_view product, std::string_view name) const;
 

@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "devicelink/link_sources.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
@@ -274,6 +275,20 @@ int TProcLinkFac::DeleteProcLink(std::string_view product, std::string_view name
                 Ostrel::ToUTF8String(file.filename()));
   // The read area may have one of that name, too.
   return IsProcLinkPresent(product, name) ? LoadProcLinks() : 0;
+}
+
+void TProcLinkFac::StoreSources(const TProcLink& link) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto stored = FindStored(link.GetProduct(), link.GetFileName());
+  if (!stored || !stored->GetStored().sources.empty() || stored->GetStored() != link.GetStored()) return;
+  TProcLink::Digests digests = stored->GetStored();
+  digests.sources = DigestOfSources(stored->GetProcLinkPar());
+  Links same = FindVariants(*stored);
+  same.push_back(stored);
+  Change([&] {
+    for (const auto& each : same) each->SetStored(digests);
+  });
+  if (const auto& place = stored->GetRegistration(); !place->IsReadOnly()) place->Put(*stored);
 }
 
 bool TProcLinkFac::IsProcLinkPresent(std::string_view product, std::string_view name) const {

@@ -112,6 +112,18 @@ std::shared_ptr<TProc> TProcInk::Clone() {
   return std::make_shared<TProcInk>(*this);
 }
 
+std::string HashPressesOf(std::span<const InkHandle> inks) {
+  std::string hashes;
+  for (const InkHandle& ink : inks) {
+    const auto colour = ink ? ink->GetInkOnWhite() : nullptr;
+    const auto processes = colour ? ink->GetLibrary()->GetProcFac() : nullptr;
+    const auto press = processes ? processes->FindProc(colour->GetProcess()) : nullptr;
+    bool failed = false;
+    if (press && !press->IsPseudoProc() && !press->IsInkDefined()) hashes += press->GetContentHash(failed);
+  }
+  return hashes;
+}
+
 std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
   const auto database = GetLibrary()->GetInkDatabase();
   const int changeNumber = GetLibrary()->GetChangeNumber();
@@ -121,7 +133,7 @@ std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
     const InkHandle present = database->NewInkByInfo(ink->GetInkInfo());
     if (present && present != ink && !present->IsSameInk(*ink)) ink = present;
   }
-  if (inks == inks_) return nullptr;
+  if (inks == inks_ && (!isReady_ || HashPressesOf(inks) == presses_)) return nullptr;
   const auto successor = std::make_shared<TProcInk>(*this);
   successor->inks_ = std::move(inks);
   successor->technique_.reset();
@@ -314,6 +326,7 @@ int TProcInk::InitToXYZ(const ToXYZPar& par) {
   const std::vector<double> halftone(inks_.size(), 0.5);
   std::array<double, 3> xyz;
   if (DoToXYZ(halftone, xyz, par) != 0 || DoToXYZVariant(halftone, xyz, par) != 0) return -1;
+  presses_ = HashPressesOf(inks_);
   isReady_ = true;
   return 0;
 }

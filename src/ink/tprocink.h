@@ -3,6 +3,8 @@
 #include <array>
 #include <atomic>
 #include <memory>
+#include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -93,8 +95,13 @@ class TProcInk : public TProc {
   // What conversions need, complete before the flag is set.
   std::shared_ptr<const TPrintingTechnique> technique_;  // null for the classic model
   std::shared_ptr<const Overprint> onPaper_, onBackground_;
+  std::string presses_;  // that tell inks, as they were then
   std::atomic<bool> isReady_ = false;
 
   InkFinders::Condition GetGrid(const FromXYZPar& par) const;
   InkFinders inkFinders_;
 };
+
+// Some inks are told by what a press prints with certain amounts: the digests of these presses, which change
+// with the colours. Empty for inks that tell colours themselves.
+std::string HashPressesOf(std::span<const InkHandle> inks);

@@ -267,7 +267,11 @@ bool TProc::IsOnBackground(const TWFC* background) const {
 
 ColourHandle TProc::GetBackgroundColour() {
   if (background_) return background_->background->GetColour();
-  return cdb_color_new_white(cdbi_color_new(GetLibrary(), std::vector<double>(GetNrInks()), GetName()));
+  if (IsPseudoProc())
+    return cdb_color_new_white(cdbi_color_new(GetLibrary(), std::vector<double>(GetNrInks()), GetName()));
+  // Not by the name, under which there may be another process by now.
+  Colour paper;
+  return GetWhiteXYZ(nullptr, nullptr, paper) == 0 ? cdbi_color_new(GetLibrary(), paper, "xyz") : nullptr;
 }
 
 // ---- bytes ----

@@ -8,6 +8,7 @@
 #include "platform/files/files.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
+#include "tqor/tqor_db.h"
 
 // What a library finds of its stored links when it is opened later, or by another program.
 
@@ -119,6 +120,25 @@ TEST_F(StoredLinks, OfOlderProgramsAreTakenAsTheyAre) {
       EXPECT_EQ(Print(*stored), printed);
     }
   }
+}
+
+// Their entries tell nothing of the press that they were made for.
+TEST_F(StoredLinks, OfOlderProgramsNoticeWhenTheirPressChangesLater) {
+  constexpr const char *kPress = "Press.icc", *kRegistry = "zelqor_proc_link.res", *kName = "old";
+  const auto put = [](const Program& program, const char* process) {
+    ASSERT_EQ(TQorDB_ProcCopy(program.handle, process, kPress, true), 0);
+  };
+  {
+    const Program program(sample.root);
+    put(program, kUncoated);
+    const auto link = program.Make(kCoated, kPress, {});
+    link->SetName(kName);
+    ASSERT_EQ(program.Links().SaveProcLinkInDB(link), 0);
+  }
+  MakeEntriesOld(sample.root / "w/dorvu" / kRegistry);
+  const Bytes asSaved = Print(*Program(sample.root).Links().MakeProcLink("dorvu", kName, {}));
+  put(Program(sample.root), kCoated);
+  EXPECT_NE(Print(*Program(sample.root).Links().MakeProcLink("dorvu", kName, {})), asSaved);
 }
 
 }  // namespace

@@ -168,7 +168,7 @@ TEST_F(LinkFactory, CopiesRenamesAndDeletesLinks) {
   EXPECT_FALSE(links.IsProcLinkPresent("dorvu", "First"));
   EXPECT_EQ(Print(*former), printed);
 
-  const auto names = [](const TProcLinkFac& factory, const TProcLinkFac::Filter& filter) {
+  const auto names = [](TProcLinkFac& factory, const TProcLinkFac::Filter& filter) {
     std::set<std::string> found;
     for (const auto& found_link : factory.ListProcLinks(filter)) found.insert(found_link->GetName());
     return found;

@@ -46,6 +46,35 @@ Thing LinkThing(const char* name, const char* destination, TQor::ProcLinkPar req
   return {name, save, get};
 }
 
+// As hosts find it who look for links between two processes.
+Thing ListedLinkThing() {
+  Thing thing = LinkThing("listed link", kDestination, {.blackMap = TQor::BlackGeneration::SameAmount});
+  thing.getLink = [](const Library& library, const char* name) {
+    for (auto& link :
+         TQorDB_ProcLinkList(library, "dorvu", kSource, kDestination, TQor::BlackGeneration::None,
+                             TQor::RenderingIntent::None, true, nullptr))
+      if (link->GetName() == name) return link;
+    return std::shared_ptr<TProcLink>();
+  };
+  return thing;
+}
+
+// Of an ink that is known by what the source prints.
+Thing InkLinkThing() {
+  Thing thing = LinkThing("link of an ink", kDestination, {});
+  thing.save = [](const Library& library, const char* name) {
+    const auto processes = library->Get()->GetProcFac();
+    const auto links = library->Get()->GetProcLinkFac();
+    const auto ink = processes->MakeInkFromProcessValues(kSource, std::array{0.2, 0.6, 1.0, 1.0});
+    const auto ofInk = processes->MakeProc(TProcFac::Inks{.inks = {ink}, .alwaysNew = true});
+    ASSERT_EQ(ofInk->Save("One ink", false), 0);
+    const auto link = links->MakeProcLink("dorvu", ofInk, processes->MakeProc(kDestination), {});
+    link->SetName(name);
+    ASSERT_EQ(links->SaveProcLinkInDB(link), 0);
+  };
+  return thing;
+}
+
 Thing StrategyThing(const char* name, ColTransfType type) {
   const auto save = [=](const Library& library, const char* strategy) {
     const auto made = TColTransf::New(library->Get(), type,
@@ -107,6 +136,8 @@ TEST(StoredThings, PrintForWhatTheirSourcesAreByNow) {
       LinkThing("refined link", kDestination, {.refinement = kOwn}),
       LinkThing("link with a preset", kDestination, {}, /*hasPreset=*/true),
       LinkThing("link to many inks", kSevenInks, {}),
+      ListedLinkThing(),
+      InkLinkThing(),
       StrategyThing("Classic", ColTransfType::Classic),
       StrategyThing("Orlend", ColTransfType::Orlend),
       StrategyThing("Digital", ColTransfType::Digital),
