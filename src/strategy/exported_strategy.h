@@ -8,6 +8,7 @@
 #include "library/exported.h"
 #include "platform/text/words.h"
 #include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
 
 // What the functions that hosts call have in common.
 
@@ -41,6 +42,14 @@ void Do(const StrategyHandle& strategy, Body&& body) {
 inline void WriteName(char* buffer, std::string_view name) {
   constexpr std::size_t kBufferSize = 256;
   if (buffer) strncpy_w0(buffer, kBufferSize, name);
+}
+
+// What hosts look for; null names match everything.
+inline TColTransfFac::Criteria MakeCriteria(int inks, bool countsMcInks, const char* source,
+                                            const char* destination, int engineVersion,
+                                            TQor::ColTransfType type, TQor::InkSet inkSet) {
+  return {inks, countsMcInks, std::string(View(source)), std::string(View(destination)), engineVersion,
+          type, inkSet};
 }
 
 inline TColTransf::Progress ToProgress(int (*progress)(void* context, int total, int done), void* context) {

@@ -11,6 +11,7 @@
 #include "platform/text/words.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
+#include "strategy/percents.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -26,12 +27,6 @@ std::vector<double> TakePercents(std::span<const double> percents, int channels)
   std::vector<double> taken(channels);
   std::ranges::copy(percents.first(std::min(percents.size(), taken.size())), taken.begin());
   return taken;
-}
-
-std::vector<double> ToPercents(std::span<const double> inkValues) {
-  std::vector<double> percents;
-  for (const double value : inkValues) percents.push_back((1 - value) * 100);
-  return percents;
 }
 
 bool IsAnyUsed(std::span<const double> percents, std::span<const int> channels) {

@@ -93,13 +93,9 @@ const char* TQor_ColtransfScan(LibraryHandle library, int* marker, int inks, boo
     const auto strategies = tree.GetColTransfFac();
     if (!strategies || !marker) return nullptr;
     const bool restart = std::exchange(*marker, *marker == 0 ? 1 : *marker) == 0;
-    const auto* const name = strategies->Scan(restart, {.inks = countsInks ? inks : 0,
-                                                        .countsMcInks = countsMcInks,
-                                                        .source = std::string(View(source)),
-                                                        .destination = std::string(View(destination)),
-                                                        .engineVersion = engineVersion,
-                                                        .type = type,
-                                                        .inkSet = inkSet});
+    const auto* const name = strategies->Scan(
+        restart,
+        MakeCriteria(countsInks ? inks : 0, countsMcInks, source, destination, engineVersion, type, inkSet));
     return name ? name->c_str() : nullptr;
   });
 }

@@ -1,5 +1,5 @@
 #include "library/exported.h"
-#include "strategy/tcoltransf_fac.h"
+#include "strategy/exported_strategy.h"
 #include "tqor/tqor_db.h"
 
 // The colour strategies of a library, by name.
@@ -56,13 +56,7 @@ Names TQorDB_ColTransfList(LibraryHandle library, int inks, bool countsMcInks, c
                            const char* destination, int engineVersion, ColTransfType type,
                            TQor::InkSet inkSet) {
   return Ask(library, Names(), [&](TColTransfFac& s) {
-    return s.List({.inks = inks,
-                   .countsMcInks = countsMcInks,
-                   .source = std::string(View(source)),
-                   .destination = std::string(View(destination)),
-                   .engineVersion = engineVersion,
-                   .type = type,
-                   .inkSet = inkSet});
+    return s.List(MakeCriteria(inks, countsMcInks, source, destination, engineVersion, type, inkSet));
   });
 }
 

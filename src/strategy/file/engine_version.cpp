@@ -15,7 +15,15 @@ using Policy = TQor::ColTransfDeviceLinkPolicy;
 
 namespace {
 
-constexpr int kFirst = 76;
+// Builds, each called after what it brought first.
+namespace Build {
+constexpr int kFirst = 76, kRefinedValues = 77, kRefinements = 79, kSecondSpecialBook = 179, kManyInks = 710,
+              kOpacities = 711, kExtraValues = 1200, kGenericOverprint = 1201, kFurtherBlack = 1203,
+              kBookMappings = 1300, kMeasuredTargets = 1301, kThreeInks = 13011, kStabilizedBuilds = 13020,
+              kBlackOfDigital = 14001, kSpecialBlack = 14002, kProofs = 15000, kLinearSpots = 16000,
+              kBlackPoint = 16001, kDifferenceFunctions = 17000, kRefinedOnPress = 17001,
+              kUnifiedForProcess = 18000, kPapersAlike = 18001;
+}  // namespace Build
 
 bool HasItem(const StrategySettings& settings, ColTransfInkOption option) {
   return std::ranges::count(settings.items, option, &AdvOptItem::option) > 0;
@@ -25,31 +33,32 @@ bool HasItem(const StrategySettings& settings, ColTransfInkOption option) {
 
 int VersionOf(const TProcLinkGCRPar& set) {
   if (!set.IsEmpty() || set.GetKind() == TProcLinkGCRPar::Kind::Preset)
-    return std::max(set.GetMinimumBuild(), 77);
-  return set.GetName().empty() ? kFirst : 77;
+    return std::max(set.GetMinimumBuild(), Build::kRefinedValues);
+  return set.GetName().empty() ? Build::kFirst : Build::kRefinedValues;
 }
 
 int VersionOf(const AdvOptItem& item) {
   const auto isBeyondSolid = [](double percent) { return percent > 100; };
-  if (item.measuredLab) return 1301;
+  if (item.measuredLab) return Build::kMeasuredTargets;
   switch (item.option) {
     case ColTransfInkOption::RefinedOutputProfileValues:
     case ColTransfInkOption::SmallestDeltaE:
-      return 77;
+      return Build::kRefinedValues;
     case ColTransfInkOption::CustomValues:
-      return std::ranges::any_of(item.values, isBeyondSolid) ? 77 : kFirst;
+      return std::ranges::any_of(item.values, isBeyondSolid) ? Build::kRefinedValues : Build::kFirst;
     case ColTransfInkOption::ConversionTable:
-      return item.ink.GetBookName() == TColTransf::kSpecialBookNames[1] ? 179 : kFirst;
+      return item.ink.GetBookName() == TColTransf::kSpecialBookNames[1] ? Build::kSecondSpecialBook
+                                                                        : Build::kFirst;
     default:
-      return kFirst;
+      return Build::kFirst;
   }
 }
 
 int VersionOfRefinement(const TLibrary& library, std::string_view name) {
-  if (name.empty()) return kFirst;
+  if (name.empty()) return Build::kFirst;
   const auto refinements = library.GetProcLinkRefinementFactory();
   const auto refinement = refinements ? refinements->Load(name) : nullptr;
-  return refinement ? std::max(refinement->GetMinimumVersion(), 79) : 79;
+  return refinement ? std::max(refinement->GetMinimumVersion(), Build::kRefinements) : Build::kRefinements;
 }
 
 // ---- of what kinds of strategies can do ----
@@ -66,42 +75,44 @@ BlackGeneration FindFixedBlackGeneration(const StrategySettings& settings, const
 int VersionOfDigital(TColTransf& strategy) {
   const StrategySettings& settings = strategy.GetSettings();
   const auto destination = strategy.LoadDstProc();
-  if (HasItem(settings, ColTransfInkOption::RefinedOnThePress)) return 17001;
-  if (settings.stabilizePar.difference != TQor::DifferenceFunction::CIE1976) return 17000;
+  if (HasItem(settings, ColTransfInkOption::RefinedOnThePress)) return Build::kRefinedOnPress;
+  if (settings.stabilizePar.difference != TQor::DifferenceFunction::CIE1976)
+    return Build::kDifferenceFunctions;
   if (settings.blackPointCompensation && destination && !destination->IsCMYMask(strategy.GetMcChannelMask()))
-    return 16001;
+    return Build::kBlackPoint;
   if (settings.linearizeSpotColors || settings.process.blackGeneration == BlackGeneration::SameAmount)
-    return 16000;
+    return Build::kLinearSpots;
   const TQor::InkSet inks = strategy.GetDstInkSetExcludingInksMC();
   const bool hasOwnTable = destination && destination->IsICCProc() && destination->GetNrInks() >= 5;
   if (inks != TQor::InkSet::CMY && !hasOwnTable &&
       settings.special.blackGeneration != FindFixedBlackGeneration(settings, destination.get(), inks))
-    return 14002;
-  if (!settings.process.gcr->GetName().empty() || !settings.process.gcr->IsEmpty()) return 14001;
-  if (HasItem(settings, ColTransfInkOption::StabilizedColorBuild)) return 13020;
-  return inks == TQor::InkSet::CMY ? 13011 : 1300;
+    return Build::kSpecialBlack;
+  if (!settings.process.gcr->GetName().empty() || !settings.process.gcr->IsEmpty())
+    return Build::kBlackOfDigital;
+  if (HasItem(settings, ColTransfInkOption::StabilizedColorBuild)) return Build::kStabilizedBuilds;
+  return inks == TQor::InkSet::CMY ? Build::kThreeInks : Build::kBookMappings;
 }
 
 int VersionOfOrlend(TColTransf& strategy) {
   const StrategySettings& settings = strategy.GetSettings();
-  if (settings.linkPolicy == Policy::Cached && strategy.NeedsDeviceLink()) return 15000;
+  if (settings.linkPolicy == Policy::Cached && strategy.NeedsDeviceLink()) return Build::kProofs;
   const auto destination = strategy.LoadDstProc();
   const bool usesMost = settings.special.blackGeneration == BlackGeneration::Maximum;
-  return destination && destination->IsMCProc() != usesMost ? 1203 : 710;
+  return destination && destination->IsMCProc() != usesMost ? Build::kFurtherBlack : Build::kManyInks;
 }
 
 int VersionOfNamedLink(TColTransf& strategy) {
-  if (EqualsCi(strategy.GetSettings().linkProduct, "orlend")) return 711;
+  if (EqualsCi(strategy.GetSettings().linkProduct, "orlend")) return Build::kOpacities;
   constexpr int kFew = 4;
   for (const auto& proc : {strategy.LoadSrcProc(), strategy.LoadDstProc()})
-    if (proc && proc->GetNrInks() > kFew) return 710;
-  return kFirst;
+    if (proc && proc->GetNrInks() > kFew) return Build::kManyInks;
+  return Build::kFirst;
 }
 
 int VersionOfKind(TColTransf& strategy) {
-  if (strategy.IsProof()) return 15000;
+  if (strategy.IsProof()) return Build::kProofs;
   if (strategy.IsDigital()) return VersionOfDigital(strategy);
-  return strategy.IsOrlend() ? VersionOfOrlend(strategy) : kFirst;
+  return strategy.IsOrlend() ? VersionOfOrlend(strategy) : Build::kFirst;
 }
 
 }  // namespace
@@ -114,25 +125,27 @@ int TColTransf::GetRequiredEngineVersion() {
       std::ranges::any_of(s.extraOutputInks, [](const auto& ink) { return ink.customValue >= 0; });
   const bool hasOwnLight = GetLibrary()->GetIlluminant(s.illuminant) != GetLibrary()->GetDefaultIlluminant();
   const std::pair<bool, int> needs[] = {
-      {s.maxBackgroundDeltaE > 0.1 || s.tintBehavior != TQor::UnprofiledInksTintBehavior::OfInk, 18001},
-      {s.unifiedForProcess || s.stabilizePar.difference == TQor::DifferenceFunction::BFD, 18000},
-      {s.linearizeSpotColors, 16000},
-      {!s.cleanColors.IsEmpty(), 1301},
-      {!s.inkBookMappings.empty() || (isCached && !IsOrlend()), 1300},
-      {s.overprintModel == TQor::OverprintModel::Generic, 1201},
-      {hasExtraValues, 1200},
-      {!isNamed && s.process.blackGeneration == BlackGeneration::SamePure, 710},
-      {!s.specialBooks[1].table.empty(), 179},
-      {hasOwnLight, 77}};
+      {s.maxBackgroundDeltaE > 0.1 || s.tintBehavior != TQor::UnprofiledInksTintBehavior::OfInk,
+       Build::kPapersAlike},
+      {s.unifiedForProcess || s.stabilizePar.difference == TQor::DifferenceFunction::BFD,
+       Build::kUnifiedForProcess},
+      {s.linearizeSpotColors, Build::kLinearSpots},
+      {!s.cleanColors.IsEmpty(), Build::kMeasuredTargets},
+      {!s.inkBookMappings.empty() || (isCached && !IsOrlend()), Build::kBookMappings},
+      {s.overprintModel == TQor::OverprintModel::Generic, Build::kGenericOverprint},
+      {hasExtraValues, Build::kExtraValues},
+      {!isNamed && s.process.blackGeneration == BlackGeneration::SamePure, Build::kManyInks},
+      {!s.specialBooks[1].table.empty(), Build::kSecondSpecialBook},
+      {hasOwnLight, Build::kRefinedValues}};
 
-  int version =
-      std::max({VersionOfKind(*this), isNamed ? VersionOfNamedLink(*this) : kFirst, VersionOf(*s.process.gcr),
-                VersionOf(*s.special.gcr), hasOwnStabilizing ? s.stabilizePar.GetMinimumBuild(type_) : kFirst,
-                VersionOfRefinement(*GetLibrary(), s.linkRefinement)});
+  int version = std::max({VersionOfKind(*this), isNamed ? VersionOfNamedLink(*this) : Build::kFirst,
+                          VersionOf(*s.process.gcr), VersionOf(*s.special.gcr),
+                          hasOwnStabilizing ? s.stabilizePar.GetMinimumBuild(type_) : Build::kFirst,
+                          VersionOfRefinement(*GetLibrary(), s.linkRefinement)});
   for (const auto& [isSo, build] : needs)
     if (isSo) version = std::max(version, build);
   for (const TInkModification& modification : s.inkModifications)
-    version = std::max(version, modification.opacity ? 711 : 79);
+    version = std::max(version, modification.opacity ? Build::kOpacities : Build::kRefinements);
   for (const AdvOptItem& item : s.items) version = std::max(version, VersionOf(item));
   return version;
 }

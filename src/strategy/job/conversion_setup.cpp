@@ -5,6 +5,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tfngb.h"
 #include "library/tlibrary.h"
+#include "strategy/percents.h"
 #include "strategy/tcoltransf_fac.h"
 
 // Which inks of a job take part, and which road each of them takes.
@@ -153,10 +154,9 @@ void ConversionSetup::ChooseSolidOfItem(Input& input) {
   } else if (item.UsesValues()) {
     const std::vector<double> percents = strategy_.AdvItemGetValues(item).value_or(std::vector<double>());
     const std::size_t inks = std::min<std::size_t>(destination_->GetNrInks(), percents.size());
-    std::vector<double> device(inks);
-    std::transform(percents.begin(), percents.begin() + inks, device.begin(),
-                   [](double percent) { return 1 - percent / 100; });
-    const bool isByLink = isUnified_ && strategy_.IsProof() && strategy_.ValidateCustomValues(device);
+    std::vector<double> device = FromPercents(std::span(percents).first(inks));
+    const bool isByLink =
+        isUnified_ && strategy_.IsProof() && strategy_.ValidateCustomValues(device, inkMask_);
     const bool hasExtraInks =
         std::any_of(percents.begin() + inks, percents.end(), [](double p) { return p > 0; });
     if (isByLink) input.customValues = std::move(device);

@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "strategy/job/link_settings.h"
+#include "strategy/percents.h"
 #include "strategy/tcoltransf.h"
 
 using TQor::CmykPolicy;
@@ -24,20 +25,18 @@ Percents Fail(TColTransf& strategy, const std::string& text) {
   return std::nullopt;
 }
 
-Percents ToPercents(TColTransf::InkValues values) {
-  if (values)
-    std::ranges::transform(*values, values->begin(), [](double value) { return 100 - 100 * value; });
-  return values;
+Percents PercentsOf(const TColTransf::InkValues& values) {
+  return values ? Percents(ToPercents(*values)) : std::nullopt;
 }
 
 Percents ConvertByColour(TColTransf& strategy, const InkHandle& ink, const std::vector<bool>& inkMask) {
   auto build = strategy.GenerateColorimetricConversion(ink, inkMask);
-  return build ? ToPercents(std::move(build->values)) : std::nullopt;
+  return build ? Percents(ToPercents(build->values)) : std::nullopt;
 }
 
 Percents ConvertByProfile(TColTransf& strategy, const InkHandle& ink, const std::vector<bool>& inkMask) {
   return strategy.IsDigital() ? ConvertByColour(strategy, ink, inkMask)
-                              : ToPercents(strategy.OutputProfileConversion(*ink, inkMask));
+                              : PercentsOf(strategy.OutputProfileConversion(*ink, inkMask));
 }
 
 Percents ConvertByTable(TColTransf& strategy, const OpaqueInkSource& source,
@@ -60,7 +59,7 @@ Percents ConvertByLink(TColTransf& strategy, const InkHandle& ink, TProc& destin
   std::vector<double> device(destination.GetNrInks());
   if (std::make_shared<TProcLink>(std::move(*par))->CalculateSamples(std::array{0.0}, device) != 0)
     return Fail(strategy, "Error creating baseline for smallest dE algorithm");
-  return ToPercents(std::move(device));
+  return ToPercents(device);
 }
 
 Percents FindSmallestDeltaE(TColTransf& strategy, const InkHandle& ink, const std::vector<bool>& inkMask) {
@@ -72,9 +71,9 @@ Percents FindSmallestDeltaE(TColTransf& strategy, const InkHandle& ink, const st
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
                               .cmykPolicy = settings.special.cmykPolicy,
                               .start = matchesSolids
-                                           ? ToPercents(strategy.OutputProfileConversion(*ink, inkMask))
+                                           ? PercentsOf(strategy.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(strategy, ink, *destination, intent, inkMask),
-                              .limits = {.mask = inkMask}};
+                              .limits = {.mask = inkMask, .maxCoverage = settings.maxCoverage}};
   const auto lab = ink->GetLabValue(strategy.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
                                     options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   if (!options.start || !lab) return std::nullopt;
