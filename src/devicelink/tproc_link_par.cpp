@@ -107,9 +107,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .baseLink = request.baseLink};
   // A profile's own table has but one black.
   if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
-  // Profiles of many inks print with all that are free.
-  par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->GetNrInks() > 4 &&
-                      !par.destination->IsICCProc();
+  par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->GetNrInks() > 4;
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;

@@ -29,6 +29,9 @@ struct InkChoice {
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
   double tolerance = 0;  // of the policy WithinTolerance
+  // Whether somebody has chosen the policy for this very press, of process inks. Else it means measured ones:
+  // all others print with every ink that is free.
+  bool isPolicyChosen = false;
 
   // Whether a preset tells the black, which a unified link obeys.
   bool HasBlackPreset() const { return gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !gcr->IsEmpty(); }
@@ -88,6 +91,8 @@ struct StrategySettings {
   TCleanColorsSettings cleanColors{};
   // An ink that everything is printed on, in place of the paper; empty for the paper.
   TQor::InkInfo substrate{};
+  // Whether it also counts when a press is its own source. Older strategies print as if there were none.
+  bool hasSubstrateOnOwnPress = false;
 
   // ---- single inks ----
   TQor::ColTransfMatch match = TQor::ColTransfMatch::Inks;

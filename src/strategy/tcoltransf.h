@@ -120,6 +120,9 @@ class TColTransf : public TQorObj {
   void SetRenderingIntent(TQor::RenderingIntent intent);
   void SetIlluminantName(std::string_view name);
   void SetCMYKPolicy(TQor::CmykPolicy policy);
+  // The same for the press that the strategy has, whatever its kind. What it tells is what is printed.
+  void ChooseCMYKPolicy(TQor::CmykPolicy policy);
+  TQor::CmykPolicy GetChosenCMYKPolicy();
   void SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance);
   void SetForceUseUnifiedDeviceLinksForProcess(bool force);
   int SetProcessGCRByName(std::string_view name);

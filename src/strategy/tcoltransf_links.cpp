@@ -58,6 +58,7 @@ bool TColTransf::NeedsDeviceLink() {
   if (settings_.linkPolicy == Policy::Named) return true;
   const Profiles names = GetSrcDstProfileNames().WithDefaults();
   if (!EqualsCi(names.destination, names.source)) return true;
+  if (settings_.hasSubstrateOnOwnPress && GetSubstrateWfc()) return true;
   if (settings_.linkPolicy != Policy::Cached) return false;
   // The other inks take over from black.
   const auto mask = GetMcChannelMask();
@@ -95,7 +96,7 @@ int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask) {
   const StrategySettings& settings = strategy.GetSettings();
-  // Strategies tell a policy for every press, but mean only the measured ones.
+  // Strategies tell a policy for every press, but mean only the measured ones unless somebody has chosen it.
   const auto processes = strategy.GetLibrary()->GetProcFac();
   const auto press =
       processes ? processes->FindProc(strategy.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
@@ -109,7 +110,8 @@ TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choic
           .useB2A = choice.useB2A,
           .gamutMapping = choice.gamutMapping,
           .resolution = settings.resolution,
-          .cmykPolicy = press && press->IsMCProc() ? choice.cmykPolicy : TQor::CmykPolicy::Off,
+          .cmykPolicy = choice.isPolicyChosen || (press && press->IsMCProc()) ? choice.cmykPolicy
+                                                                              : TQor::CmykPolicy::Off,
           .tolerance = choice.tolerance,
           .gcr = choice.gcr,
           .inkMask = std::move(inkMask),

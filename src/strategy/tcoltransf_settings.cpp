@@ -24,6 +24,11 @@ TQor::InkSet GetInkSet(const std::shared_ptr<TProc>& proc) {
   return proc ? proc->GetInkSet(true) : TQor::InkSet::CMYK;
 }
 
+// Whether a press that was not measured has more than the first four inks.
+bool HasFurtherInks(const std::shared_ptr<TProc>& press) {
+  return press && !press->IsMCProc() && press->GetNrInks() > 4;
+}
+
 // Null for an unknown name.
 BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
   const auto sets = library.GetGCRParFac();
@@ -53,6 +58,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   settings_.linkName.clear();
   settings_.source = newSource;
   settings_.destination = newDestination;
+  if (!EqualsCi(newDestination, old.destination)) settings_.process.isPolicyChosen = false;
   AdvItemRemoveSourceProcessInks();
 
   const auto press = LoadDstProc();
@@ -118,7 +124,8 @@ void TColTransf::TakeSettingsOfLink() {
                        .useB2A = par.useB2A,
                        .gamutMapping = par.gamutMapping,
                        .cmykPolicy = par.cmykPolicy,
-                       .tolerance = par.tolerance};
+                       .tolerance = par.tolerance,
+                       .isPolicyChosen = par.firstFourOnly};
 }
 
 // ---- how colours are converted ----
@@ -146,7 +153,10 @@ int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_vie
     }
     substrate = found->GetInkInfo();
   }
-  if (Put(settings_.substrate, substrate, kLinks)) substrate_ = {};
+  if (Put(settings_.substrate, substrate, kLinks)) {
+    substrate_ = {};
+    settings_.hasSubstrateOnOwnPress = !substrate.IsEmpty();
+  }
   return 0;
 }
 
@@ -161,6 +171,18 @@ void TColTransf::SetCMYKPolicy(TQor::CmykPolicy policy) {
   // A tolerance comes with a named link alone.
   if (policy == TQor::CmykPolicy::WithinTolerance) return;
   if (Put(settings_.process.cmykPolicy, policy, kLinks)) settings_.process.tolerance = 0;
+  Put(settings_.process.isPolicyChosen, false, kLinks);
+}
+
+void TColTransf::ChooseCMYKPolicy(TQor::CmykPolicy policy) {
+  if (policy == TQor::CmykPolicy::WithinTolerance || policy == GetChosenCMYKPolicy()) return;
+  SetCMYKPolicy(policy);
+  Put(settings_.process.isPolicyChosen, HasFurtherInks(LoadDstProc()), kLinks);
+}
+
+TQor::CmykPolicy TColTransf::GetChosenCMYKPolicy() {
+  const InkChoice& choice = settings_.process;
+  return choice.isPolicyChosen || !HasFurtherInks(LoadDstProc()) ? choice.cmykPolicy : TQor::CmykPolicy::Off;
 }
 
 void TColTransf::SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance) {

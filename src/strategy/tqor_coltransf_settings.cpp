@@ -312,14 +312,15 @@ int TQor_ColTransfClearTuningCurves(StrategyHandle strategy) {
 
 void TQor_ColTransfGetCMYKPolicy(StrategyHandle strategy, TQor::CmykPolicy* process,
                                  TQor::CmykPolicy* special, double* tolerance) {
-  Write(process, Get(strategy, &Settings::process, &InkChoice::cmykPolicy));
+  Write(process,
+        Exported(strategy, TQor::CmykPolicy::Off, [](TColTransf& s) { return s.GetChosenCMYKPolicy(); }));
   Write(special, Get(strategy, &Settings::special, &InkChoice::cmykPolicy));
   Write(tolerance, Get(strategy, &Settings::special, &InkChoice::tolerance));
 }
 
 void TQor_ColTransfSetCMYKPolicy(StrategyHandle strategy, TQor::CmykPolicy process, TQor::CmykPolicy special,
                                  double tolerance) {
-  Call(strategy, &TColTransf::SetCMYKPolicy, process);
+  Call(strategy, &TColTransf::ChooseCMYKPolicy, process);
   Call(strategy, &TColTransf::SetCMYKPolicyForSpecialInks, special, tolerance);
 }
 

@@ -4,6 +4,8 @@
 #include "ink/tbackground.h"
 #include "strategy/strategies.h"
 #include "tqor/strategy_jobs.h"
+#include "tqor/strategy_settings.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -49,6 +51,45 @@ TEST_F(StrategyLinks, AreNeededWhereProcessesDiffer) {
     strategy->SetInksForMC(freeInks, {}, {});
     EXPECT_EQ(strategy->NeedsDeviceLink(), isNeeded) << static_cast<int>(policy) << source << destination;
     EXPECT_EQ(LinkOf(*strategy) != nullptr, isNeeded);
+  }
+}
+
+// Strategies always have a policy. Those that nobody asked for one print with all inks of a profile.
+TEST_F(StrategyLinks, KeepToFourInksOfAProfileWhenThatIsChosen) {
+  constexpr const char* kOtherSeven = "Other seven.icc";
+  ASSERT_EQ(TQorDB_ProcCopy(library.handle, kSevenInks, kOtherSeven, false), 0);
+  using TQor::CmykPolicy;
+  const auto printsOrange = [](const std::shared_ptr<TColTransf>& strategy) {
+    std::vector<double> printed(7), orange(7, 1.0);
+    orange[4] = 0;
+    EXPECT_EQ(LinkOf(*strategy)->CalculateSamples(orange, printed), 0);
+    return printed[4] < 0.9;
+  };
+  const auto choose = [](const std::shared_ptr<TColTransf>& strategy, CmykPolicy policy) {
+    CmykPolicy process{}, special{};
+    double tolerance = 0;
+    TQor_ColTransfGetCMYKPolicy(strategy, &process, &special, &tolerance);
+    TQor_ColTransfSetCMYKPolicy(strategy, policy == CmykPolicy::WithinTolerance ? process : policy, special,
+                                tolerance);
+  };
+  for (const ColTransfType type :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    const auto strategy = library.New(kSevenInks, kOtherSeven, type);
+    EXPECT_TRUE(printsOrange(strategy));
+    choose(strategy, CmykPolicy::WithinTolerance);  // what it has
+    EXPECT_TRUE(printsOrange(strategy));
+    choose(strategy, CmykPolicy::Always);
+    EXPECT_FALSE(printsOrange(strategy));
+
+    const auto again = std::make_shared<TColTransf>(library.Get(), type);
+    ASSERT_EQ(strategy->Save("four", "w"), 0) << strategy->GetError().text;
+    again->SetName("four");
+    again->ReloadFromFile();
+    EXPECT_FALSE(printsOrange(again));
+    strategy->SetSrcDstProfiles(kSevenInks, kCoated, {}, {}, {});
+    strategy->SetSrcDstProfiles(kSevenInks, kOtherSeven, {}, {}, {});
+    EXPECT_TRUE(printsOrange(strategy)) << "another press";
   }
 }
 

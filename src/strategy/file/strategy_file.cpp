@@ -171,6 +171,8 @@ void VisitProcesses(File& file, Settings& settings) {
   file.Tell("Single Color Black", black == BlackGeneration::SamePure);
   file.Item("Gamut Mapping", settings.process.gamutMapping);
   file.Item("CMYK Policy", settings.process.cmykPolicy);
+  if (File::kReads || settings.process.isPolicyChosen)
+    file.Item("CMYK Policy Is Chosen", settings.process.isPolicyChosen);
   file.Item("Tolerance", settings.process.tolerance, Decimals{2});
   file.Item("Black Point Compensation", settings.blackPointCompensation);
   file.Item("Force UDL", settings.unifiedForProcess);
@@ -469,6 +471,8 @@ void VisitSubstrate(File& file, Settings& settings) {
   if constexpr (File::kReads)
     if (settings.substrate.GetBookName().empty() || settings.substrate.GetInkName().empty())
       settings.substrate = {};
+  if (File::kReads || settings.hasSubstrateOnOwnPress)
+    file.Item("on own press", settings.hasSubstrateOnOwnPress);
   file.Topic("Convert Special Inks");
   file.Tell("use convert special inks", 1);
 }

@@ -2,7 +2,9 @@
 #include <cmath>
 
 #include "platform/colour/labspace.h"
+#include "platform/text/topic_text.h"
 #include "strategy/strategies.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -92,6 +94,35 @@ TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
         EXPECT_LT(sum / found.size(), 2) << static_cast<int>(type) << " " << what << " on " << substrate[0];
       }
     }
+}
+
+// A press proofs its own job on kraft as another press of the same colours does. Files of older strategies
+// don't tell of that: their jobs stay as they were.
+TEST_F(ConversionGrounds, CountOnThePressItself) {
+  constexpr const char* kSame = "Same press.icc";
+  ASSERT_EQ(TQorDB_ProcCopy(library_.handle, kCoated, kSame, false), 0);
+  const InkHandle kraft = library_.Ink("goec", "Moss");
+  const Inks inks{library_.Ink("process", "Cyan"), library_.Ink("process", "Yellow")};
+  const Bytes pixels{0, 0, 128, 0, 255, 255};
+  for (const ColTransfType type : kAllKinds) {
+    const auto print = [&](const char* press) {
+      const auto strategy = library_.New(kCoated, press, type);
+      strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+      strategy->SetOverruleSubstrateColor(kraft->GetBookName(), kraft->GetName());
+      return Convert(*strategy, inks, pixels);
+    };
+    const Bytes own = print(kCoated), other = print(kSame);
+    ASSERT_EQ(own.size(), other.size());
+    EXPECT_GT(own[2], 50) << "kraft on bare paper, kind " << static_cast<int>(type);
+    for (std::size_t i = 0; i < own.size(); ++i)
+      EXPECT_NEAR(own[i], other[i], 5) << i << ", kind " << static_cast<int>(type);
+  }
+  const auto older = std::make_shared<TColTransf>(library_.Get(), ColTransfType::Classic);
+  older->ReadText(
+      TopicText::Parse("[ICC Process Link Definition for CMYK]\nRendering Intent=1\n"
+                       "[Overrule Substrate Color]\nuse overrule substrate color=1\n"
+                       "inkbookname=goec\ninkname=Moss"));
+  EXPECT_EQ(Convert(*older, inks, pixels), (Bytes{0, 0, 0, 0, 128, 0, 0, 0, 255, 0, 255, 0}));
 }
 
 TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
