@@ -212,6 +212,29 @@ bool FillA2B(const ICCProfileRequest& request, TProc& proc, TICCTables& tables) 
   return Sample(request, {0, FinenessOf(request.resolution).endOfA2B}, points, false, fill);
 }
 
+// Dark colours, where black begins, lie close to the neutral axis. The points of the table stand twice as
+// close there as evenly spread ones, and half as close at the ends. Shares of the range of a or b, and of the
+// axis.
+double OnBothSides(double share, double (*half)(double)) {
+  const double way = 2 * share - 1;
+  return (1 + std::copysign(half(std::abs(way)), way)) / 2;
+}
+double PlaceOfChroma(double share) {
+  return OnBothSides(share, [](double way) { return 2 * way / (1 + way); });
+}
+double ChromaAtPlace(double place) {
+  return OnBothSides(place, [](double way) { return way / (2 - way); });
+}
+
+std::vector<Curve> MakeLabAxes() {
+  std::vector<Curve> axes(3);
+  for (std::size_t i = 0; i < axes[0].size(); ++i) {
+    axes[0][i] = static_cast<double>(i) / (axes[0].size() - 1);
+    axes[1][i] = axes[2][i] = PlaceOfChroma(axes[0][i]);
+  }
+  return axes;
+}
+
 // A link that nobody else knows finds the inks.
 std::shared_ptr<const LinkPipeline> MakeLinkFromLab(const ICCProfileRequest& request,
                                                     const std::shared_ptr<TProc>& proc) {
@@ -231,16 +254,16 @@ bool FillB2A(const ICCProfileRequest& request, const std::shared_ptr<TProc>& pro
   if (!link) return false;
   const int grid = tables.gridB2A, points = grid * grid * grid;
   const std::size_t inks = proc->GetNrInks();
+  tables.labAxes = MakeLabAxes();
   tables.device.resize(points * inks);
   tables.gamut.resize(points);
   const auto fill = [&](int first, int end) {
     const LinkSample sample = link->MakeSample();
-    const auto at = [grid](int step, double low, double high) {
-      return low + (high - low) * step / (grid - 1);
-    };
+    const auto placeOf = [grid](int step) { return static_cast<double>(step) / (grid - 1); };
+    const auto chromaAt = [&](int step) { return std::lerp(-128, 127.996, ChromaAtPlace(placeOf(step))); };
     for (int point = first; point < end; ++point) {
-      const std::array lab{at(point % grid, 0, 100.390625), at(point / grid % grid, -128, 127.996),
-                           at(point / grid / grid, -128, 127.996)};
+      const std::array lab{100.390625 * placeOf(point % grid), chromaAt(point / grid % grid),
+                           chromaAt(point / grid / grid)};
       double quality = 0;
       if (sample(lab, std::span(tables.device).subspan(point * inks, inks), &quality) != 0) return -1;
       tables.gamut[point] = quality >= -1 ? 0 : -quality;

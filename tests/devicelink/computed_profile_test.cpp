@@ -99,22 +99,18 @@ class ComputedProfile : public testing::Test {
 };
 
 TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
-  // Measured presses, and those with spot inks, begin to print black more abruptly.
-  const struct {
-    std::shared_ptr<TProc> press;
-    double most = 0.5;
-  } cases[] = {
-      {processes_->MakeProc("Uncoated press.icc")},
-      {processes_->MakeProc("ISOCoated_v2_eci.icc")},
-      {processes_->MakeProc("ISOCoated_v2_eci.icc", std::array{2, 0, 1})},
-      {MakeProcOfInks()},
-      {processes_->MakeProc("crom_offs"), 0.6},
-      {processes_->MakeUnifiedProc({.inks = MakeProcOfInks()->GetInks(),
-                                    .base = processes_->MakeProc("ISOCoated_v2_eci.icc"),
-                                    .kInk = 3}),
-       0.6},
+  // Measured presses, and those with spot inks, begin to print black more abruptly than others.
+  const std::shared_ptr<TProc> presses[] = {
+      processes_->MakeProc("Uncoated press.icc"),
+      processes_->MakeProc("ISOCoated_v2_eci.icc"),
+      processes_->MakeProc("ISOCoated_v2_eci.icc", std::array{2, 0, 1}),
+      MakeProcOfInks(),
+      processes_->MakeProc("crom_offs"),
+      processes_->MakeUnifiedProc({.inks = MakeProcOfInks()->GetInks(),
+                                   .base = processes_->MakeProc("ISOCoated_v2_eci.icc"),
+                                   .kInk = 3}),
   };
-  for (const auto& [press, most] : cases) {
+  for (const auto& press : presses) {
     SCOPED_TRACE(press->GetName());
     const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
     ASSERT_TRUE(profile);
@@ -123,7 +119,7 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
     const std::string& bytes = profile->GetProfile()->GetProfile();
     const auto [toLab, toDevice] = Compare(*press, bytes);
     EXPECT_LT(toLab, 0.3);
-    EXPECT_LT(toDevice, most);
+    EXPECT_LT(toDevice, 0.45);
     const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
     for (const double value : onPaper) EXPECT_GT(value, 0.995);
   }

@@ -108,7 +108,8 @@ bool Fit(const TICCTables& tables) {
   const std::size_t inks = tables.inks.size();
   if (inks < 1 || inks > 4 || tables.gridA2B < 2 || tables.gridB2A < 2) return false;
   const std::size_t labPoints = CountPoints(3, tables.gridB2A);
-  return tables.books.size() == inks && tables.dotGain.size() == inks && tables.refinement.size() == inks &&
+  return (tables.labAxes.empty() || tables.labAxes.size() == 3) && tables.books.size() == inks &&
+         tables.dotGain.size() == inks && tables.refinement.size() == inks &&
          tables.lab.size() == 3 * CountPoints(inks, tables.gridA2B) &&
          tables.device.size() == inks * labPoints && tables.gamut.size() == labPoints;
 }
@@ -141,10 +142,16 @@ std::string MakeProfile(const TICCTables& tables) {
   };
   const auto toDevice = MakeTable(3, inks, tables.gridB2A, tables.device, Axes::AsTheyAre, deviceTo16Bit);
   cmsPipelineInsertStage(toDevice.get(), cmsAT_END, MakeCurveStage(tables.refinement, axes));
+  const auto placeLab = [&](const Pipeline& table) {
+    if (!tables.labAxes.empty())
+      cmsPipelineInsertStage(table.get(), cmsAT_BEGIN, MakeCurveStage(tables.labAxes, Axes::AsTheyAre));
+  };
+  placeLab(toDevice);
   WriteForAllIntents(profile.get(), {cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag}, toDevice);
 
   const auto distanceTo16Bit = [](double distance, int) { return Quantise(distance / 256); };
   const auto gamut = MakeTable(3, 1, tables.gridB2A, tables.gamut, Axes::AsTheyAre, distanceTo16Bit);
+  placeLab(gamut);
   cmsWriteTag(profile.get(), cmsSigGamutTag, gamut.get());
   return SaveProfile(profile.get());
 }

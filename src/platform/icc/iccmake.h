@@ -18,8 +18,10 @@ struct TICCTables {
   std::vector<double> lab{};
 
   // Device values at every grid point of Lab, L fastest, with L from 0 to 100.390625, a and b from -128 to
-  // 127.996.
+  // 127.996. The points stand evenly, unless there are curves that tell for L, a and b at which share of the
+  // axis each share of the range stands.
   int gridB2A;
+  std::vector<std::array<double, 256>> labAxes{};
   std::vector<double> device{};
   std::vector<double> gamut{};  // the distance to the nearest printable colour, 0 inside the gamut
 
