@@ -285,12 +285,20 @@ int TProcData::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* o
 }
 
 std::optional<int> TProcData::GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant,
-                                           bool flag, const std::vector<bool>&) {
+                                           bool firstFourOnly, const std::vector<bool>& inkMask) {
   constexpr int kBlack = 3, kMostInks = 7;
   const int inks = GetNrInks();
   const bool hasSurface = inks == 3 || (inks > 3 && inks <= kMostInks && GetKInk() == kBlack);
-  if (flag || !hasSurface || PrepareToXYZ({.illuminant = illuminant}) != 0) return std::nullopt;
-  return MakeGamutSurface(*this, gridSize_ + 1, DarkEnd::fans)
+  if (!hasSurface || PrepareToXYZ({.illuminant = illuminant}) != 0) return std::nullopt;
+  const auto holdsFirstFour = [](const TProcDataStructure::Series& series) {
+    return std::ranges::all_of(std::span(series.keys).first(kBlack + 1),
+                               [](int key) { return key >= TProcDataStructure::kPrimary; });
+  };
+  if (firstFourOnly && (!IsMCProc() || inks <= kBlack ||
+                        std::ranges::none_of(data_->GetStructure().GetSeries(), holdsFirstFour)))
+    return std::nullopt;
+  return MakeGamutSurface(*this, gridSize_ + 1, DarkEnd::fans,
+                          firstFourOnly ? std::vector(kBlack + 1, true) : inkMask)
       .ToLab(*this, {.illuminant = illuminant}, vertices);
 }
 

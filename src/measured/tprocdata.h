@@ -67,9 +67,9 @@ class TProcData : public TProc {
   // A spectrum, if the patches have one.
   std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
 
-  // With the flag there is none.
-  std::optional<int> GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant, bool flag,
-                                  const std::vector<bool>& inkMask) override;
+  // That of the first four inks alone only a press of several series has, where one holds them.
+  std::optional<int> GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant,
+                                  bool firstFourOnly, const std::vector<bool>& inkMask) override;
 
   bool IsFromXYZInitialised(const FromXYZPar& par) const override;
   int InitFromXYZ(const FromXYZPar& par) override;

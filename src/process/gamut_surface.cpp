@@ -85,30 +85,35 @@ std::vector<InkSetInk> GetStandardInks(const TProc& proc) {
   return GetInkSetInks(*database, proc.GetInkInfo(), false);
 }
 
-GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd) {
+GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
+                              const std::vector<bool>& inkMask) {
   const int inks = proc.GetNrInks();
+  const auto prints = [&](int ink) {
+    return ink < inks && (inkMask.empty() || (ink < std::ssize(inkMask) && inkMask[ink]));
+  };
   GamutSurface surface(inks, levels);
   if (inks < 3) return surface;
   for (const auto pair : kPairs) surface.AddFace(pair);
-  if (inks == 3) {
-    for (const auto pair : kPairs) surface.AddFace(pair, {ThirdInk(pair)});
-    return surface;
-  }
-  for (const auto pair : kPairs) surface.AddStrips(pair);
+  const bool hasBlack = prints(kBlack);
+  if (hasBlack)
+    for (const auto pair : kPairs) surface.AddStrips(pair);
   for (const auto pair : kPairs) {
-    if (darkEnd == DarkEnd::fans)
+    if (!hasBlack)
+      surface.AddFace(pair, {ThirdInk(pair)});
+    else if (darkEnd == DarkEnd::fans)
       surface.AddFans(pair);
     else
       surface.AddFace(pair, {ThirdInk(pair), kBlack});
   }
-  if (inks == 4) return surface;
+  if (inks <= 4) return surface;
   const auto standardInks = GetStandardInks(proc);
   for (const auto& [ink, neighbours] : kExtraInks) {
     const auto found = std::ranges::find(standardInks, ink);
-    if (found == standardInks.end()) continue;
     const int extra = static_cast<int>(found - standardInks.begin());
+    if (found == standardInks.end() || !prints(extra)) continue;
     const GamutSurface::Pair pairs[] = {{neighbours[0], extra}, {neighbours[1], extra}};
     for (const auto pair : pairs) surface.AddFace(pair);
+    if (!hasBlack) continue;
     for (const auto pair : pairs) surface.AddStrips(pair);
     if (darkEnd == DarkEnd::fans)
       for (const auto pair : pairs) surface.AddFans(pair);

@@ -37,8 +37,11 @@ class GamutSurface {
 // The surface of a process that prints any mixture of its inks: cyan, magenta and yellow, then black and up
 // to three others. Others than the standard ones stay out of it. Where black is solid it is closed by whole
 // faces, or by fans that lead straight to the darkest colour.
+//
+// A mask that is not empty tells for each ink whether it may print. It counts for black and the extra inks.
 enum class DarkEnd { faces, fans };
-GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd);
+GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
+                              const std::vector<bool>& inkMask = {});
 
 // What each ink is, orange as red and violet as blue; empty for a set of inks without a name.
 std::vector<TQor::InkSetInk> GetStandardInks(const TProc& proc);

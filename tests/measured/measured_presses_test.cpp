@@ -180,6 +180,31 @@ TEST_F(MeasuredPresses, HaveAProfileOfFourInksAsLongAsTheyAreThere) {
   EXPECT_FALSE(IsExistingNonDirectory(file));
 }
 
+TEST_F(MeasuredPresses, HaveAGamutOfTheInksThatMayPrint) {
+  const auto four = Make<TProcNAndK>(FourInks(), offset);
+  const auto seven = Make<TProcMC>(SevenInks(), sevenInks);
+  // Faces, strips down to black, and fans. The first press was measured at six levels, the other at five.
+  constexpr int kFour = 6 * 25 + 12 * 25 + 6 * 5, kFirstFour = 6 * 16 + 12 * 16 + 6 * 4;
+  constexpr int kExtraFaces = 4 * 16, kExtraInk = kExtraFaces + 8 * 16 + 4 * 4;
+  const struct {
+    std::shared_ptr<TProc> press;
+    bool firstFourOnly;
+    std::vector<bool> mask;
+    std::optional<int> triangles;
+  } cases[] = {{four, false, {}, kFour},
+               {four, false, {true, true, true, false}, 12 * 25},
+               {four, true, {}, std::nullopt},
+               {seven, false, {}, kFirstFour + 3 * kExtraInk},
+               {seven, false, {true, true, true, true, false, true, false}, kFirstFour + kExtraInk},
+               {seven, false, {true, true, true, false, true, false, false}, 12 * 16 + kExtraFaces},
+               {seven, true, {}, kFirstFour}};
+  for (const auto& [press, firstFourOnly, mask, triangles] : cases) {
+    std::vector<double> vertices;
+    EXPECT_EQ(press->GetGamutData(&vertices, nullptr, firstFourOnly, mask), triangles);
+    EXPECT_EQ(std::ssize(vertices), 9 * triangles.value_or(0));
+  }
+}
+
 TEST_F(MeasuredPresses, TravelAsBytes) {
   const LibraryTree there;
   const auto receiver = there.Open();
