@@ -65,6 +65,43 @@ Amounts FindChange(Slopes slopes, Colour rest, double room, const Amounts& amoun
   return change;
 }
 
+// Amounts that may change from 0 to the most, and the device values without them.
+struct Range {
+  Amounts withoutThem, amounts, most;
+};
+
+// Black that took the place of pure colours gives way to them again, as far as that brings the colour nearer.
+bool ComeNearer(const LimitedInks::Press& press, const Colour& target, double limit, Range range,
+                std::span<double> device) {
+  constexpr int kSteps = 6;
+  constexpr double kNear = 2, kMostAtOnce = 0.3;
+  Colour printed;
+  const auto print = [&](const Amounts& amounts) {
+    for (int ink = 0; ink < amounts.size(); ++ink)
+      if (range.most[ink] > 0) device[ink] = std::clamp(range.withoutThem[ink] - amounts[ink], 0.0, 1.0);
+    return Print(press, device, printed);
+  };
+  if (!print(range.amounts)) return false;
+  for (int step = 0; step < kSteps; ++step) {
+    const Colour rest = target - printed;
+    const double missed = rest.norm();
+    if (missed < kNear) return true;
+    Slopes slopes;
+    if (!FindSlopes(press, device, printed, slopes)) return false;
+    // Begins gently, where colours are near enough as they are.
+    Amounts change = FindChange(slopes, rest * (1 - kNear / missed), limit - range.amounts.sum(),
+                                range.amounts, range.most);
+    if (const double largest = change.abs().maxCoeff(); largest > kMostAtOnce)
+      change *= kMostAtOnce / largest;
+    Amounts next = range.amounts + change;
+    if (next.sum() > limit) next *= limit / next.sum();
+    if (!print(next)) return false;
+    if ((target - printed).norm() >= missed) return print(range.amounts);
+    range.amounts = next;
+  }
+  return true;
+}
+
 }  // namespace
 
 LimitedInks::LimitedInks(Press press, double most) : press_(std::move(press)), most_(most) {
@@ -122,5 +159,11 @@ bool LimitedInks::Apply(std::span<double> device) const {
     for (int ink = 0; ink < amounts.size(); ++ink)
       if (most[ink] > 0) device[ink] = std::clamp(1 - amounts[ink], 0.0, 1.0);
   }
-  return true;
+
+  if (press_.black < 0) return true;
+  amounts[press_.black] = black - leastBlack;
+  most[press_.black] = mostBlack - leastBlack;
+  Amounts withoutThem = Amounts::Ones(amounts.size());
+  withoutThem[press_.black] = 1 - leastBlack;
+  return ComeNearer(press_, target, most_ - leastBlack, {withoutThem, amounts, most}, device);
 }

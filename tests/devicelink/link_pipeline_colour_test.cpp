@@ -154,6 +154,24 @@ TEST_F(ColoursOfLinks, NeverGetMoreInkThanTheLimit) {
   }
 }
 
+// Black makes no room for them.
+TEST_F(ColoursOfLinks, LosePureColoursToTheLimitNoMoreThanNeeded) {
+  constexpr double kLimit = 1.5, kAlike = 1;
+  const TQor::ProcLinkPar request{.useB2A = false};
+  auto limited = request;
+  limited.maxCoverage = 150;
+  const Link free = Make(kCoated, kUncoated, request), link = Make(kCoated, kUncoated, limited);
+  for (const Values& colour : {Values{0, 0, 1, 1}, {0, 1, 0, 1}, {1, 0, 0, 1}}) {
+    const Values inks = free(colour);
+    Values less = inks;
+    const double amount = 4 - std::accumulate(inks.begin(), inks.end(), 0.0);
+    for (double& value : less) value = 1 - (1 - value) * kLimit / amount;
+    EXPECT_LT(Distance(link.Printed(link(colour)), link.Printed(inks)),
+              Distance(link.Printed(less), link.Printed(inks)) + kAlike)
+        << testing::PrintToString(link(colour));
+  }
+}
+
 TEST_F(ColoursOfLinks, StayInOrderAtTheLimitOfInk) {
   constexpr double kMostBend = 0.1, kLightest = 0.2;
   for (const int limit : {240, 300}) {
