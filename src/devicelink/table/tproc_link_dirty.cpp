@@ -6,7 +6,9 @@
 
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
+#include "devicelink/table/way_over_lab.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/unified_colours.h"
 #include "ink/database/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tfngb.h"
@@ -34,9 +36,19 @@ class GroupConverter : public LinkConverter {
     std::shared_ptr<const LinkConverter> converter;
   };
 
-  GroupConverter(std::vector<Part> parts, const TProcLinkPar& par)
-      : parts_(std::move(parts)), reduction_(par), mostInk_(par.maxCoverage * 255 / 100) {
+  // What all inks print together comes from tables one after the other, or without any from the groups.
+  GroupConverter(std::vector<Part> parts, std::vector<md_tetrab> together, const TProcLinkPar& par)
+      : parts_(std::move(parts)),
+        together_(std::move(together)),
+        encoding_(par.encoding),
+        reduction_(par),
+        mostInk_(par.maxCoverage * 255 / 100) {
     const LinkEncoding& encoding = par.encoding;
+    if (!together_.empty()) {
+      const EncodingCurves curves(encoding);
+      md_tetrab_LUT(together_.front(), std::vector(together_.front().inputs, curves.in.data()), {});
+      md_tetrab_LUT(together_.back(), {}, std::vector(together_.back().outputs, curves.out.data()));
+    }
     std::tie(lowest_, highest_) = std::minmax({encoding.inNoInk, encoding.inSolid});
     const int noInk = encoding.outNoInk, range = noInk - encoding.outSolid;
     for (int byte = 0; byte < 256; ++byte) {
@@ -46,19 +58,29 @@ class GroupConverter : public LinkConverter {
   }
 
   int Convert(const LinkPixels& pixels) const override {
-    constexpr std::size_t kChunk = 1024;
     Planes printed(pixels.out.size(), kChunk), next(pixels.out.size(), kChunk);
-    const Planes within(kMostInksOfTable, kChunk);
+    const Planes within(kMostInksOfTable, kChunk), source(together_.empty() ? 0 : pixels.in.size(), kChunk);
+    const std::vector<const std::uint8_t*> planes(source.planes.begin(), source.planes.end());
     std::vector<std::uint8_t> hidden(kChunk);
     for (std::size_t first = 0; first < pixels.count; first += kChunk) {
-      const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-      if (const int result = ConvertChunk(chunk.Get(), printed, next, within, hidden.data()); result != 0)
+      const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
+      LinkPixels chunk = part.Get();
+      if (!together_.empty() && chunk.inStep != 1) {
+        // Each ink is read several times.
+        for (std::size_t ink = 0; ink < planes.size(); ++ink)
+          Copy(chunk.in[ink], chunk.inStep, source.planes[ink], 1, chunk.count);
+        chunk.in = planes;
+        chunk.inStep = 1;
+      }
+      if (const int result = ConvertChunk(chunk, printed, next, within, hidden.data()); result != 0)
         return result;
     }
     return 0;
   }
 
  private:
+  static constexpr std::size_t kChunk = 256;
+  static constexpr std::uint8_t kWhole = 32;  // a share
   struct Planes {
     Planes(std::size_t inks, std::size_t count) : bytes(inks * count) {
       for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * count]);
@@ -70,6 +92,25 @@ class GroupConverter : public LinkConverter {
   // The result is written last, since it may lie where the source was.
   int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
                    std::uint8_t* hidden) const {
+    std::uint8_t shares[kChunk]{};
+    if (!together_.empty()) FindShares(chunk, shares);
+    const auto isAlways = [&, count = chunk.count](std::uint8_t share) {
+      int others = 0;
+      for (std::size_t i = 0; i < count; ++i) others |= shares[i] ^ share;
+      return others == 0;
+    };
+    if (!isAlways(kWhole))
+      if (const int result = PrintGroups(chunk, printed, next, within, hidden); result != 0) return result;
+    if (!isAlways(0)) PrintTogether(chunk, shares, printed, next);
+    if (mostInk_ > 0) ReduceInks(printed.planes, chunk.count);
+    for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
+      if (chunk.out[ink]) Copy(printed.planes[ink], 1, chunk.out[ink], chunk.outStep, chunk.count);
+    return 0;
+  }
+
+  // The groups by themselves, over each other.
+  int PrintGroups(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
+                  std::uint8_t* hidden) const {
     std::vector<const std::uint8_t*> in;
     for (const Part& part : parts_) {
       in.clear();
@@ -94,13 +135,57 @@ class GroupConverter : public LinkConverter {
         BlendMul(next.planes[ink], 1, printed.planes[ink], 1, part.hiding ? hidden : nullptr, chunk.count,
                  toFree_, fromFree_);
     }
-    if (mostInk_ > 0) ReduceInks(printed.planes, chunk.count);
-    for (std::size_t ink = 0; ink < chunk.out.size(); ++ink) {
-      std::uint8_t* out = chunk.out[ink];
-      if (!out) continue;
-      for (std::size_t i = 0; i < chunk.count; ++i, out += chunk.outStep) *out = printed.planes[ink][i];
-    }
     return 0;
+  }
+
+  // How much of each pixel inks of several groups print together: more and more within the first eighth of
+  // the second group's inks.
+  void FindShares(const LinkPixels& chunk, std::uint8_t* shares) const {
+    std::uint8_t most[kChunk]{}, ofGroup[kChunk];
+    const std::uint8_t turned = encoding_.inSolid > encoding_.inNoInk ? 0 : 255;
+    const auto noInk = static_cast<std::uint8_t>(encoding_.inNoInk ^ turned);
+    const std::size_t count = chunk.count;
+    for (const Part& part : parts_) {
+      std::fill_n(ofGroup, count, noInk);
+      for (const int ink : part.inks) TakeLarger(chunk.in[ink], turned, ofGroup, count);
+      for (std::size_t i = 0; i < count; ++i) {
+        const std::uint8_t amount = ofGroup[i] - noInk, other = most[i];
+        const std::uint8_t less = amount < other ? amount : other, share = less < kWhole ? less : kWhole;
+        shares[i] = shares[i] < share ? share : shares[i];
+        most[i] = amount < other ? other : amount;
+      }
+    }
+  }
+
+  // Plain enough for the compiler to take many bytes at once.
+  static void Copy(const std::uint8_t* __restrict in, std::ptrdiff_t inStep, std::uint8_t* __restrict out,
+                   std::ptrdiff_t outStep, std::size_t count) {
+    for (; count > 0; --count, in += inStep, out += outStep) *out = *in;
+  }
+  static void TakeLarger(const std::uint8_t* __restrict plane, std::uint8_t turned,
+                         std::uint8_t* __restrict largest, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::uint8_t byte = plane[i] ^ turned;
+      largest[i] = largest[i] < byte ? byte : largest[i];
+    }
+  }
+  static void Mix(const std::uint8_t* __restrict shares, const std::uint8_t* __restrict together,
+                  std::uint8_t* __restrict printed, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::uint16_t share = shares[i], rest = kWhole - share;
+      const std::uint16_t sum = printed[i] * rest + together[i] * share + kWhole / 2;
+      printed[i] = static_cast<std::uint8_t>(sum / kWhole);
+    }
+  }
+
+  void PrintTogether(const LinkPixels& chunk, const std::uint8_t* shares, const Planes& printed,
+                     const Planes& next) const {
+    const Planes lab(together_.front().outputs, kChunk);
+    const std::vector<const std::uint8_t*> colours(lab.planes.begin(), lab.planes.end());
+    md_tetrab_interp(together_.front(), chunk.in.data(), 1, lab.planes.data(), 1, chunk.count);
+    md_tetrab_interp(together_.back(), colours.data(), 1, next.planes.data(), 1, chunk.count);
+    for (std::size_t ink = 0; ink < printed.planes.size(); ++ink)
+      Mix(shares, next.planes[ink], printed.planes[ink], chunk.count);
   }
 
   // Each group keeps to the limit of the link by itself; over each other they exceed it.
@@ -114,12 +199,20 @@ class GroupConverter : public LinkConverter {
   }
 
   const std::vector<Part> parts_;
+  std::vector<md_tetrab> together_;  // may be empty
+  const LinkEncoding encoding_;
   const InkReduction reduction_;
   const int mostInk_;     // on a spot, 255 for one solid; 0 for any amount
   int lowest_, highest_;  // of no ink and solid in the source
   // How much of the paper an ink leaves free, and back.
   std::uint8_t toFree_[256], fromFree_[256];
 };
+
+// The points on each ink of a table over all of them that is made at once; below 3 for too many inks.
+int PointsForAll(int inks) {
+  constexpr double kMostVertices = 70'000;
+  return static_cast<int>(std::pow(kMostVertices, 1.0 / inks));
+}
 
 // ---- groups ----
 
@@ -234,7 +327,33 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(Use use) {
     if (!converter) return nullptr;
     parts.push_back({group.inks, group.hiding, std::move(converter)});
   }
-  return std::make_shared<GroupConverter>(std::move(parts), GetProcLinkPar());
+  std::vector<md_tetrab> together;
+  if (auto pipeline = use == Use::images ? GetPipelineOfAll() : nullptr) {
+    constexpr int kPointsOfLab = 25;
+    const WayOverLab overLab(GetProcLinkPar(), std::move(pipeline),
+                             PointsForAll(GetProcLinkPar().source->GetNrInks()), kPointsOfLab);
+    TableProgress progress(*this, GetProgress(), overLab.CountVertices());
+    auto tables = overLab.Sample(false, progress);
+    if (!tables) return nullptr;
+    together = std::move(*tables);
+  }
+  return std::make_shared<GroupConverter>(std::move(parts), std::move(together), GetProcLinkPar());
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeSampleConverter() {
+  const auto loading = GetLibrary()->LockLoading();
+  if (!MakeGroups()) return nullptr;
+  return GetPipelineOfAll() ? TProcLink::MakeSampleConverter() : MakeConverter(Use::singleColours);
+}
+
+std::shared_ptr<const LinkPipeline> TProcLinkDirty::GetPipelineOfAll() {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const bool hides = std::ranges::any_of(groups_, [](const Group& group) { return group.hiding != nullptr; });
+  if (hides || PointsForAll(par.source->GetNrInks()) < 3 || !IsToldByLab(par) || !par.cleanColors.IsEmpty() ||
+      par.cmykPolicy == TQor::CmykPolicy::WithinTolerance)
+    return nullptr;
+  auto pipeline = GetPipeline();
+  return pipeline && !pipeline->FollowsBlack() ? pipeline : nullptr;
 }
 
 std::vector<std::shared_ptr<TProcLink>> TProcLinkDirty::GetSubLinks() {

@@ -7,7 +7,8 @@
 #include "devicelink/tproc_link.h"
 
 // Converts more inks than one table carries: groups of them have links of their own, whose results are
-// printed over each other.
+// printed over each other. What inks of several groups print together comes from coarse tables over all of
+// them, where a Lab tells enough.
 class TProcLinkDirty : public TProcLink {
  public:
   // Whether the source has too many inks for another kind.
@@ -28,16 +29,15 @@ class TProcLinkDirty : public TProcLink {
 
  protected:
   std::shared_ptr<const LinkConverter> ComputeTables() override { return MakeConverter(Use::images); }
-  // The groups of single colours are printed over each other, too.
-  std::shared_ptr<const LinkConverter> MakeSampleConverter() override {
-    return MakeConverter(Use::singleColours);
-  }
+  std::shared_ptr<const LinkConverter> MakeSampleConverter() override;
 
  private:
   using TProcLink::TProcLink;
   // Unless those that there are still suit the settings.
   bool MakeGroups();
   std::shared_ptr<const LinkConverter> MakeConverter(Use use);
+  // Null where the groups alone tell what is printed.
+  std::shared_ptr<const LinkPipeline> GetPipelineOfAll();
 
   // Under the library's loading lock.
   std::vector<Group> groups_;

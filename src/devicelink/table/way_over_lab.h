@@ -12,7 +12,9 @@
 // that goes the same way beside the Lab.
 class WayOverLab {
  public:
-  WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, int pointsOfInks);
+  // Fewer points of Lab are made faster; 0 for as many as are of use.
+  WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, int pointsOfInks,
+             int pointsOfLab = 0);
 
   std::size_t CountVertices() const;
   // Both tables in their order. The second one has one more output for the quality. Nothing when a colour

@@ -105,7 +105,7 @@ TEST_F(CompositeLinks, PrintInksOverEachOther) {
       if (i == 0) ofGround = sum;
     }
     EXPECT_LT(ofGround, 0.5);
-    EXPECT_LT(sum / kPixels, 8) << static_cast<int>(intent);
+    EXPECT_LT(sum / kPixels, 2) << static_cast<int>(intent);
   }
 }
 
