@@ -5,7 +5,6 @@
 
 #include "devicelink/cached_profile.h"
 #include "ink/tink.h"
-#include "measured/measured_press.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
 #include "platform/files/files.h"
@@ -16,6 +15,7 @@
 #include "support/charts.h"
 #include "support/found_inks.h"
 #include "support/library_tree.h"
+#include "support/measured_press.h"
 #include "tqor/process.h"
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include <sstream>
 
-#include "measured/measured_press.h"
 #include "support/library_tree.h"
+#include "support/measured_press.h"
 
 namespace {
 

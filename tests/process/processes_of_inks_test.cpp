@@ -108,9 +108,14 @@ TEST_F(ProcessesOfInks, GiveTheirColoursToInks) {
 
 // What the inks of a process without spectra look like is told by another one.
 TEST_F(ProcessesOfInks, AreDescribedByMeasuredInks) {
+  // It is another one that tells which inks these are.
+  constexpr const char *kMeasured = "CMYKOGV_ClassicColors", *kAside = "Aside";
+  TProcFac& factory = *library_->GetProcFac();
   const auto press = TQor_ProcDBNew(opened_, kPress);
+  ASSERT_EQ(factory.ProcCopy(kMeasured, kAside, false), 0);
+  ASSERT_EQ(factory.RemoveProc(kMeasured, TProcFac::InUse::removeToo), 0);
   EXPECT_TRUE(TQor_ProcToInks(press).empty());
-  ASSERT_EQ(library_->GetProcFac()->ProcCopy("Seven inks.icc", "CMYKOGV_ClassicColors", false), 0);
+  ASSERT_EQ(factory.ProcCopy(kAside, kMeasured, false), 0);
   const auto inks = TQor_ProcToInks(press);
   ASSERT_EQ(inks.size(), 4);
   for (int i = 0; i < 4; ++i) {

@@ -21,7 +21,9 @@ TEST(SampleLibrary, OpensWithItsProcesses) {
                    {"Uncoated press.icc", 4},
                    {"Seven inks.icc", 7},
                    {"srgb.icc", 3},
-                   {"crom_offs", 4}};
+                   {"crom_offs", 4},
+                   {"Sample press", 4},
+                   {"CMYKOGV_ClassicColors", 7}};
   for (const auto& [name, inks] : processes)
     EXPECT_EQ(TQor_ProcGetNrInks(TQor_ProcDBNew(library, name)), inks) << name;
   const struct {

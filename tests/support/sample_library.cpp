@@ -11,7 +11,8 @@
 #include "support/measurements.h"
 #include "support/press_profile.h"
 
-void WriteBooks(const fs::path& root);  // sample_books.cpp
+void WriteBooks(const fs::path& root);   // sample_books.cpp
+void AddMeasured(const fs::path& root);  // sample_presses.cpp
 
 namespace {
 
@@ -116,6 +117,7 @@ void WriteSampleLibrary(const fs::path& root) {
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
   // What the engine itself writes goes into the opened library.
   WriteBooks(root);
+  AddMeasured(root);
 }
 
 const fs::path& SampleLibrary() {

@@ -12,6 +12,8 @@
 //   "Seven inks.icc"        with orange, green and violet
 //   "srgb.icc"              a screen
 //   "crom_offs"             a measured press
+//   "Sample press"          the same inks with more dot gain, measured as a table of spectra
+//   "CMYKOGV_ClassicColors" seven inks, measured in groups of four
 //
 // and ink books:
 //
