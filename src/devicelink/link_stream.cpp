@@ -247,7 +247,7 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
     par.cmykPolicy = TQor::CmykPolicy::Always;
     par.tolerance = 0;
   } else {
-    par.firstFourOnly |= par.cmykPolicy == TQor::CmykPolicy::Always;
+    par.firstFourOnly = par.cmykPolicy == TQor::CmykPolicy::Always && par.destination->HasCMYSeries();
   }
   par.gcr = MakeGCRPar(link);
   par.cleanColors.PrimariesFromString(link.primaries);

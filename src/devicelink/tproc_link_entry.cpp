@@ -164,6 +164,11 @@ bool UsesFurtherInks(const TProcLinkPar& par) {
          !InkMaskSelectsFirstFourOnly(par.destination->GetNrInks(), par.inkMask);
 }
 
+// What the policy tells about it where it has a meaning, also in older entries.
+bool TellsFirstFour(const TProcLinkPar& par) {
+  return par.destination->IsMCProc() && par.cmykPolicy == CmykPolicy::Always;
+}
+
 // Reads the items of one topic. A missing item leaves the value.
 struct Reader {
   const RdbTopic& topic;
@@ -250,7 +255,7 @@ Items GetLinkItems(const TProcLink& link) {
   add("clean primaries", par.cleanColors.PrimariesToString());
   add("clean secondaries", par.cleanColors.SecondariesToString());
   ForEachSetting(par, add);
-  if (par.firstFourOnly && !par.destination->IsMCProc()) add("first four inks", true);
+  if (par.firstFourOnly != TellsFirstFour(par)) add("first four inks", par.firstFourOnly);
 
   add("usesmoothblack", par.gcr->GetUseSmoothBlack());
   add("gcr_single_color_black", par.gcr->GetSingleColorBlack());
@@ -308,9 +313,7 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
   } else if (read.Get("CMYK Policy", -1) < 0) {
     par.cmykPolicy = CmykPolicy::Off;
   }
-  // Older entries tell it by the policy, where that has a meaning.
-  par.firstFourOnly =
-      read.Get("first four inks", par.destination->IsMCProc() && par.cmykPolicy == CmykPolicy::Always);
+  par.firstFourOnly = read.Get("first four inks", TellsFirstFour(par));
   if (!topic.Find("black map")) par.blackMap = ReadBlackMap(read, par);
   auto link = MakeLinkOfKind(std::move(par));
   link->SetStored({.file = read.Get("digest", std::string()), .sources = read.Get("sources", std::string())});

@@ -59,7 +59,7 @@ int TProcLinkMc::GetTableResolution() const {
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   std::optional<ManyInkConverter::FirstFour> firstFour;
-  if (par.cmykPolicy == TQor::CmykPolicy::WithinTolerance) {
+  if (par.cmykPolicy == TQor::CmykPolicy::WithinTolerance && par.destination->HasCMYSeries()) {
     TProcLinkPar ofFirstFour = par;
     ofFirstFour.firstFourOnly = true;
     const auto pipeline = LinkPipeline::Make(ofFirstFour);

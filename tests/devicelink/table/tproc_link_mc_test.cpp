@@ -149,6 +149,8 @@ TEST_F(ManyInkLink, TakesFourInksAsThoseOfItsFirst) {
 struct Multichannel : TProcInk {
   using TProcInk::TProcInk;
   bool IsMCProc() const override { return true; }
+  bool HasCMYSeries() override { return hasCMYSeries; }
+  bool hasCMYSeries = true;
 };
 
 TEST_F(ManyInkLink, PrintsWithFourInksWhereTheseComeNearEnough) {
@@ -169,6 +171,11 @@ TEST_F(ManyInkLink, PrintsWithFourInksWhereTheseComeNearEnough) {
   EXPECT_GT(all[9], 50);
   EXPECT_EQ(Bytes(near.begin(), near.begin() + 5), Bytes(four.begin(), four.begin() + 5));
   EXPECT_EQ(Bytes(near.begin() + 5, near.end()), Bytes(all.begin() + 5, all.end()));
+
+  // Nobody knows what the first four print without the others.
+  press->hasCMYSeries = false;
+  EXPECT_EQ(convert(CmykPolicy::Always, 0), all);
+  EXPECT_EQ(convert(CmykPolicy::WithinTolerance, 3), all);
 }
 
 }  // namespace
