@@ -8,6 +8,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
+#include "measured/tprocmc.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/stabilizer/tstabilizer.h"
 
@@ -126,6 +127,9 @@ TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab, const std::vector<
       GetProcLink()->IsUnified()) {
     const auto link = std::static_pointer_cast<TProcLinkUnified>(GetProcLink());
     result = link->GetInkInfo(lab, values, GetSubstrateWfc().get());
+    // Tables mix inks that never printed together.
+    if (const auto measured = std::dynamic_pointer_cast<TProcMC>(destination); measured && result == 0)
+      result = measured->SnapToMeasuredCombination(values) || measured->AcceptsChannelValues(values) ? 0 : -1;
   } else {
     result = destination->FromLab(lab, values, {}, OptionsOfProfile(OptionsOf(*this, inkMask), *destination));
   }
@@ -161,7 +165,8 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
 bool TColTransf::ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask) {
   constexpr double kTolerance = 0.3;
   const auto press = LoadDstProc();
-  if (!press || std::cmp_not_equal(values.size(), press->GetNrInks())) return false;
+  if (!press || std::cmp_not_equal(values.size(), press->GetNrInks()) || !press->AcceptsChannelValues(values))
+    return false;
   std::array<double, 3> lab;
   const TProc::ToXYZPar par{.intent = settings_.intent,
                             .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)};

@@ -10,6 +10,7 @@
 #include "process/tprocfac.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
+#include "tqor/measured.h"
 
 // What each road needs.
 
@@ -165,6 +166,10 @@ bool ConversionSetup::AddInputCurves() {
   std::vector<CurveInput> inks;
   for (Input& input : inputs_) {
     input.curve.mapped = input.ink;
+    if (source_ != destination_) {
+      const auto [cutoff, lightest] = TQor_ProcGetBump(source_.get(), input.info);
+      input.curve.bump = {cutoff, lightest};
+    }
     inks.push_back(std::move(input.curve));
   }
   auto curves = MakeInputCurves(strategy_, inks, request_.encoding);

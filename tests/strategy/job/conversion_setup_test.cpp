@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <numbers>
 #include <numeric>
 #include <random>
 
@@ -11,6 +12,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "strategy/strategies.h"
 #include "support/photograph.h"
+#include "tqor/measured.h"
 
 namespace {
 
@@ -95,15 +97,19 @@ Difference Compare(const std::vector<double>& a, const std::vector<double>& b) {
   return {sum / differences.size(), differences[differences.size() * 99 / 100]};
 }
 
-TEST_F(ConversionSetup, PhotographsKeepTheirColours) {
-  const auto source = Process(kUncoated), destination = Process(kCoated);
+Bytes PrintPhotograph(TProc& press) {
   const std::vector<double> photograph = Photograph(200, 150);
-  std::vector<double> device(photograph.size() / 3 * 4);
-  ASSERT_EQ(source->FromLab(photograph, device, {}, {.intent = RenderingIntent::Relative}), 0);
+  std::vector<double> device(photograph.size() / 3 * press.GetNrInks());
+  EXPECT_EQ(press.FromLab(photograph, device, {}, {.intent = RenderingIntent::Relative}), 0);
   Bytes pixels;
   for (const double value : device)
     pixels.push_back(static_cast<std::uint8_t>(std::lround(255 - 255 * value)));
+  return pixels;
+}
 
+TEST_F(ConversionSetup, PhotographsKeepTheirColours) {
+  const auto source = Process(kUncoated), destination = Process(kCoated);
+  const Bytes pixels = PrintPhotograph(*source);
   for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute})
     for (const ColTransfType type : kAllKinds) {
       const Bytes printed = Convert(*New(type, intent), {.inks = ProcessInks()}, pixels);
@@ -112,6 +118,61 @@ TEST_F(ConversionSetup, PhotographsKeepTheirColours) {
       EXPECT_LT(average, 1) << static_cast<int>(type);
       EXPECT_LT(nearlyWorst, 3) << static_cast<int>(type);
     }
+}
+
+// Some shadows are beyond these presses, so the exact conversion tells what they can print.
+TEST_F(ConversionSetup, PhotographsPrintOnMeasuredPressesAsTheirColoursAlone) {
+  const auto source = Process(kUncoated);
+  const Bytes pixels = PrintPhotograph(*source);
+  for (const char* const name : {"Sample press", "CMYKOGV_ClassicColors"})
+    for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute})
+      for (const ColTransfType type : kAllKinds) {
+        const auto press = Process(name);
+        const auto strategy = New(type, intent, kUncoated, name);
+        const InkChoice& choice = strategy->GetSettings().process;
+        std::vector<double> exact = LabOf(*source, pixels, intent);
+        std::vector<double> device(exact.size() / 3 * press->GetNrInks());
+        ASSERT_EQ(
+            press->FromLab(
+                exact, device, {},
+                {.intent = intent, .cmykPolicy = choice.cmykPolicy, .gamutMapping = choice.gamutMapping}),
+            0);
+        ASSERT_EQ(press->ToLab(device, exact, {.intent = intent}), 0);
+        const Bytes printed = Convert(*strategy, {.inks = ProcessInks()}, pixels);
+        const auto [average, nearlyWorst] = Compare(exact, LabOf(*press, printed, intent));
+        EXPECT_LT(average, 0.5) << name << ' ' << static_cast<int>(type);
+        EXPECT_LT(nearlyWorst, 2) << name << ' ' << static_cast<int>(type);
+      }
+}
+
+TEST_F(ConversionSetup, InksThatWereNeverMeasuredTogetherDontPrintTogether) {
+  constexpr const char* kPress = "CMYKOGV_ClassicColors";
+  const auto strategy = New(ColTransfType::Proof, RenderingIntent::Relative, kUncoated, kPress);
+  strategy->SetCMYKPolicy(TQor::CmykPolicy::Off);
+  const auto press = Process(kPress);
+  for (int hue = 0; hue < 360; hue += 5) {
+    const double angle = hue * std::numbers::pi / 180;
+    const auto device = strategy->LabToDstValues(std::array{60., 50 * std::cos(angle), 50 * std::sin(angle)});
+    ASSERT_TRUE(device) << hue;
+    EXPECT_TRUE(press->AcceptsChannelValues(*device)) << hue;
+  }
+  EXPECT_TRUE(strategy->ValidateCustomValues(std::array{1., 1., 1., 1., 0.9, 1., 1.}));
+  EXPECT_FALSE(strategy->ValidateCustomValues(std::array{1., 1., 1., 1., 0.9, 0.9, 1.}));
+}
+
+TEST_F(ConversionSetup, LightTintsPrintAsTheyDoOnAPressWithAWeakHighlight) {
+  const auto press = Process("Sample press");
+  const TQor::InkInfo cyan("process", "Cyan");
+  const Bytes tints{0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 0, 128, 0, 0, 0};
+  const auto convert = [&](double cutoff) {
+    EXPECT_TRUE(TQor_ProcSetBump(press.get(), cyan, cutoff));
+    return Convert(*New(ColTransfType::Classic, RenderingIntent::Relative, "Sample press"),
+                   {.inks = ProcessInks()}, tints);
+  };
+  const Bytes lifted = convert(0.97), plain = convert(1);
+  EXPECT_GT(lifted[4], plain[4] + 4);
+  for (const int pixel : {0, 2, 3})
+    for (int ink = 0; ink < 4; ++ink) EXPECT_EQ(lifted[4 * pixel + ink], plain[4 * pixel + ink]) << pixel;
 }
 
 // Proofs show them over the process inks, as one press prints them all.
