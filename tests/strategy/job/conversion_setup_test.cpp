@@ -294,7 +294,7 @@ TEST_F(ConversionSetup, JobsAreTheSameForAnyBytesPlanesAndStrips) {
 
 TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
   using Option = TQor::ColTransfInkOption;
-  const auto choose = [](Option option, std::vector<double> device = {}) {
+  const auto choose = [](Option option, const std::vector<double>& device = {}) {
     return [=](TColTransf& strategy) {
       EXPECT_EQ(strategy.AdvItemAdd(-1, {.ink = {"pms1000c", "Brick"}, .values = device}, option), 0);
     };
