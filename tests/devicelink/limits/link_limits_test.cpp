@@ -9,6 +9,7 @@
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -75,16 +76,24 @@ TEST_F(LimitsOfLinks, HoldForCleanColoursWhichLeaveSpotColoursAlone) {
                                   .base = coated});
   std::vector<bool> noMagenta(7, true);
   noMagenta[1] = false;
+  const Process onKraft = TQor_ProcCopyWithBackground(
+      seven, library->GetInkDatabase()->NewColorInk("lab", std::vector<double>{45, 10, 25}, 1));
   const struct {
     const char* name;
     Process source, destination;
-    std::vector<int> spots, blue;  // inks of the source: spot inks, and cyan and magenta
+    std::vector<int> spots, blue;  // inks of the source: those that cannot be clean, and cyan and magenta
     TQor::ProcLinkPar request{};
     std::vector<int> forbidden{};
   } cases[]{
       {"spot inks", spots, uncoated, {0, 1, 2}, {}},
       {"a spot ink before the others", withOrange, uncoated, {0}, {1, 2}, {.unified = true}},
       {"from many inks", seven, coated, {4, 5, 6}, {0, 1}},
+      {"on a ground that is printed, too",
+       onKraft,
+       coated,
+       {0, 1, 2},
+       {},
+       {.intent = TQor::RenderingIntent::Absolute}},
       {"unified to many inks", coated, seven, {}, {0, 1}, {.unified = true}},
       {"at most 130 %", coated, seven, {}, {0, 1}, {.maxCoverage = 130}},
       {"unified, at most 130 %", coated, uncoated, {}, {0, 1}, {.maxCoverage = 130, .unified = true}},
