@@ -1,0 +1,136 @@
+#include "refinement/refinement_pair.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+#include "platform/colour/labspace.h"
+
+namespace {
+
+bool HasFailed(RefinementAction action) {
+  using enum RefinementAction;
+  return action == BadRefinement || action == OutOfGamut || action == Reverted || action == NothingLeft;
+}
+
+bool GoesOn(RefinementAction action) {
+  using enum RefinementAction;
+  return HasFailed(action) || action == RefinedChroma || action == RefinedLightness || action == Refined ||
+         action == OvershootCorrected;
+}
+
+}  // namespace
+
+std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds) {
+  std::vector<std::uint8_t> bytes;
+  for (double value : device)
+    bytes.push_back(
+        static_cast<std::uint8_t>(std::clamp((1 - value) * 255 + (rounds ? 0.5 : 0), 0.0, 255.0)));
+  return bytes;
+}
+
+TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output,
+                                 const LabColour& target, RefinementRound first)
+    : input_(std::move(input)), output_(std::move(output)), target_(target) {
+  rounds_.push_back(std::move(first));
+}
+
+const LabColour* TRefinementPair::GetLastMeasurement(bool skipOvershoot) const {
+  for (const RefinementRound& round : rounds_ | std::views::reverse)
+    if (round.measured && !(skipOvershoot && round.action == RefinementAction::OvershootCorrected))
+      return &*round.measured;
+  return nullptr;
+}
+
+double TRefinementPair::GetBestDeltaE(TQor::DifferenceFunction difference) const {
+  std::optional<double> best;
+  for (const RefinementRound& round : rounds_) {
+    if (!round.measured) continue;
+    const double square = TLabSpace::CalcSquareDeltaEConvertedStatic(target_, *round.measured, difference);
+    best = std::min(square, best.value_or(square));
+  }
+  return std::sqrt(best.value_or(0));
+}
+
+bool TRefinementPair::LastStepFailed() const { return HasFailed(GetAction()); }
+
+bool TRefinementPair::NeedsRefinement() const {
+  if (ideal_) return true;
+  const RefinementRound& before = rounds_[rounds_.size() < 2 ? 0 : rounds_.size() - 2];
+  return before.action != RefinementAction::GridChart && GoesOn(GetAction());
+}
+
+bool TRefinementPair::UsesExtraInks() const {
+  return std::ranges::any_of(input_ | std::views::drop(4), [](std::uint8_t ink) { return ink > 0; });
+}
+
+int TRefinementPair::SetMeasurement(const LabColour& lab, const RefinementRules& rules) {
+  RefinementRound& last = rounds_.back();
+  if (last.isWithinTolerance || LastStepFailed()) return -2;
+  if (last.measured) return -1;
+  last.measured = lab;
+  const double square = TLabSpace::CalcSquareDeltaEConvertedStatic(lab, GetReference(), rules.difference);
+  last.isWithinTolerance = square < rules.tolerance * rules.tolerance;
+  return 0;
+}
+
+// A full history forgets its second round: the first one tells where the colour began.
+int TRefinementPair::Append(RefinementRound round) {
+  if (rounds_.size() == kMostRounds) rounds_.erase(rounds_.begin() + 1);
+  rounds_.push_back(std::move(round));
+  return 0;
+}
+
+int TRefinementPair::AddIteration(RefinementAction action) {
+  const RefinementRound& last = GetLast();
+  if (!last.measured) return -1;
+  return Append({.device = last.device, .aim = last.aim, .action = action});
+}
+
+int TRefinementPair::AddIterationWithValues(std::vector<double> device, const LabColour& aim,
+                                            RefinementAction action, const RefinementRules& rules) {
+  if (!GetLast().measured) return -1;
+  if (GetLast().isWithinTolerance) return -2;
+  output_ = InkBytes(device, rules.roundsOutput);
+  return Append({.device = std::move(device), .aim = aim, .action = action});
+}
+
+int TRefinementPair::RevertToPrevious(const RefinementRules& rules) {
+  using enum RefinementAction;
+  const auto isAttempt = [](const RefinementRound& round) {
+    return round.action == OvershootCorrected || round.action == GridChart;
+  };
+  const auto attempts = std::ranges::find_if_not(rounds_ | std::views::reverse, isAttempt) - rounds_.rbegin();
+  const auto back = std::min<std::size_t>(attempts + 2, rounds_.size());
+  const RefinementRound& source = rounds_[rounds_.size() - back];
+  output_ = InkBytes(source.device, rules.roundsOutput);
+  return Append({.device = source.device, .aim = source.aim, .action = Reverted});
+}
+
+int TRefinementPair::UseInputMeasurement(const RefinementRules& rules) {
+  if (GetAction() == RefinementAction::HeldBack) return 0;
+  const bool dropsLast = !inputValuesMeasured_ && rounds_.size() > 1;
+  if (rounds_[rounds_.size() - (dropsLast ? 2 : 1)].device.empty()) return -1;
+  if (dropsLast) rounds_.pop_back();
+  if (inputValuesMeasured_) SetMeasurement(*inputValuesMeasured_, rules);
+  return Append({.device = GetLast().device, .aim = GetLast().aim, .action = RefinementAction::HeldBack});
+}
+
+std::vector<double> TRefinementPair::BlendLastIterations(double part) const {
+  if (rounds_.size() < 2) return {};
+  const std::vector<double>& before = rounds_[rounds_.size() - 2].device;
+  std::vector<double> blend = GetLast().device;
+  if (before.size() != blend.size()) return {};
+  for (std::size_t ink = 0; ink < blend.size(); ++ink)
+    blend[ink] = std::clamp(before[ink] + (blend[ink] - before[ink]) * part, 0.0, 1.0);
+  return blend;
+}
+
+int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {
+  output_.assign(bytes.begin(), bytes.end());
+  RefinementRound& last = rounds_.back();
+  last.action = RefinementAction::Eclipsed;
+  last.device.clear();
+  for (std::uint8_t ink : bytes) last.device.push_back(1 - ink / 255.0);
+  return 0;
+}

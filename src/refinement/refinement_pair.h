@@ -1,0 +1,132 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "tqor/colour.h"
+#include "tqor/rendering.h"
+
+class TProcDataStructure;
+
+// What was decided for a colour in one round of printing and measuring. Stored in files by number.
+enum class RefinementAction : std::int32_t {
+  Eclipsed = -6,  // another colour decides what this one prints
+  AlreadyRefined = -5,
+  None = -4,
+  FirstMeasurement = -3,
+  BadRefinement = -2,  // the correction would not get closer
+  OutOfGamut = -1,
+  OnTarget = 0,
+  RefinedChroma = 1,
+  RefinedLightness = 2,
+  Refined = 3,
+  Reverted = 4,
+  OvershootCorrected = 5,
+  LinkCorrected = 6,
+  Kept = 7,
+  GridChart = 8,    // neighbours are printed, since the colour doesn't get closer
+  NothingLeft = 9,  // the correction is smaller than a byte
+  HeldBack = 10,    // the host paused this colour
+};
+
+using LabColour = std::array<double, 3>;
+
+// How all colours of a refinement are judged, and which inks may change.
+struct RefinementRules {
+  TQor::DifferenceFunction difference{};
+  double tolerance = 0;
+  std::vector<bool> inkMask;  // empty: all inks
+  TQor::CmykPolicy cmykPolicy{};
+  bool roundsOutput = false;  // bytes are rounded, not cut off
+};
+
+// The neighbours of a colour that are printed in its place, and what was measured of them.
+struct RefinementGrid {
+  std::vector<std::vector<double>> points;
+  std::vector<std::optional<LabColour>> labs;  // one for each point
+  int prediction = -1;                         // the point that stands for the colour itself; -1 for none
+  int selected = -1;                           // the best one, once they are measured
+};
+
+struct RefinementRound {
+  std::vector<double> device;  // what is printed: 1.0 for no ink. Empty while a grid has no selected point
+  LabColour aim{};             // what the process says that this gives
+  RefinementAction action = RefinementAction::None;
+  std::optional<LabColour> measured;
+  bool isWithinTolerance = false;
+  std::optional<RefinementGrid> grid;
+};
+
+// One colour of a refinement: what the host asks for, what is printed for it, and how that came about, round
+// by round. The last round is what is printed next, or has just been printed.
+//
+// Functions that answer an int answer 0, -1 when a measurement or a grid is missing, and -2 when the last
+// round is within tolerance or has failed. Then nothing changes.
+class TRefinementPair {
+ public:
+  static constexpr std::size_t kMostRounds = 128;
+
+  // Input and output as device values; the first round prints the output.
+  TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output, const LabColour& target,
+                  RefinementRound first);
+
+  int GetNrChannels() const { return static_cast<int>(input_.size()); }
+  // Bytes, 0 for no ink and 255 for solid.
+  const std::vector<std::uint8_t>& GetInput() const { return input_; }
+  const std::vector<std::uint8_t>& GetOutput() const { return output_; }
+  const LabColour& GetTarget() const { return target_; }
+  // What a spot colour shall become, where the inks don't reach it: it is judged against this.
+  const std::optional<LabColour>& GetIdeal() const { return ideal_; }
+  void SetIdeal(const LabColour& lab) { ideal_ = lab; }
+  const LabColour& GetReference() const { return ideal_ ? *ideal_ : target_; }
+  const std::optional<LabColour>& GetInputValuesMeasured() const { return inputValuesMeasured_; }
+  void SetInputValuesMeasured(const LabColour& lab) { inputValuesMeasured_ = lab; }
+
+  const std::vector<RefinementRound>& GetRounds() const { return rounds_; }  // one at least
+  const RefinementRound& GetLast() const { return rounds_.back(); }
+  RefinementAction GetAction() const { return GetLast().action; }
+  // Null when nothing was measured.
+  const LabColour* GetLastMeasurement(bool skipOvershoot = false) const;
+  // The smallest difference of a measurement from the target; 0 without one.
+  double GetBestDeltaE(TQor::DifferenceFunction difference) const;
+  bool LastStepFailed() const;
+  bool NeedsRefinement() const;
+  bool UsesExtraInks() const;  // any but the first four
+
+  // ---- a round ends ----
+  int SetMeasurement(const LabColour& lab, const RefinementRules& rules);
+  int AddIteration(RefinementAction action);  // the same is printed again
+  int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
+                             const RefinementRules& rules);
+  int RevertToPrevious(const RefinementRules& rules);
+  int UseInputMeasurement(const RefinementRules& rules);
+  // What lies between the last two rounds, or beyond them: 0 for the former, 1 for the last. Empty with one.
+  std::vector<double> BlendLastIterations(double part) const;
+  int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
+
+  // ---- neighbours are printed: grid_charts.cpp ----
+  // The last round becomes a grid chart. `chart` tells which inks vary together; null for up to four inks.
+  int GenerateGridChart(const TProcDataStructure* chart, const RefinementRules& rules);
+  int CountGridPoints(const TProcDataStructure* chart, const RefinementRules& rules) const;
+  int GenerateGridChartAround(int wanted, const std::vector<std::vector<int>>& series,
+                              const RefinementRules& rules);
+  int SetGridChart(const std::vector<std::vector<double>>& inkAmounts);
+  int SetGridPointLabs(std::span<const LabColour> labs);
+  int SelectGridPoint(int point, const LabColour& aim);
+
+ private:
+  int Append(RefinementRound round);
+
+  std::vector<std::uint8_t> input_;
+  std::vector<std::uint8_t> output_;
+  LabColour target_;
+  std::optional<LabColour> ideal_;
+  std::optional<LabColour> inputValuesMeasured_;
+  std::vector<RefinementRound> rounds_;
+};
+
+// Ink bytes of device values, cut off or rounded.
+std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds);

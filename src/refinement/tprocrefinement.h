@@ -1,0 +1,111 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "devicelink/link_pixels.h"
+#include "library/tqorobj.h"
+#include "platform/files/paths.h"
+#include "refinement/pair_corrector.h"
+#include "refinement/refinement_pair.h"
+#include "tqor/inkset.h"
+#include "tqor/refinement.h"
+
+class TCgats;
+class TProc;
+class TProcLink;
+
+// What corrects a press, or a proofer behind a device link: colours that are printed, measured and corrected
+// round after round, and tone curves for each ink. Stored by name; strategies print through it.
+//
+// One thread at a time works on a refinement. What GetConverter answers is made for images, and changes no
+// more.
+class TProcRefinement : public TQorObj {
+ public:
+  struct Description {  // texts of the host
+    std::string strategy, proofer, chart;
+  };
+  struct NewRefinement {
+    int inks = 0;
+    TQor::InkSet inkSet{};
+    Description description;
+    std::string previous;  // the stored refinement that this one continues; empty for none
+    std::string logSubFolder;
+    bool isGlobal = true;  // false for one behind a device link: only neighbours of its colours change
+  };
+
+  TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what);
+  TProcRefinement(const TProcRefinement& other);
+  // Of curves alone, which end `targets` percent below solid.
+  static std::shared_ptr<TProcRefinement> MakeLinearization(std::shared_ptr<TLibrary> library,
+                                                            NewRefinement what, std::vector<double> targets);
+  ~TProcRefinement() override;
+
+  int GetNrInks() const { return what_.inks; }
+  TQor::InkSet GetInkSet() const { return what_.inkSet; }
+  int GetIteration() const { return iteration_; }
+  const std::vector<TRefinementPair>& GetPairs() const { return pairs_; }
+
+  // ---- files, report and logs: tprocrefinement_file.cpp ----
+  enum class LoadError { unreadable, tooNew };
+  // Null for a name without a sound file.
+  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name,
+                                               LoadError* error = nullptr);
+  int Save(std::string_view name) const;  // 0 or -1, like the next ones
+  static int Remove(const TLibrary& library, std::string_view name);
+  int SaveReport(const fs::path& file, std::string_view measurementMode) const;
+  static int SetLogPath(const fs::path& folder);
+
+  // ---- rounds: tprocrefinement_cycle.cpp ----
+  // What the press is said to print, and the registered link before a proofer; empty for none.
+  int InitForProfile(std::string_view process, bool relative, std::string_view link,
+                     std::string_view cycleLog);
+  int InitLinearization(std::string_view cycleLog);
+  int SetProfile(std::string_view process);
+  int SetBaseChart(const TCgats& chart, int patches);
+  std::shared_ptr<const TCgats> GetBaseChart() const { return baseChart_; }
+  // Answer the number of an action, or -1, -2, -4, -5 as told in the header for hosts.
+  int Generate(std::span<const double> device, const LabColour& measured);
+  int GenerateForProcLink(std::span<const double> device);
+  int ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs, int mode);
+  int Finalize(std::span<const double> device, const LabColour& measured);
+  int Iterate(int mode);
+  int FindPair(std::span<const double> device) const;  // -1 for none
+
+  // ---- tone curves: linearisation.cpp ----
+  int SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets, bool equalize);
+  int GetLinearizationStatus(std::vector<TQor::TLinearizationChannelStatus>& channels,
+                             TQor::TLinearizationChannelStatus& paper, double paperTolerance,
+                             double hueTolerance, double solidTolerance) const;
+  const std::vector<std::vector<double>>& GetLinearizationCurves() const { return curves_; }
+  const std::vector<std::vector<double>>& GetMeasuredCurves() const { return measuredCurves_; }
+  std::shared_ptr<const TCgats> GetRelinearizationMeasurements() const { return linearisationChart_; }
+
+  // ---- for images: refinement_converter.cpp ----
+  // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
+  // and `full` are the bytes for no ink and solid. Null without colours and curves, and when the colours make
+  // no whole chart where one is needed.
+  std::shared_ptr<const LinkConverter> GetConverter(int zero, int full, bool withCurves = true) const;
+
+ private:
+  NewRefinement what_;
+  int iteration_ = 0;
+  std::vector<TRefinementPair> pairs_;
+  std::size_t basePairs_ = 0;  // those of the base chart come first
+  std::shared_ptr<const TCgats> baseChart_;
+
+  std::shared_ptr<TProc> process_;
+  bool isRelative_ = false;
+  TQor::DifferenceFunction difference_{};
+  std::shared_ptr<TProcLink> link_;  // before a proofer
+
+  bool isLinearizationOnly_ = false;
+  std::vector<double> linearizationTargets_;
+  std::shared_ptr<const TCgats> linearisationChart_;
+  std::vector<std::vector<double>> measuredCurves_;
+  std::vector<std::vector<double>> curves_;  // for each ink 101 percentages to print
+};
