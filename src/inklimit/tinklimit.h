@@ -1,0 +1,105 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "inklimit/ink_limiter.h"
+#include "tqor/inklimit.h"
+
+class TCgats;
+class TLibrary;
+
+// What the file of an ink limitation holds.
+struct InkLimitContent {
+  using Chart = std::shared_ptr<const TCgats>;  // null for none
+
+  // Lists that are empty are found from the charts. The step is 3 when there is a total.
+  InkLimitValues values;
+  std::string referenceProfile{};
+  struct Charts {  // as measured
+    Chart singleInks{}, tones{};
+    std::array<Chart, 5> overprints{};  // of each group of inks
+  } charts{};
+};
+
+// An ink limitation while a host finds it, step by step: it prints and measures charts, or chooses by eye.
+//
+// One thread at a time does so. Others may convert meanwhile: what they took from GetLimiter stays as it is.
+class TInkLimit {
+ public:
+  using Step = QorInkLimit::Step;
+  using Chart = InkLimitContent::Chart;
+
+  // Null for inks that can't be limited: up to eight are known, the first being cyan, magenta, yellow, black.
+  static std::shared_ptr<TInkLimit> Make(std::shared_ptr<TLibrary> library, TQor::InkSet inkSet);
+  // Null for content out of range and for charts that don't do. The log tells why, and names the file.
+  static std::shared_ptr<TInkLimit> Make(std::shared_ptr<TLibrary> library, const InkLimitContent& content,
+                                         std::string_view file);
+  // What to store. Raises the version where the file needs it.
+  InkLimitContent GetContent();
+
+  // What converts with the steps done so far; null before the first one. From any thread.
+  std::shared_ptr<const InkLimiter> GetLimiter() const;
+
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
+  const InkLimitValues& GetValues() const { return values_; }
+  bool Equals(const TInkLimit& other) const;
+
+  // ---- the steps: tinklimit_steps.cpp ----
+  // 0; anything else for what was refused, and then everything is as before. A step that is set again takes
+  // back those behind it.
+  int SetStep1fromCgats(const TCgats& chart);
+  int SetStep1fromVisual(std::span<const double> limits);  // percent of each ink
+  enum class SolidBlack { asMeasured, full };              // what the curve of black ends with
+  int SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack);
+  int SetStep3fromCgats(const TCgats& chart, int group);
+  int SetStep3fromVisual(std::span<const double> totals);  // percent of all inks, and of two (200)
+  // The curves that such a chart would give, one behind the other; nothing for one that is refused.
+  std::optional<std::vector<double>> SimulateStep2(const TCgats& chart, SolidBlack solidBlack) const;
+  int Revert(Step step);  // 1 when that step isn't done
+  int SetValueForWhite(double percent);
+  void SetReferenceProfile(std::string_view name) { referenceProfile_ = name; }
+
+  // ---- what was found ----
+  Step GetCurrentStep() const { return static_cast<Step>(values_.step); }
+  bool IsComplete() const { return GetCurrentStep() >= Step::TotalInk; }
+  int GetVersionNumber() const { return values_.version; }
+  double GetValueForWhite() const { return values_.white * 100; }  // percent
+  const std::string& GetReferenceProfile() const { return referenceProfile_; }
+  // As told to Make, or as the colours of the first measured chart tell.
+  TQor::InkSet GetInkSetNumber() const { return values_.inkSet; }
+  TQor::InkSet GetActualInkSetNumber();
+  // Nothing before their step.
+  std::optional<std::vector<double>> GetSingleInkValues() const;  // how much of each ink is cut off, 0 to 1
+  std::optional<std::vector<double>> GetLinValues() const;        // the curves, one behind the other
+  std::optional<std::vector<double>> GetTotalInkValues() const;   // percent of all inks, and of two
+
+  // ---- charts ----
+  // To print and measure. One; null when the library lacks it.
+  Chart GetDevCoord(Step step, int group);
+  // To print and choose by eye; there may be none, or several for the third step.
+  std::vector<Chart> GetDevCoordForVisual(Step step);
+  // Null when there is none.
+  Chart GetMeasuredLab(Step step, int group) const;
+
+  // Whether there are charts for the ink set: known ones, or files of the library.
+  enum class Charts { known, inLibrary };
+  static bool IsInkSetSupported(const TLibrary& library, TQor::InkSet inkSet, Charts charts);
+
+ private:
+  TInkLimit(std::shared_ptr<TLibrary> library, TQor::InkSet inkSet);
+
+  const std::shared_ptr<TLibrary> library_;
+  InkLimitValues values_;
+  std::string referenceProfile_;
+  InkLimitContent::Charts measured_;
+
+  mutable std::mutex lock_;  // of what other threads take
+  std::shared_ptr<const InkLimiter> limiter_;
+};
