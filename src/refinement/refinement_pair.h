@@ -38,7 +38,7 @@ using LabColour = std::array<double, 3>;
 struct RefinementRules {
   TQor::DifferenceFunction difference{};
   double tolerance = 0;
-  std::vector<bool> inkMask;  // empty: all inks
+  std::vector<bool> inkMask{};  // empty: all inks
   TQor::CmykPolicy cmykPolicy{};
   bool roundsOutput = false;  // bytes are rounded, not cut off
 };
@@ -55,9 +55,9 @@ struct RefinementRound {
   std::vector<double> device;  // what is printed: 1.0 for no ink. Empty while a grid has no selected point
   LabColour aim{};             // what the process says that this gives
   RefinementAction action = RefinementAction::None;
-  std::optional<LabColour> measured;
+  std::optional<LabColour> measured{};
   bool isWithinTolerance = false;
-  std::optional<RefinementGrid> grid;
+  std::optional<RefinementGrid> grid{};
 };
 
 // One colour of a refinement: what the host asks for, what is printed for it, and how that came about, round
