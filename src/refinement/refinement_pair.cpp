@@ -22,10 +22,12 @@ bool GoesOn(RefinementAction action) {
 }  // namespace
 
 std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds) {
+  // Device values of whole bytes lie just below them, by the last digits of a double or of a file.
+  constexpr double kLostDigits = 0.002;
   std::vector<std::uint8_t> bytes;
-  for (double value : device)
+  for (const double value : device)
     bytes.push_back(
-        static_cast<std::uint8_t>(std::clamp((1 - value) * 255 + (rounds ? 0.5 : 0), 0.0, 255.0)));
+        static_cast<std::uint8_t>(std::clamp((1 - value) * 255 + (rounds ? 0.5 : kLostDigits), 0.0, 255.0)));
   return bytes;
 }
 
@@ -34,6 +36,10 @@ TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<st
     : input_(std::move(input)), output_(std::move(output)), target_(target) {
   rounds_.push_back(std::move(first));
 }
+
+TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output,
+                                 const LabColour& target, std::vector<RefinementRound> rounds)
+    : input_(std::move(input)), output_(std::move(output)), target_(target), rounds_(std::move(rounds)) {}
 
 const LabColour* TRefinementPair::GetLastMeasurement(bool skipOvershoot) const {
   for (const RefinementRound& round : rounds_ | std::views::reverse)
@@ -69,9 +75,19 @@ int TRefinementPair::SetMeasurement(const LabColour& lab, const RefinementRules&
   if (last.isWithinTolerance || LastStepFailed()) return -2;
   if (last.measured) return -1;
   last.measured = lab;
-  const double square = TLabSpace::CalcSquareDeltaEConvertedStatic(lab, GetReference(), rules.difference);
-  last.isWithinTolerance = square < rules.tolerance * rules.tolerance;
+  last.isWithinTolerance = IsWithinTolerance(lab, rules);
   return 0;
+}
+
+void TRefinementPair::JudgeMeasurements(const RefinementRules& rules) {
+  for (RefinementRound& round : rounds_)
+    round.isWithinTolerance = round.measured && IsWithinTolerance(*round.measured, rules);
+}
+
+bool TRefinementPair::IsWithinTolerance(const LabColour& measured, const RefinementRules& rules) const {
+  const double square =
+      TLabSpace::CalcSquareDeltaEConvertedStatic(measured, GetReference(), rules.difference);
+  return square < rules.tolerance * rules.tolerance;
 }
 
 // A full history forgets its second round: the first one tells where the colour began.

@@ -72,6 +72,9 @@ class TRefinementPair {
   // Input and output as device values; the first round prints the output.
   TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output, const LabColour& target,
                   RefinementRound first);
+  // As it was stored, with one round at least.
+  TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output, const LabColour& target,
+                  std::vector<RefinementRound> rounds);
 
   int GetNrChannels() const { return static_cast<int>(input_.size()); }
   // Bytes, 0 for no ink and 255 for solid.
@@ -98,6 +101,8 @@ class TRefinementPair {
 
   // ---- a round ends ----
   int SetMeasurement(const LabColour& lab, const RefinementRules& rules);
+  // Whether each measurement is within tolerance, after it was read or the rules have changed.
+  void JudgeMeasurements(const RefinementRules& rules);
   int AddIteration(RefinementAction action);  // the same is printed again
   int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
                              const RefinementRules& rules);
@@ -119,6 +124,7 @@ class TRefinementPair {
 
  private:
   int Append(RefinementRound round);
+  bool IsWithinTolerance(const LabColour& measured, const RefinementRules& rules) const;
 
   std::vector<std::uint8_t> input_;
   std::vector<std::uint8_t> output_;

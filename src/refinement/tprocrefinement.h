@@ -18,6 +18,7 @@
 class TCgats;
 class TProc;
 class TProcLink;
+class TopicText;
 
 // What corrects a press, or a proofer behind a device link: colours that are printed, measured and corrected
 // round after round, and tone curves for each ink. Stored by name; strategies print through it.
@@ -32,13 +33,16 @@ class TProcRefinement : public TQorObj {
   struct NewRefinement {
     int inks = 0;
     TQor::InkSet inkSet{};
-    Description description;
-    std::string previous;  // the stored refinement that this one continues; empty for none
-    std::string logSubFolder;
+    Description description{};
+    std::string previous{};  // the stored refinement that this one continues; empty for none
+    std::string logSubFolder{};
     bool isGlobal = true;  // false for one behind a device link: only neighbours of its colours change
   };
 
-  TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what);
+  enum class PreviousCurves { ignored, taken };
+  TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what,
+                  PreviousCurves curves = PreviousCurves::ignored);
+  // Has the colours, curves and texts. InitForProfile tells what it goes on with.
   TProcRefinement(const TProcRefinement& other);
   // Of curves alone, which end `targets` percent below solid.
   static std::shared_ptr<TProcRefinement> MakeLinearization(std::shared_ptr<TLibrary> library,
@@ -49,23 +53,28 @@ class TProcRefinement : public TQorObj {
   TQor::InkSet GetInkSet() const { return what_.inkSet; }
   int GetIteration() const { return iteration_; }
   const std::vector<TRefinementPair>& GetPairs() const { return pairs_; }
+  bool IsLinearizationOnly() const { return isLinearizationOnly_; }
+
+  // What the press is said to print, and the registered link before a proofer; empty for none. An unknown
+  // process leaves the refinement without one.
+  int InitForProfile(std::string_view process, bool relative, std::string_view link,
+                     std::string_view cycleLog);
+  int InitLinearization(std::string_view cycleLog);
+  int SetProfile(std::string_view process);
 
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   enum class LoadError { unreadable, tooNew };
   // Null for a name without a sound file.
   static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name,
                                                LoadError* error = nullptr);
-  int Save(std::string_view name) const;  // 0 or -1, like the next ones
+  // 0 or -1, like the next ones. Colours are stored from the third round on.
+  int Save(std::string_view name) const;
   static int Remove(const TLibrary& library, std::string_view name);
   int SaveReport(const fs::path& file, std::string_view measurementMode) const;
+  // The folder for the logs of all refinements. Without one it is what the logical name "ZEL_TMP" stands for.
   static int SetLogPath(const fs::path& folder);
 
   // ---- rounds: tprocrefinement_cycle.cpp ----
-  // What the press is said to print, and the registered link before a proofer; empty for none.
-  int InitForProfile(std::string_view process, bool relative, std::string_view link,
-                     std::string_view cycleLog);
-  int InitLinearization(std::string_view cycleLog);
-  int SetProfile(std::string_view process);
   int SetBaseChart(const TCgats& chart, int patches);
   std::shared_ptr<const TCgats> GetBaseChart() const { return baseChart_; }
   // Answer the number of an action, or -1, -2, -4, -5 as told in the header for hosts.
@@ -75,6 +84,13 @@ class TProcRefinement : public TQorObj {
   int Finalize(std::span<const double> device, const LabColour& measured);
   int Iterate(int mode);
   int FindPair(std::span<const double> device) const;  // -1 for none
+  // By their numbers among the colours that follow those of the base chart.
+  std::vector<int> GetIndicesToRefine() const;
+  struct PrintedGrid {
+    int index;
+    std::span<const std::vector<double>> points;
+  };
+  std::vector<PrintedGrid> GetGridPoints() const;
 
   // ---- tone curves: linearisation.cpp ----
   int SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets, bool equalize);
@@ -92,6 +108,16 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<const LinkConverter> GetConverter(int zero, int full, bool withCurves = true) const;
 
  private:
+  void SetProcess(std::shared_ptr<TProc> process);
+  RefinementRules GetRules() const;
+
+  int ReadGeneral(const TopicText& file);
+  bool ReadCurves(const TopicText& file);
+  std::string FormatFile() const;
+  void WriteCycleLog() const;
+
+  std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
+
   NewRefinement what_;
   int iteration_ = 0;
   std::vector<TRefinementPair> pairs_;
@@ -101,7 +127,10 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<TProc> process_;
   bool isRelative_ = false;
   TQor::DifferenceFunction difference_{};
-  std::shared_ptr<TProcLink> link_;  // before a proofer
+  std::shared_ptr<TProcLink> link_;                 // before a proofer
+  std::unique_ptr<const PairCorrector> corrector_;  // null without a process of these inks
+  std::shared_ptr<const LinkConverter> previous_;   // made when the first colour needs it
+  std::string cycleLog_;
 
   bool isLinearizationOnly_ = false;
   std::vector<double> linearizationTargets_;
