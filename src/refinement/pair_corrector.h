@@ -9,14 +9,15 @@
 
 // Finds what to print next, from what was measured. It is made once for a round of all colours; then any
 // number of threads may correct a colour each.
+//
+// What the process says of the printed inks is taken to be wrong by as much as the measurement shows. So the
+// next inks are those that, by the process, change the colour by what is missing.
 class PairCorrector {
  public:
   struct Settings {
     std::shared_ptr<TProc> process;  // what the press is said to print
     bool isRelative = false;         // measurements are relative to the paper
     RefinementRules rules;
-    double cmykTolerance = 0;
-    TQor::BlackGeneration blackGeneration{};
     // A measured neighbour that gains no more than this is printed as it is; negative: all are refined.
     double smallestGain = -1;
   };
@@ -39,9 +40,35 @@ class PairCorrector {
   const Settings& GetSettings() const { return settings_; }
 
  private:
-  explicit PairCorrector(Settings settings);
+  PairCorrector(Settings settings, const TProc::ToXYZPar& par, const TLabSpace& space);
 
-  Settings settings_;
+  double SquareDifference(const LabColour& reference, const LabColour& lab) const;
+
+  // What a measurement says of the round that was printed.
+  struct Judgement {
+    LabColour measured;
+    std::optional<LabColour> previous;
+    double square, squareBefore;  // of the differences from the reference
+  };
+  std::optional<RefinementAction> CorrectOvershoot(TRefinementPair& pair, const Judgement& judgement) const;
+  RefinementAction Project(TRefinementPair& pair, const LabColour& measured, int round) const;
+
+  // Inks that vary together, black last.
+  struct InkGroup {
+    std::vector<int> inks;
+    bool hasBlack = false;
+  };
+  std::vector<InkGroup> GetGroups(const TRefinementPair& pair) const;
+  struct Proposal {
+    std::vector<double> device;
+    double missed = 0;  // of the aim
+  };
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim) const;
+
+  const Settings settings_;
+  const TProc::ToXYZPar par_;
+  const TLabSpace space_;
+  std::vector<std::vector<int>> inkOrder_;  // of more than four inks
 };
 
 // To five decimals, as measurements are compared and stored.

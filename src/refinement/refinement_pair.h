@@ -52,8 +52,8 @@ struct RefinementGrid {
 };
 
 struct RefinementRound {
-  std::vector<double> device;  // what is printed: 1.0 for no ink. Empty while a grid has no selected point
-  LabColour aim{};             // what the process says that this gives
+  std::vector<double> device{};  // what is printed: 1.0 for no ink. Empty while a grid has no selected point
+  LabColour aim{};               // what the process says that this gives
   RefinementAction action = RefinementAction::None;
   std::optional<LabColour> measured{};
   bool isWithinTolerance = false;

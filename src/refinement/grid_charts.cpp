@@ -1,0 +1,252 @@
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <set>
+
+#include "colourdb/patch_grid.h"
+#include "platform/colour/labspace.h"
+#include "refinement/refinement_pair.h"
+
+// What is printed in the place of a colour that doesn't get closer, so that the press itself shows the way.
+
+namespace {
+
+using Device = std::vector<double>;
+using Inks = std::vector<int>;
+using Keys = std::vector<int>;    // what a series of a chart does with each ink, as in TProcDataStructure
+using Offset = std::vector<int>;  // by ink, in steps
+
+bool MayVary(int ink, const RefinementRules& rules) {
+  return ink >= std::ssize(rules.inkMask) || rules.inkMask[ink];
+}
+
+// Whether the colour prints none of the inks that the series lacks, and all of its solid ones.
+bool Holds(const Keys& keys, const TRefinementPair& pair) {
+  const auto& inks = pair.GetInput();
+  for (std::size_t ink = 0; ink < std::min(keys.size(), inks.size()); ++ink) {
+    if (keys[ink] == TProcDataStructure::kAbsent && inks[ink] > 0) return false;
+    if (keys[ink] == TProcDataStructure::kSolid && inks[ink] < 255) return false;
+  }
+  return true;
+}
+
+void AddVariedInks(const Keys& keys, const TRefinementPair& pair, const RefinementRules& rules,
+                   std::set<int>& inks) {
+  if (!Holds(keys, pair)) return;
+  for (int ink = 0; ink < std::min<int>(pair.GetNrChannels(), static_cast<int>(keys.size())); ++ink)
+    if (keys[ink] >= 0 && MayVary(ink, rules)) inks.insert(ink);
+}
+
+// ---- a step to either side, for colours of a chart ----
+
+std::set<int> FindDirections(const TRefinementPair& pair, const TProcDataStructure* chart,
+                             const RefinementRules& rules) {
+  constexpr int kBlack = 3;
+  std::set<int> inks;
+  if (chart && pair.GetNrChannels() > 4) {
+    for (const auto& series : chart->GetSeries()) AddVariedInks(series.keys, pair, rules, inks);
+    return inks;
+  }
+  for (int ink = 0; ink < pair.GetNrChannels(); ++ink)
+    if (ink != kBlack) inks.insert(ink);
+  return inks;
+}
+
+// Empty when nothing was printed that neighbours could be beside.
+Device FindCentre(const TRefinementPair& pair) {
+  const auto& rounds = pair.GetRounds();
+  if (rounds.size() < 2) return {};
+  return rounds[rounds.size() - (pair.LastStepFailed() ? 2 : 1)].device;
+}
+
+// As far as the last correction went. After none: as far as the colour is off.
+int FindStep(const TRefinementPair& pair, const RefinementRules& rules) {
+  constexpr double kChange = 0.0009, kMostOfDifference = 5;
+  const auto& rounds = pair.GetRounds();
+  const RefinementRound& before = rounds[rounds.size() - 2];
+  double sum = 0;
+  int changed = 0;
+  for (int ink = 0; ink + 1 < pair.GetNrChannels(); ++ink) {
+    const double change =
+        before.device.empty() ? 0 : std::abs(pair.GetLast().device[ink] - before.device[ink]);
+    if (change < kChange) continue;
+    sum += change;
+    ++changed;
+  }
+  if (changed > 0 && before.action != RefinementAction::NothingLeft)
+    return static_cast<int>(std::ceil(sum * 255 / changed));
+  const LabColour* const measured = pair.GetLastMeasurement();
+  const double square =
+      measured ? TLabSpace::CalcSquareDeltaEConvertedStatic(pair.GetReference(), *measured, rules.difference)
+               : INFINITY;
+  return static_cast<int>(std::ceil(std::min(std::sqrt(square), kMostOfDifference)));
+}
+
+// ---- neighbours all around, for spot colours ----
+
+std::vector<Inks> FindGroups(const TRefinementPair& pair, const std::vector<Keys>& series,
+                             const RefinementRules& rules) {
+  const int count = pair.GetNrChannels();
+  const bool keepsToFour = rules.cmykPolicy != TQor::CmykPolicy::Off && !pair.UsesExtraInks();
+  std::vector<Keys> together;
+  if (keepsToFour || count < 5 || series.empty()) {
+    together.emplace_back(keepsToFour ? std::min(count, 4) : count, TProcDataStructure::kPrimary);
+  } else {
+    for (const Keys& keys : series)
+      if (std::ranges::any_of(keys, [](int key) { return key < 0; })) together.push_back(keys);
+  }
+  std::vector<Inks> groups;
+  for (const Keys& keys : together) {
+    std::set<int> inks;
+    AddVariedInks(keys, pair, rules, inks);
+    if (!inks.empty()) groups.emplace_back(inks.begin(), inks.end());
+  }
+  return groups;
+}
+
+// Finds neighbours step by step outwards, until there are enough.
+class Neighbours {
+ public:
+  Neighbours(std::vector<std::uint8_t> centre, int bytesPerStep, std::size_t wanted)
+      : centre_(std::move(centre)), bytesPerStep_(bytesPerStep), wanted_(wanted) {}
+
+  void AddUpTo(int farthest, const std::vector<Inks>& groups) {
+    for (int step = 1; step <= farthest && !HasEnough(); ++step) {
+      for (const Inks& group : groups) AddSteps(step, group);
+      for (const Inks& group : groups) AddDiagonals(step - 1, group);
+    }
+  }
+
+  const std::set<Offset>& Get() const { return offsets_; }
+
+ private:
+  bool HasEnough() const { return offsets_.size() >= wanted_; }
+
+  void AddSteps(int step, const Inks& group) {
+    for (const int ink : group)
+      for (const int way : {-step, step}) Add({{ink, way}});
+  }
+
+  // Two inks at once, the second by the full step.
+  void AddDiagonals(int step, const Inks& group) {
+    for (std::size_t first = 0; first < group.size(); ++first)
+      for (std::size_t second = first + 1; second < group.size(); ++second)
+        for (int part = 1; part <= step; ++part)
+          for (const int way : {-part, part})
+            for (const int other : {-step, step}) Add({{group[first], way}, {group[second], other}});
+  }
+
+  struct Change {
+    int ink, steps;
+  };
+  void Add(std::initializer_list<Change> changes) {
+    Offset offset(centre_.size());
+    for (const auto [ink, steps] : changes) {
+      const int byte = centre_[ink] + steps * bytesPerStep_;
+      if (byte < 0 || byte > 255) return;
+      offset[ink] = steps;
+    }
+    if (!HasEnough()) offsets_.insert(std::move(offset));
+  }
+
+  const std::vector<std::uint8_t> centre_;
+  const int bytesPerStep_;
+  const std::size_t wanted_;
+  std::set<Offset> offsets_;
+};
+
+// The colour itself is the last point.
+RefinementRound MakeGrid(std::vector<Device> points, bool endsWithPrediction) {
+  const int prediction = endsWithPrediction ? static_cast<int>(points.size()) - 1 : -1;
+  std::vector<std::optional<LabColour>> labs(points.size());
+  return {.action = RefinementAction::GridChart,
+          .grid = RefinementGrid{std::move(points), std::move(labs), prediction}};
+}
+
+}  // namespace
+
+int TRefinementPair::CountGridPoints(const TProcDataStructure* chart, const RefinementRules& rules) const {
+  const Device centre = FindCentre(*this);
+  if (centre.empty()) return 0;
+  int count = LastStepFailed() ? 0 : 1;
+  for (const int ink : FindDirections(*this, chart, rules)) count += (centre[ink] > 0) + (centre[ink] < 1);
+  return count;
+}
+
+int TRefinementPair::GenerateGridChart(const TProcDataStructure* chart, const RefinementRules& rules) {
+  if (CountGridPoints(chart, rules) == 0) return -1;
+  const Device centre = FindCentre(*this);
+  const std::vector<std::uint8_t> bytes = InkBytes(centre, true);
+  const int step = FindStep(*this, rules);
+  std::vector<Device> points;
+  const auto add = [&](int ink, int byte) {
+    points.push_back(centre);
+    points.back()[ink] = 1 - std::clamp(byte, 0, 255) / 255.0;
+  };
+  for (const int ink : FindDirections(*this, chart, rules)) {
+    if (bytes[ink] > 0) add(ink, bytes[ink] - step);
+    if (bytes[ink] < 255) add(ink, bytes[ink] + step);
+  }
+  rounds_.back() = MakeGrid(std::move(points), false);
+  return 0;
+}
+
+int TRefinementPair::GenerateGridChartAround(int wanted, const std::vector<std::vector<int>>& series,
+                                             const RefinementRules& rules) {
+  constexpr int kFirstStep = 4, kStep = 2;  // bytes
+  constexpr double kFarthestAtFirst = 25;
+  const auto isPrinted = [](const RefinementRound& round) { return !round.device.empty(); };
+  const auto printed = std::ranges::find_if(rounds_ | std::views::reverse, isPrinted);
+  if (printed == rounds_.rend()) return -1;
+  const std::vector<std::uint8_t> centre = InkBytes(printed->device, true);
+  const bool isFirst =
+      std::ranges::find(rounds_, RefinementAction::GridChart, &RefinementRound::action) == rounds_.end();
+  double farthest = kFarthestAtFirst;
+  if (!isFirst) {
+    farthest = 1;
+    const auto before = std::find_if(printed + 1, rounds_.rend(), isPrinted);
+    for (std::size_t ink = 0; before != rounds_.rend() && ink < centre.size(); ++ink)
+      farthest = std::max(farthest, 255 * std::abs(before->device[ink] - printed->device[ink]));
+  }
+
+  const int bytesPerStep = isFirst ? kFirstStep : kStep;
+  Neighbours neighbours(centre, bytesPerStep, std::max(wanted, 1) - 1);
+  neighbours.AddUpTo(static_cast<int>(farthest), FindGroups(*this, series, rules));
+  std::vector<Device> points;
+  const auto add = [&](const Offset& offset) {
+    Device& point = points.emplace_back();
+    for (std::size_t ink = 0; ink < centre.size(); ++ink)
+      point.push_back(1 - (centre[ink] + bytesPerStep * offset[ink]) / 255.0);
+  };
+  for (const Offset& offset : neighbours.Get()) add(offset);
+  if (wanted > 0) add(Offset(centre.size()));
+  rounds_.back() = MakeGrid(std::move(points), true);
+  return 0;
+}
+
+int TRefinementPair::SetGridChart(const std::vector<std::vector<double>>& inkAmounts) {
+  std::vector<Device> points;
+  for (const std::vector<double>& amounts : inkAmounts) {
+    if (amounts.size() != input_.size()) return -1;
+    Device& point = points.emplace_back();
+    for (const double amount : amounts) point.push_back(1 - amount);
+  }
+  rounds_.back() = MakeGrid(std::move(points), true);
+  return 0;
+}
+
+int TRefinementPair::SetGridPointLabs(std::span<const LabColour> labs) {
+  auto& grid = rounds_.back().grid;
+  if (!grid || labs.size() != grid->points.size()) return -1;
+  grid->labs.assign(labs.begin(), labs.end());
+  return 0;
+}
+
+int TRefinementPair::SelectGridPoint(int point, const LabColour& aim) {
+  RefinementRound& last = rounds_.back();
+  if (!last.grid || point < 0 || point >= std::ssize(last.grid->points)) return -1;
+  last.grid->selected = point;
+  last.device = last.grid->points[point];
+  last.aim = aim;
+  return 0;
+}
