@@ -140,6 +140,13 @@ struct Conversion {
 
   // ---- at the end, in all channels ----
   std::vector<ByteTable> outputCurves{};  // one for each channel, or none at all
+  // From the inks of the destination to those with which the press prints their colours.
+  struct Press {
+    std::shared_ptr<const LinkConverter> refinement;
+    std::vector<int> barred{};     // inks that may not print; they stay as they are
+    std::optional<Limit> limit{};  // of what is printed then
+  };
+  std::optional<Press> press{};
   ConversionRequest::Finish finish{};
 };
 

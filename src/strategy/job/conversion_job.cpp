@@ -61,11 +61,11 @@ int ConversionJob::ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int
 }
 
 bool ConversionJob::SampleNeedsConvert(const int* sample) const {
-  if (prepared_.isAbsolute) return true;
+  const auto& job = prepared_.conversion;
+  if (prepared_.isAbsolute || (job && job->press)) return true;
   for (std::size_t i = 0; i < prepared_.inputNeedsConvert.size(); ++i)
     if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;
   // Whatever the amounts are: the inks of the sample could exceed the limit.
-  const auto& job = prepared_.conversion;
   return job && job->limit &&
          100 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->percent;
 }

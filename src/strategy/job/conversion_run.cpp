@@ -64,6 +64,25 @@ class Overprint {
   std::uint8_t toFree_[256], fromFree_[256];
 };
 
+// Planes of one strip.
+class Planes {
+ public:
+  // Without a byte to fill them, they hold anything.
+  Planes(std::size_t planes, std::size_t samples, std::optional<int> fill = {})
+      : bytes_(new std::uint8_t[planes * samples]) {
+    if (fill) std::memset(bytes_.get(), *fill, planes * samples);
+    for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
+  }
+  Planes(const Planes&) = delete;
+
+  std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
+  std::span<std::uint8_t* const> All() const { return planes_; }
+
+ private:
+  const std::unique_ptr<std::uint8_t[]> bytes_;
+  std::vector<std::uint8_t*> planes_;
+};
+
 // What all strips of a call share.
 struct Run {
   explicit Run(const Conversion& job)
@@ -79,11 +98,71 @@ struct Run {
 int Refine(const Converter& refinement, const LinkPixels& printed) {
   if (!refinement) return 0;
   const std::vector<Plane> in(printed.out.begin(), printed.out.end());
-  return refinement->Convert({.in = in,
-                              .inStep = printed.outStep,
-                              .out = printed.out,
-                              .outStep = printed.outStep,
-                              .count = printed.count});
+  return ConvertPixels(*refinement, {.in = in,
+                                     .inStep = printed.outStep,
+                                     .out = printed.out,
+                                     .outStep = printed.outStep,
+                                     .count = printed.count});
+}
+
+// ---- the most ink ----
+
+// In all channels, in place.
+void LimitInks(const Conversion& job, const Conversion::Limit& limit, const LinkPixels& printed) {
+  const auto& [reduction, percent, doubleStrikes] = limit;
+  const int noInk = job.encoding.outNoInk, range = job.encoding.outSolid - noInk,
+            most = percent * std::abs(range) / 100;
+  const int sign = range < 0 ? -1 : 1;
+  const auto at = [&](int channel, std::size_t i) -> std::uint8_t& {
+    return printed.out[channel][static_cast<std::ptrdiff_t>(i) * printed.outStep];
+  };
+  std::vector<std::int16_t> sums(printed.count);
+  const auto add = [&](int channel) {
+    for (std::size_t i = 0; i < printed.count; ++i)
+      sums[i] = static_cast<std::int16_t>(sums[i] + sign * (at(channel, i) - noInk));
+  };
+  for (int ink = 0; ink < job.destinationInks; ++ink) add(ink);
+  for (const int channel : doubleStrikes) add(channel);
+
+  constexpr int kSolid = 255;
+  std::vector<int> amounts(job.destinationInks);
+  for (std::size_t i = 0; i < printed.count; ++i) {
+    if (sums[i] <= most) continue;
+    int room = percent * kSolid / 100;
+    for (const int channel : doubleStrikes) room -= (at(channel, i) - noInk) * kSolid / range;
+    for (int ink = 0; ink < job.destinationInks; ++ink) amounts[ink] = (at(ink, i) - noInk) * kSolid / range;
+    if (!reduction->Apply(amounts, std::max(room, 0))) continue;
+    for (int ink = 0; ink < job.destinationInks; ++ink)
+      at(ink, i) = static_cast<std::uint8_t>(noInk + amounts[ink] * range / kSolid);
+  }
+}
+
+// ---- the last steps ----
+
+int RefineForPress(const Conversion& job, const LinkPixels& output) {
+  if (!job.press) return 0;
+  const auto& [refinement, barred, limit] = *job.press;
+  const Planes kept(barred.size(), output.count);
+  for (std::size_t i = 0; i < barred.size(); ++i)
+    Copy(output.out[barred[i]], output.outStep, kept[i], 1, output.count, nullptr);
+  LinkPixels inks = output;
+  inks.out = output.out.first(job.destinationInks);
+  if (Refine(refinement, inks) != 0) return -1;
+  for (std::size_t i = 0; i < barred.size(); ++i)
+    Copy(kept[i], 1, output.out[barred[i]], output.outStep, output.count, nullptr);
+  if (limit) LimitInks(job, *limit, output);
+  return 0;
+}
+
+// Into the planes of the caller, where what was printed may lie already.
+int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step,
+                const LinkPixels& output) {
+  for (int channel = 0; channel < run.job.channels; ++channel) {
+    std::uint8_t* const out = output.out[channel];
+    if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
+      Copy(printed[channel], step, out, output.outStep, output.count, curve);
+  }
+  return RefineForPress(run.job, output);
 }
 
 // ---- process inks alone ----
@@ -106,10 +185,7 @@ int ConvertByLink(const Run& run, const LinkPixels& pixels) {
   if (run.job.process->converter->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
       Refine(run.job.outputRefinement, pixels) != 0)
     return -1;
-  for (int channel = 0; channel < run.job.channels; ++channel)
-    if (const ByteTable* curve = run.outputCurves[channel])
-      Copy(pixels.out[channel], pixels.outStep, pixels.out[channel], pixels.outStep, pixels.count, curve);
-  return 0;
+  return WriteOutput(run, pixels.out, pixels.outStep, pixels);
 }
 
 // ---- all other jobs ----
@@ -146,25 +222,6 @@ Tables::Tables(const Conversion& job)
   }
 }
 
-// Planes of one strip.
-class Planes {
- public:
-  // Without a byte to fill them, they hold anything.
-  Planes(std::size_t planes, std::size_t samples, std::optional<int> fill = {})
-      : bytes_(new std::uint8_t[planes * samples]) {
-    if (fill) std::memset(bytes_.get(), *fill, planes * samples);
-    for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
-  }
-  Planes(const Planes&) = delete;
-
-  std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
-  std::span<std::uint8_t* const> All() const { return planes_; }
-
- private:
-  const std::unique_ptr<std::uint8_t[]> bytes_;
-  std::vector<std::uint8_t*> planes_;
-};
-
 // Takes samples through all stages, on one thread.
 class Strip {
  public:
@@ -191,7 +248,6 @@ class Strip {
   // False when none of the inks prints there.
   bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
-  void LimitInks();
 
   // The inks of the destination.
   LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
@@ -261,11 +317,10 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
-  if (job_.limit) LimitInks();
-  for (int channel = 0; channel < job_.channels; ++channel)
-    if (const ByteTable* const curve = run_.outputCurves[channel]; curve || writes_ == Writes::last)
-      Copy(printed_[channel], 1, out[channel], pixels.outStep, count, curve);
-  return 0;
+  if (job_.limit)
+    LimitInks(job_, *job_.limit, {.in = {}, .inStep = 1, .out = printed_, .outStep = 1, .count = count});
+  return WriteOutput(run_, printed_, 1,
+                     {.in = {}, .inStep = 1, .out = out, .outStep = pixels.outStep, .count = count});
 }
 
 void Strip::ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first) {
@@ -389,35 +444,6 @@ void Strip::PrintExtraInks() {
   }
 }
 
-// ---- the most ink ----
-
-void Strip::LimitInks() {
-  const auto& [reduction, percent, doubleStrikes] = *job_.limit;
-  const int noInk = tables_.out.noInk, range = tables_.out.solid - noInk,
-            most = percent * std::abs(range) / 100;
-  const int sign = range < 0 ? -1 : 1;
-  std::vector<std::int16_t> sums(count_);
-  const auto add = [&](Plane plane) {
-    for (std::size_t i = 0; i < count_; ++i)
-      sums[i] = static_cast<std::int16_t>(sums[i] + sign * (plane[i] - noInk));
-  };
-  for (int ink = 0; ink < job_.destinationInks; ++ink) add(printed_[ink]);
-  for (const int channel : doubleStrikes) add(printed_[channel]);
-
-  constexpr int kSolid = 255;
-  std::vector<int> amounts(job_.destinationInks);
-  for (std::size_t i = 0; i < count_; ++i) {
-    if (sums[i] <= most) continue;
-    int room = percent * kSolid / 100;
-    for (const int channel : doubleStrikes) room -= (printed_[channel][i] - noInk) * kSolid / range;
-    for (std::size_t ink = 0; ink < amounts.size(); ++ink)
-      amounts[ink] = (printed_[ink][i] - noInk) * kSolid / range;
-    if (!reduction->Apply(amounts, std::max(room, 0))) continue;
-    for (std::size_t ink = 0; ink < amounts.size(); ++ink)
-      printed_[ink][i] = static_cast<std::uint8_t>(noInk + amounts[ink] * range / kSolid);
-  }
-}
-
 // ---- planes ----
 
 Plane Strip::InOutputCodes(int input) {
@@ -490,7 +516,7 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
   constexpr std::size_t kBlock = 16 * kStrip;
   const std::size_t most = std::min(kBlock, pixels.count);
   const Planes printed(job.channels, most), added(job.channels, most);
-  const auto curves = FindCurves(job.outputCurves, job.channels);
+  const Run run(job);
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
     const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
     LinkPixels part = block.Get();
@@ -514,8 +540,7 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
           under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
         }
     }
-    for (int channel = 0; channel < job.channels; ++channel)
-      Copy(printed[channel], 1, block.Get().out[channel], pixels.outStep, part.count, curves[channel]);
+    if (WriteOutput(run, printed.All(), 1, block.Get()) != 0) return -1;
   }
   return 0;
 }

@@ -60,6 +60,11 @@ class Reference {
     if (!job_.opaqueInks.empty()) PrintOpaqueInks(in, out);
     PrintExtraInks(in, out);
     for (std::size_t c = 0; c < job_.outputCurves.size(); ++c) out[c] = job_.outputCurves[c][out[c]];
+    if (job_.press) {
+      const Bytes before = out;
+      Refine(*job_.press->refinement, out);
+      for (const int ink : job_.press->barred) out[ink] = before[ink];
+    }
     return out;
   }
 
@@ -269,6 +274,8 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
   if (any(2)) job.extraInks = {{.input = 7, .opacity = 0.6, .channels = {4}}, {8, 0.3, {5}}, {1, 0.02, {6}}};
   if (any(2))
     for (int channel = 0; channel < kChannels; ++channel) job.outputCurves.push_back(curve(channel));
+  if (any(2)) job.press = {.refinement = links.output->GetConverter()};
+  if (job.press && any(2)) job.press->barred = {0, 2};
   return job;
 }
 
