@@ -17,6 +17,7 @@
 
 class TCgats;
 class TProc;
+class TProcDataStructure;
 class TProcLink;
 class TopicText;
 
@@ -63,10 +64,8 @@ class TProcRefinement : public TQorObj {
   int SetProfile(std::string_view process);
 
   // ---- files, report and logs: tprocrefinement_file.cpp ----
-  enum class LoadError { unreadable, tooNew };
-  // Null for a name without a sound file.
-  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name,
-                                               LoadError* error = nullptr);
+  // Null for a name without a sound file, and for one of a newer program.
+  static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name);
   // 0 or -1, like the next ones. Colours are stored from the third round on.
   int Save(std::string_view name) const;
   static int Remove(const TLibrary& library, std::string_view name);
@@ -109,14 +108,17 @@ class TProcRefinement : public TQorObj {
 
  private:
   void SetProcess(std::shared_ptr<TProc> process);
+  const PairCorrector* GetCorrector();  // null without a process of these inks
   RefinementRules GetRules() const;
 
-  int ReadGeneral(const TopicText& file);
-  bool ReadCurves(const TopicText& file);
   std::string FormatFile() const;
+  bool ReadFrom(const TopicText& file);
+  bool ReadCurves(const TopicText& file);
   void WriteCycleLog() const;
 
+  // Nothing when the previous refinement is missing or can't convert.
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
+  void MakeGridCharts(const TProcDataStructure* chart);
 
   NewRefinement what_;
   int iteration_ = 0;
@@ -127,9 +129,10 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<TProc> process_;
   bool isRelative_ = false;
   TQor::DifferenceFunction difference_{};
-  std::shared_ptr<TProcLink> link_;                 // before a proofer
-  std::unique_ptr<const PairCorrector> corrector_;  // null without a process of these inks
-  std::shared_ptr<const LinkConverter> previous_;   // made when the first colour needs it
+  std::shared_ptr<TProcLink> link_;  // before a proofer
+  // Made when they are needed.
+  std::unique_ptr<const PairCorrector> corrector_;
+  std::shared_ptr<const LinkConverter> previous_;
   std::string cycleLog_;
 
   bool isLinearizationOnly_ = false;

@@ -1,0 +1,87 @@
+#include "refinement/tprocrefinement.h"
+
+#include "devicelink/tproc_link_fac.h"
+#include "ink/database/inksettable.h"
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
+#include "process/tprocfac.h"
+
+TProcRefinement::TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what, PreviousCurves curves)
+    : TQorObj(std::move(library)), what_(std::move(what)) {
+  const auto previous = curves == PreviousCurves::taken ? Load(GetLibrary(), what_.previous) : nullptr;
+  if (!previous) return;
+  measuredCurves_ = previous->measuredCurves_;
+  curves_ = previous->curves_;
+  linearisationChart_ = previous->linearisationChart_;
+}
+
+TProcRefinement::TProcRefinement(const TProcRefinement& other)
+    : TQorObj(other.GetLibrary()),
+      what_(other.what_),
+      iteration_(other.iteration_),
+      pairs_(other.pairs_),
+      baseChart_(other.baseChart_),
+      difference_(other.difference_),
+      linearisationChart_(other.linearisationChart_),
+      measuredCurves_(other.measuredCurves_),
+      curves_(other.curves_) {
+  what_.logSubFolder.clear();
+}
+
+std::shared_ptr<TProcRefinement> TProcRefinement::MakeLinearization(std::shared_ptr<TLibrary> library,
+                                                                    NewRefinement what,
+                                                                    std::vector<double> targets) {
+  auto refinement = std::make_shared<TProcRefinement>(std::move(library), std::move(what));
+  refinement->isLinearizationOnly_ = true;
+  refinement->linearizationTargets_ = std::move(targets);
+  return refinement;
+}
+
+TProcRefinement::~TProcRefinement() = default;
+
+int TProcRefinement::InitForProfile(std::string_view process, bool relative, std::string_view link,
+                                    std::string_view cycleLog) {
+  if (isLinearizationOnly_) return -1;
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (!processes || !links) return -1;
+  isRelative_ = relative;
+  SetProcess(processes->MakeProc(process));
+  if (!link.empty()) {
+    link_ = links->MakeProcLink("dorvu", link, LinkEncoding{});
+    if (!link_ || link_->GetProcLinkPar().destination->GetNrInks() != what_.inks) return -1;
+  }
+  return InitLinearization(cycleLog);
+}
+
+int TProcRefinement::InitLinearization(std::string_view cycleLog) {
+  if (cycleLog_.empty()) cycleLog_ = cycleLog;
+  return 0;
+}
+
+int TProcRefinement::SetProfile(std::string_view process) {
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto found = processes ? processes->MakeProc(process) : nullptr;
+  const auto inkSetOf = [](TQor::InkSet set) { return StandardizeInkSetNumber(set); };
+  if (!found || inkSetOf(found->GetInkSet(true)) != inkSetOf(what_.inkSet)) return -1;
+  SetProcess(found);
+  return 0;
+}
+
+void TProcRefinement::SetProcess(std::shared_ptr<TProc> process) {
+  process_ = std::move(process);
+  corrector_ = nullptr;
+}
+
+// Made when the first colour needs it: images are converted without the process.
+const PairCorrector* TProcRefinement::GetCorrector() {
+  const bool fits = process_ && process_->GetNrInks() == what_.inks;
+  if (!corrector_ && fits)
+    corrector_ = PairCorrector::Make({.process = process_, .isRelative = isRelative_, .rules = GetRules()});
+  return corrector_.get();
+}
+
+RefinementRules TProcRefinement::GetRules() const {
+  constexpr double kTolerance = 0.5;
+  return {.difference = difference_, .tolerance = kTolerance, .roundsOutput = link_ != nullptr};
+}

@@ -1,0 +1,269 @@
+#include <algorithm>
+#include <mutex>
+
+#include "ink/database/inksettable.h"
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
+#include "platform/files/files.h"
+#include "platform/files/joint_files.h"
+#include "platform/files/locks.h"
+#include "platform/text/numbers.h"
+#include "platform/text/topic_text.h"
+#include "process/tprocfac.h"
+#include "refinement/pair_text.h"
+#include "refinement/tprocrefinement.h"
+
+namespace {
+
+constexpr std::string_view kFolder = "procref", kExtension = "procref";
+
+// ---- where refinements are stored ----
+
+// A refinement and the measurements of its curves. They are put in place together.
+class StoredRefinement {
+ public:
+  StoredRefinement(const TLibrary& library, std::string_view name)
+      : folder_(library.GetPath(kFolder, {}, {}, "w")), file_(Find(library, name)) {}
+
+  const fs::path& GetFile() const { return file_; }  // empty for a name that makes none
+  fs::path GetMeasurements() const { return file_.parent_path() / (file_.stem().native() + "_relin.txt"); }
+  bool IsThere() const { return IsExistingNonDirectory(file_) || GetJointFiles().IsUnfinished(); }
+
+  // Whoever holds it meets what belongs together. Null where nobody can write, either.
+  std::shared_ptr<FileLock> Lock() const {
+    constexpr std::chrono::seconds kPatience(3);
+    auto lock = flock_get(fs::path(file_).replace_extension("lock"), kPatience);
+    if (lock) GetJointFiles().Finish();
+    return lock;
+  }
+  bool Replace(std::string content, std::optional<std::string> measurements) const {
+    const JointFiles::Change changes[] = {{file_, std::move(content)},
+                                          {GetMeasurements(), std::move(measurements)}};
+    return GetJointFiles().Replace(changes);
+  }
+
+ private:
+  // Other programs may have stored it under the plain name.
+  static fs::path Find(const TLibrary& library, std::string_view name) {
+    if (name.empty()) return {};
+    const fs::path file = library.GetPath(kFolder, name, kExtension, "w", FileName::encoded);
+    if (IsExistingNonDirectory(file) || !IsPlainName(name)) return file;
+    const fs::path plain =
+        PathInTree(library.GetPath(kFolder, {}, {}, "w"), std::string(name) + "." + std::string(kExtension));
+    return IsExistingNonDirectory(plain) ? plain : file;
+  }
+
+  JointFiles GetJointFiles() const { return {folder_, fs::path(file_).replace_extension("tmp")}; }
+
+  fs::path folder_, file_;
+};
+
+// ---- what stands in a file ----
+
+constexpr int kPlainVersion = 100, kInkSetVersion = 101, kCurvesVersion = 102;
+// Colours have settled by then; what was measured before is lost.
+constexpr int kFirstStoredRound = 3;
+
+using Description = TProcRefinement::Description;
+constexpr std::pair<const char*, std::string Description::*> kTexts[] = {
+    {"Strategy", &Description::strategy}, {"Proofer", &Description::proofer}, {"Chart", &Description::chart}};
+
+std::string TopicOfCurve(char ink) { return std::string("LinearizationForInk_") + ink; }
+
+// Each item holds a part of the curve. The first value, that without ink, is always 0.
+constexpr int kCurveValues = 101, kValuesInItem = 20;
+std::string ItemOfCurve(int first) {
+  return "MappingForPercentages_" + std::to_string(first) + "-" + std::to_string(first + kValuesInItem - 1);
+}
+
+void WriteCurve(std::span<const double> curve, RdbTopic& topic) {
+  constexpr std::size_t kLongest = 255;  // that older programs read
+  for (int first = 1; first < kCurveValues; first += kValuesInItem)
+    topic.Set(ItemOfCurve(first), str_itemstr_from_double(curve.subspan(first, kValuesInItem), kLongest));
+}
+
+// Nothing for a damaged one.
+std::optional<std::vector<double>> ReadCurve(const RdbTopic& topic) {
+  std::vector<double> curve(kCurveValues);
+  for (int first = 1; first < kCurveValues; first += kValuesInItem) {
+    const std::string* const text = topic.Find(ItemOfCurve(first));
+    if (!text || !str_double_from_itemstr(*text, std::span(curve).subspan(first, kValuesInItem)))
+      return std::nullopt;
+  }
+  return curve;
+}
+
+// Nothing for a damaged item.
+std::optional<int> ReadNumber(const RdbTopic& topic, std::string_view item, std::optional<int> ifMissing) {
+  const std::string* const value = topic.Find(item);
+  if (!value) return ifMissing;
+  std::string_view text = *value;
+  return ScanNumber<int>(text);
+}
+
+}  // namespace
+
+std::string TProcRefinement::FormatFile() const {
+  TopicText file;
+  RdbTopic& general = file.Add("General");
+  const auto setNumber = [&](std::string_view item, auto value) {
+    general.Set(item, std::to_string(static_cast<int>(value)));
+  };
+  const bool areStored = iteration_ >= kFirstStoredRound;
+  setNumber("Version", !curves_.empty()                     ? kCurvesVersion
+                       : what_.inkSet != TQor::InkSet::CMYK ? kInkSetVersion
+                                                            : kPlainVersion);
+  general.Set("RefinementVersion", "10.1 EP");
+  for (const auto& [item, text] : kTexts)
+    if (!(what_.description.*text).empty()) general.Set(item, what_.description.*text);
+  if (process_) general.Set("Profile", process_->GetName());
+  if (!what_.previous.empty()) general.Set("Previous", what_.previous);
+  setNumber("Global", what_.isGlobal);
+  setNumber("NrInks", what_.inks);
+  setNumber("InkSet", what_.inkSet);
+  setNumber("NrPairs", areStored ? pairs_.size() : 0);
+  setNumber("DifferenceFunction", difference_);
+  if (areStored) WritePairs(pairs_, file);
+  const std::string letters = GetInkAbbreviationsInInkSet(what_.inkSet);
+  for (std::size_t ink = 0; ink < std::min(letters.size(), curves_.size()); ++ink)
+    WriteCurve(curves_[ink], file.Add(TopicOfCurve(letters[ink])));
+  return file.Format("=\t");
+}
+
+int TProcRefinement::Save(std::string_view name) const {
+  const StoredRefinement stored(*GetLibrary(), name);
+  if (stored.GetFile().empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
+    return -1;
+  const auto lock = stored.Lock();
+  const auto measurements =
+      linearisationChart_ ? std::optional(linearisationChart_->WriteToBuffer()) : std::nullopt;
+  return lock && stored.Replace(FormatFile(), measurements) ? 0 : -1;
+}
+
+int TProcRefinement::Remove(const TLibrary& library, std::string_view name) {
+  const StoredRefinement stored(library, name);
+  if (stored.GetFile().empty() || !stored.IsThere()) return -1;
+  const auto lock = stored.Lock();
+  return TLibrary::RemoveFile(stored.GetFile()) ? 0 : -1;
+}
+
+std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary> library,
+                                                       std::string_view name) {
+  const StoredRefinement stored(*library, name);
+  if (stored.GetFile().empty() || !stored.IsThere()) return nullptr;
+  const auto lock = stored.Lock();
+  const auto text = ReadFile(stored.GetFile());
+  auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
+  if (!text || !refinement->ReadFrom(TopicText::Parse(*text))) return nullptr;
+  if (!refinement->curves_.empty() && IsExistingNonDirectory(stored.GetMeasurements())) {
+    auto chart = std::make_shared<const TCgats>(stored.GetMeasurements());
+    if (chart->GetErrorCode() == TCgats::kSound) refinement->linearisationChart_ = std::move(chart);
+  }
+  return refinement;
+}
+
+// False for a damaged file, and for one of a newer program.
+bool TProcRefinement::ReadFrom(const TopicText& file) {
+  constexpr int kMostInks = 255;
+  const RdbTopic* const general = file.Find("General", NameCase::any);
+  if (!general) return false;
+  const auto read = [&](std::string_view item, std::optional<int> ifMissing = 0) {
+    return ReadNumber(*general, item, ifMissing);
+  };
+  const auto version = read("Version"), inks = read("NrInks", {}), pairs = read("NrPairs", {}),
+             inkSet = read("InkSet"), global = read("Global"), difference = read("DifferenceFunction");
+  const bool isSound = version && *version <= kCurvesVersion && inks && *inks >= 1 && *inks <= kMostInks &&
+                       inkSet && global && pairs && *pairs >= 0 && difference;
+  if (!isSound) return false;
+
+  const auto getText = [&](std::string_view item) {
+    const std::string* const text = general->Find(item);
+    return text ? *text : std::string();
+  };
+  for (const auto& [item, text] : kTexts) what_.description.*text = getText(item);
+  what_.previous = getText("Previous");
+  what_.isGlobal = *global != 0;
+  what_.inks = *inks;
+  if (*version >= kInkSetVersion) what_.inkSet = TQor::InkSet{*inkSet};
+  difference_ = TQor::DifferenceFunction{*difference};
+  if (const auto processes = GetLibrary()->GetProcFac())
+    SetProcess(TProcFac::AddProcReference(processes->FindProc(getText("Profile"))));
+
+  auto stored = ReadPairs(file, *pairs, *inks, GetRules());
+  if (!stored) return false;
+  pairs_ = std::move(*stored);
+  for (const TRefinementPair& pair : pairs_)
+    iteration_ = std::max(iteration_, static_cast<int>(pair.GetRounds().size()));
+  return *version < kCurvesVersion || ReadCurves(file);
+}
+
+bool TProcRefinement::ReadCurves(const TopicText& file) {
+  for (const char ink : GetInkAbbreviationsInInkSet(what_.inkSet)) {
+    const RdbTopic* const topic = file.Find(TopicOfCurve(ink), NameCase::any);
+    auto curve = topic ? ReadCurve(*topic) : std::nullopt;
+    if (!curve) return false;
+    curves_.push_back(std::move(*curve));
+  }
+  return std::ssize(curves_) == what_.inks;
+}
+
+// ---- for people ----
+
+int TProcRefinement::SaveReport(const fs::path& file, std::string_view measurementMode) const {
+  const std::string letters = GetInkAbbreviationsInInkSet(what_.inkSet);
+  if (letters.empty()) return -1;
+  std::string text = std::string(7, ' ') + ReportHeader(letters) + "\n\n";
+  double sum = 0, largest = 0;
+  std::size_t count = 0, farthest = 0;  // 1 for the first pair
+  for (std::size_t i = basePairs_; i < pairs_.size(); ++i) {
+    const auto [row, difference] = ReportRow(pairs_[i], difference_);
+    text += FormatFixed(i + 1.0, 0, 4) + " - " + row + "\n";
+    if (!difference) continue;
+    sum += *difference;
+    ++count;
+    if (*difference <= largest) continue;
+    largest = *difference;
+    farthest = i + 1;
+  }
+  text += "\nAverage dE: " + FormatFixed(count > 0 ? sum / count : 0, 2, 6) +
+          "\nMaximum dE: " + FormatFixed(largest, 2, 6) + " (sample " + std::to_string(farthest) +
+          ")\nMeasurement Mode: " + std::string(measurementMode) + "\n";
+  return SaveFile(file, text) ? 0 : -1;
+}
+
+namespace {
+
+struct LogPath {
+  std::mutex mutex;
+  fs::path folder;
+};
+LogPath& GetLogPath() {
+  static LogPath path;
+  return path;
+}
+
+}  // namespace
+
+int TProcRefinement::SetLogPath(const fs::path& folder) {
+  if (folder.empty()) return -1;
+  const std::scoped_lock lock(GetLogPath().mutex);
+  GetLogPath().folder = folder;
+  return 0;
+}
+
+void TProcRefinement::WriteCycleLog() const {
+  const std::string name = cycleLog_ + " Cycle " + std::to_string(iteration_) + ".txt";
+  const std::string& subFolder = what_.logSubFolder;
+  if (cycleLog_.empty() || !IsPlainName(name) || !(subFolder.empty() || IsPlainName(subFolder))) return;
+  fs::path folder;
+  {
+    const std::scoped_lock lock(GetLogPath().mutex);
+    folder = GetLogPath().folder;
+  }
+  if (folder.empty()) folder = Ostrel::FromUTF8String(lognam("ZEL_TMP"));
+  if (folder.empty()) return;
+  std::string text;
+  for (std::size_t i = 0; i < pairs_.size(); ++i)
+    text += FormatFixed(i + 1.0, 0, 4) + " - " + ActionText(pairs_[i]) + "\n";
+  SaveFile(subFolder.empty() ? folder / name : folder / subFolder / name, text);
+}
