@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "inklimit/ink_limiter.h"
+#include "inklimit/tone_curves.h"
 #include "tqor/inklimit.h"
 
 class TCgats;
@@ -19,7 +20,7 @@ class TLibrary;
 struct InkLimitContent {
   using Chart = std::shared_ptr<const TCgats>;  // null for none
 
-  // Lists that are empty are found from the charts. The step is 3 when there is a total.
+  // Limits and curves that are empty are found from the charts, and so is the total before step 3.
   InkLimitValues values;
   std::string referenceProfile{};
   struct Charts {  // as measured
@@ -36,7 +37,7 @@ class TInkLimit {
   using Step = QorInkLimit::Step;
   using Chart = InkLimitContent::Chart;
 
-  // Null for inks that can't be limited: up to eight are known, the first being cyan, magenta, yellow, black.
+  // Null for inks that can't be limited: the first must be cyan, magenta, yellow and black.
   static std::shared_ptr<TInkLimit> Make(std::shared_ptr<TLibrary> library, TQor::InkSet inkSet);
   // Null for content out of range and for charts that don't do. The log tells why, and names the file.
   static std::shared_ptr<TInkLimit> Make(std::shared_ptr<TLibrary> library, const InkLimitContent& content,
@@ -49,20 +50,22 @@ class TInkLimit {
 
   const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
   const InkLimitValues& GetValues() const { return values_; }
+  // Equal limits, curves within 0.01, and the same measurements.
   bool Equals(const TInkLimit& other) const;
 
   // ---- the steps: tinklimit_steps.cpp ----
   // 0; anything else for what was refused, and then everything is as before. A step that is set again takes
-  // back those behind it.
+  // back those behind it, with their charts.
   int SetStep1fromCgats(const TCgats& chart);
   int SetStep1fromVisual(std::span<const double> limits);  // percent of each ink
-  enum class SolidBlack { asMeasured, full };              // what the curve of black ends with
   int SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack);
+  // Only the first group, of cyan, magenta and yellow, tells the total and completes the step.
   int SetStep3fromCgats(const TCgats& chart, int group);
   int SetStep3fromVisual(std::span<const double> totals);  // percent of all inks, and of two (200)
   // The curves that such a chart would give, one behind the other; nothing for one that is refused.
   std::optional<std::vector<double>> SimulateStep2(const TCgats& chart, SolidBlack solidBlack) const;
-  int Revert(Step step);  // 1 when that step isn't done
+  // Measured charts stay, to set the steps behind it once more.
+  int Revert(Step step);
   int SetValueForWhite(double percent);
   void SetReferenceProfile(std::string_view name) { referenceProfile_ = name; }
 
@@ -72,28 +75,33 @@ class TInkLimit {
   int GetVersionNumber() const { return values_.version; }
   double GetValueForWhite() const { return values_.white * 100; }  // percent
   const std::string& GetReferenceProfile() const { return referenceProfile_; }
-  // As told to Make, or as the colours of the first measured chart tell.
+  // As told to Make, or as the colours of a measured chart tell.
   TQor::InkSet GetInkSetNumber() const { return values_.inkSet; }
-  TQor::InkSet GetActualInkSetNumber();
+  TQor::InkSet GetActualInkSetNumber() const;
   // Nothing before their step.
   std::optional<std::vector<double>> GetSingleInkValues() const;  // how much of each ink is cut off, 0 to 1
   std::optional<std::vector<double>> GetLinValues() const;        // the curves, one behind the other
   std::optional<std::vector<double>> GetTotalInkValues() const;   // percent of all inks, and of two
 
   // ---- charts ----
-  // To print and measure. One; null when the library lacks it.
-  Chart GetDevCoord(Step step, int group);
-  // To print and choose by eye; there may be none, or several for the third step.
-  std::vector<Chart> GetDevCoordForVisual(Step step);
+  // To print, and to measure or to choose from by eye. Mostly one, which is null when the library lacks it;
+  // by eye there may be none or several for the third step.
+  enum class ChartFor { instrument, eye };
+  std::vector<Chart> GetDevCoord(Step step, int group, ChartFor reader) const;
   // Null when there is none.
   Chart GetMeasuredLab(Step step, int group) const;
 
-  // Whether there are charts for the ink set: known ones, or files of the library.
+  // Whether there are charts to choose totals by eye: known ones, or in the library, too.
   enum class Charts { known, inLibrary };
   static bool IsInkSetSupported(const TLibrary& library, TQor::InkSet inkSet, Charts charts);
 
  private:
   TInkLimit(std::shared_ptr<TLibrary> library, TQor::InkSet inkSet);
+
+  int InkCount() const { return static_cast<int>(values_.singleLimits.size()); }
+  bool Restore(const InkLimitContent& content, std::string_view file);
+  // What a step found, unless it is out of range.
+  int TakeOver(InkLimitValues values, InkLimitContent::Charts charts);
 
   const std::shared_ptr<TLibrary> library_;
   InkLimitValues values_;

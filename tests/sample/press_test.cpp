@@ -84,4 +84,18 @@ TEST(Press, ColoursBeyondItsInksBecomeTheNearest) {
   EXPECT_LT(blue[0], 0.05);
 }
 
+TEST(Press, LosesColourWithTooMuchInk) {
+  const Press press("cmyk", {.mostOfInk = {{'c', 0.85}}, .mostInk = 3});
+  const auto cyan = [&](double amount) { return press.Lab(std::array{1 - amount, 1.0, 1.0, 1.0}); };
+  EXPECT_GT(cyan(0.8)[0], cyan(0.85)[0]);
+  EXPECT_GT(cyan(0.9)[0], cyan(0.85)[0]);
+  EXPECT_EQ(cyan(0.8), Press().Lab(std::array{1 - 0.8, 1.0, 1.0, 1.0}));
+
+  const auto all = [&](double amount) {
+    return press.Lab(std::array{1 - amount, 1 - amount, 1 - amount, 0.25});
+  };
+  EXPECT_GT(all(0.7)[0], all(0.75)[0]);
+  EXPECT_GT(all(0.8)[0], all(0.75)[0]);
+}
+
 }  // namespace

@@ -12,6 +12,11 @@ namespace {
 constexpr double kSpread = 1.8;   // of light in the paper, after Yule and Nielsen
 constexpr double kShine = 0.006;  // what the surface of the ink reflects
 
+// How much ink it looks like: beyond the most each part takes away half of what it brought before.
+double ColourFrom(double amount, double most) {
+  return amount > most ? std::max(0.0, most - (amount - most) / 2) : amount;
+}
+
 struct Band {
   double height, centre, width;  // nm
 
@@ -154,8 +159,13 @@ class Search {
 
 }  // namespace
 
-Press::Press(std::string_view inks, Settings settings)
-    : inks_(inks), gain_(settings.gain), overprints_(std::size_t{1} << inks.size()) {
+Press::Press(std::string_view inks, const Settings& settings)
+    : inks_(inks),
+      gain_(settings.gain),
+      mostOfInk_(inks.size(), 1),
+      mostInk_(settings.mostInk),
+      overprints_(std::size_t{1} << inks.size()) {
+  for (const auto& [letter, most] : settings.mostOfInk) mostOfInk_.at(inks_.find(letter)) = most;
   for (int i = 0; i < TSpectrum::kCount; ++i) {
     const double wavelength = TSpectrum::kFirst + i * TSpectrum::kStep;
     const double paper = settings.paper * (kPaperLevel + SumAt(kPaper, wavelength));
@@ -192,10 +202,7 @@ std::vector<std::string> Press::InkNames() const {
   return names;
 }
 
-double Press::Printed(double device) const {
-  const double amount = 1 - device;
-  return amount + 4 * gain_ * amount * (1 - amount);
-}
+double Press::Printed(double amount) const { return amount + 4 * gain_ * amount * (1 - amount); }
 
 std::array<double, TSpectrum::kCount> Press::Print(std::span<const double> device) const {
   // The share of the paper that each set of inks covers, if dots fall at random. Inks that don't print would
@@ -204,11 +211,15 @@ std::array<double, TSpectrum::kCount> Press::Print(std::span<const double> devic
     std::size_t overprint;
     double share;
   };
+  double total = 0;
+  for (const double value : device) total += 1 - value;
+  const double share = total > mostInk_ ? ColourFrom(total, mostInk_) / total : 1;
+
   std::array<Area, 512> areas;
   areas[0] = {0, 1};
   std::size_t count = 1;
   for (std::size_t ink = 0; ink < inks_.size(); ++ink) {
-    const double printed = Printed(device[ink]);
+    const double printed = Printed(share * ColourFrom(1 - device[ink], mostOfInk_[ink]));
     if (printed == 0) continue;
     for (std::size_t i = 0; i < count; ++i) {
       areas[count + i] = {areas[i].overprint | std::size_t{1} << ink, areas[i].share * printed};

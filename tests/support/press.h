@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,11 +19,14 @@ class Press {
     double gain = 0;     // of the dots, 0 to 0.24
     double paper = 1;    // how much light the paper reflects: 0.2 is grey, 0.02 a black backing
     double density = 1;  // of the inks: rough paper swallows a third of it
+    // What more ink than that loses colour again: of one ink, by its letter, and of all together.
+    std::map<char, double> mostOfInk{};
+    double mostInk = 9;
   };
 
   // The inks, a letter for each channel: c, m, y, k, and r, o, g, b, v for red, orange, green, blue, violet.
   explicit Press(std::string_view inks = "cmyk") : Press(inks, Settings()) {}
-  Press(std::string_view inks, Settings settings);
+  Press(std::string_view inks, const Settings& settings);
 
   std::size_t InkCount() const { return inks_.size(); }
   std::vector<std::string> InkNames() const;  // "Cyan", "Magenta" and so on
@@ -41,10 +45,12 @@ class Press {
  private:
   using Spectrum = std::array<double, TSpectrum::kCount>;
 
-  double Printed(double device) const;
+  double Printed(double amount) const;
 
   std::string inks_;
   double gain_;
+  std::vector<double> mostOfInk_;  // of each
+  double mostInk_;
   // Of every set of solid inks, by its bits: the reflectance as the paper mixes it.
   std::vector<Spectrum> overprints_;
   std::vector<std::vector<std::size_t>> groups_;  // that print one colour together, black last

@@ -11,8 +11,9 @@
 #include "support/measurements.h"
 #include "support/press_profile.h"
 
-void WriteBooks(const fs::path& root);   // sample_books.cpp
-void AddMeasured(const fs::path& root);  // sample_presses.cpp
+void WriteBooks(const fs::path& root);          // sample_books.cpp
+void WriteLimitCharts(const fs::path& folder);  // sample_limit_charts.cpp
+void AddMeasured(const fs::path& root);         // sample_presses.cpp
 
 namespace {
 
@@ -115,6 +116,7 @@ void WriteSampleLibrary(const fs::path& root) {
   SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"), ChartFor(Press("cmyk")));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
+  WriteLimitCharts(root / "r/inklimit/reference");
   // What the engine itself writes goes into the opened library.
   WriteBooks(root);
   AddMeasured(root);

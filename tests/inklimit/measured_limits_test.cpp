@@ -1,0 +1,173 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "inklimit/overprint_limits.h"
+#include "inklimit/ramps.h"
+#include "inklimit/reference_charts.h"
+#include "inklimit/tone_curves.h"
+#include "library/tlibrary.h"
+#include "printed_chart.h"
+#include "support/sample_library.h"
+
+// What measured charts tell of the limits of a press.
+
+namespace {
+
+using TQor::InkSet;
+
+class MeasuredLimits : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { library_ = TQor_Init(SampleLibrary().string()); }
+  static void TearDownTestSuite() { library_.reset(); }
+
+  static TCgats PrintRamps(const Press& press, RampChart kind, const Measuring& measuring = {}) {
+    return PrintChart(press, *LoadRampChart(*library_->Get(), InkSet::CMYK, kind), measuring);
+  }
+
+  static inline std::shared_ptr<TQorLibrary> library_;
+};
+
+TEST_F(MeasuredLimits, InksEndWhereTheyAreStrongest) {
+  const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}});
+  for (unsigned seed = 1; seed <= 20; ++seed) {
+    const auto ramps = ReadRamps(PrintRamps(press, RampChart::singleInks, {.noise = 0.3, .seed = seed}), 4);
+    ASSERT_TRUE(ramps);
+    const auto limits = FindSingleLimits(*ramps);
+    EXPECT_NEAR(limits[0], 0.85, 0.1) << seed;
+    EXPECT_EQ(limits[1], 1) << seed;
+    EXPECT_EQ(limits[2], 1) << seed;
+    EXPECT_NEAR(limits[3], 0.95, 0.1) << seed;
+  }
+}
+
+TEST_F(MeasuredLimits, RampsAreFoundInAnyChart) {
+  // Falling, with overprints between them, and a single patch of paper behind them.
+  Patches patches;
+  for (int percent = 100; percent > 0; percent -= 20)
+    for (int ink = 0; ink < 4; ++ink) {
+      patches.emplace_back(4, 0.0)[ink] = percent;
+      patches.emplace_back(4, double(percent));
+    }
+  patches.emplace_back(4, 0.0);
+  const Press press("cmyk", {.mostOfInk = {{'m', 0.6}}});
+  const auto ramps = ReadRamps(TCgats(Measure(press, patches)), 4);
+  ASSERT_TRUE(ramps);
+  EXPECT_EQ(FindSingleLimits(*ramps), (std::vector<double>{1, 0.6, 1, 1}));
+}
+
+TEST_F(MeasuredLimits, RampsThatDontDoAreRefused) {
+  const auto ramps = [](int inks, const std::vector<double>& amounts) {
+    Patches patches;
+    for (int ink = 0; ink < inks; ++ink)
+      for (const double amount : amounts) patches.emplace_back(4, 0.0)[ink] = amount;
+    return Measure(Press(), patches);
+  };
+  auto isBlank = ramps(4, {0, 50, 75, 100}), hasNoLab = isBlank;
+  for (int patch = 4; patch < 8; ++patch) isBlank.lab[patch] = isBlank.lab[0];
+  hasNoLab.xyz = std::move(hasNoLab.lab);
+  hasNoLab.lab.clear();
+  const struct {
+    const char* what;
+    TCgats::Lists chart;
+    int inks = 4;
+  } cases[] = {{"an ink is missing", ramps(3, {0, 50, 75, 100})},
+               {"two patches of each ink", ramps(4, {0, 50, 100})},
+               {"no paper", ramps(4, {50, 75, 100})},
+               {"an ink that doesn't print", isBlank},
+               {"no Lab", hasNoLab},
+               {"four inks for five", ramps(4, {0, 50, 75, 100}), 5}};
+  for (const auto& [what, chart, inks] : cases) EXPECT_FALSE(ReadRamps(TCgats(chart), inks)) << what;
+  EXPECT_TRUE(ReadRamps(TCgats(ramps(4, {0, 50, 75, 100})), 4));
+}
+
+// Colours printed through the curves are as far from the paper as they should be, as a share of the solid.
+TEST_F(MeasuredLimits, TonesRiseEvenlyThroughTheirCurves) {
+  const Press press("cmyk", {.gain = 0.15});
+  const auto worstTone = [&](const ToneCurves& curves) {
+    double worst = 0;
+    for (int ink = 0; ink < 4; ++ink) {
+      const auto distance = [&](double percent) {
+        std::vector<double> device(4, 1.0);
+        const auto paper = press.Lab(device);
+        device[ink] = 1 - percent / 100;
+        const auto lab = press.Lab(device);
+        return std::hypot(lab[0] - paper[0], lab[1] - paper[1], lab[2] - paper[2]);
+      };
+      const auto& curve = curves.inks[ink];
+      EXPECT_TRUE(std::ranges::is_sorted(curve));
+      for (std::size_t i = 0; i < curve.size(); ++i)
+        worst = std::max(worst, std::abs(distance(curve[i]) / distance(100) - i / (curve.size() - 1.0)));
+    }
+    return worst;
+  };
+  const struct { double noise, worst; } cases[] = {{0, 0.001}, {0.3, 0.012}};
+  for (const auto& [noise, worst] : cases)
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+      const auto ramps = ReadRamps(PrintRamps(press, RampChart::tones, {.noise = noise, .seed = seed}), 4);
+      ASSERT_TRUE(ramps);
+      const auto curves = FindToneCurves(*ramps, SolidBlack::asMeasured);
+      ASSERT_TRUE(curves) << noise << ' ' << seed;
+      EXPECT_LT(worstTone(*curves), worst) << noise << ' ' << seed;
+    }
+}
+
+TEST_F(MeasuredLimits, BlackCanEndWithItsSolid) {
+  // Black gains nothing behind 80 %.
+  const Press press("cmyk", {.mostOfInk = {{'k', 0.8}}});
+  const auto ramps = ReadRamps(PrintRamps(press, RampChart::tones), 4);
+  ASSERT_TRUE(ramps);
+  const auto measured = FindToneCurves(*ramps, SolidBlack::asMeasured),
+             full = FindToneCurves(*ramps, SolidBlack::full);
+  ASSERT_TRUE(measured && full);
+  EXPECT_NEAR(measured->inks[3].back(), 80, 1);
+  EXPECT_EQ(full->inks[3].back(), 100);
+  EXPECT_EQ(full->inks[3][89], measured->inks[3][89]);
+  EXPECT_TRUE(std::ranges::is_sorted(full->inks[3]));
+  EXPECT_EQ(full->inks[0], measured->inks[0]);
+}
+
+TEST_F(MeasuredLimits, ColoursEndWhereMoreInkTakesThemAway) {
+  const auto group = GetOverprintGroups(InkSet::CMYK)[0];
+  const auto chart = LoadOverprintChart(*library_->Get(), group);
+  ASSERT_TRUE(chart);
+  const struct {
+    double mostInk, share;  // of three inks on solid black
+  } cases[] = {{4, 1}, {3.4, 0.82}, {3.2, 0.8}, {3, 0.65}};
+  for (const auto& [mostInk, share] : cases) {
+    const auto reach =
+        FindReach(PrintChart(Press("cmyk", {.gain = 0.15, .mostInk = mostInk}), *chart), group);
+    ASSERT_TRUE(reach);
+    EXPECT_EQ((*reach)[kAllThreeInks][2], share) << mostInk;
+    EXPECT_EQ((*reach)[0][0], 1) << mostInk;
+  }
+}
+
+TEST_F(MeasuredLimits, NoiseLimitsNoPressThatTakesAllInk) {
+  const auto group = GetOverprintGroups(InkSet::CMYK)[0];
+  const auto chart = LoadOverprintChart(*library_->Get(), group);
+  ASSERT_TRUE(chart);
+  const Press press("cmyk", {.gain = 0.15});
+  int unlimited = 0;
+  for (unsigned seed = 1; seed <= 100; ++seed) {
+    const auto reach = FindReach(PrintChart(press, *chart, {.noise = 0.3, .seed = seed}), group);
+    ASSERT_TRUE(reach);
+    unlimited += (*reach)[kAllThreeInks][2] == 1;
+  }
+  EXPECT_GE(unlimited, 98);
+}
+
+TEST_F(MeasuredLimits, ChartsWithoutAllOverprintsAreRefused) {
+  const auto group = GetOverprintGroups(InkSet::CMYK)[0];
+  const auto chart = LoadOverprintChart(*library_->Get(), group);
+  ASSERT_TRUE(chart);
+  std::vector<int> samples(chart->GetNrSamples() - 1);
+  std::iota(samples.begin(), samples.end(), 0);
+  const TCgats printed = PrintChart(Press(), *chart);
+  EXPECT_FALSE(FindReach(TCgats(printed, samples), group));
+  EXPECT_FALSE(FindReach(*chart, group)) << "not measured";
+}
+
+}  // namespace
