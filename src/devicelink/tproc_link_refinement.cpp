@@ -6,6 +6,8 @@
 #include <limits>
 #include <sstream>
 
+#include "devicelink/table/tproc_link_pl.h"
+#include "devicelink/tproc_link_fac.h"
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -275,6 +277,21 @@ void TProcLinkRefinement::Apply(std::span<double> device) const {
     for (const double weight : regions) value -= *correction++ / 100.0 * weight;
     value = std::clamp(value, 0.0, 1.0);
   }
+}
+
+std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinement, std::string_view product,
+                                              const std::shared_ptr<TProc>& process,
+                                              const TQor::ProcLinkPar& settings) {
+  if (refinement.GetNrChannels() != process->GetNrInks()) return nullptr;
+  const auto refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
+    std::ranges::copy(printed, refined.begin());
+    refinement.Apply(refined);
+    return 0;
+  };
+  const auto links = process->GetLibrary()->GetProcLinkFac();
+  const auto like = links->MakeProcLink(product, process, process, settings);
+  return like ? links->MakeUserDefinedProcLink(*like, TQor::BlackGeneration::Separation, refine, {})
+              : nullptr;
 }
 
 // ---- the refinements of a library ----

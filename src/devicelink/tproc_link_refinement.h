@@ -13,6 +13,11 @@
 #include "tqor/inkset.h"
 
 class TLibrary;
+class TProc;
+class TProcLink;
+namespace TQor {
+struct ProcLinkPar;
+}
 
 // A small correction of what a device link prints. Each colour belongs in part to light, to dark and to the
 // hues between, and each ink has a correction for each of these regions. Refinements don't change.
@@ -55,6 +60,12 @@ class TProcLinkRefinement {
   std::vector<int> corrections_;
   std::array<int, 7> places_;  // of the inks that make hues, and of black; -1 for none
 };
+
+// Corrects colours of a process, from its inks to the same inks, as the settings tell. Null for a process
+// with other inks.
+std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinement, std::string_view product,
+                                              const std::shared_ptr<TProc>& process,
+                                              const TQor::ProcLinkPar& settings);
 
 // Changes with the content of the refinement. Empty for a name without one.
 std::string DigestOfRefinement(const TLibrary& library, std::string_view name);

@@ -1,10 +1,9 @@
 #include <algorithm>
 #include <cstdlib>
-#include <map>
-#include <mutex>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/exported.h"
+#include "library/kept_texts.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/words.h"
 #include "process/tproc_iccdev.h"
@@ -42,18 +41,6 @@ int TakeFromProfile(const std::shared_ptr<TProc>& proc, Places places, std::stri
     body(*profile);
     return 0;
   });
-}
-
-// The texts, with null for empty ones. They stay for the life of the program: nobody gives them back.
-const char* const* Keep(const std::vector<std::string>& texts) {
-  static std::mutex mutex;
-  static std::map<std::vector<std::string>, std::vector<const char*>> lists;
-  const std::scoped_lock lock(mutex);
-  const auto [entry, isNew] = lists.try_emplace(texts);
-  if (isNew)
-    for (const std::string& text : entry->first)
-      entry->second.push_back(text.empty() ? nullptr : text.c_str());
-  return entry->second.data();
 }
 
 }  // namespace
@@ -138,7 +125,7 @@ int TQor_ProcICCGetPrivateData(std::shared_ptr<TProc> proc, char* measuredProfil
     if (!resolutionOfTable) return -1;
     const auto keepForAllInks = [&](std::vector<std::string> names) {
       names.resize(icc.GetNrInks());
-      return Keep(names);
+      return KeepTexts(names);
     };
     const ICCPrivateTag& tag = *icc.GetPrivateTag();
     strncpy_w0(measuredProfile, kTextSize, tag.measuredProfileName);

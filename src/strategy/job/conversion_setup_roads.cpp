@@ -86,18 +86,10 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
       return link;
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
-  if (!refinement || refinement->GetNrChannels() != destination_->GetNrInks()) return nullptr;
-  const auto refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
-    std::ranges::copy(printed, refined.begin());
-    refinement->Apply(refined);
-    return 0;
-  };
+  if (!refinement) return nullptr;
   auto par = MakeLinkPar(strategy_, settings_.process, encoding, {});
   par.refinement = name;
-  const auto links = library->GetProcLinkFac();
-  const auto like = links->MakeProcLink(settings_.linkProduct, destination_, destination_, par);
-  auto link =
-      like ? links->MakeUserDefinedProcLink(*like, TQor::BlackGeneration::Separation, refine, {}) : nullptr;
+  auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
   if (link) Remember(spots_->links, link);
   return link;
 }
