@@ -1,16 +1,19 @@
+#include "inklimit/ink_limit_values.h"
+
 #include <algorithm>
 #include <ranges>
-
-#include "inklimit/ink_limiter.h"
 
 namespace {
 
 // False for what is no number, too.
 bool LiesBetween(double low, double value, double high) { return value >= low && value <= high; }
 
-bool AllLieBetween(double low, const std::vector<double>& values, double high) {
+template <class Values>
+bool AllLieBetween(double low, const Values& values, double high) {
   return std::ranges::all_of(values, [&](double value) { return LiesBetween(low, value, high); });
 }
+
+constexpr double kLeastReach = 0.5;  // charts end at 60 %
 
 }  // namespace
 
@@ -21,7 +24,10 @@ bool InkLimitValues::AreSound() const {
          LiesBetween(100, total, 400) && LiesBetween(0, secondaries, 200) && step >= 0 && step <= 3 &&
          referenceInk >= 0 && static_cast<std::size_t>(referenceInk) < inks &&
          (!haveCurves || (curves.size() == inks && curves[0].size() > 1)) &&
-         std::ranges::all_of(curves, [&](const std::vector<double>& curve) {
-           return curve.size() == curves[0].size() && AllLieBetween(0, curve, 100);
-         });
+         std::ranges::all_of(curves,
+                             [&](const std::vector<double>& curve) {
+                               return curve.size() == curves[0].size() && AllLieBetween(0, curve, 100);
+                             }) &&
+         (!reach ||
+          std::ranges::all_of(*reach, [](const auto& row) { return AllLieBetween(kLeastReach, row, 1); }));
 }

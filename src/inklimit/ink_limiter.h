@@ -1,35 +1,14 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "devicelink/link_pixels.h"
-#include "tqor/inkset.h"
-
-// How far 13 combinations of cyan, magenta and yellow go before more ink gains no colour, at black 0, 60 and
-// 100 %: 1 for the whole combination.
-using MeasuredReach = std::array<std::array<double, 3>, 13>;
-
-// What the steps of an ink limitation found. The first four inks are cyan, magenta, yellow and black.
-struct InkLimitValues {
-  TQor::InkSet inkSet{};
-  int version = 1;                          // of the rules that convert
-  int step = 0;                             // the last one done: 1 single inks, 2 tones, 3 all inks together
-  std::vector<double> singleLimits;         // of each ink, 0 to 1
-  std::vector<std::vector<double>> curves;  // of each ink, percent for 0, 1, 2 ... percent; empty without
-  int referenceInk = 0;                     // greys follow the curve of this one
-  double total = 400, secondaries = 200;    // percent
-  std::optional<MeasuredReach> reach;       // only when some combination has a limit
-  double white = 1;                         // how much of a white ink prints
-
-  bool operator==(const InkLimitValues&) const = default;
-  // Whether everything is finite and within its range: for values from hosts and files.
-  bool AreSound() const;
-};
+#include "inklimit/ink_limit_values.h"
+#include "inklimit/single_inks.h"
+#include "inklimit/total_ink.h"
 
 // Converts by an ink limitation. It only reads: any number of threads convert with it at once, and the same
 // bytes come out however an image is cut.
@@ -37,25 +16,29 @@ class InkLimiter {
  public:
   // Null for values out of range, and before the first step.
   static std::shared_ptr<const InkLimiter> Make(const InkLimitValues& values);
-  virtual ~InkLimiter() = default;
+  InkLimiter(const InkLimiter&) = delete;
 
   // One colour: 1.0 for no ink and 0.0 for solid.
-  virtual void Convert(std::span<const double> in, std::span<double> out) const = 0;
+  void Convert(std::span<const double> in, std::span<double> out) const;
 
-  // What the bytes of an image mean, and where its inks lie.
+  // What the bytes of an image mean, and where its inks lie. These planes may lie behind those that
+  // LinkPixels counts.
   struct Encoding {
     std::uint8_t noInkIn = 255, fullInkIn = 0, noInkOut = 255, fullInkOut = 0;
-    std::vector<int> channelOrder;  // for each ink its plane, negative for none; empty: in order
-    int whitePlane = 0;             // below 1 for none
+    std::vector<int> channelOrder{};  // for each ink its plane, negative for none; empty: in order
+    int whitePlane = 0;               // below 1 for none
   };
-  // On all cores, also in place. Planes behind those of the inks are copied. 0 or -1.
-  virtual int Convert(const LinkPixels& pixels, const Encoding& encoding) const = 0;
+  // On all cores, also in place. An ink without a plane doesn't print, and counted planes behind those of the
+  // inks are copied. -1 when no ink and full ink are the same byte, else 0.
+  int Convert(const LinkPixels& pixels, const Encoding& encoding) const;
 
   const InkLimitValues& GetValues() const { return values_; }
 
- protected:
-  explicit InkLimiter(const InkLimitValues& values) : values_(values) {}
-
  private:
+  explicit InkLimiter(const InkLimitValues& values);
+
   const InkLimitValues values_;
+  const SingleInks singleInks_;
+  const TotalInk totalInk_;
+  const std::uint64_t number_;  // no other one has it
 };
