@@ -61,7 +61,7 @@ Device FindCentre(const TRefinementPair& pair) {
 
 // As far as the last correction went. After none: as far as the colour is off.
 int FindStep(const TRefinementPair& pair, const RefinementRules& rules) {
-  constexpr double kChange = 0.0009, kMostOfDifference = 5;
+  constexpr double kChange = 0.0009, kLostDigits = 0.01, kMostOfDifference = 5;
   const auto& rounds = pair.GetRounds();
   const RefinementRound& before = rounds[rounds.size() - 2];
   double sum = 0;
@@ -74,7 +74,7 @@ int FindStep(const TRefinementPair& pair, const RefinementRules& rules) {
     ++changed;
   }
   if (changed > 0 && before.action != RefinementAction::NothingLeft)
-    return static_cast<int>(std::ceil(sum * 255 / changed));
+    return static_cast<int>(std::ceil(sum * 255 / changed - kLostDigits));
   const LabColour* const measured = pair.GetLastMeasurement();
   const double square =
       measured ? TLabSpace::CalcSquareDeltaEConvertedStatic(pair.GetReference(), *measured, rules.difference)
@@ -155,14 +155,6 @@ class Neighbours {
   std::set<Offset> offsets_;
 };
 
-// The colour itself is the last point.
-RefinementRound MakeGrid(std::vector<Device> points, bool endsWithPrediction) {
-  const int prediction = endsWithPrediction ? static_cast<int>(points.size()) - 1 : -1;
-  std::vector<std::optional<LabColour>> labs(points.size());
-  return {.action = RefinementAction::GridChart,
-          .grid = RefinementGrid{std::move(points), std::move(labs), prediction}};
-}
-
 }  // namespace
 
 int TRefinementPair::CountGridPoints(const TProcDataStructure* chart, const RefinementRules& rules) const {
@@ -187,26 +179,23 @@ int TRefinementPair::GenerateGridChart(const TProcDataStructure* chart, const Re
     if (bytes[ink] > 0) add(ink, bytes[ink] - step);
     if (bytes[ink] < 255) add(ink, bytes[ink] + step);
   }
-  rounds_.back() = MakeGrid(std::move(points), false);
-  return 0;
+  return PrintGrid(std::move(points), -1);
 }
 
 int TRefinementPair::GenerateGridChartAround(int wanted, const std::vector<std::vector<int>>& series,
                                              const RefinementRules& rules) {
   constexpr int kFirstStep = 4, kStep = 2;  // bytes
   constexpr double kFarthestAtFirst = 25;
-  const auto isPrinted = [](const RefinementRound& round) { return !round.device.empty(); };
-  const auto printed = std::ranges::find_if(rounds_ | std::views::reverse, isPrinted);
-  if (printed == rounds_.rend()) return -1;
-  const std::vector<std::uint8_t> centre = InkBytes(printed->device, true);
+  const Device current = GetNextDevice();
+  if (current.empty()) return -1;
+  const std::vector<std::uint8_t> centre = InkBytes(current, true);
   const bool isFirst =
       std::ranges::find(rounds_, RefinementAction::GridChart, &RefinementRound::action) == rounds_.end();
-  double farthest = kFarthestAtFirst;
-  if (!isFirst) {
-    farthest = 1;
-    const auto before = std::find_if(printed + 1, rounds_.rend(), isPrinted);
-    for (std::size_t ink = 0; before != rounds_.rend() && ink < centre.size(); ++ink)
-      farthest = std::max(farthest, 255 * std::abs(before->device[ink] - printed->device[ink]));
+  double farthest = isFirst ? kFarthestAtFirst : 1;
+  if (!isFirst && rounds_.size() > 1) {
+    const Device& before = rounds_[rounds_.size() - 2].device;
+    for (std::size_t ink = 0; ink < before.size(); ++ink)
+      farthest = std::max(farthest, 255 * std::abs(before[ink] - current[ink]));
   }
 
   const int bytesPerStep = isFirst ? kFirstStep : kStep;
@@ -220,8 +209,8 @@ int TRefinementPair::GenerateGridChartAround(int wanted, const std::vector<std::
   };
   for (const Offset& offset : neighbours.Get()) add(offset);
   if (wanted > 0) add(Offset(centre.size()));
-  rounds_.back() = MakeGrid(std::move(points), true);
-  return 0;
+  const int last = static_cast<int>(points.size()) - 1;
+  return PrintGrid(std::move(points), last);
 }
 
 int TRefinementPair::SetGridChart(const std::vector<std::vector<double>>& inkAmounts) {
@@ -231,7 +220,19 @@ int TRefinementPair::SetGridChart(const std::vector<std::vector<double>>& inkAmo
     Device& point = points.emplace_back();
     for (const double amount : amounts) point.push_back(1 - amount);
   }
-  rounds_.back() = MakeGrid(std::move(points), true);
+  const int last = static_cast<int>(points.size()) - 1;
+  return PrintGrid(std::move(points), last);
+}
+
+int TRefinementPair::PrintGrid(std::vector<std::vector<double>> points, int prediction) {
+  RefinementRound& last = rounds_.back();
+  // Without any neighbours the next ones begin from the same inks.
+  if (!points.empty()) last.device.clear();
+  last.action = RefinementAction::GridChart;
+  last.measured.reset();
+  last.isWithinTolerance = false;
+  std::vector<std::optional<LabColour>> labs(points.size());
+  last.grid = {std::move(points), std::move(labs), prediction};
   return 0;
 }
 

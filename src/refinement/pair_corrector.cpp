@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <utility>
 
+#include "colourdb/patch_grid.h"
 #include "library/tlibrary.h"
 #include "separation/ink_refinement.h"
 
@@ -238,52 +238,59 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, const LabColour& 
   return action;
 }
 
-// Of up to four inks all vary. Of more those do that the process prints together with the inks of the colour.
-std::vector<PairCorrector::InkGroup> PairCorrector::GetGroups(const TRefinementPair& pair) const {
-  const std::vector<double>& device = pair.GetLast().device;
+// Of up to four inks all vary. Of more those do that the process prints together with the given ones.
+std::vector<PairCorrector::InkGroup> PairCorrector::GetGroups(std::span<const double> device,
+                                                              MayPrint which) const {
   const std::vector<bool>& mask = settings_.rules.inkMask;
   const int count = static_cast<int>(device.size()), black = settings_.process->GetKInk();
-  const bool keepsToFour =
-      settings_.rules.cmykPolicy != TQor::CmykPolicy::Off && count > 4 && !pair.UsesExtraInks();
-  const auto group = [&](const auto& varies) {
-    InkGroup found;
-    const auto add = [&](int ink) {
-      const bool isAllowed = (ink >= std::ssize(mask) || mask[ink]) && !(keepsToFour && ink > 3);
-      if (isAllowed && varies(ink)) found.inks.push_back(ink);
-      return isAllowed;
-    };
-    for (int ink = 0; ink < count; ++ink)
-      if (ink != black) add(ink);
-    const auto colours = found.inks.size();
-    if (black >= 0) add(black);
-    found.hasBlack = found.inks.size() > colours;
-    return found;
+  const auto isAllowed = [&](int ink) {
+    return (ink >= std::ssize(mask) || mask[ink]) && (which == MayPrint::all || ink < 4);
   };
-  if (count <= 4) return {group([](int) { return true; })};
+  const auto makeGroup = [&](const auto& varies) {
+    InkGroup group;
+    for (int ink = 0; ink < count; ++ink)
+      if (ink != black && isAllowed(ink) && varies(ink)) group.inks.push_back(ink);
+    group.hasBlack = black >= 0 && isAllowed(black) && varies(black);
+    if (group.hasBlack) group.inks.push_back(black);
+    return group;
+  };
+  if (count <= 4) return {makeGroup([](int) { return true; })};
 
   std::vector<InkGroup> groups;
   for (const std::vector<int>& codes : inkOrder_) {
     bool fits = true;
     for (int ink = 0; ink < count; ++ink)
-      fits &= codes[ink] >= 0 || device[ink] == (codes[ink] == -1 ? 1 : 0);
-    if (!fits) continue;
-    InkGroup found = group([&](int ink) { return codes[ink] >= 0; });
-    if (!found.inks.empty() && found.inks.size() <= 4) groups.push_back(std::move(found));
+      fits &= codes[ink] >= 0 || device[ink] == (codes[ink] == TProcDataStructure::kAbsent ? 1 : 0);
+    InkGroup group = makeGroup([&](int ink) { return codes[ink] >= 0; });
+    if (fits && group.inks.size() <= 4) groups.push_back(std::move(group));
   }
   return groups;
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
                                                                const LabColour& aim) const {
-  const std::vector<double>& current = pair.GetLast().device;
+  const std::vector<double>& device = pair.GetLast().device;
+  const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
+  if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks()) return FindInks(device, aim, MayPrint::all);
+  const auto ofFour = FindInks(device, aim, MayPrint::firstFour);
+  const bool isEnough =
+      policy == TQor::CmykPolicy::Always || (ofFour && ofFour->missed <= settings_.cmykTolerance);
+  return isEnough ? ofFour : FindInks(device, aim, MayPrint::all);
+}
+
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const double> current,
+                                                               const LabColour& aim, MayPrint which) const {
   std::optional<Proposal> best;
-  for (const InkGroup& group : GetGroups(pair)) {
-    std::vector<double> values, device = current;
+  for (const InkGroup& group : GetGroups(current, which)) {
+    if (group.inks.empty()) continue;
+    std::vector<double> values, device(current.begin(), current.end());
     for (const int ink : group.inks) values.push_back(current[ink]);
+    const auto put = [&](std::span<const double> ofGroup) {
+      for (std::size_t i = 0; i < group.inks.size(); ++i) device[group.inks[i]] = ofGroup[i];
+    };
     const auto print = [&](std::span<const double> tried, std::span<double> labs) {
-      const std::size_t count = group.inks.size();
       for (std::size_t i = 0; i < labs.size() / 3; ++i) {
-        for (std::size_t k = 0; k < count; ++k) device[group.inks[k]] = tried[i * count + k];
+        put(tried.subspan(i * values.size(), values.size()));
         const auto lab = Predict(device);
         if (!lab) return false;
         std::ranges::copy(*lab, &labs[3 * i]);
@@ -294,8 +301,7 @@ std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinement
     const double missed =
         RefineInksFromAfar(print, aim, values, group.hasBlack ? std::optional(values.back()) : std::nullopt);
     if (!std::isfinite(missed) || (best && best->missed <= missed)) continue;
-    device = current;
-    for (std::size_t k = 0; k < group.inks.size(); ++k) device[group.inks[k]] = values[k];
+    put(values);
     best = {std::move(device), missed};
   }
   return best;

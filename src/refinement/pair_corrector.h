@@ -18,6 +18,7 @@ class PairCorrector {
     std::shared_ptr<TProc> process;  // what the press is said to print
     bool isRelative = false;         // measurements are relative to the paper
     RefinementRules rules;
+    double cmykTolerance = 0;  // what the first four inks may miss before others join, where these may
     // A measured neighbour that gains no more than this is printed as it is; negative: all are refined.
     double smallestGain = -1;
   };
@@ -58,11 +59,14 @@ class PairCorrector {
     std::vector<int> inks;
     bool hasBlack = false;
   };
-  std::vector<InkGroup> GetGroups(const TRefinementPair& pair) const;
+  enum class MayPrint { all, firstFour };
+  std::vector<InkGroup> GetGroups(std::span<const double> device, MayPrint which) const;
   struct Proposal {
     std::vector<double> device;
     double missed = 0;  // of the aim
   };
+  std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim,
+                                   MayPrint which) const;
   std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim) const;
 
   const Settings settings_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <ranges>
 
 #include "platform/colour/labspace.h"
@@ -52,7 +53,8 @@ double TRefinementPair::GetBestDeltaE(TQor::DifferenceFunction difference) const
   std::optional<double> best;
   for (const RefinementRound& round : rounds_) {
     if (!round.measured) continue;
-    const double square = TLabSpace::CalcSquareDeltaEConvertedStatic(target_, *round.measured, difference);
+    const double square =
+        TLabSpace::CalcSquareDeltaEConvertedStatic(GetReference(), *round.measured, difference);
     best = std::min(square, best.value_or(square));
   }
   return std::sqrt(best.value_or(0));
@@ -112,24 +114,36 @@ int TRefinementPair::AddIterationWithValues(std::vector<double> device, const La
 }
 
 int TRefinementPair::RevertToPrevious(const RefinementRules& rules) {
-  using enum RefinementAction;
-  const auto isAttempt = [](const RefinementRound& round) {
-    return round.action == OvershootCorrected || round.action == GridChart;
+  const auto difference = [&](const RefinementRound& round) {
+    if (!round.measured || round.device.empty()) return std::numeric_limits<double>::infinity();
+    return TLabSpace::CalcSquareDeltaEConvertedStatic(GetReference(), *round.measured, rules.difference);
   };
-  const auto attempts = std::ranges::find_if_not(rounds_ | std::views::reverse, isAttempt) - rounds_.rbegin();
-  const auto back = std::min<std::size_t>(attempts + 2, rounds_.size());
-  const RefinementRound& source = rounds_[rounds_.size() - back];
-  output_ = InkBytes(source.device, rules.roundsOutput);
-  return Append({.device = source.device, .aim = source.aim, .action = Reverted});
+  const RefinementRound& best = *std::ranges::min_element(rounds_, {}, difference);
+  if (best.device.empty()) return -1;
+  output_ = InkBytes(best.device, rules.roundsOutput);
+  return Append({.device = best.device, .aim = best.aim, .action = RefinementAction::Reverted});
+}
+
+const std::vector<double>& TRefinementPair::GetNextDevice() const {
+  const auto& grid = GetLast().grid;
+  if (GetLast().device.empty() && grid && grid->prediction >= 0) return grid->points[grid->prediction];
+  const auto isPrinted = [](const RefinementRound& round) { return !round.device.empty(); };
+  const auto last = std::ranges::find_if(rounds_ | std::views::reverse, isPrinted);
+  return last == rounds_.rend() ? GetLast().device : last->device;
 }
 
 int TRefinementPair::UseInputMeasurement(const RefinementRules& rules) {
   if (GetAction() == RefinementAction::HeldBack) return 0;
-  const bool dropsLast = !inputValuesMeasured_ && rounds_.size() > 1;
-  if (rounds_[rounds_.size() - (dropsLast ? 2 : 1)].device.empty()) return -1;
-  if (dropsLast) rounds_.pop_back();
-  if (inputValuesMeasured_) SetMeasurement(*inputValuesMeasured_, rules);
-  return Append({.device = GetLast().device, .aim = GetLast().aim, .action = RefinementAction::HeldBack});
+  RefinementRound held{.device = GetNextDevice(), .aim = GetLast().aim, .action = RefinementAction::HeldBack};
+  if (held.device.empty()) return -1;
+  // A chart that nobody measured is forgotten.
+  if (GetLast().device.empty()) {
+    rounds_.back() = std::move(held);
+    return 0;
+  }
+  const bool isInput = held.device == rounds_.front().device;
+  if (isInput && inputValuesMeasured_) SetMeasurement(*inputValuesMeasured_, rules);
+  return Append(std::move(held));
 }
 
 std::vector<double> TRefinementPair::BlendLastIterations(double part) const {

@@ -93,7 +93,7 @@ class TRefinementPair {
   RefinementAction GetAction() const { return GetLast().action; }
   // Null when nothing was measured.
   const LabColour* GetLastMeasurement(bool skipOvershoot = false) const;
-  // The smallest difference of a measurement from the target; 0 without one.
+  // The smallest difference of a measurement from the reference; 0 without one.
   double GetBestDeltaE(TQor::DifferenceFunction difference) const;
   bool LastStepFailed() const;
   bool NeedsRefinement() const;
@@ -106,7 +106,8 @@ class TRefinementPair {
   int AddIteration(RefinementAction action);  // the same is printed again
   int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
                              const RefinementRules& rules);
-  int RevertToPrevious(const RefinementRules& rules);
+  int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
+  // The colour waits with what is to be printed next. What is still printed as at first has its measurement.
   int UseInputMeasurement(const RefinementRules& rules);
   // What lies between the last two rounds, or beyond them: 0 for the former, 1 for the last. Empty with one.
   std::vector<double> BlendLastIterations(double part) const;
@@ -124,6 +125,9 @@ class TRefinementPair {
 
  private:
   int Append(RefinementRound round);
+  // Of a chart that isn't measured yet: what it was made around.
+  const std::vector<double>& GetNextDevice() const;
+  int PrintGrid(std::vector<std::vector<double>> points, int prediction);
   bool IsWithinTolerance(const LabColour& measured, const RefinementRules& rules) const;
 
   std::vector<std::uint8_t> input_;

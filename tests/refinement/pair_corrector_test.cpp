@@ -82,4 +82,73 @@ TEST_F(PairCorrection, BringsColoursToTheirTargetsRoundAfterRound) {
   }
 }
 
+// As far from the target as the offset tells.
+LabColour Off(const TRefinementPair& pair, const LabColour& offset) {
+  LabColour lab = pair.GetTarget();
+  for (int i = 0; i < 3; ++i) lab[i] += offset[i];
+  return lab;
+}
+
+TEST_F(PairCorrection, DecidesByWhatTheLastStepBrought) {
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  const double nan = std::numeric_limits<double>::quiet_NaN();
+  const struct {
+    const char* what;
+    LabColour first, second;  // what is measured, as offsets from the target
+    RefinementAction decision;
+  } cases[] = {{"nearer", {8, 0, 0}, {4, 0, 0}, RefinedLightness},
+               {"nearer, in colour", {8, 6, 0}, {0, 3, 0}, RefinedChroma},
+               {"as far", {4, 4, 0}, {4, 4, 0}, Refined},
+               {"there", {4, 4, 0}, {0.2, 0.2, 0}, OnTarget},
+               {"beyond the target", {4, 0, 0}, {-5, 0, 0}, OvershootCorrected},
+               {"farther", {4, 0, 0}, {5, 0, 0}, Reverted},
+               {"no number", {4, 0, 0}, {nan, 0, 0}, None}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    auto pair = StartPair(*corrector, {0.5, 0.5, 0.5, 0.8});
+    const std::vector<double> first = pair.GetLast().device;
+    corrector->RefinePair(pair, Off(pair, c.first), 0);
+    const std::vector<double> second = pair.GetLast().device;
+    EXPECT_EQ(corrector->RefinePair(pair, Off(pair, c.second), 2), c.decision);
+    EXPECT_EQ(pair.GetRounds().size(), c.decision == None ? 2 : 3);
+    EXPECT_EQ(pair.GetLast().device == first, c.decision == Reverted);
+    if (c.decision != OvershootCorrected) continue;
+    for (int ink = 0; ink < 4; ++ink)
+      EXPECT_NEAR(pair.GetLast().device[ink], std::lerp(first[ink], second[ink], 4 / 9.0), 1e-6);
+  }
+}
+
+TEST_F(PairCorrection, RefinesAColourOnceInARound) {
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  auto pair = StartPair(*corrector, {0.5, 0.5, 0.5, 0.8});
+  corrector->RefinePair(pair, Off(pair, {6, 0, 0}), 0);
+  corrector->RefinePair(pair, Off(pair, {4, 0, 0}), 2);
+  EXPECT_EQ(corrector->RefinePair(pair, Off(pair, {2, 0, 0}), 2), AlreadyRefined);
+  EXPECT_EQ(corrector->EvaluatePair(pair, Off(pair, {2, 0, 0}), 2), AlreadyRefined);
+  EXPECT_EQ(pair.GetRounds().size(), 3);
+}
+
+TEST_F(PairCorrection, LeavesBlackWhereOtherInksCorrectTheColour) {
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  const struct {
+    const char* what;
+    std::vector<double> device;
+    LabColour measured;
+    RefinementAction decision;
+    bool keepsBlack;
+  } cases[] = {{"too dark", {0.5, 0.5, 0.5, 0.7}, {-4, 2, 0}, Refined, true},
+               {"too dark, of black alone", {1, 1, 1, 0.5}, {-4, 0, 0}, RefinedLightness, false},
+               {"too dark, without ink", {1, 1, 1, 1}, {-4, 0, 0}, OutOfGamut, true}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    auto pair = StartPair(*corrector, c.device);
+    EXPECT_EQ(corrector->RefinePair(pair, Off(pair, c.measured), 0), c.decision);
+    const double change = pair.GetLast().device[3] - c.device[3];
+    EXPECT_EQ(std::abs(change) < 0.005, c.keepsBlack) << change;
+  }
+}
+
 }  // namespace

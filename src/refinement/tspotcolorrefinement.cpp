@@ -1,0 +1,284 @@
+#include "refinement/tspotcolorrefinement.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <utility>
+
+#include "library/tlibrary.h"
+#include "platform/colour/labspace.h"
+#include "process/tprocfac.h"
+
+using enum RefinementAction;
+using TQor::SpotColorState;
+
+namespace {
+
+constexpr LabColour kUnmeasured{};
+constexpr std::size_t kFirstInks = 4;
+
+bool UsesInk(double value) { return value < 1; }
+
+bool UsesExtraInks(std::span<const double> device) {
+  return std::ranges::any_of(device.subspan(std::min(device.size(), kFirstInks)), UsesInk);
+}
+
+bool UsesOtherInks(std::span<const double> device, const std::vector<bool>& mask) {
+  for (std::size_t ink = 0; ink < std::min(device.size(), mask.size()); ++ink)
+    if (!mask[ink] && UsesInk(device[ink])) return true;
+  return false;
+}
+
+void Tell(const TSpotColorRefinement::Progress& progress, std::size_t done, std::size_t all) {
+  if (progress) progress(all > 0 ? 100.0 * static_cast<double>(done) / static_cast<double>(all) : 100);
+}
+
+}  // namespace
+
+std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Make(std::shared_ptr<TLibrary> library,
+                                                                 Settings settings,
+                                                                 std::span<const SpotColour> colours,
+                                                                 const Progress& progress) {
+  const std::shared_ptr<TSpotColorRefinement> refinement(new TSpotColorRefinement(std::move(library)));
+  const bool isMade =
+      refinement->InitForProfile(std::move(settings)) && refinement->Generate(colours, progress);
+  return isMade ? refinement : nullptr;
+}
+
+std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Copy() const {
+  std::shared_ptr<TSpotColorRefinement> copy(new TSpotColorRefinement(GetLibrary()));
+  if (!copy->InitForProfile(settings_)) return nullptr;
+  copy->pairs_ = pairs_;
+  copy->iteration_ = iteration_;
+  copy->isFirstIteration_ = isFirstIteration_;
+  copy->firstIterationPoints_ = firstIterationPoints_;
+  copy->paused_ = paused_;
+  return copy;
+}
+
+bool TSpotColorRefinement::InitForProfile(Settings settings) {
+  constexpr double kSmallestGain = 0.05;  // nobody measures less
+  settings_ = std::move(settings);
+  corrector_ = PairCorrector::Make({.process = GetLibrary()->GetProcFac()->MakeProc(settings_.profile),
+                                    .rules = {.difference = settings_.difference,
+                                              .tolerance = settings_.onTargetDeltaE,
+                                              .inkMask = settings_.inksMC,
+                                              .cmykPolicy = settings_.cmykPolicy},
+                                    .cmykTolerance = settings_.cmykTolerance,
+                                    .smallestGain = kSmallestGain});
+  return corrector_ != nullptr;
+}
+
+// The press itself proposes a build where the given one uses inks that it may not, or lacks extra inks that
+// the colour needs.
+bool TSpotColorRefinement::Generate(std::span<const SpotColour> colours, const Progress& progress) {
+  const std::size_t inks = GetNrInks();
+  std::vector<double> labs, proposed(colours.size() * inks, 1.0);
+  for (const SpotColour& colour : colours)
+    labs.insert(labs.end(), colour.target.begin(), colour.target.end());
+  const bool mayReplace = settings_.cmykPolicy == TQor::CmykPolicy::Off;
+  if (mayReplace && !colours.empty())
+    corrector_->GetSettings().process->FromLab(
+        labs, proposed, {},
+        {.limits = {.mask = settings_.inksMC}, .blackGeneration = settings_.blackGeneration});
+
+  for (std::size_t i = 0; i < colours.size(); ++i) {
+    Tell(progress, i, colours.size());
+    std::vector<double> build = colours[i].build;
+    const auto ofPress = std::span(proposed).subspan(i * inks, inks);
+    if (mayReplace &&
+        (UsesOtherInks(build, settings_.inksMC) || (UsesExtraInks(ofPress) && !UsesExtraInks(build))))
+      build.assign(ofPress.begin(), ofPress.end());
+    const auto lab = corrector_->Predict(build);
+    if (!lab) return false;
+    const std::vector<std::uint8_t> bytes = InkBytes(build, false);
+    const RefinementRound given{.device = build, .aim = *lab, .action = FirstMeasurement},
+        printed{.device = build, .aim = *lab, .action = Refined};
+    pairs_.emplace_back(bytes, bytes, *lab, std::vector{given, printed}).SetIdeal(colours[i].target);
+  }
+  iteration_ = 2;
+  Tell(progress, colours.size(), colours.size());
+  return true;
+}
+
+// ---- what is printed next ----
+
+// The worst first. Before the first measurement those are the light ones, which show a difference most.
+std::vector<int> TSpotColorRefinement::GetChartingOrder() const {
+  std::vector<std::pair<double, int>> order;
+  for (int i = 0; i < std::ssize(pairs_); ++i) {
+    const TRefinementPair& pair = pairs_[i];
+    const SpotColorState state = GetSpotState(pair);
+    if (state != SpotColorState::Refining && state != SpotColorState::Held && !IsPaused(i)) continue;
+    const double difference = pair.GetLastMeasurement()
+                                  ? pair.GetBestDeltaE(settings_.difference)
+                                  : std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(
+                                        pair.GetTarget(), kUnmeasured, settings_.difference));
+    order.emplace_back(difference, i);
+  }
+  std::ranges::sort(order, std::greater());
+  const auto indices = order | std::views::values;
+  return {indices.begin(), indices.end()};
+}
+
+// Each colour gets the same share of the patches, and the first ones get what is left over.
+void TSpotColorRefinement::GenerateGridCharts() {
+  std::vector<int> order = GetChartingOrder();
+  const bool usesGivenPoints =
+      std::exchange(isFirstIteration_, false) && firstIterationPoints_.size() == order.size();
+  const RefinementRules& rules = corrector_->GetSettings().rules;
+  std::erase_if(order, [this](int index) { return IsPaused(index); });
+  for (const int index : paused_) pairs_[index].UseInputMeasurement(rules);
+
+  const auto series = corrector_->GetSettings().process->GetInkOrder();
+  int left = std::max(settings_.maxNrPatches, 0), colours = static_cast<int>(order.size());
+  for (const int index : order) {
+    int patches = left / colours + (left % colours > 0 ? 1 : 0);
+    if (settings_.maxNrPatchesPerSpotColor >= 0)
+      patches = std::min(patches, settings_.maxNrPatchesPerSpotColor);
+    left -= patches;
+    --colours;
+    if (!usesGivenPoints || pairs_[index].SetGridChart(firstIterationPoints_[index]) != 0)
+      pairs_[index].GenerateGridChartAround(patches, series, rules);
+  }
+  ++iteration_;
+}
+
+int TSpotColorRefinement::Iterate(int mode) {
+  if (mode == 0) GenerateGridCharts();
+  ++iteration_;
+  return 0;
+}
+
+int TSpotColorRefinement::SetFirstIterationGridPoints(std::vector<Builds> points) {
+  firstIterationPoints_ = std::move(points);
+  return 0;
+}
+
+int TSpotColorRefinement::SetMaxNrPatchesPerSpotColor(int patches) {
+  settings_.maxNrPatchesPerSpotColor = patches;
+  return 0;
+}
+
+// ---- what was measured ----
+
+int TSpotColorRefinement::ProcessPoints(int index, std::span<const LabColour> labs) {
+  constexpr int kNoPatches = -2;
+  if (index < 0 || index >= std::ssize(pairs_)) return kNoPatches;
+  TRefinementPair& pair = pairs_[index];
+  // Pauses have rounds of their own.
+  const int round = std::max(iteration_, static_cast<int>(pair.GetRounds().size()));
+  const auto action = corrector_->ProcessPoints(pair, labs, round, false);
+  return action ? static_cast<int>(*action) : kNoPatches;
+}
+
+// ---- pauses ----
+
+int TSpotColorRefinement::PauseRefinement(int index) {
+  if (index < 0 || index >= std::ssize(pairs_) || IsPaused(index)) return -1;
+  const SpotColorState state = GetSpotState(pairs_[index]);
+  if (state != SpotColorState::Refining && state != SpotColorState::Held) return -1;
+  paused_.insert(index);
+  return 0;
+}
+
+int TSpotColorRefinement::ResumeRefinement(int index) {
+  if (paused_.erase(index) == 0) return -1;
+  pairs_[index].UseInputMeasurement(corrector_->GetSettings().rules);
+  return 0;
+}
+
+bool TSpotColorRefinement::HasHeldColours() const {
+  const auto isHeld = [](const TRefinementPair& pair) { return GetSpotState(pair) == SpotColorState::Held; };
+  return !paused_.empty() || std::ranges::any_of(pairs_, isHeld);
+}
+
+// ---- results ----
+
+SpotColorState TSpotColorRefinement::GetSpotState(const TRefinementPair& pair) {
+  switch (pair.GetAction()) {
+    case OnTarget:
+      return SpotColorState::OnTarget;
+    case HeldBack:
+      return SpotColorState::Held;
+    case RefinedChroma:
+    case RefinedLightness:
+    case Refined:
+    case OvershootCorrected:
+    case LinkCorrected:
+    case GridChart:
+      return SpotColorState::Refining;
+    default:
+      return SpotColorState::Stopped;
+  }
+}
+
+namespace {
+
+// The last measured round that was not taken back.
+const RefinementRound* GetCurrentBuild(const TRefinementPair& pair) {
+  const auto& rounds = pair.GetRounds();
+  for (std::size_t i = rounds.size(); i-- > 0;) {
+    const bool wasTakenBack = i + 1 < rounds.size() && rounds[i + 1].action == Reverted;
+    if (rounds[i].measured && rounds[i].action != OvershootCorrected && rounds[i].action != OutOfGamut &&
+        !wasTakenBack)
+      return &rounds[i];
+  }
+  return nullptr;
+}
+
+// A colour that isn't charted has its next build alone.
+std::vector<std::vector<double>> GetPatchesToPrint(const TRefinementPair& pair) {
+  const SpotColorState state = TSpotColorRefinement::GetSpotState(pair);
+  if (state != SpotColorState::Refining && state != SpotColorState::Held) return {};
+  const RefinementRound& last = pair.GetLast();
+  if (last.grid) return last.grid->points;
+  return {last.device};
+}
+
+class SpotColorRefinementInfoImpl : public TQor::SpotColorRefinementInfo {
+ public:
+  struct Colour {
+    SpotColorState state;
+    std::optional<LabColour> inputMeasured;
+    LabColour lab;
+    std::vector<double> build;
+    std::vector<std::vector<double>> patches;
+  };
+  SpotColorRefinementInfoImpl(int inks, std::vector<Colour> colours)
+      : inks_(inks), colours_(std::move(colours)) {}
+
+  int GetNrSpotColors() const override { return static_cast<int>(colours_.size()); }
+  int GetNrInks() const override { return inks_; }
+  SpotColorState GetState(int i) const override { return colours_[i].state; }
+  const double* GetInputValuesMeasured(int i) const override {
+    return colours_[i].inputMeasured ? colours_[i].inputMeasured->data() : nullptr;
+  }
+  const double* GetCurrentLab(int i) const override { return colours_[i].lab.data(); }
+  const double* GetCurrentBuild(int i) const override { return colours_[i].build.data(); }
+  int GetNrPatches(int i) const override { return static_cast<int>(colours_[i].patches.size()); }
+  const double* GetPatch(int i, int patch) const override { return colours_[i].patches[patch].data(); }
+
+ private:
+  const int inks_;
+  const std::vector<Colour> colours_;
+};
+
+}  // namespace
+
+std::shared_ptr<TQor::SpotColorRefinementInfo> TSpotColorRefinement::GetInfo(const Progress& progress) const {
+  if (progress) progress(0);
+  std::vector<SpotColorRefinementInfoImpl::Colour> colours;
+  for (std::size_t i = 0; i < pairs_.size(); ++i) {
+    Tell(progress, i, pairs_.size());
+    const TRefinementPair& pair = pairs_[i];
+    const RefinementRound* const current = GetCurrentBuild(pair);
+    colours.push_back({.state = GetSpotState(pair),
+                       .inputMeasured = pair.GetInputValuesMeasured(),
+                       .lab = current ? *current->measured : kUnmeasured,
+                       .build = current ? current->device : std::vector<double>(GetNrInks()),
+                       .patches = GetPatchesToPrint(pair)});
+  }
+  Tell(progress, pairs_.size(), pairs_.size());
+  return std::make_shared<SpotColorRefinementInfoImpl>(GetNrInks(), std::move(colours));
+}
