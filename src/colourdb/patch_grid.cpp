@@ -319,10 +319,14 @@ std::vector<TProcDataStructure::Corner> TProcDataStructure::GetInterpolationCorn
   return corners;
 }
 
-TProcDataStructure::Mixture TProcDataStructure::GetSeriesWeights(std::span<const double> device) const {
-  int candidates = int(series_.size()) - derived_;
-  if (candidates > 0 && FindAllInkSeries() == candidates - 1) --candidates;
+// One that varies all inks comes last and is no part of mixtures.
+int TProcDataStructure::CountMixedSeries() const {
+  const int measured = int(series_.size()) - derived_;
+  return measured > 0 && FindAllInkSeries() == measured - 1 ? measured - 1 : measured;
+}
 
+TProcDataStructure::Mixture TProcDataStructure::GetSeriesWeights(std::span<const double> device) const {
+  const int candidates = CountMixedSeries();
   std::vector<double> grades(candidates);
   std::vector<bool> prints(candidates);  // some ink that shows in the colour
   for (int series = 0; series < candidates; ++series) {

@@ -110,6 +110,20 @@ void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
         shifted[j % 4][byte] = std::uint32_t(Through(outputs, j, byte)) << 8 * (j % 4);
 }
 
+void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
+                            const std::uint8_t* curve) {
+  std::array<std::uint16_t, 256> positions{};
+  for (std::size_t cell = 0; cell + 1 < bytes.size(); ++cell) {
+    const int start = bytes[cell], width = bytes[cell + 1] - start;
+    for (int byte = 1; byte <= width; ++byte)
+      positions[start + byte] = static_cast<std::uint16_t>(255 * cell + (510 * byte + width) / (2 * width));
+  }
+  for (int byte = 0; byte < 256; ++byte)
+    table.positions[input][byte] = positions[Through({&curve, 1}, 0, byte)];
+  table.hasComputablePositions = false;
+  table.pairs.clear();
+}
+
 void md_tetrab_expand_pairs(md_tetrab& table) {
   if (table.inputs != 2 || table.outputs > 4) return;
   table.pairs.clear();

@@ -75,6 +75,12 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table);
 void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs,
                    std::span<const std::uint8_t* const> outputs);
 
+// Moves the grid points of an input to the given bytes, which rise from 0 to 255. Fewer bytes than points
+// leave the last points unused. This comes after md_tetrab_LUT, which spreads the points evenly, and takes
+// the curve of the input once more.
+void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
+                            const std::uint8_t* curve = nullptr);
+
 // Makes a table of two inputs and up to four outputs ready for images: each pixel takes one look-up. This
 // comes after the last change of the table, and does nothing for others.
 void md_tetrab_expand_pairs(md_tetrab& table);

@@ -1,0 +1,114 @@
+#include "refinement/refinement_converter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <utility>
+
+#include "platform/files/files.h"
+#include "platform/numeric/bytes.h"
+#include "platform/text/numbers.h"
+#include "refinement/grid_converter.h"
+#include "refinement/local_converter.h"
+#include "refinement/section_converter.h"
+#include "refinement/tprocrefinement.h"
+
+namespace {
+
+class CurveConverter : public LinkConverter {
+ public:
+  explicit CurveConverter(const ImageCurves& curves) {
+    for (const ByteCurve& curve : curves.out) curves_.push_back(Join(curves.in, curve));
+  }
+
+  int Convert(const LinkPixels& pixels) const override {
+    for (std::size_t ink = 0; ink < curves_.size(); ++ink)
+      if (pixels.out[ink])
+        LookUpBytes(pixels.in[ink], pixels.inStep, pixels.out[ink], pixels.outStep, pixels.count,
+                    curves_[ink].data());
+    return 0;
+  }
+
+ private:
+  std::vector<ByteCurve> curves_;
+};
+
+// The levels around each colour, with what they print.
+std::string DescribeCorners(std::span<const RefinedColour> colours) {
+  std::string text;
+  for (std::size_t number = 1; const RefinedColour& colour : colours) {
+    const auto corners = CorrectCorners(colour);
+    text += "Conversions for pair " + std::to_string(number++) + ": " + std::to_string(corners.size()) +
+            " conversions\n";
+    for (std::size_t corner = 0; corner < corners.size(); ++corner) {
+      text += FormatFixed(static_cast<double>(corner + 1), 0, 3) + " - ";
+      for (const double ink : corners[corner].printed) text += FormatFixed(ink, 5, 3) + ' ';
+      text += '\n';
+    }
+  }
+  return text;
+}
+
+std::string DescribeMissedColours(const LinkConverter& converter, std::span<const RefinedColour> colours) {
+  std::string text;
+  for (const auto& [number, printed] : FindMissedColours(converter, colours)) {
+    text += "Bad conversion for sample " + std::to_string(number + 1) + " - ";
+    for (std::size_t ink = 0; ink < printed.size(); ++ink)
+      text += std::to_string(colours[number].printed[ink]) + '\\' + std::to_string(printed[ink]) + " - ";
+    text += '\n';
+  }
+  return text;
+}
+
+// Tells people which colours are not printed as they were refined, if they have named a folder for that.
+void LogConversion(TLibrary& library, const RefinedColours& refined, int iteration) {
+  const std::string folder = lognam("ZEL_TMP");
+  if (folder.empty()) return;
+  std::string text = "Initializing conversion for " + std::to_string(refined.colours.size()) + " samples\n";
+  if (!refined.isGlobal) text += DescribeCorners(refined.colours);
+  const int inks = static_cast<int>(refined.colours[0].inks.size());
+  if (const auto converter = MakeColourConverter(library, refined, ImageCurves::Plain(inks)))
+    text += DescribeMissedColours(*converter, refined.colours);
+  SaveFile(fs::path(folder) / ("initconvert_" + std::to_string(iteration) + ".txt"), text);
+}
+
+}  // namespace
+
+std::shared_ptr<const LinkConverter> MakeColourConverter(TLibrary& library, const RefinedColours& refined,
+                                                         ImageCurves curves) {
+  constexpr std::size_t kFewInks = 4;
+  const auto& [colours, inkSet, isGlobal] = refined;
+  if (!isGlobal) return LocalConverter::Make(colours, std::move(curves));
+  if (curves.out.size() <= kFewInks) return GridConverter::Make(colours, curves);
+  return SectionConverter::Make(library, inkSet, colours, std::move(curves));
+}
+
+std::shared_ptr<const LinkConverter> MakeCurveConverter(const ImageCurves& curves) {
+  return std::make_shared<CurveConverter>(curves);
+}
+
+ByteCurve MakeToneTable(std::span<const double> curve) {
+  ByteCurve table;
+  for (std::size_t byte = 0; byte < table.size(); ++byte) {
+    const double place = static_cast<double>(byte * (curve.size() - 1)) / 255;
+    const auto lower = static_cast<std::size_t>(place), upper = std::min(lower + 1, curve.size() - 1);
+    const double percent = std::lerp(curve[lower], curve[upper], place - static_cast<double>(lower));
+    table[byte] = static_cast<std::uint8_t>(std::clamp(percent * 255 / 100 + 0.5, 0.0, 255.0));
+  }
+  return table;
+}
+
+std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full,
+                                                                   bool withCurves) const {
+  if (pairs_.empty() && curves_.empty()) return nullptr;
+  const EncodingCurves encoding({.inNoInk = zero, .inSolid = full, .outNoInk = zero, .outSolid = full});
+  ImageCurves curves{encoding.in, std::vector(what_.inks, encoding.out)};
+  for (std::size_t ink = 0; withCurves && ink < std::min(curves_.size(), curves.out.size()); ++ink)
+    curves.out[ink] = Join(MakeToneTable(curves_[ink]), encoding.out);
+  if (pairs_.empty()) return MakeCurveConverter(curves);
+
+  RefinedColours refined{.colours = {}, .inkSet = what_.inkSet, .isGlobal = what_.isGlobal};
+  for (const TRefinementPair& pair : pairs_) refined.colours.push_back({pair.GetInput(), pair.GetOutput()});
+  LogConversion(*GetLibrary(), refined, iteration_);
+  return MakeColourConverter(*GetLibrary(), refined, std::move(curves));
+}

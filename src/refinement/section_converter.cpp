@@ -1,0 +1,111 @@
+#include "refinement/section_converter.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <utility>
+
+#include "cgats/chart.h"
+#include "platform/colour/tcgats.h"
+#include "platform/numeric/bytes.h"
+#include "refinement/grid_converter.h"
+
+namespace {
+
+constexpr std::size_t kMostPixels = 1024;
+
+}  // namespace
+
+std::shared_ptr<const SectionConverter> SectionConverter::Make(TLibrary& library, TQor::InkSet inkSet,
+                                                               std::span<const RefinedColour> colours,
+                                                               ImageCurves curves) {
+  if (colours.empty()) return nullptr;
+  TCgats table = MakeChart(colours);
+  table.SetInkSet(inkSet);
+  std::string reason;
+  auto chart = Chart::FindGrid(library, {.table = table, .requested = inkSet}, reason);
+  if (!chart) return nullptr;
+  const ImageCurves plain = ImageCurves::Plain(chart->grid.GetNrOfInks());
+  std::vector<md_tetrab> sections;
+  for (std::size_t series = 0; series < chart->grid.GetSeries().size(); ++series) {
+    auto section = MakeChartTable(*chart, static_cast<int>(series), colours, plain);
+    if (!section) return nullptr;
+    sections.push_back(std::move(*section));
+  }
+  return std::shared_ptr<const SectionConverter>(
+      new SectionConverter(std::move(*chart), std::move(sections), std::move(curves)));
+}
+
+SectionConverter::SectionConverter(ChartGrid chart, std::vector<md_tetrab> sections, ImageCurves curves)
+    : chart_(std::move(chart)), sections_(std::move(sections)), curves_(std::move(curves)) {}
+
+// What a call works with.
+struct SectionConverter::Room {
+  explicit Room(std::size_t inks) : asked(inks), taken(inks), corrected(inks), sums(inks) {}
+
+  std::size_t count = 0;
+  template <class Value>
+  using Planes = std::vector<std::array<Value, kMostPixels>>;
+  Planes<std::uint8_t> asked;             // ink bytes
+  Planes<std::uint8_t> taken, corrected;  // of the pixels that belong to a section
+  Planes<double> sums;
+};
+
+int SectionConverter::Convert(const LinkPixels& pixels) const {
+  Room room(pixels.in.size());
+  for (std::size_t first = 0; first < pixels.count; first += kMostPixels)
+    ConvertSome(PartOfPixels(pixels, first, std::min(first + kMostPixels, pixels.count)).Get(), room);
+  return 0;
+}
+
+void SectionConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
+  const auto& [in, inStep, out, outStep, count] = pixels;
+  room.count = count;
+  std::vector<const std::uint8_t*> planes;
+  for (std::size_t ink = 0; ink < in.size(); ++ink) {
+    LookUpBytes(in[ink], inStep, room.asked[ink].data(), 1, count, curves_.in.data());
+    planes.push_back(room.asked[ink].data());
+  }
+  const std::vector<double> weights = chart_.grid.GetSeriesWeights8(planes, count);
+  // What no section corrects stays as it is. Sums are cut off in the end.
+  constexpr double kRounding = 0.5;
+  for (std::size_t i = 0; i < count; ++i) {
+    double left = 1;
+    for (std::size_t section = 0; section < sections_.size(); ++section) left -= weights[section * count + i];
+    for (std::size_t ink = 0; ink < in.size(); ++ink)
+      room.sums[ink][i] = left * room.asked[ink][i] + kRounding;
+  }
+  for (std::size_t section = 0; section < sections_.size(); ++section)
+    AddSection(section, std::span(weights).subspan(section * count, count), room);
+  for (std::size_t ink = 0; ink < in.size(); ++ink)
+    for (std::size_t i = 0; out[ink] && i < count; ++i)
+      out[ink][static_cast<std::ptrdiff_t>(i) * outStep] =
+          curves_.out[ink][static_cast<std::uint8_t>(room.sums[ink][i])];
+}
+
+// Inks that the section doesn't vary keep their distance from what it has of them.
+void SectionConverter::AddSection(std::size_t section, std::span<const double> weights, Room& room) const {
+  std::vector<std::uint16_t> pixels;
+  for (std::size_t i = 0; i < weights.size(); ++i)
+    if (weights[i] > 0) pixels.push_back(static_cast<std::uint16_t>(i));
+  if (pixels.empty()) return;
+
+  const std::vector<int>& keys = chart_.grid.GetSeries()[section].keys;
+  std::vector<const std::uint8_t*> in;
+  std::vector<std::uint8_t*> out;
+  for (std::size_t ink = 0; ink < keys.size(); ++ink) {
+    out.push_back(room.corrected[ink].data());
+    if (keys[ink] < TProcDataStructure::kPrimary) continue;
+    for (std::size_t i = 0; i < pixels.size(); ++i) room.taken[ink][i] = room.asked[ink][pixels[i]];
+    in.push_back(room.taken[ink].data());
+  }
+  md_tetrab_interp(sections_[section], in.data(), 1, out.data(), 1, pixels.size());
+  for (std::size_t ink = 0; ink < keys.size(); ++ink) {
+    const bool isVaried = keys[ink] >= TProcDataStructure::kPrimary;
+    const int held = keys[ink] == TProcDataStructure::kSolid ? 255 : 0;
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      const int distance = isVaried ? 0 : room.asked[ink][pixels[i]] - held;
+      room.sums[ink][pixels[i]] += weights[pixels[i]] * std::clamp(out[ink][i] + distance, 0, 255);
+    }
+  }
+}

@@ -1,0 +1,254 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "library/tlibrary.h"
+#include "refinement/grid_converter.h"
+#include "refinement/local_converter.h"
+#include "refinement/refinement_converter.h"
+#include "refinement/section_converter.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using Levels = std::vector<int>;
+
+std::uint8_t Limited(double value) {
+  return static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
+}
+
+// Colours of a press that prints too little of each ink, and less where others print, too.
+class Colours {
+ public:
+  void Add(const Bytes& inks) {
+    double sum = 0;
+    for (const std::uint8_t ink : inks) sum += ink;
+    Bytes printed;
+    for (const std::uint8_t ink : inks)
+      printed.push_back(Limited(ink + 20 * std::sin(ink / 255.0 * std::numbers::pi) + (ink ? sum / 100 : 0)));
+    inks_.push_back(inks);
+    printed_.push_back(std::move(printed));
+  }
+
+  // All combinations of the levels for the given inks, the others at none.
+  void AddGrid(std::size_t inks, const std::vector<std::size_t>& varied, const std::vector<Levels>& levels) {
+    Bytes colour(inks);
+    const auto add = [&](auto& add, std::size_t i) -> void {
+      if (i == varied.size()) return Add(colour);
+      for (const int level : levels[i]) {
+        colour[varied[i]] = static_cast<std::uint8_t>(level);
+        add(add, i + 1);
+      }
+    };
+    add(add, 0);
+  }
+
+  std::vector<RefinedColour> Get() const {
+    std::vector<RefinedColour> colours;
+    for (std::size_t i = 0; i < inks_.size(); ++i) colours.push_back({inks_[i], printed_[i]});
+    return colours;
+  }
+
+ private:
+  std::vector<Bytes> inks_, printed_;
+};
+
+// As charts are made: fewer steps of the other inks where there is more black.
+Colours FourInks() {
+  Colours colours;
+  for (const auto& [black, levels] : {std::pair{0, Levels{0, 25, 51, 102, 178, 255}},
+                                      {51, {0, 51, 102, 178, 255}},
+                                      {153, {0, 102, 255}},
+                                      {255, {0, 255}}})
+    colours.AddGrid(4, {0, 1, 2, 3}, {levels, levels, levels, {black}});
+  return colours;
+}
+
+Colours SevenInks() {
+  Colours colours;
+  const Levels levels{0, 64, 128, 191, 255};
+  for (const auto& group :
+       std::vector<std::vector<std::size_t>>{{0, 1, 2, 3}, {4, 1, 2, 3}, {0, 5, 2, 3}, {0, 1, 6, 3}})
+    colours.AddGrid(7, group, {levels, levels, levels, levels});
+  return colours;
+}
+
+Colours SingleColours() {
+  Colours colours;
+  for (const Bytes& inks :
+       {Bytes{0, 0, 0, 0}, {10, 200, 35, 0}, {101, 99, 3, 252}, {255, 255, 0, 255}, {52, 53, 54, 1}})
+    colours.Add(inks);
+  return colours;
+}
+
+class RefinementConverters : public testing::Test {
+ protected:
+  std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal, ImageCurves curves) const {
+    return MakeColourConverter(
+        *opened_->Get(), {.colours = colours.Get(), .inkSet = TQor::InkSet::CMYKOGV, .isGlobal = isGlobal},
+        std::move(curves));
+  }
+  std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal = true) const {
+    return Make(colours, isGlobal, ImageCurves::Plain(static_cast<int>(colours.Get()[0].inks.size())));
+  }
+
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+};
+
+Bytes Print(const LinkConverter& converter, Bytes pixels, int inks) {
+  const auto in = PlanesOf<const std::uint8_t>(pixels.data(), inks);
+  converter.Convert({.in = in,
+                     .inStep = inks,
+                     .out = PlanesOf(pixels.data(), inks),
+                     .outStep = inks,
+                     .count = pixels.size() / inks});
+  return pixels;
+}
+
+struct Case {
+  const char* name;
+  Colours colours;
+  bool isGlobal;
+};
+std::vector<Case> AllKinds() {
+  Colours three;
+  three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 80, 255}, {0, 128, 255}});
+  return {{"single colours", SingleColours(), false},
+          {"three inks", three, true},
+          {"four inks", FourInks(), true},
+          {"seven inks", SevenInks(), true}};
+}
+
+TEST_F(RefinementConverters, PrintColoursAsTheyWereRefined) {
+  for (const auto& [name, colours, isGlobal] : AllKinds()) {
+    SCOPED_TRACE(name);
+    const auto converter = Make(colours, isGlobal);
+    ASSERT_TRUE(converter);
+    for (const auto& [number, printed] : FindMissedColours(*converter, colours.Get()))
+      ADD_FAILURE() << testing::PrintToString(colours.Get()[number].inks) << " prints "
+                    << testing::PrintToString(printed);
+  }
+}
+
+// Planes or packed pixels, in place or not, with either code for no ink, in parts of any size.
+TEST_F(RefinementConverters, GiveTheSameBytesForAnyImage) {
+  constexpr int kPixels = 5000;
+  std::mt19937 random(1);
+  for (const auto& [name, colours, isGlobal] : AllKinds()) {
+    SCOPED_TRACE(name);
+    const auto refined = colours.Get();
+    const int inks = static_cast<int>(refined[0].inks.size());
+    Bytes image;
+    for (int pixel = 0; pixel < kPixels; ++pixel)
+      for (int ink = 0; ink < inks; ++ink)  // near a colour, or anywhere
+        image.push_back(pixel % 2
+                            ? static_cast<std::uint8_t>(random())
+                            : Limited(refined[pixel % refined.size()].inks[ink] + double(random() % 9) - 4));
+    const Bytes expected = Print(*Make(colours, isGlobal), image, inks);
+    EXPECT_NE(expected, image);
+
+    ImageCurves inverse = ImageCurves::Plain(inks);
+    std::ranges::reverse(inverse.in);
+    for (ByteCurve& curve : inverse.out) std::ranges::reverse(curve);
+    Bytes planes(image.size()), printed(image.size());
+    std::vector<const std::uint8_t*> in;
+    std::vector<std::uint8_t*> out;
+    for (int ink = 0; ink < inks; ++ink) {
+      for (int pixel = 0; pixel < kPixels; ++pixel)
+        planes[ink * kPixels + pixel] = 255 - image[pixel * inks + ink];
+      in.push_back(&planes[ink * kPixels]);
+      out.push_back(&printed[ink * kPixels]);
+    }
+    const auto converter = Make(colours, isGlobal, inverse);
+    const LinkPixels pixels{.in = in, .inStep = 1, .out = out, .outStep = 1, .count = kPixels};
+    for (std::size_t first = 0, size = 1; first < kPixels; first += size, size = size * 3 + 1)
+      converter->Convert(PartOfPixels(pixels, first, std::min<std::size_t>(first + size, kPixels)).Get());
+    Bytes packed;
+    for (int pixel = 0; pixel < kPixels; ++pixel)
+      for (int ink = 0; ink < inks; ++ink) packed.push_back(255 - printed[ink * kPixels + pixel]);
+    EXPECT_EQ(packed, expected);
+  }
+}
+
+TEST_F(RefinementConverters, ChangeOnlyNeighboursOfSingleColours) {
+  const Bytes refined{100, 100, 100, 0}, printed{110, 100, 90, 0};
+  const RefinedColour colour{refined, printed};
+  const auto converter = LocalConverter::Make({&colour, 1}, ImageCurves::Plain(4));
+  ASSERT_TRUE(converter);
+  const struct {
+    Bytes inks, printed;
+  } cases[] = {{{100, 100, 100, 0}, {110, 100, 90, 0}},
+               {{102, 100, 100, 0}, {108, 100, 94, 0}},
+               {{105, 100, 100, 0}, {105, 100, 100, 0}},
+               {{100, 95, 100, 0}, {100, 95, 100, 0}},
+               {{100, 100, 100, 5}, {100, 100, 100, 5}}};
+  for (const auto& [inks, expected] : cases) EXPECT_EQ(Print(*converter, inks, 4), expected);
+}
+
+TEST_F(RefinementConverters, NeedAWholeChartForAllColours) {
+  Colours twoInks, holes = FourInks(), sections;
+  twoInks.AddGrid(2, {0, 1}, {{0, 255}, {0, 255}});
+  EXPECT_FALSE(Make(twoInks));
+  Colours withoutSolid;
+  withoutSolid.AddGrid(4, {0, 1, 2, 3}, {{0, 128, 250}, {0, 128, 250}, {0, 128, 250}, {0, 128, 250}});
+  EXPECT_FALSE(Make(withoutSolid));
+  sections.AddGrid(7, {0, 1, 2, 3}, {{0, 128, 255}, {0, 128, 255}, {0, 128, 255}, {0, 128, 255}});
+  EXPECT_FALSE(Make(sections));
+
+  // Others may be there, too.
+  holes.Add({1, 2, 3, 4});
+  const auto converter = Make(holes);
+  ASSERT_TRUE(converter);
+  EXPECT_EQ(FindMissedColours(*converter, holes.Get()).size(), 1);
+}
+
+// From one group of inks to another, also where no group has the colour.
+TEST_F(RefinementConverters, LeaveRampsBetweenGroupsOfInksWithoutSteps) {
+  const auto converter = Make(SevenInks());
+  ASSERT_TRUE(converter);
+  const struct {
+    Bytes from, to;
+  } ramps[] = {{{255, 100, 0, 0, 0, 0, 0}, {0, 100, 0, 0, 255, 0, 0}},
+               {{200, 100, 50, 80, 0, 0, 0}, {0, 0, 50, 80, 200, 255, 0}},
+               {{255, 255, 255, 0, 0, 0, 0}, {0, 0, 0, 0, 255, 255, 255}},
+               {{0, 0, 0, 0, 0, 0, 0}, {255, 255, 255, 255, 255, 255, 255}}};
+  for (const auto& [from, to] : ramps) {
+    SCOPED_TRACE(testing::PrintToString(to));
+    Bytes ramp;
+    for (int step = 0; step <= 255; ++step)
+      for (std::size_t ink = 0; ink < from.size(); ++ink)
+        ramp.push_back(Limited(std::lerp(from[ink], to[ink], step / 255.0)));
+    const Bytes printed = Print(*converter, ramp, 7);
+    int steepest = 0;
+    for (std::size_t i = 7; i < printed.size(); ++i)
+      steepest = std::max(steepest, std::abs(printed[i] - printed[i - 7]));
+    EXPECT_LE(steepest, 4);
+  }
+}
+
+TEST_F(RefinementConverters, PrintToneCurvesAfterTheColours) {
+  std::vector<double> identity, tooMuch;
+  for (int percent = 0; percent <= 100; ++percent) {
+    identity.push_back(percent);
+    tooMuch.push_back(percent * 1.01);
+  }
+  const ByteCurve plain = ImageCurves::Plain(1).in;
+  EXPECT_EQ(MakeToneTable(identity), plain);
+  EXPECT_EQ(MakeToneTable(tooMuch)[255], 255);
+  EXPECT_EQ(MakeToneTable(tooMuch)[100], 101);
+
+  const Colours colours = SingleColours();
+  ImageCurves curves = ImageCurves::Plain(4);
+  curves.out[1] = MakeToneTable(tooMuch);
+  const auto [inks, printed] = colours.Get()[1];
+  const Bytes expected{printed[0], curves.out[1][printed[1]], printed[2], printed[3]};
+  EXPECT_EQ(Print(*Make(colours, false, curves), {inks.begin(), inks.end()}, 4), expected);
+  EXPECT_EQ(Print(*MakeCurveConverter(curves), {9, 100, 7, 8}, 4), (Bytes{9, 101, 7, 8}));
+}
+
+}  // namespace
