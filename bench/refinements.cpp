@@ -1,7 +1,8 @@
-// Images through the correction of a press, against the device link before it.
+// Images through the correction of a press, against the device link before it; and how long a round of
+// measurements takes to correct, against the making of a link.
 //
 // Prints a line for each case: its name, millions of pixels a second through link and correction and through
-// the link alone, and their ratio.
+// the link alone, and their ratio. Rounds and links are counted alike, in millions a second.
 
 #include <algorithm>
 #include <cmath>
@@ -11,6 +12,7 @@
 #include "measure.h"
 #include "refinement/grid_converter.h"
 #include "refinement/local_converter.h"
+#include "refinement/pair_corrector.h"
 #include "separations.h"
 
 namespace {
@@ -83,11 +85,39 @@ struct Bench : Separations {
     compare("50 colours", LocalConverter::Make(random.Get(), ImageCurves::Plain(4)));
     compare("50 colours of the image", LocalConverter::Make(spots.Get(), ImageCurves::Plain(4)));
   }
+
+  // A thousand colours that are a little too dark and too red.
+  void MeasureRound(const Comparison& comparison) {
+    constexpr int kColours = 1000;
+    const auto corrector = PairCorrector::Make({.process = library->GetProcFac()->MakeProc(kSource)});
+    Require(corrector != nullptr, "The process can't be corrected.");
+    std::vector<TRefinementPair> colours;
+    std::vector<LabColour> measured;
+    std::mt19937 any(1);
+    while (colours.size() < kColours) {
+      const Bytes inks{std::uint8_t(any()), std::uint8_t(any()), std::uint8_t(any()), std::uint8_t(any())};
+      std::vector<double> device;
+      for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
+      const LabColour target = corrector->Predict(device).value();
+      measured.push_back({target[0] - 3, target[1] + 4, target[2]});
+      colours.emplace_back(inks, inks, target, RefinementRound{.device = device, .aim = target});
+    }
+    const auto correct = [&] {
+      auto next = colours;
+      for (int i = 0; i < kColours; ++i) corrector->RefinePair(next[i], measured[i], 0);
+    };
+    const auto link = MakeLink(kSource, kDestination);
+    comparison.Run("a round of 1,000 colours", 1, correct,
+                   [&] { link->MakeAcceleration(TProcLink::Tables::anew); });
+  }
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
-  RunOnOneCore([&] { Bench().Measure(comparison, "one thread"); });
+  RunOnOneCore([&] {
+    Bench().MeasureRound(comparison);
+    Bench().Measure(comparison, "one thread");
+  });
 }

@@ -17,7 +17,7 @@ class PairCorrector {
   struct Settings {
     std::shared_ptr<TProc> process;  // what the press is said to print
     bool isRelative = false;         // measurements are relative to the paper
-    RefinementRules rules;
+    RefinementRules rules{};
     double cmykTolerance = 0;  // what the first four inks may miss before others join, where these may
     // A measured neighbour that gains no more than this is printed as it is; negative: all are refined.
     double smallestGain = -1;
