@@ -48,8 +48,18 @@ class TInkLimit {
   // What converts with the steps done so far; null before the first one. From any thread.
   std::shared_ptr<const InkLimiter> GetLimiter() const;
 
+  // Converting, from any thread. Images are encoded as told last; one colour has values between those for no
+  // ink and full ink, and may have a white ink. 0, or -1 before the first step.
+  int InitConvert(InkLimiter::Encoding encoding);  // -1 when bytes for no ink and full ink are the same
+  int Convert(const LinkPixels& pixels) const;
+  struct Scale {
+    double noInk, fullInk;
+  };
+  int ConvertSample(const double* in, Scale scaleIn, double* out, Scale scaleOut, int white) const;
+
   const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
   const InkLimitValues& GetValues() const { return values_; }
+  int InkCount() const { return inkCount_; }
   // Equal limits, curves within 0.01, and the same measurements.
   bool Equals(const TInkLimit& other) const;
 
@@ -98,16 +108,17 @@ class TInkLimit {
  private:
   TInkLimit(std::shared_ptr<TLibrary> library, TQor::InkSet inkSet);
 
-  int InkCount() const { return static_cast<int>(values_.singleLimits.size()); }
   bool Restore(const InkLimitContent& content, std::string_view file);
   // What a step found, unless it is out of range.
   int TakeOver(InkLimitValues values, InkLimitContent::Charts charts);
 
   const std::shared_ptr<TLibrary> library_;
+  const int inkCount_;
   InkLimitValues values_;
   std::string referenceProfile_;
   InkLimitContent::Charts measured_;
 
   mutable std::mutex lock_;  // of what other threads take
   std::shared_ptr<const InkLimiter> limiter_;
+  InkLimiter::Encoding encoding_;
 };

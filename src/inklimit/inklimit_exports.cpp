@@ -1,0 +1,288 @@
+#include <type_traits>
+
+#include "inklimit/inklimit_log.h"
+#include "inklimit/overprint_limits.h"
+#include "inklimit/reference_charts.h"
+#include "inklimit/tinklimit.h"
+#include "library/exported.h"
+#include "platform/colour/tcgats.h"
+#include "tqor/inklimit.h"
+
+using QorInkLimit::Step;
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using LimitHandle = std::shared_ptr<TInkLimit>;
+using ConstLimitHandle = std::shared_ptr<const TInkLimit>;
+using Chart = std::shared_ptr<TCgats>;
+
+namespace {
+
+// Hosts may name it, but nothing goes back there.
+constexpr Step kBehindTheLast{4};
+
+// What functions answer when they fail: -1, or something empty.
+template <class Result>
+Result Failure() {
+  if constexpr (std::is_enum_v<Result> || std::is_same_v<Result, int>)
+    return Result{-1};
+  else
+    return {};
+}
+
+// What the log tells of a call. Of its failure it tells the name.
+struct Call {
+  std::string_view name;
+  int level;
+  std::string_view line;
+};
+
+// The frame of all functions: the body runs on the object and answers nothing when it fails.
+template <class Result, class Object, class Body, class... Values>
+Result Run(const Call& call, const std::shared_ptr<Object>& object, Body&& body, const Values&... values) {
+  ILLogMessage(call.level, call.line, values...);
+  std::optional<Result> result;
+  const bool threw = !Guarded(false, [&] {
+    if (object) result = std::forward<Body>(body)(*object);
+    return true;
+  });
+  if (threw)
+    ILLogError("API - Unhandled exception in %s", call.name);
+  else if (!result)
+    ILLogError("API - Error in %s", call.name);
+  return result ? *std::move(result) : Failure<Result>();
+}
+
+std::optional<int> Done(int status) { return status == 0 ? std::optional(0) : std::nullopt; }
+
+std::optional<int> Give(std::optional<std::vector<double>> found, std::vector<double>& values) {
+  if (!found) return std::nullopt;
+  values = *std::move(found);
+  return 0;
+}
+
+// Functions for tables take them like this, and may note errors there.
+Chart ForHost(const TInkLimit::Chart& chart) { return chart ? std::make_shared<TCgats>(*chart) : nullptr; }
+
+std::vector<Chart> ForHost(const std::vector<TInkLimit::Chart>& charts) {
+  std::vector<Chart> copies;
+  for (const auto& chart : charts) copies.push_back(ForHost(chart));
+  return copies;
+}
+
+SolidBlack EndOfBlack(bool solid) { return solid ? SolidBlack::full : SolidBlack::asMeasured; }
+
+}  // namespace
+
+bool TQorIL_IsInkSetSupported(LibraryHandle library, TQor::InkSet inkSet, bool hasCharts) {
+  return Exported(library, false, [&](const TLibrary& tree) {
+    using Charts = TInkLimit::Charts;
+    return TInkLimit::IsInkSetSupported(tree, inkSet, hasCharts ? Charts::inLibrary : Charts::known);
+  });
+}
+
+LimitHandle TQorIL_InkLimitNew(LibraryHandle library, TQor::InkSet inkSet) {
+  return Run<LimitHandle>(
+      {__func__, 1, "API - Creating new ink limitation for ink set %d"}, library,
+      [&](const TQorLibrary& handle) {
+        auto limit = TInkLimit::Make(handle.Get(), inkSet);
+        return limit ? std::optional(std::move(limit)) : std::nullopt;
+      },
+      static_cast<int>(inkSet));
+}
+
+// ---- charts ----
+
+std::vector<Chart> TQorIL_GetDevCoord(ConstLimitHandle limit, Step step, int group) {
+  return Run<std::vector<Chart>>(
+      {__func__, 2, "API - Get device coordinates for step %d, group %d"}, limit,
+      [&](const TInkLimit& l) {
+        return ForHost(l.GetDevCoord(step, group, TInkLimit::ChartFor::instrument));
+      },
+      static_cast<int>(step), group);
+}
+
+std::vector<Chart> TQorIL_GetDevCoordForVisual(ConstLimitHandle limit, Step step) {
+  return Run<std::vector<Chart>>(
+      {__func__, 2, "API - Get (visual) device coordinates for step %d"}, limit,
+      [&](const TInkLimit& l) { return ForHost(l.GetDevCoord(step, 0, TInkLimit::ChartFor::eye)); },
+      static_cast<int>(step));
+}
+
+int TQorIL_GetTotalInkLimitFormat(ConstLimitHandle limit, int* groups, int* width, int* levels,
+                                  int* blackLevels, int* seriesLength, int* one) {
+  return Run<int>({__func__, 2, "API - getting format for step 3"}, limit, [&](const TInkLimit& l) {
+    *groups = static_cast<int>(GetOverprintGroups(l.GetInkSetNumber()).size());
+    *width = 4;
+    *levels = kOverprints.size();
+    *blackLevels = kOverprintBlacks.size();
+    *seriesLength = kOverprintLevels.size();
+    *one = 1;
+    return 0;
+  });
+}
+
+// ---- the steps ----
+
+int TQorIL_SetValuesFromCgats(LimitHandle limit, Step step, const Chart& chart, int group, bool solidBlack) {
+  return Run<int>(
+      {__func__, 2, "API - Setting values from cgats for step %d, group %d"}, limit,
+      [&](TInkLimit& l) {
+        if (!chart) return Done(-1);
+        if (step == Step::SingleInks) return Done(l.SetStep1fromCgats(*chart));
+        if (step == Step::Tones) return Done(l.SetStep2fromCgats(*chart, EndOfBlack(solidBlack)));
+        return Done(step == Step::TotalInk ? l.SetStep3fromCgats(*chart, group) : 0);
+      },
+      static_cast<int>(step), group);
+}
+
+int TQorIL_SetValuesFromVisual(LimitHandle limit, Step step, const std::vector<double>& values) {
+  return Run<int>(
+      {__func__, 2, "API - Setting values from visual for step %d"}, limit,
+      [&](TInkLimit& l) {
+        if (step == Step::SingleInks) return Done(l.SetStep1fromVisual(values));
+        return Done(step == Step::TotalInk ? l.SetStep3fromVisual(values) : 0);
+      },
+      static_cast<int>(step));
+}
+
+int TQorIL_SimulateLinearizationFromCgats(ConstLimitHandle limit, const Chart& chart,
+                                          std::vector<double>& values, bool solidBlack) {
+  return Run<int>({__func__, 2, "API - simulating step 2 values"}, limit, [&](const TInkLimit& l) {
+    auto curves = chart ? l.SimulateStep2(*chart, EndOfBlack(solidBlack)) : std::nullopt;
+    return Give(std::move(curves), values);
+  });
+}
+
+int TQorIL_SetValueForWhite(LimitHandle limit, double percent) {
+  return Run<int>({__func__, 2, "API - setting values for white"}, limit,
+                  [&](TInkLimit& l) { return Done(l.SetValueForWhite(percent)); });
+}
+
+void TQorIL_InkLimitSetReferenceProfile(LimitHandle limit, const char* name) {
+  Run<int>({__func__, 2, "API - Set reference profile"}, limit, [&](TInkLimit& l) {
+    l.SetReferenceProfile(View(name));
+    return 0;
+  });
+}
+
+int TQorIL_InkLimitRevert(LimitHandle limit, Step step) {
+  return Run<int>(
+      {__func__, 2, "API - reverting to step %d"}, limit,
+      [&](TInkLimit& l) {
+        if (l.Revert(step) == 0) return 0;
+        const bool isStep = step >= Step::None && step <= kBehindTheLast;
+        ILLogError("API - Error in TQorIL_InkLimitRevert%s", isStep ? "" : ": invalid step");
+        return 1;
+      },
+      static_cast<int>(step));
+}
+
+// ---- what was found ----
+
+Step TQorIL_InkLimitGetCurrentStep(ConstLimitHandle limit) {
+  return Run<Step>({__func__, 2, "API - Get current step"}, limit,
+                   [](const TInkLimit& l) { return l.GetCurrentStep(); });
+}
+
+int TQorIL_InkLimitIsComplete(ConstLimitHandle limit) {
+  return Run<int>({__func__, 2, "API - Check if complete"}, limit,
+                  [](const TInkLimit& l) { return l.IsComplete() ? 1 : 0; });
+}
+
+int TQorIL_InkLimitGetVersionNumber(ConstLimitHandle limit) {
+  return Run<int>({__func__, 2, "API - Get version number"}, limit,
+                  [](const TInkLimit& l) { return l.GetVersionNumber(); });
+}
+
+TQor::InkSet TQorIL_InkLimitGetInkSetNumber(ConstLimitHandle limit, bool actual) {
+  return Run<TQor::InkSet>({__func__, 2, "API - Get inkset number"}, limit, [&](const TInkLimit& l) {
+    return actual ? l.GetActualInkSetNumber() : l.GetInkSetNumber();
+  });
+}
+
+std::string TQorIL_InkLimitGetReferenceProfile(ConstLimitHandle limit) {
+  return Run<std::string>({__func__, 2, "API - Get reference profile"}, limit,
+                          [](const TInkLimit& l) { return l.GetReferenceProfile(); });
+}
+
+int TQorIL_GetValueForWhite(ConstLimitHandle limit, double* percent) {
+  return Run<int>({__func__, 2, "API - getting values for white"}, limit, [&](const TInkLimit& l) {
+    *percent = l.GetValueForWhite();
+    return 0;
+  });
+}
+
+int TQorIL_GetValues(ConstLimitHandle limit, Step step, std::vector<double>& values) {
+  values.clear();
+  return Run<int>(
+      {__func__, 2, "API - Get ink limitation values for step %d"}, limit,
+      [&](const TInkLimit& l) {
+        if (step == Step::SingleInks) return Give(l.GetSingleInkValues(), values);
+        if (step == Step::Tones) return Give(l.GetLinValues(), values);
+        return step == Step::TotalInk ? Give(l.GetTotalInkValues(), values) : Done(0);
+      },
+      static_cast<int>(step));
+}
+
+Chart TQorIL_GetMeasuredLab(ConstLimitHandle limit, Step step, int group) {
+  return Run<Chart>(
+      {__func__, 2, "API - Get measured Lab for step %d"}, limit,
+      [&](const TInkLimit& l) { return ForHost(l.GetMeasuredLab(step, group)); }, static_cast<int>(step));
+}
+
+bool TQorIL_InkLimitEquals(ConstLimitHandle first, ConstLimitHandle second) {
+  return Exported(first, false, [&](const TInkLimit& limit) { return second && limit.Equals(*second); });
+}
+
+// ---- converting ----
+
+int TQorIL_InkLimitInitConvert(LimitHandle limit, std::uint8_t noInkIn, std::uint8_t fullInkIn,
+                               std::uint8_t noInkOut, std::uint8_t fullInkOut, int /*count*/,
+                               const int* channelOrder, int whitePlane) {
+  return Run<int>({__func__, 2, "API - initializing conversion"}, limit, [&](TInkLimit& l) {
+    InkLimiter::Encoding encoding{noInkIn, fullInkIn, noInkOut, fullInkOut, {}, whitePlane};
+    if (channelOrder) encoding.channelOrder.assign(channelOrder, channelOrder + l.InkCount());
+    return Done(l.InitConvert(std::move(encoding)));
+  });
+}
+
+int TQorIL_InkLimitConvert(ConstLimitHandle limit, const std::uint8_t* const* in, int inStep,
+                           std::uint8_t* const* out, int outStep, int count) {
+  const int inks = limit ? limit->InkCount() : 0;
+  return TQorIL_InkLimitConvertExt(std::move(limit), in, inStep, out, outStep, count, inks);
+}
+
+int TQorIL_InkLimitConvertExt(ConstLimitHandle limit, const std::uint8_t* const* in, int inStep,
+                              std::uint8_t* const* out, int outStep, int count, int planes) {
+  return Run<int>(
+      {"TQorIL_InkLimitConvert", 5, "API - converting %d samples"}, limit,
+      [&](const TInkLimit& l) {
+        if (count < 0 || planes < 0) return Done(-1);
+        const std::size_t planeCount = planes, samples = count;
+        return Done(l.Convert({{in, planeCount}, inStep, {out, planeCount}, outStep, samples}));
+      },
+      count);
+}
+
+int TQorIL_InkLimitConvertSample(ConstLimitHandle limit, const double* in, double* out, double noInkIn,
+                                 double fullInkIn, double noInkOut, double fullInkOut, int white) {
+  return Run<int>({__func__, 5, "API - converting 1 sample"}, limit, [&](const TInkLimit& l) {
+    return Done(l.ConvertSample(in, {noInkIn, fullInkIn}, out, {noInkOut, fullInkOut}, white));
+  });
+}
+
+// ---- the log ----
+
+int TQorIL_OpenLogFile(const char* path) {
+  return Guarded(-1, [&] { return InkLimitLog::Open(std::string(View(path))) ? 0 : -1; });
+}
+
+int TQorIL_CloseLogFile() {
+  return Guarded(-1, [] {
+    InkLimitLog::Close();
+    return 0;
+  });
+}
+
+void TQorIL_SetLogCallBacks(void (*message)(const char* text), void (*error)(const char* text)) {
+  InkLimitLog::SetSinks(message, error);
+}

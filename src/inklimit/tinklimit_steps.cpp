@@ -1,0 +1,196 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "inklimit/inklimit_log.h"
+#include "inklimit/overprint_limits.h"
+#include "inklimit/ramps.h"
+#include "inklimit/reference_charts.h"
+#include "inklimit/tinklimit.h"
+#include "library/exported.h"
+#include "platform/colour/tcgats.h"
+
+namespace {
+
+constexpr int kRefused = 1;
+constexpr std::size_t kBlack = 3;
+
+TInkLimit::Chart Copy(const TCgats& chart) { return std::make_shared<const TCgats>(chart); }
+
+void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
+
+// A step that is set takes back the tones and the total: they were measured with what it changes.
+InkLimitValues BeginStep(int step, InkLimitValues values) {
+  values.step = step;
+  values.curves.clear();
+  values.referenceInk = 0;
+  values.total = 400;
+  values.secondaries = 200;
+  values.reach.reset();
+  return values;
+}
+
+std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, int inkCount, SolidBlack solidBlack) {
+  const auto ramps = ReadRamps(chart, inkCount);
+  return ramps ? FindToneCurves(*ramps, solidBlack) : std::nullopt;
+}
+
+void SetTotal(InkLimitValues& values, double total, double secondaries) {
+  values.step = 3;
+  values.total = std::min(total, 400.0);
+  values.secondaries = std::min(secondaries, 200.0);
+}
+
+// Where black prints fully, too.
+double TotalOf(const MeasuredReach& reach) { return (3 * reach[kAllThreeInks].back() + 1) * 100; }
+
+// How far each colour goes only counts with four inks.
+void SetReach(InkLimitValues& values, const MeasuredReach& reach) {
+  const auto isLimited = [](const auto& onBlacks) { return std::ranges::min(onBlacks) < 1; };
+  values.reach.reset();
+  if (values.singleLimits.size() == 4 && std::ranges::any_of(reach, isLimited)) values.reach = reach;
+}
+
+// By the rules before, all colours without black are greys, and those print with the highest limit of the
+// three colours: the others would hardly count.
+void RaiseVersionForSingleLimits(InkLimitValues& values) {
+  if (std::ranges::min(std::span(values.singleLimits).first(kBlack)) < 1) RaiseVersion(values, 3);
+}
+
+// Programs that know only the rules before would convert differently.
+void RaiseVersionForTotal(InkLimitValues& values) {
+  const bool limitsExtraInks = values.singleLimits.size() > 4 && values.total < 400 && !values.curves.empty();
+  if (limitsExtraInks || values.singleLimits[kBlack] < 1) RaiseVersion(values, 6);
+}
+
+}  // namespace
+
+int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
+  if (!values.AreSound()) return kRefused;
+  auto limiter = values.step > 0 ? InkLimiter::Make(values) : nullptr;
+  if (values.step > 0 && !limiter) return kRefused;
+  values_ = std::move(values);
+  measured_ = std::move(charts);
+  const std::lock_guard lock(lock_);
+  limiter_ = std::move(limiter);
+  return 0;
+}
+
+int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
+  const auto ramps = ReadRamps(chart, InkCount());
+  if (!ramps) return kRefused;
+  InkLimitValues found = BeginStep(1, values_);
+  found.singleLimits = FindSingleLimits(*ramps);
+  RaiseVersionForSingleLimits(found);
+  return TakeOver(std::move(found), {.singleInks = Copy(chart)});
+}
+
+int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
+  if (std::cmp_not_equal(limits.size(), InkCount())) return kRefused;
+  InkLimitValues found = BeginStep(1, values_);
+  std::ranges::transform(limits, found.singleLimits.begin(), [](double percent) { return percent / 100; });
+  RaiseVersionForSingleLimits(found);
+  return TakeOver(std::move(found), {.singleInks = measured_.singleInks});
+}
+
+int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
+  if (GetCurrentStep() < Step::SingleInks) return kRefused;
+  auto curves = ReadToneCurves(chart, InkCount(), solidBlack);
+  if (!curves) return kRefused;
+  InkLimitValues found = BeginStep(2, values_);
+  found.curves = std::move(curves->inks);
+  found.referenceInk = curves->reference;
+  return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = Copy(chart)});
+}
+
+std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
+                                                            SolidBlack solidBlack) const {
+  const auto curves = ReadToneCurves(chart, InkCount(), solidBlack);
+  if (!curves) return std::nullopt;
+  return JoinCurves(curves->inks);
+}
+
+int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
+  const auto groups = GetOverprintGroups(values_.inkSet);
+  if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
+  const auto reach = FindReach(chart, groups[group]);
+  if (!reach) return kRefused;
+  InkLimitValues found = values_;
+  if (group == 0) {
+    SetReach(found, *reach);
+    SetTotal(found, TotalOf(*reach), 200);
+    RaiseVersionForTotal(found);
+  }
+  auto charts = measured_;
+  charts.overprints[group] = Copy(chart);
+  return TakeOver(std::move(found), std::move(charts));
+}
+
+int TInkLimit::SetStep3fromVisual(std::span<const double> totals) {
+  const auto isFinite = [](double percent) { return std::isfinite(percent); };
+  if (GetCurrentStep() < Step::SingleInks || totals.empty() || !std::ranges::all_of(totals, isFinite))
+    return kRefused;
+  InkLimitValues found = values_;
+  SetTotal(found, totals[0], totals.size() > 1 ? totals[1] : 200);
+  RaiseVersionForTotal(found);
+  return TakeOver(std::move(found), measured_);
+}
+
+int TInkLimit::Revert(Step step) {
+  if (step < Step::None || step > GetCurrentStep()) return kRefused;
+  InkLimitValues reverted = values_;
+  reverted.step = static_cast<int>(step);
+  if (step < Step::Tones) reverted.curves.clear(), reverted.referenceInk = 0;
+  return TakeOver(std::move(reverted), measured_);
+}
+
+int TInkLimit::SetValueForWhite(double percent) {
+  InkLimitValues changed = values_;
+  changed.white = percent / 100;
+  if (percent != 100) RaiseVersion(changed, 4);
+  return TakeOver(std::move(changed), measured_);
+}
+
+// What the file tells counts; its charts tell what is missing.
+bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
+  const auto fail = [file](std::string_view where) {
+    ILLogError("TInkLimit::TInkLimit(%s) - error in %s", file, where);
+    return false;
+  };
+  const InkLimitContent::Charts& charts = content.charts;
+  InkLimitValues values = content.values;
+  referenceProfile_ = content.referenceProfile;
+  RaiseVersion(values, values_.version);
+  if (values.white != 1) RaiseVersion(values, 4);
+
+  if (values.singleLimits.empty() && charts.singleInks) {
+    const auto ramps = ReadRamps(*charts.singleInks, InkCount());
+    if (!ramps) return fail("InitIL_SinglefromMeas");
+    values.singleLimits = FindSingleLimits(*ramps);
+  }
+  if (values.singleLimits.empty()) {
+    values_.version = values.version;
+    values_.white = values.white;
+    return values_.AreSound() || fail("White");
+  }
+  if (std::cmp_not_equal(values.singleLimits.size(), InkCount())) return fail("InitIL_Single");
+  values.step = std::max(values.step, 1);
+
+  if (values.curves.empty() && charts.tones) {
+    auto curves = ReadToneCurves(*charts.tones, InkCount(), SolidBlack::asMeasured);
+    if (!curves) return fail("CreateLin");
+    values.curves = std::move(curves->inks);
+  }
+  if (!values.curves.empty()) {
+    values.referenceInk = FindReferenceInk(values.curves);
+    values.step = std::max(values.step, 2);
+  }
+
+  const auto reach = charts.overprints[0]
+                         ? FindReach(*charts.overprints[0], GetOverprintGroups(values.inkSet)[0])
+                         : std::nullopt;
+  if (reach) SetReach(values, *reach);
+  if (values.step < 3 && reach) SetTotal(values, TotalOf(*reach), 200);
+  if (values.step < 3 && charts.overprints[0]) return fail("SetStep3fromCgats");
+  return TakeOver(std::move(values), charts) == 0 || fail("InitIL_Single");
+}
