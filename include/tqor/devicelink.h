@@ -170,3 +170,7 @@ TQOR_EXPORT int TQor_ProcLinkSaveInDB(std::shared_ptr<TProcLink> link, int unuse
 TQOR_EXPORT int TQor_ProcLinkDBNewProduct(std::shared_ptr<TQorLibrary> library, const char* product);
 // Writes a list of all stored links to the standard output. Answers 0.
 TQOR_EXPORT int TQor_DumpProcLinks(std::shared_ptr<TQorLibrary> library);
+// Writes what a stored link prints for each colour that its tables hold, and by how much that misses the
+// colour of the source. The file is named after the link, with "_pldump.txt" at the end, and lies in the
+// folder that the environment names as ZEL_QOR_LOG, else in the current one.
+TQOR_EXPORT int TQor_PLSnoop(std::shared_ptr<TQorLibrary> library, const char* product, const char* name);

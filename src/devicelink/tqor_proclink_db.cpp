@@ -1,5 +1,6 @@
 #include <iostream>
 
+#include "devicelink/link_report.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/exported.h"
 #include "process/tprocfac.h"
@@ -61,6 +62,10 @@ int TQor_DumpProcLinks(LibraryHandle library) {
     f.DumpProcLinks(std::cout);
     return 0;
   });
+}
+
+int TQor_PLSnoop(LibraryHandle library, const char* product, const char* name) {
+  return Exported(library, -1, [&](TLibrary& tree) { return DumpLink(tree, View(product), View(name)); });
 }
 
 std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(LibraryHandle library, const char* product,

@@ -33,10 +33,6 @@ class TProcLinkUnified : public TProcLink {
   // What the tables of a file hold; nothing for one that doesn't tell.
   static std::optional<TQor::UnifiedMode> ReadMode(const fs::path& file);
 
-  // Writes a text that tells for each stored point of the grid what the link prints there, and by how much
-  // the colour misses that of the source; then the table from Lab to inks. 0 or -1.
-  int WriteReport(const fs::path& file);
-
   ProcLink::FileType GetFileType() const override { return ProcLink::FileType::Unified; }
 
  protected:

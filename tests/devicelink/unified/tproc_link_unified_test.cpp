@@ -335,16 +335,6 @@ TEST_F(UnifiedLinks, StopWhenTheHostWantsIt) {
   EXPECT_EQ(link->MakeAcceleration(), 0);
 }
 
-TEST_F(UnifiedLinks, ReportWhatTheyPrint) {
-  const TemporaryFolder folder;
-  const auto link = std::make_shared<TProcLinkUnified>(MakePar());
-  ASSERT_EQ(link->WriteReport(folder.Path() / "report.txt"), 0);
-  const auto text = ReadFile(folder.Path() / "report.txt");
-  ASSERT_TRUE(text);
-  EXPECT_TRUE(text->starts_with("  0   0   0   0   0   0  |   0   0   0   0 | 0.000\n"));
-  EXPECT_EQ(std::ranges::count(*text, '\n'), 17 * 17 * 17 * 17 + 3 + 65 * 129 * 129);
-}
-
 class StoredUnifiedLinks : public testing::Test {
  protected:
   // Under the name "Kept". Answers what the link prints.
