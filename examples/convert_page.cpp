@@ -3,7 +3,6 @@
 // chart is given. Writes a PNG with the page as the first press prints it, as the second one does, and where
 // they differ.
 
-#include <png.h>
 #include <tqor/best_ink_set.h>
 #include <tqor/cgats.h>
 #include <tqor/inkdatabase.h>
@@ -20,14 +19,13 @@
 #include <string>
 
 #include "page.h"
+#include "picture.h"
 #include "platform/colour/labspace.h"
-#include "support/photograph.h"
 
 namespace {
 
 using Process = std::shared_ptr<TProc>;
 using Inks = std::vector<std::shared_ptr<TInk>>;
-using Numbers = std::vector<double>;
 using Planes = std::vector<Page::Plane>;
 
 constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
@@ -54,16 +52,7 @@ Process ImportPress(const std::shared_ptr<TQorLibrary>& library, const char* mea
 // Separates the photograph for the press, and sets the rest of the page around it.
 Page MakePage(const Process& press) {
   Page page(kWidth, kHeight);
-  const Numbers labs = Photograph(kWidth, kPhotograph);
-  const int count = kWidth * kPhotograph;
-  Numbers device(std::size_t{4} * count);
-  Require(TQor_ProcFromLAB(press, true, labs.data(), device.data(), nullptr, nullptr, {}, {}, count, nullptr,
-                           TQor::CmykPolicy::Always, 0, TQor::BlackGeneration::Separation, true) == 0,
-          "The photograph cannot be separated.");
-  for (int pixel = 0; pixel < count; ++pixel)
-    for (int ink = 0; ink < 4; ++ink)
-      page.GetPlanes()[ink][pixel] =
-          static_cast<std::uint8_t>(std::lround(255 * (1 - device[4 * pixel + ink])));
+  Require(PaintPhotograph(page, kWidth, kPhotograph, press), "The photograph cannot be separated.");
 
   using Colour = Page::Colour;
   constexpr Colour kPaper{}, kBlack{0, 0, 0, 1}, kOrange{0, 0, 0, 0, 1, 0}, kPetrol{0, 0, 0, 0, 0, 1},
@@ -122,39 +111,6 @@ Numbers Print(const Process& press, const Planes& planes) {
   return labs;
 }
 
-class Picture {
- public:
-  Picture(int width, int height) : width_(width), bytes_(std::size_t{3} * width * height, 255) {}
-
-  // Colours of a screen, from 0 to 1, three for each pixel of a page.
-  void Place(const Numbers& colours, int left, int top) {
-    for (int row = 0; row < kHeight; ++row)
-      for (int i = 0; i < 3 * kWidth; ++i)
-        bytes_[3 * (std::size_t{1} * (top + row) * width_ + left) + i] = static_cast<std::uint8_t>(
-            std::lround(255 * std::clamp(colours[std::size_t{3} * row * kWidth + i], 0.0, 1.0)));
-  }
-
-  bool Write(const char* file) const {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    image.width = width_;
-    image.height = static_cast<png_uint_32>(bytes_.size() / 3 / width_);
-    image.format = PNG_FORMAT_RGB;
-    return png_image_write_to_file(&image, file, 0, bytes_.data(), 0, nullptr);
-  }
-
- private:
-  int width_;
-  std::vector<std::uint8_t> bytes_;
-};
-
-Numbers Show(const Process& screen, const Numbers& labs) {
-  Numbers colours(labs.size());
-  TQor_ProcFromLAB(screen, true, labs.data(), colours.data(), nullptr, nullptr, {}, {},
-                   static_cast<int>(labs.size() / 3), nullptr, {}, 0, TQor::BlackGeneration::None, false);
-  return colours;
-}
-
 double DifferenceOf(const double* lab, const double* other) {
   return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(std::span<const double, 3>(lab, 3),
                                                               std::span<const double, 3>(other, 3),
@@ -207,9 +163,9 @@ int main(int count, char** arguments) try {
   const Numbers before = Print(withSpots, page), after = Print(press, printed);
   constexpr int kGap = 20;
   Picture picture(3 * kWidth + 4 * kGap, kHeight + 2 * kGap);
-  picture.Place(Show(screen, before), kGap, kGap);
-  picture.Place(Show(screen, after), kWidth + 2 * kGap, kGap);
-  picture.Place(ShowDifferences(before, after), 2 * kWidth + 3 * kGap, kGap);
+  picture.Place(Show(screen, before), kWidth, kGap, kGap);
+  picture.Place(Show(screen, after), kWidth, kWidth + 2 * kGap, kGap);
+  picture.Place(ShowDifferences(before, after), kWidth, 2 * kWidth + 3 * kGap, kGap);
   Require(picture.Write(arguments[2]), std::string("Cannot write ") + arguments[2]);
 
   std::printf("A page for coated paper goes to %s, whose four inks print its spot colours, too:\n\n",
