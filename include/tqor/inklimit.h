@@ -21,6 +21,8 @@
 
 class TCgats;
 class TInkLimit;
+class TOneMeasurement;
+class TProcLink;
 
 namespace QorInkLimit {
 
@@ -93,6 +95,9 @@ TQOR_EXPORT int TQorIL_GetValues(std::shared_ptr<const TInkLimit> limit, QorInkL
 // The chart that was measured for a step; empty without one.
 TQOR_EXPORT std::shared_ptr<TCgats> TQorIL_GetMeasuredLab(std::shared_ptr<const TInkLimit> limit,
                                                           QorInkLimit::Step step, int group);
+// What percents of the inks will print. The chart of the first step tells it, if it has spectra (empty).
+TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQorIL_GetPredictedColorFromSingleInkLimit(
+    std::shared_ptr<const TInkLimit> limit, const std::vector<double>& percents);
 // The same limits, found from the same measurements (false).
 TQOR_EXPORT bool TQorIL_InkLimitEquals(std::shared_ptr<const TInkLimit> first,
                                        std::shared_ptr<const TInkLimit> second);
@@ -118,6 +123,12 @@ TQOR_EXPORT int TQorIL_InkLimitConvertExt(std::shared_ptr<const TInkLimit> limit
 TQOR_EXPORT int TQorIL_InkLimitConvertSample(std::shared_ptr<const TInkLimit> limit, const double* in,
                                              double* out, double noInkIn, double fullInkIn, double noInkOut,
                                              double fullInkOut, int white);
+
+// A device link that does the steps done so far, and goes on doing so when others follow. The processes, by
+// name, have as many inks as the ink limitation. A table of some colours converts the others: planes convert
+// exactly (empty).
+TQOR_EXPORT std::shared_ptr<TProcLink> TQorIL_InkLimitToProcLink(std::shared_ptr<const TInkLimit> limit,
+                                                                 const char* source, const char* destination);
 
 // ---- the log ----
 // One for all ink limitations of the program. The variable QORINKLIMIT_DEBUG, from 1 to 5, makes it tell of

@@ -229,6 +229,13 @@ Chart TQorIL_GetMeasuredLab(ConstLimitHandle limit, Step step, int group) {
       [&](const TInkLimit& l) { return ForHost(l.GetMeasuredLab(step, group)); }, static_cast<int>(step));
 }
 
+std::shared_ptr<TOneMeasurement> TQorIL_GetPredictedColorFromSingleInkLimit(
+    ConstLimitHandle limit, const std::vector<double>& percents) {
+  return Run<std::shared_ptr<TOneMeasurement>>(
+      {__func__, 2, "API - Get predicted Lab from step 1"}, limit,
+      [&](const TInkLimit& l) { return l.GetPredictedColorFromSingleInkLimit(percents); });
+}
+
 bool TQorIL_InkLimitEquals(ConstLimitHandle first, ConstLimitHandle second) {
   return Exported(first, false, [&](const TInkLimit& limit) { return second && limit.Equals(*second); });
 }
@@ -268,6 +275,13 @@ int TQorIL_InkLimitConvertSample(ConstLimitHandle limit, const double* in, doubl
   return Run<int>({__func__, 5, "API - converting 1 sample"}, limit, [&](const TInkLimit& l) {
     return Done(l.ConvertSample(in, {noInkIn, fullInkIn}, out, {noInkOut, fullInkOut}, white));
   });
+}
+
+std::shared_ptr<TProcLink> TQorIL_InkLimitToProcLink(ConstLimitHandle limit, const char* source,
+                                                     const char* destination) {
+  return Run<std::shared_ptr<TProcLink>>(
+      {__func__, 2, "API - creating device link from ink limitation"}, limit,
+      [&](const TInkLimit& l) { return l.ToProcLink(View(source), View(destination)); });
 }
 
 // ---- the log ----

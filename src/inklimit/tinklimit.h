@@ -14,7 +14,10 @@
 #include "tqor/inklimit.h"
 
 class TCgats;
+class TInkLimitColorPredictor;
 class TLibrary;
+class TOneMeasurement;
+class TProcLink;
 
 // What the file of an ink limitation holds.
 struct InkLimitContent {
@@ -62,6 +65,13 @@ class TInkLimit {
   int InkCount() const { return inkCount_; }
   // Equal limits, curves within 0.01, and the same measurements.
   bool Equals(const TInkLimit& other) const;
+
+  // Applies the steps done so far between two processes with as many inks, also when others follow. Null,
+  // with a message in the log, before the first one and for other processes.
+  std::shared_ptr<TProcLink> ToProcLink(std::string_view source, std::string_view destination) const;
+  // What percents of the inks will print, as the chart of the first step tells. Null without its spectra.
+  std::shared_ptr<TOneMeasurement> GetPredictedColorFromSingleInkLimit(
+      std::span<const double> percents) const;
 
   // ---- the steps: tinklimit_steps.cpp ----
   // 0; anything else for what was refused, and then everything is as before. A step that is set again takes
@@ -117,6 +127,11 @@ class TInkLimit {
   InkLimitValues values_;
   std::string referenceProfile_;
   InkLimitContent::Charts measured_;
+
+  mutable struct {
+    Chart chart{};  // that it was made of
+    std::shared_ptr<const TInkLimitColorPredictor> predictor{};
+  } prediction_;
 
   mutable std::mutex lock_;  // of what other threads take
   std::shared_ptr<const InkLimiter> limiter_;

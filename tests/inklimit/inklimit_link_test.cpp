@@ -1,0 +1,46 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <random>
+
+#include "support/sample_library.h"
+#include "tqor/devicelink.h"
+#include "tqor/inklimit.h"
+
+namespace {
+
+using QorInkLimit::Step;
+
+TEST(InkLimitLink, ConvertsAsTheInkLimitationDidWhenItWasMade) {
+  constexpr int kInks = 4, kColours = 20'000;
+  const auto library = TQor_Init(SampleLibrary().string());
+  auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
+  const char* const press = "ISOCoated_v2_eci.icc";
+  TQorIL_SetLogCallBacks(nullptr, [](const char*) {});
+  EXPECT_FALSE(TQorIL_InkLimitToProcLink(limit, press, press)) << "before the first step";
+
+  ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::SingleInks, {90, 95, 100, 95}), 0);
+  ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::TotalInk, {300}), 0);
+  EXPECT_FALSE(TQorIL_InkLimitToProcLink(limit, press, "srgb.icc"));
+  EXPECT_FALSE(TQorIL_InkLimitToProcLink(limit, "unknown", press));
+  const auto link = TQorIL_InkLimitToProcLink(limit, press, "Uncoated press.icc");
+  ASSERT_TRUE(link);
+
+  std::mt19937 random(1);
+  std::vector<std::uint8_t> colours(kInks * kColours), direct(colours.size()), linked(colours.size());
+  for (auto& byte : colours) byte = static_cast<std::uint8_t>(random());
+  const std::uint8_t* const in[] = {&colours[0], &colours[1], &colours[2], &colours[3]};
+  std::uint8_t* const out[] = {&direct[0], &direct[1], &direct[2], &direct[3]};
+  ASSERT_EQ(TQorIL_InkLimitInitConvert(limit, 0, 255, 0, 255, 0, nullptr, 0), 0);  // as links have it
+  ASSERT_EQ(TQorIL_InkLimitConvert(limit, in, kInks, out, kInks, kColours), 0);
+
+  ASSERT_EQ(TQorIL_InkLimitRevert(limit, Step::None), 0);
+  limit.reset();
+  ASSERT_EQ(TQor_ProcLinkConvertAligned(link, colours.data(), kInks, linked.data(), kInks, kColours), 0);
+  double sum = 0;
+  for (std::size_t i = 0; i < direct.size(); ++i) sum += std::abs(direct[i] - linked[i]);
+  EXPECT_LT(sum / static_cast<double>(direct.size()), 1.5);
+  TQorIL_SetLogCallBacks(nullptr, nullptr);
+}
+
+}  // namespace
