@@ -83,5 +83,32 @@ const PairCorrector* TProcRefinement::GetCorrector() {
 
 RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
-  return {.difference = difference_, .tolerance = kTolerance, .roundsOutput = link_ != nullptr};
+  return {.difference = difference_, .tolerance = kTolerance, .roundsOutput = true};
 }
+
+// ---- for hosts that convert with the refinement itself ----
+
+int TProcRefinement::InitConvert(int zero, int full) {
+  converter_ = GetConverter(zero, full);
+  TProcRefinement curves(GetLibrary(), what_);
+  curves.curves_ = curves_;
+  linearizer_ = curves.GetConverter(zero, full);
+  return converter_ && converter_->Prepare() ? 0 : -1;
+}
+
+int TProcRefinement::Convert(const LinkPixels& pixels) const {
+  return converter_ ? ConvertPixels(*converter_, pixels) : -1;
+}
+
+int TProcRefinement::Linearize(const LinkPixels& pixels) const {
+  if (linearizer_) return ConvertPixels(*linearizer_, pixels);
+  if (!curves_.empty()) return -1;
+  for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
+    for (std::size_t i = 0; i < pixels.count; ++i) {
+      const auto pixel = static_cast<std::ptrdiff_t>(i);
+      pixels.out[ink][pixel * pixels.outStep] = pixels.in[ink][pixel * pixels.inStep];
+    }
+  return 0;
+}
+
+void TProcRefinement::EndConvert() { converter_ = nullptr; }

@@ -15,6 +15,7 @@
 #include "tqor/inkset.h"
 #include "tqor/refinement.h"
 
+class SectionConverter;
 class TCgats;
 class TProc;
 class TProcDataStructure;
@@ -29,7 +30,7 @@ class TopicText;
 class TProcRefinement : public TQorObj {
  public:
   struct Description {  // texts of the host
-    std::string strategy, proofer, chart;
+    std::string strategy{}, proofer{}, chart{};
   };
   struct NewRefinement {
     int inks = 0;
@@ -106,10 +107,17 @@ class TProcRefinement : public TQorObj {
   // no whole chart where one is needed.
   std::shared_ptr<const LinkConverter> GetConverter(int zero, int full, bool withCurves = true) const;
 
+  // The same for hosts that convert with the refinement itself. Answer 0 or -1.
+  int InitConvert(int zero, int full);
+  int Convert(const LinkPixels& pixels) const;
+  int Linearize(const LinkPixels& pixels) const;  // by the curves alone
+  void EndConvert();
+
  private:
   void SetProcess(std::shared_ptr<TProc> process);
   const PairCorrector* GetCorrector();  // null without a process of these inks
   RefinementRules GetRules() const;
+  std::vector<std::uint8_t> GetInput(std::span<const double> device) const;  // as pairs are found by
 
   std::string FormatFile() const;
   bool ReadFrom(const TopicText& file);
@@ -118,6 +126,7 @@ class TProcRefinement : public TQorObj {
 
   // Nothing when the previous refinement is missing or can't convert.
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
+  std::shared_ptr<const SectionConverter> SettleSections();  // null when the colours make no whole chart
   void MakeGridCharts(const TProcDataStructure* chart);
 
   NewRefinement what_;
@@ -140,4 +149,7 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<const TCgats> linearisationChart_;
   std::vector<std::vector<double>> measuredCurves_;
   std::vector<std::vector<double>> curves_;  // for each ink 101 percentages to print
+
+  std::shared_ptr<const LinkConverter> converter_;  // between InitConvert and EndConvert
+  std::shared_ptr<const LinkConverter> linearizer_;
 };

@@ -1,0 +1,248 @@
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <utility>
+
+#include "cgats/chart.h"
+#include "cgats/chart_grid.h"
+#include "devicelink/tproc_link.h"
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
+#include "process/tproc.h"
+#include "refinement/section_converter.h"
+#include "refinement/tprocrefinement.h"
+
+using enum RefinementAction;
+
+namespace {
+
+using Device = std::vector<double>;
+
+int Number(RefinementAction action) { return static_cast<int>(action); }
+
+Device DeviceOf(std::span<const std::uint8_t> inks) {
+  Device device;
+  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
+  return device;
+}
+
+// Bytes of a link, where a value between two bytes becomes the even one.
+std::vector<std::uint8_t> BytesForLink(std::span<const double> device) {
+  constexpr double kNearHalf = 0.01;
+  std::vector<std::uint8_t> bytes;
+  for (const double value : device) {
+    const double ink = std::clamp((1 - value) * 255, 0.0, 255.0), whole = std::floor(ink);
+    const bool isHalf = std::abs(ink - whole - 0.5) < kNearHalf;
+    bytes.push_back(static_cast<std::uint8_t>(isHalf ? whole + std::fmod(whole, 2) : std::floor(ink + 0.5)));
+  }
+  return bytes;
+}
+
+// What the process says to give a colour, near the inks that are printed for it by now and with their black.
+Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, const Device& printed) {
+  TProc::MatchOptions options{.relative = isRelative, .searchesFromStart = true, .withoutBlack = true};
+  options.start.emplace();
+  for (const double value : printed) options.start->push_back(100 * (1 - value));
+  Device device;
+  for (const double percent : process.MatchLabGuess(wanted, std::move(options), {}).inks)
+    device.push_back(1 - percent / 100);
+  return device;
+}
+
+bool IsUnused(RefinementAction action) {
+  return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
+         action == NothingLeft || action == Eclipsed;
+}
+
+}  // namespace
+
+// What a link prints lies a little beside whole bytes. Charts have the bytes that stored refinements know.
+std::vector<std::uint8_t> TProcRefinement::GetInput(std::span<const double> device) const {
+  return InkBytes(device, link_ != nullptr);
+}
+
+int TProcRefinement::FindPair(std::span<const double> device) const {
+  const auto found = std::ranges::find(pairs_, GetInput(device), &TRefinementPair::GetInput);
+  return found == pairs_.end() ? -1 : static_cast<int>(found - pairs_.begin());
+}
+
+// ---- new colours ----
+
+int TProcRefinement::SetBaseChart(const TCgats& chart, int patches) {
+  using Patches = TProcDataStructure::Patches;
+  std::string ignored;
+  const PairCorrector* const corrector = GetCorrector();
+  auto grid = corrector && !baseChart_ ? Chart::FindGrid(*GetLibrary(), {chart}, ignored) : std::nullopt;
+  if (!grid || grid->grid.GetNrOfInks() != what_.inks || !grid->ThinOut(patches, Patches::ofNewInks))
+    return -1;
+  auto base = std::make_shared<const TCgats>(chart, grid->GetRows(Patches::ofNewInks));
+  if (base->GetErrorCode() != TCgats::kSound) return -1;
+
+  // Other colours follow from these. They go before those that the host has made by now.
+  std::vector<TRefinementPair> pairs;
+  for (const int row : grid->GetRows(Patches::betweenLevels)) {
+    Device device;
+    for (const double percent : chart.GetCoordinates(row)) device.push_back(1 - percent / 100);
+    const auto target = corrector->Predict(device);
+    if (!target) return -1;
+    const auto inks = GetInput(device);
+    pairs.emplace_back(inks, inks, *target,
+                       RefinementRound{.device = std::move(device), .aim = *target, .action = Eclipsed});
+  }
+  baseChart_ = std::move(base);
+  basePairs_ = pairs.size();
+  pairs_.insert(pairs_.begin(), std::make_move_iterator(pairs.begin()), std::make_move_iterator(pairs.end()));
+  return 0;
+}
+
+std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
+  auto bytes = InkBytes(device, true);
+  if (!previous_) {
+    const auto previous = Load(GetLibrary(), what_.previous);
+    if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
+    if (previous->GetPairs().empty()) return DeviceOf(bytes);
+    previous_ = previous->GetConverter(0, 255, false);
+    if (!previous_) return std::nullopt;
+  }
+  const auto planes = PlanesOf(bytes.data(), what_.inks);
+  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+  if (previous_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
+    return std::nullopt;
+  return DeviceOf(bytes);
+}
+
+int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
+  const PairCorrector* const corrector = GetCorrector();
+  if (isLinearizationOnly_ || !corrector) return -1;
+  const int index = FindPair(device);
+  if (iteration_ > 0)
+    return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
+  if (index >= 0) return Number(AlreadyRefined);
+  if (!std::ranges::all_of(measured, [](double value) { return std::isfinite(value); })) return Number(None);
+
+  std::optional<Device> printed(std::in_place, device.begin(), device.end());
+  if (!what_.previous.empty()) printed = ConvertThroughPrevious(device);
+  if (!printed) return -2;
+  const auto target = corrector->Predict(device), aim = corrector->Predict(*printed);
+  if (!target || !aim) return -1;
+  const RefinementRules rules = GetRules();
+  auto output = InkBytes(*printed, rules.roundsOutput);
+  TRefinementPair pair(GetInput(device), std::move(output), *target,
+                       RefinementRound{.device = *std::move(printed),
+                                       .aim = *aim,
+                                       .action = FirstMeasurement,
+                                       .measured = RoundLab(measured)});
+  pair.JudgeMeasurements(rules);
+  return Number(corrector->RefinePair(pairs_.emplace_back(std::move(pair)), measured, iteration_));
+}
+
+int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
+  const PairCorrector* const corrector = GetCorrector();
+  if (isLinearizationOnly_) return -1;
+  if (!link_) return -2;
+  TProc& source = *link_->GetProcLinkPar().source;
+  if (!corrector || std::ssize(device) < source.GetNrInks()) return -1;
+  device = device.first(source.GetNrInks());
+  LabColour wanted;
+  const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
+  if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;
+
+  std::vector<std::uint8_t> inks(what_.inks);
+  const auto asked = BytesForLink(device);
+  if (link_->ConvertAligned(asked.data(), 1, inks.data(), 1, 1) != 0) return -1;
+  // Every colour has been made already when this answers.
+  const Device printed = DeviceOf(inks);
+  if (FindPair(printed) >= 0) return Number(AlreadyRefined);
+  Device match = FindInksNear(*process_, wanted, isRelative_, printed);
+  const auto aim = corrector->Predict(match);
+  if (!aim) return -1;
+  auto output = InkBytes(match, true);
+  pairs_.emplace_back(std::move(inks), std::move(output), *aim,
+                      RefinementRound{.device = std::move(match), .aim = *aim, .action = LinkCorrected});
+  return Number(AlreadyRefined);
+}
+
+// ---- rounds ----
+
+int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs,
+                                      int mode) {
+  const PairCorrector* const corrector = GetCorrector();
+  if (isLinearizationOnly_ || !corrector) return -1;
+  const int index = FindPair(device);
+  if (index < 0) return -2;
+  const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
+  return action ? Number(*action) : -2;
+}
+
+int TProcRefinement::Finalize(std::span<const double> device, const LabColour& measured) {
+  const PairCorrector* const corrector = GetCorrector();
+  if (isLinearizationOnly_ || !corrector) return -1;
+  const int index = FindPair(device);
+  return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
+}
+
+int TProcRefinement::Iterate(int mode) {
+  const bool isFirst = mode == 0 && iteration_ == 0;
+  if (mode == 0 && what_.isGlobal && what_.inks > 4) {
+    const auto sections = SettleSections();
+    if (!sections) return -1;
+    MakeGridCharts(&sections->GetStructure());
+  } else if (mode == 0) {
+    MakeGridCharts(nullptr);
+  }
+  WriteCycleLog();
+  // Colours without a link begin with two rounds: the print that was measured first, and the next one.
+  iteration_ += isFirst && !link_ ? 2 : 1;
+  return 0;
+}
+
+// Where sections of a chart meet, some colours follow from others.
+std::shared_ptr<const SectionConverter> TProcRefinement::SettleSections() {
+  std::vector<RefinedColour> colours;
+  for (const TRefinementPair& pair : pairs_) colours.push_back({pair.GetInput(), pair.GetOutput()});
+  auto sections =
+      SectionConverter::Make(*GetLibrary(), what_.inkSet, colours, ImageCurves::Plain(what_.inks));
+  if (!sections) return nullptr;
+  for (const auto& [number, printed] : FindMissedColours(*sections, colours))
+    pairs_[number].SetEclipsedOutput(printed);
+  return sections;
+}
+
+// Colours that need no patch any more, or get no nearer, leave room for the neighbours of others. Those that
+// are off most come first.
+void TProcRefinement::MakeGridCharts(const TProcDataStructure* chart) {
+  const RefinementRules rules = GetRules();
+  const int least = what_.inks < 5 ? what_.inks - 1 : what_.inks;
+  int room = 0;
+  std::vector<std::pair<double, std::size_t>> wanting;
+  for (std::size_t i = 0; i < pairs_.size(); ++i) {
+    const TRefinementPair& pair = pairs_[i];
+    const bool isDone = pair.GetLast().isWithinTolerance;
+    if (!isDone && pair.NeedsRefinement()) wanting.emplace_back(pair.GetBestDeltaE(difference_), i);
+    room += isDone || (pair.NeedsRefinement() && pair.LastStepFailed());
+  }
+  std::ranges::sort(wanting, std::greater());
+  for (const auto& [difference, index] : wanting) {
+    if (room < least) break;
+    TRefinementPair& pair = pairs_[index];
+    const int points = pair.CountGridPoints(chart, rules);
+    const bool hadPatch = !pair.LastStepFailed();
+    if (room >= points && pair.GenerateGridChart(chart, rules) == 0) room += (hadPatch ? 1 : 0) - points;
+  }
+}
+
+std::vector<int> TProcRefinement::GetIndicesToRefine() const {
+  std::vector<int> indices;
+  for (std::size_t i = basePairs_; i < pairs_.size(); ++i)
+    if (!pairs_[i].GetLast().isWithinTolerance && !IsUnused(pairs_[i].GetAction()))
+      indices.push_back(static_cast<int>(i - basePairs_));
+  return indices;
+}
+
+std::vector<TProcRefinement::PrintedGrid> TProcRefinement::GetGridPoints() const {
+  std::vector<PrintedGrid> grids;
+  for (std::size_t i = basePairs_; i < pairs_.size(); ++i)
+    if (const auto& grid = pairs_[i].GetLast().grid)
+      grids.push_back({static_cast<int>(i - basePairs_), grid->points});
+  return grids;
+}

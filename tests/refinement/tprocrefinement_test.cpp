@@ -1,0 +1,275 @@
+#include "refinement/tprocrefinement.h"
+
+#include <gmock/gmock.h>
+
+#include <boost/filesystem/operations.hpp>
+#include <cmath>
+#include <random>
+
+#include "devicelink/tproc_link_fac.h"
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
+#include "platform/files/files.h"
+#include "process/tprocfac.h"
+#include "support/charts.h"
+#include "support/measuring.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr const char* kPress = "ISOCoated_v2_eci.icc";
+using Device = std::vector<double>;
+using Bytes = std::vector<std::uint8_t>;
+
+double Distance(const LabColour& a, const LabColour& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+Device DeviceOf(const Bytes& inks) {
+  Device device;
+  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
+  return device;
+}
+
+Device DeviceOf(std::span<const double> percent) {
+  Device device;
+  for (const double value : percent) device.push_back(1 - value / 100);
+  return device;
+}
+
+// Inks spread more and are thinner than the profile says.
+MeasuredPrint MakePrint(std::string_view inks) { return {Press(inks, {.gain = 0.08, .density = 0.95}), 0.3}; }
+
+class ProcRefinement : public testing::Test {
+ protected:
+  std::shared_ptr<TLibrary> GetLibrary() const { return opened_->Get(); }
+
+  TProcRefinement Make() const {
+    TProcRefinement refinement(GetLibrary(), {.inks = 4});
+    EXPECT_EQ(refinement.InitForProfile(kPress, false, "", ""), 0);
+    return refinement;
+  }
+
+  // The first print, as it would be without a refinement.
+  void Begin(TProcRefinement& refinement, const Patches& chart) {
+    for (const auto& patch : chart) {
+      const Device device = DeviceOf(patch);
+      EXPECT_GE(refinement.Generate(device, print_.Measure(device)), -2);
+    }
+    EXPECT_EQ(refinement.Iterate(0), 0);
+  }
+
+  // What the refinement wants to print next.
+  void PrintRounds(TProcRefinement& refinement, int rounds) {
+    for (; rounds > 0; --rounds) {
+      for (const TRefinementPair& pair : refinement.GetPairs()) {
+        const Device input = DeviceOf(pair.GetInput());
+        if (const auto& grid = pair.GetLast().grid) {
+          std::vector<LabColour> labs;
+          for (const Device& point : grid->points) labs.push_back(print_.Measure(point));
+          refinement.ProcessGridPoint(input, labs, 0);
+        } else {
+          refinement.Generate(input, print_.Measure(pair.GetOutput()));
+        }
+      }
+      EXPECT_EQ(refinement.Iterate(0), 0);
+    }
+  }
+
+  double MeanDifference(const TProcRefinement& refinement) const {
+    double sum = 0;
+    for (const TRefinementPair& pair : refinement.GetPairs())
+      sum += Distance(print_.LabOf(pair.GetOutput()), pair.GetTarget());
+    return sum / static_cast<double>(refinement.GetPairs().size());
+  }
+
+  const SampleCopy copy_;
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(copy_.root.string());
+  MeasuredPrint print_ = MakePrint("cmyk");
+};
+
+// With up to four inks, where extra ones take the place of their complements.
+std::vector<Bytes> RandomColours(std::size_t inks) {
+  std::mt19937 random(1);
+  std::vector<Bytes> colours(1000, Bytes(inks));
+  for (Bytes& colour : colours) {
+    for (int ink = 0; ink < 4; ++ink) colour[ink] = static_cast<std::uint8_t>(random());
+    if (const int extra = static_cast<int>(random() % 4); inks > 4 && extra < 3)
+      std::swap(colour[extra], colour[4 + extra]);
+  }
+  return colours;
+}
+
+TEST_F(ProcRefinement, BringsAllColoursOfAPressToItsProfile) {
+  const struct {
+    const char *process, *inks;
+    TQor::InkSet inkSet;
+    Patches chart;
+    double before, after;
+  } cases[] = {{kPress, "cmyk", TQor::InkSet::CMYK, FullGrid(4, {0, 20, 40, 60, 80, 100}), 4.3, 0.8},
+               {"Seven inks.icc", "cmykogv", TQor::InkSet::CMYKOGV, ExtendedChart("cmykogv"), 4, 1.2}};
+  for (const auto& [name, inks, inkSet, patches, before, after] : cases) {
+    SCOPED_TRACE(inks);
+    print_ = MakePrint(inks);
+    const int count = static_cast<int>(std::string_view(inks).size());
+    TProcRefinement refinement(GetLibrary(), {.inks = count, .inkSet = inkSet});
+    ASSERT_EQ(refinement.InitForProfile(name, false, "", ""), 0);
+    ASSERT_EQ(refinement.SetBaseChart(TCgats(Measure(Press(inks), patches)), 10'000), 0);
+    const auto chart = refinement.GetBaseChart();
+    Patches begin;
+    for (int i = 0; i < chart->GetNrSamples(); ++i) {
+      const auto percent = chart->GetCoordinates(i);
+      begin.emplace_back(percent.begin(), percent.end());
+    }
+    Begin(refinement, begin);
+    PrintRounds(refinement, 4);
+
+    const auto process = GetLibrary()->GetProcFac()->MakeProc(name);
+    ASSERT_EQ(refinement.InitConvert(0, 255), 0);
+    double without = 0, with = 0;
+    const auto colours = RandomColours(count);
+    for (const Bytes& colour : colours) {
+      Bytes printed = colour;
+      const auto planes = PlanesOf(printed.data(), count);
+      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+      ASSERT_EQ(refinement.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}), 0);
+      LabColour wanted;
+      process->ToLab(DeviceOf(colour), wanted, {});
+      without += Distance(print_.LabOf(colour), wanted) / static_cast<double>(colours.size());
+      with += Distance(print_.LabOf(printed), wanted) / static_cast<double>(colours.size());
+    }
+    EXPECT_GT(without, before);
+    EXPECT_LT(with, after);
+  }
+}
+
+TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
+  TProcRefinement begun = Make();
+  Begin(begun, FullGrid(4, {0, 40, 80}));
+  EXPECT_EQ(begun.Save("Press"), 0);
+  EXPECT_THAT(TProcRefinement::Load(GetLibrary(), "Press")->GetPairs(), IsEmpty()) << "not before round 3";
+  PrintRounds(begun, 1);
+  ASSERT_EQ(begun.Save("Press"), 0);
+
+  const auto refinement = TProcRefinement::Load(GetLibrary(), "Press");
+  ASSERT_TRUE(refinement);
+  EXPECT_EQ(refinement->GetIteration(), begun.GetIteration());
+  const double before = MeanDifference(*refinement);
+  PrintRounds(*refinement, 3);
+  EXPECT_LT(MeanDifference(*refinement), before / 2);
+}
+
+TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
+  const Patches chart = FullGrid(4, {0, 50, 100});
+  TProcRefinement may = Make();
+  Begin(may, chart);
+  PrintRounds(may, 4);
+  ASSERT_EQ(may.Save("May"), 0);
+
+  TProcRefinement june(GetLibrary(), {.inks = 4, .previous = "May"});
+  ASSERT_EQ(june.InitForProfile(kPress, false, "", ""), 0);
+  for (const TRefinementPair& pair : may.GetPairs())
+    june.Generate(DeviceOf(pair.GetInput()), print_.Measure(pair.GetOutput()));
+  ASSERT_EQ(june.GetPairs().size(), chart.size());
+  for (std::size_t i = 0; i < chart.size(); ++i)
+    EXPECT_EQ(june.GetPairs()[i].GetRounds().front().device, DeviceOf(may.GetPairs()[i].GetOutput()));
+  TProcRefinement july(GetLibrary(), {.inks = 4, .previous = "unknown"});
+  july.InitForProfile(kPress, false, "", "");
+  EXPECT_EQ(july.Generate(Device{1, 1, 1, 1}, {95, 0, -2}), -2);
+}
+
+TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const char* const proofer = "Uncoated press.icc";
+  const auto link = links->MakeProcLink("dorvu", processes->MakeProc("crom_offs"),
+                                        processes->MakeProc(proofer), TQor::ProcLinkPar());
+  link->SetName("Proof");
+  ASSERT_EQ(links->SaveProcLinkInDB(link), 0);
+
+  print_ = MeasuredPrint(Press("cmyk", {.gain = 0.24, .paper = 0.85, .density = 0.7}), 0.3);
+  TProcRefinement refinement(GetLibrary(), {.inks = 4, .isGlobal = false});
+  EXPECT_EQ(refinement.InitForProfile(proofer, false, "unknown", ""), -1);
+  ASSERT_EQ(refinement.InitForProfile(proofer, false, "Proof", ""), 0);
+  for (const auto& patch : FullGrid(4, {0, 30, 60})) refinement.GenerateForProcLink(DeviceOf(patch));
+  EXPECT_GT(refinement.GetPairs().size(), 60u);
+  EXPECT_EQ(refinement.Iterate(0), 0);
+  EXPECT_EQ(refinement.GetIteration(), 1);
+  const double before = MeanDifference(refinement);
+  PrintRounds(refinement, 4);
+  EXPECT_LT(MeanDifference(refinement), before / 3) << before;
+}
+
+TEST_F(ProcRefinement, AnswersWhatWasDecided) {
+  constexpr LabColour kGrey{50, 0, 0};
+  const Device device{1, 0.5, 1, 1}, other{0.5, 1, 1, 1};
+  TProcRefinement refinement = Make();
+  EXPECT_EQ(refinement.Generate(device, {50, NAN, 0}), -4);
+  EXPECT_EQ(refinement.Generate(device, print_.Measure(device)), 3);
+  EXPECT_EQ(refinement.Generate(device, kGrey), -5);
+  refinement.Iterate(1);
+  EXPECT_EQ(refinement.Generate(other, kGrey), -4);
+  EXPECT_EQ(refinement.ProcessGridPoint(other, {}, 0), -2);
+  EXPECT_EQ(refinement.ProcessGridPoint(device, {}, 0), -2) << "it has no neighbours";
+  EXPECT_EQ(refinement.GenerateForProcLink(device), -2);
+  EXPECT_THAT(refinement.GetIndicesToRefine(), ElementsAre(0));
+
+  const auto curves = TProcRefinement::MakeLinearization(GetLibrary(), {.inks = 4}, {});
+  EXPECT_EQ(curves->InitForProfile(kPress, false, "", ""), -1);
+  EXPECT_EQ(curves->Generate(device, kGrey), -1);
+  TProcRefinement withoutProcess(GetLibrary(), {.inks = 4});
+  EXPECT_EQ(withoutProcess.InitForProfile("unknown", false, "", ""), 0);
+  EXPECT_EQ(withoutProcess.Generate(device, kGrey), -1);
+  EXPECT_EQ(withoutProcess.SetProfile("Seven inks.icc"), -1);
+  EXPECT_EQ(withoutProcess.SetProfile(kPress), 0);
+  EXPECT_GT(withoutProcess.Generate(device, kGrey), -4);
+}
+
+TEST_F(ProcRefinement, WritesALogOfEachRoundInsideTheFolder) {
+  const fs::path logs = copy_.root / "logs";
+  fs::create_directories(logs / "job");
+  ASSERT_EQ(TProcRefinement::SetLogPath(logs), 0);
+  EXPECT_EQ(TProcRefinement::SetLogPath({}), -1);
+  const struct {
+    const char *name, *folder;
+    std::vector<const char*> files;
+  } cases[] = {{"Press", "", {"Press Cycle 0.txt", "Press Cycle 2.txt"}},
+               {"Press", "job", {"job/Press Cycle 0.txt", "job/Press Cycle 2.txt"}},
+               {"", "job", {}},
+               {"../Press", "job", {}},
+               {"Press", "..", {}}};
+  std::size_t expected = 2;  // the folders
+  for (const auto& [name, folder, files] : cases) {
+    TProcRefinement refinement(GetLibrary(), {.inks = 4, .logSubFolder = folder});
+    refinement.InitForProfile(kPress, false, "", name);
+    refinement.Generate({{1, 0, 1, 1}}, {48, 75, -4});
+    refinement.Iterate(0);
+    refinement.Iterate(1);
+    for (const char* const file : files)
+      EXPECT_THAT(ReadFile(logs / file).value_or(""), testing::StartsWith("   1 -   0 255   0   0  - "))
+          << file;
+    expected += files.size();
+  }
+  EXPECT_EQ(std::distance(fs::recursive_directory_iterator(logs), fs::recursive_directory_iterator()) + 1,
+            expected);
+}
+
+// What a base chart has lies before the colours that a host counts.
+TEST_F(ProcRefinement, CountsColoursAfterThoseOfTheBaseChart) {
+  TProcRefinement refinement(GetLibrary(), {.inks = 7, .inkSet = TQor::InkSet::CMYKOGV});
+  refinement.InitForProfile("Seven inks.icc", false, "", "");
+  const TCgats chart(Measure(Press("cmykogv"), ExtendedChart("cmykogv")));
+  const Device device{0.5, 0.5, 1, 1, 1, 1, 1};
+  refinement.Generate(device, Press("cmykogv", {.gain = 0.08}).Lab(device));
+  EXPECT_EQ(refinement.SetBaseChart(chart, 800), 0);
+  EXPECT_EQ(refinement.SetBaseChart(chart, 800), -1);
+  EXPECT_THAT(refinement.GetBaseChart()->GetNrSamples(), testing::AllOf(testing::Gt(600), testing::Lt(800)));
+  EXPECT_GT(refinement.GetPairs().size(), 1u);
+  EXPECT_EQ(refinement.GetPairs().front().GetAction(), RefinementAction::Eclipsed);
+  EXPECT_THAT(refinement.GetIndicesToRefine(), ElementsAre(0));
+}
+
+}  // namespace
