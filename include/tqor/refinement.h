@@ -1,8 +1,34 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <utility>
 #include <vector>
+
+#include "tqor/inkset.h"
+#include "tqor/library.h"
+
+// Refinements bring what a press prints to what its profile promises. A host prints the colours of a chart,
+// measures them and hands the colours back; the refinement answers what to print next. After some rounds it
+// is stored by name, and strategies print through it. Tone curves of their own bring a drifted press back.
+//
+//   auto refinement = TQor_ProcRefinementNew(library, 4, ...);
+//   for each colour: TQor_ProcRefinementGenerate(refinement, its device values, its Lab as printed);
+//   TQor_ProcRefinementIterate(refinement, 0);
+//   In each further round, print what the refinement has by now: TQor_ProcRefinementConvert gives the inks of
+//   a colour, and TQor_ProcRefinementGetGridPoints the neighbours that are printed in the place of some. Hand
+//   the Labs back under the device values that the colour began with, by TQor_ProcRefinementGenerate or, for
+//   neighbours, TQor_ProcRefinementProcessGridPoint; then call TQor_ProcRefinementIterate again.
+//   After the last print: TQor_ProcRefinementFinalize in the place of Generate, and
+//   TQor_ProcRefinementSave(refinement, name);
+//
+// Device values are 1.0 for no ink and 0.0 for solid, one for each ink of the refinement. Texts and paths are
+// UTF-8, and null is an empty text. A refinement is used by one thread at a time. Whatever is asked of an
+// empty library or refinement gives the value in brackets; functions that answer an int answer 0 when done
+// and -1 when not (-1), unless told otherwise.
+
+class TCgats;
+class TProcRefinement;
 
 namespace TQor {
 
@@ -15,7 +41,7 @@ enum class TLinearizationChannelStatus : std::int32_t {
   HueOutOfTolerance = 3,
 };
 
-// What became of one colour, round by round. Device values are 1.0 for no ink and 0.0 for solid.
+// What became of one colour, round by round.
 enum class RefinementStatus : std::int32_t { OnTarget = 0, GoesOn = 1, CannotGoOn = 2 };
 enum class RefinementStep : std::int32_t { Kept = 0, Refined = 1, Failed = 2, GridChart = 3, Reverted = 4 };
 
@@ -37,3 +63,130 @@ struct TProcRefinementPairHistory {
 };
 
 }  // namespace TQor
+
+// ---- making one ----
+
+// Each call makes a new refinement, which goes with its last holder. The process is what the press is said to
+// print; without a known one no colour can be refined. With the name of a link, one of the product "dorvu",
+// the refinement corrects what comes out of it, and changes only the neighbours of its colours. `previous` is
+// a stored refinement that this one continues: colours begin with what that prints for them, and with
+// `loadPrevious` its tone curves are taken, too. Logs tell what was decided for each colour; without a name
+// for them there are none (empty).
+TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNew(
+    std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* chart,
+    const char* strategy, const char* process, const char* link, bool relative, const char* cycleLog,
+    TQor::InkSet inkSet, const char* previous, const char* logSubFolder, bool loadPrevious);
+// Of tone curves alone, which end so many percent below solid as the target of the ink tells (empty).
+TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNewLinearization(
+    std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* cycleLog,
+    TQor::InkSet inkSet, const std::vector<double>& targets, const char* logSubFolder);
+// The stored one. Empty for an unknown name, a damaged file, and one of a newer program (empty).
+TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementDBNew(std::shared_ptr<TQorLibrary> library,
+                                                                      const char* name);
+// With the colours and curves of another one (empty).
+TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementCopy(
+    std::shared_ptr<TProcRefinement> refinement, const char* process, const char* link, bool relative,
+    const char* cycleLog);
+
+TQOR_EXPORT int TQor_ProcRefinementSetProfile(std::shared_ptr<TProcRefinement> refinement,
+                                              const char* process);
+// (Unknown)
+TQOR_EXPORT TQor::InkSet TQor_ProcRefinementGetInkSet(std::shared_ptr<TProcRefinement> refinement);
+
+// ---- storing ----
+
+// In the place of what the name stood for. Colours are stored from the third round on.
+TQOR_EXPORT int TQor_ProcRefinementSave(std::shared_ptr<TProcRefinement> refinement, const char* name);
+// Also -1 when there is none.
+TQOR_EXPORT int TQor_ProcRefinementRemove(std::shared_ptr<TQorLibrary> library, const char* name);
+// A text with the difference that remains of each colour. How they were measured is a text for people.
+TQOR_EXPORT int TQor_ProcRefinementSaveReport(std::shared_ptr<TProcRefinement> refinement, const char* path,
+                                              const char* measurementMode);
+// The folder for the logs of all refinements, in the place of what the logical name "ZEL_TMP" stands for.
+TQOR_EXPORT int TQor_ProcRefinementSetLogPath(const char* path);
+
+// ---- rounds ----
+
+// The grids of a chart, with less than `patches` patches. It can be set once, and comes before other colours,
+// which are counted after it.
+TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement> refinement,
+                                                const std::shared_ptr<TCgats>& chart, int patches);
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
+    std::shared_ptr<TProcRefinement> refinement);
+
+// The next functions take one measured colour and answer what was decided for it:
+//
+//   -6  another colour decides what this one prints
+//   -5  it was refined in this round already
+//   -4  nothing: the colour is unknown, or the Lab is none
+//   -3  measured for the first time
+//   -2  the correction would not get closer
+//   -1  the process can't print what the correction asks for
+//    0  it is on target
+//    1, 2, 3  refined: the colour but not its lightness, its lightness alone, or all of it
+//    4  back to what was printed before
+//    5  the last correction went too far, and was shortened
+//    7  kept
+//    8  its neighbours are printed next
+//    9  the correction is smaller than a byte
+//
+// They also answer -1 without a usable process, and -2 when the previous refinement can't be read.
+
+// In the first round every colour is new; afterwards it is found by the same device values.
+TQOR_EXPORT int TQor_ProcRefinementGenerate(std::shared_ptr<TProcRefinement> refinement,
+                                            const double* deviceValues, const double* measuredLab);
+// In the place of Generate in the first round of a refinement with a link: begins with what the link prints
+// for device values of its source. Always -5 when that is done; -2 without a link.
+TQOR_EXPORT int TQor_ProcRefinementGenerateForProcLink(std::shared_ptr<TProcRefinement> refinement,
+                                                       const double* deviceValues);
+// The Labs of its neighbours, in their order. With a mode other than 0 the best one is printed as it is, else
+// it is refined.
+TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinement> refinement,
+                                                    const double* deviceValues, const double** gridLabs,
+                                                    int mode);
+// After the last print: what got worse is taken back, without a new correction.
+TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
+                                            const double* deviceValues, const double* measuredLab);
+
+// Ends a round. With a mode other than 0 no neighbours are printed in the next one.
+TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode);
+// Answers for how many colours neighbours are printed next. For each of them the lists tell its number, how
+// many neighbours, and the device values of each. The host frees every list by delete[].
+TQOR_EXPORT int TQor_ProcRefinementGetGridPoints(std::shared_ptr<TProcRefinement> refinement, int* nrChannels,
+                                                 int** pairIndices, int** gridPointCounts,
+                                                 double**** gridPoints);
+// Answers how many other colours are still refined. The host frees the list of their numbers by delete[].
+TQOR_EXPORT int TQor_ProcRefinementGetIndicesToRefine(std::shared_ptr<TProcRefinement> refinement,
+                                                      int** indices);
+TQOR_EXPORT int TQor_ProcRefinementGetHistory(std::shared_ptr<TProcRefinement> refinement,
+                                              std::vector<TQor::TProcRefinementPairHistory>* histories);
+
+// ---- converting ----
+
+// Makes ready what the refinement prints by now. The bytes stand for no ink and for solid. -1 without colours
+// and curves, and when the colours are no whole chart where one is needed.
+TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue,
+                                               int fullValue, int pixels);
+// A plane of bytes for each ink; steps are the bytes between neighbouring pixels. Planes may be converted in
+// place.
+TQOR_EXPORT int TQor_ProcRefinementConvert(std::shared_ptr<TProcRefinement> refinement,
+                                           const unsigned char* const* in, int inStep,
+                                           unsigned char* const* out, int outStep, int pixels);
+// All inks of a pixel side by side.
+TQOR_EXPORT int TQor_ProcRefinementConvertAligned(std::shared_ptr<TProcRefinement> refinement,
+                                                  const unsigned char* in, unsigned char* out, int pixels);
+// Through the tone curves alone.
+TQOR_EXPORT int TQor_ProcRefinementLinearize(std::shared_ptr<TProcRefinement> refinement,
+                                             const unsigned char* const* in, int inStep,
+                                             unsigned char* const* out, int outStep, int pixels);
+TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> refinement);
+
+// ---- tone curves ----
+
+// For each ink the percent to print for 0 to 100 percent.
+TQOR_EXPORT int TQor_ProcRefinementGetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
+                                                          std::vector<std::vector<double>>* curves);
+TQOR_EXPORT int TQor_ProcRefinementGetLinearizationMeasuredCurves(std::shared_ptr<TProcRefinement> refinement,
+                                                                  std::vector<std::vector<double>>* curves);
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_GetRelinearizationMeasurements(
+    std::shared_ptr<TProcRefinement> refinement);
