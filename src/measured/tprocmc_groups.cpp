@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
@@ -55,6 +56,13 @@ std::vector<int> ChannelsOf(const Grid::Series& series, const std::vector<bool>&
                                              : TXYZ2DevMcMethod::kUnused);
   }
   return count == 0 || count > kFirstInks ? std::vector<int>() : channels;
+}
+
+// Groups tell inks by their places: first cyan, magenta, yellow and black, then the extra ones. Tables can
+// have them in another order.
+bool HasInksInOrderOfSet(const TProc& press) {
+  const auto inks = GetStandardInks(press);
+  return inks.empty() || inks == GetInkSetInksInInkSet(StandardizeInkSetNumber(press.GetInkSet(false)));
 }
 
 // In a group of four with an extra ink, that one has the part of black.
@@ -123,6 +131,7 @@ std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFind
   };
   if (std::ranges::count(mayPrint, true) <= kFirstInks && std::ranges::any_of(grid.GetSeries(), holdsAll))
     return nullptr;
+  if (!HasInksInOrderOfSet(*this)) return nullptr;
 
   const Print toXYZ = [this, light = condition.illuminant, observer = *condition.observer](
                           std::span<const double> device, std::span<double> xyz) {

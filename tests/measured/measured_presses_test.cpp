@@ -5,6 +5,7 @@
 
 #include "devicelink/cached_profile.h"
 #include "ink/tink.h"
+#include "measured/press_of_charts.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
 #include "platform/files/files.h"
@@ -138,6 +139,26 @@ TEST_F(MeasuredPresses, OfSevenInksFindTheInksOfWhatTheyPrint) {
     EXPECT_LT(ofPrintable, 0.05);
     EXPECT_TRUE(ofAll < 0.05 || mask != std::vector<bool>(7, true)) << ofAll;
     for (std::size_t i = 0; i < found.size(); ++i) ASSERT_TRUE(mask[i % 7] || found[i] == 1);
+  }
+}
+
+// Tables may begin with extra inks.
+TEST_F(MeasuredPresses, FindTheirInksInAnyOrder) {
+  for (const std::string_view inks : {"gcmyk", "cmyovgk", "cmykvgo"}) {
+    const Patches patches = ExtendedChart(inks);
+    const TCgats table(Measure(Press(inks), patches));
+    const auto press = MakePressOfCharts(library, {.tables = {&table}}, nullptr, nullptr);
+    ASSERT_TRUE(press) << inks;
+    std::vector<double> device, lab(3 * patches.size()), again(lab);
+    for (const auto& patch : patches)
+      for (const double percent : patch) device.push_back(1 - percent / 100);
+    ASSERT_EQ(press->ToLab(device, lab, {}), 0);
+    ASSERT_EQ(press->FromLab(lab, device, {}, {}), 0);
+    ASSERT_EQ(press->ToLab(device, again, {}), 0);
+    double missed = 0;
+    for (std::size_t i = 0; i < lab.size(); i += 3)
+      missed += Difference(std::span(lab).subspan(i, 3), std::span(again).subspan(i, 3)) / patches.size();
+    EXPECT_LT(missed, 0.1) << inks;
   }
 }
 
