@@ -110,20 +110,21 @@ double PairCorrector::SquareDifference(const LabColour& reference, const LabColo
 
 // ---- a measurement is judged ----
 
-RefinementAction PairCorrector::EvaluatePair(TRefinementPair& pair, const LabColour& measured,
+RefinementAction PairCorrector::EvaluatePair(TRefinementPair& pair, const LabColour& asMeasured,
                                              int round) const {
-  if (!IsColour(measured)) return None;
+  if (!IsColour(asMeasured)) return None;
   if (std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
   if (pair.GetLast().device.empty()) return GridChart;
+  const LabColour* const last = pair.GetLastMeasurement(true);
+  const double before = last ? SquareDifference(pair.GetReference(), *last) : INFINITY;
+  const LabColour measured = RoundLab(asMeasured);
+  const bool isNew = pair.SetMeasurement(measured, settings_.rules) == 0;
   if (pair.GetLast().isWithinTolerance) {
     pair.AddIteration(OnTarget);
     return OnTarget;
   }
-  const LabColour* const last = pair.GetLastMeasurement(true);
-  const double before = last ? SquareDifference(pair.GetReference(), *last) : INFINITY;
-  pair.SetMeasurement(RoundLab(measured), settings_.rules);
   if (round == 1) return Kept;
-  if (SquareDifference(pair.GetReference(), *pair.GetLastMeasurement()) > before) {
+  if (isNew && SquareDifference(pair.GetReference(), measured) > before) {
     pair.RevertToPrevious(settings_.rules);
     return Reverted;
   }
@@ -164,7 +165,8 @@ std::optional<RefinementAction> PairCorrector::CorrectOvershoot(TRefinementPair&
   for (int i = 0; i < 3; ++i) way += (judgement.measured[i] - previous[i]) * (reference[i] - previous[i]);
   if (pair.GetAction() != OvershootCorrected && way > kTooFar * judgement.squareBefore) {
     auto device = pair.BlendLastIterations(judgement.squareBefore / way);
-    if (const auto aim = Predict(device)) {
+    const auto aim = device.empty() ? std::nullopt : Predict(device);
+    if (aim) {
       pair.AddIterationWithValues(std::move(device), *aim, OvershootCorrected, settings_.rules);
       return OvershootCorrected;
     }

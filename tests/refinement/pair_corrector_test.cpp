@@ -119,6 +119,49 @@ TEST_F(PairCorrection, DecidesByWhatTheLastStepBrought) {
   }
 }
 
+TEST_F(PairCorrection, JudgesTheLastPrintWithoutANewCorrection) {
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  const struct {
+    double lightness;  // off, after 4 before
+    RefinementAction decision;
+  } cases[] = {{0.4, OnTarget}, {3, Kept}, {4, Kept}, {5, Reverted}, {-5, Reverted}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.lightness);
+    auto pair = StartPair(*corrector, {0.5, 0.5, 0.5, 0.8});
+    const std::vector<double> first = pair.GetLast().device;
+    corrector->RefinePair(pair, Off(pair, {4, 0, 0}), 0);
+    const std::vector<double> second = pair.GetLast().device;
+    EXPECT_EQ(corrector->EvaluatePair(pair, Off(pair, {c.lightness, 0, 0}), 2), c.decision);
+    EXPECT_EQ(pair.GetLast().device, c.decision == Reverted ? first : second);
+  }
+}
+
+TEST_F(PairCorrection, GoesOnFromTheBestNeighbourOrBackToTheBestPrint) {
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  const struct {
+    double second;  // how far the second neighbour is off; the others are 8, the last print was 4
+    RefinementAction decision;
+  } cases[] = {{6, Reverted}, {3, RefinedLightness}, {0.2, OnTarget}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.second);
+    auto pair = StartPair(*corrector, {0.5, 0.5, 0.5, 0.8});
+    corrector->RefinePair(pair, Off(pair, {7, 0, 0}), 0);
+    corrector->RefinePair(pair, Off(pair, {4, 0, 0}), 2);
+    const std::vector<double> best = pair.GetRounds()[1].device;
+    ASSERT_EQ(pair.GenerateGridChart(nullptr, kRules), 0);
+    std::vector<LabColour> labs(pair.GetLast().grid->points.size(), Off(pair, {8, 0, 0}));
+    EXPECT_FALSE(corrector->ProcessPoints(pair, std::span(labs).first(1), 3, false)) << "too few";
+    labs[1] = Off(pair, {c.second, 0, 0});
+    EXPECT_EQ(corrector->ProcessPoints(pair, labs, 3, false), c.decision);
+    EXPECT_EQ(pair.GetRounds()[2].grid->selected, 1);
+    if (c.decision == Reverted) {
+      EXPECT_EQ(pair.GetLast().device, best);
+    }
+  }
+}
+
 TEST_F(PairCorrection, RefinesAColourOnceInARound) {
   const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
   ASSERT_TRUE(corrector);
