@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <ranges>
+#include <span>
 
 #include "platform/colour/tcgats.h"
 
@@ -20,6 +22,18 @@ double DifferenceFrom(const std::array<double, 3>& paper, const std::array<doubl
   return std::hypot(lab[0] - paper[0], lab[1] - paper[1], lab[2] - paper[2]);
 }
 
+// The colour of patches that repeat each other.
+struct MeanLab {
+  std::array<double, 3> sum{};
+  int count = 0;
+
+  void Add(std::span<const double> lab) {
+    for (std::size_t i = 0; i < sum.size(); ++i) sum[i] += lab[i];
+    ++count;
+  }
+  std::array<double, 3> Get() const { return {sum[0] / count, sum[1] / count, sum[2] / count}; }
+};
+
 bool IsUsable(const std::vector<Ramps::Patch>& ramp, const std::array<double, 3>& paper) {
   return ramp.size() >= kFewestPatches && std::ranges::any_of(ramp, [&](const Ramps::Patch& patch) {
            return DifferenceFrom(paper, patch.lab) >= kLeastDifference;
@@ -31,26 +45,24 @@ bool IsUsable(const std::vector<Ramps::Patch>& ramp, const std::array<double, 3>
 std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount) {
   if (chart.GetErrorCode() != 0 || !chart.ContainsLab() || chart.GetNrProcessColors() != inkCount)
     return std::nullopt;
-  Ramps ramps{.paper = {}, .inks = std::vector<std::vector<Ramps::Patch>>(inkCount)};
-  int papers = 0;
+  MeanLab paper;
+  std::vector<std::map<double, MeanLab>> inks(inkCount);  // by amount
   for (int sample = 0; sample < chart.GetNrSamples(); ++sample) {
     const auto amounts = chart.GetCoordinates(sample), lab = chart.GetLab(sample);
     if (!IsFinite(amounts) || !IsFinite(lab)) return std::nullopt;
     const auto prints = [](double amount) { return amount >= kNoInk; };
     const auto count = std::ranges::count_if(amounts, prints);
-    if (count == 0) {
-      ++papers;
-      for (int i = 0; i < 3; ++i) ramps.paper[i] += lab[i];
-    } else if (count == 1) {
-      const auto ink = std::ranges::find_if(amounts, prints) - amounts.begin();
-      ramps.inks[ink].push_back({amounts[ink], {lab[0], lab[1], lab[2]}});
-    }
+    const auto first = std::ranges::find_if(amounts, prints);
+    if (count == 0) paper.Add(lab);
+    if (count == 1) inks[first - amounts.begin()][*first].Add(lab);
   }
-  if (papers == 0) return std::nullopt;
-  for (double& value : ramps.paper) value /= papers;
-  for (auto& ramp : ramps.inks) {
+  if (paper.count == 0) return std::nullopt;
+
+  Ramps ramps{.paper = paper.Get(), .inks = {}};
+  for (const auto& patches : inks) {
+    auto& ramp = ramps.inks.emplace_back();
+    for (const auto& [amount, lab] : patches) ramp.push_back({amount, lab.Get()});
     if (!IsUsable(ramp, ramps.paper)) return std::nullopt;
-    std::ranges::stable_sort(ramp, {}, &Ramps::Patch::amount);
   }
   return ramps;
 }

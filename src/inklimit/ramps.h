@@ -16,8 +16,8 @@ struct Ramps {
   std::vector<std::vector<Patch>> inks;  // in rising order, without the paper
 };
 
-// Out of any chart: patches of several inks don't count. Nothing without paper, and unless each ink has three
-// patches and can be told from the paper.
+// Out of any chart: patches of several inks don't count, and of repeated ones their mean. Nothing without
+// paper, and unless each ink has three patches and can be told from the paper.
 std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount);
 
 // For each ink the amount beyond which more of it gains nothing, 0 to 1: where colours have most chroma, and

@@ -114,6 +114,15 @@ TEST_F(MeasuredLimits, TonesRiseEvenlyThroughTheirCurves) {
     }
 }
 
+TEST_F(MeasuredLimits, RampsMayBeMeasuredTwice) {
+  const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::tones);
+  std::vector<int> twice;
+  for (int sample = 0; sample < 2 * chart->GetNrSamples(); ++sample) twice.push_back(sample / 2);
+  const auto ramps = ReadRamps(PrintChart(Press(), TCgats(*chart, twice), {.noise = 0.1}), 4);
+  ASSERT_TRUE(ramps);
+  EXPECT_TRUE(FindToneCurves(*ramps, SolidBlack::asMeasured));
+}
+
 TEST_F(MeasuredLimits, BlackCanEndWithItsSolid) {
   // Black gains nothing behind 80 %.
   const Press press("cmyk", {.mostOfInk = {{'k', 0.8}}});
