@@ -194,4 +194,27 @@ TEST_F(PairCorrection, LeavesBlackWhereOtherInksCorrectTheColour) {
   }
 }
 
+TEST_F(PairCorrection, BringsInFurtherInksAsThePolicyAllows) {
+  const struct {
+    TQor::CmykPolicy policy;
+    double tolerance;
+    bool usesOrange;
+  } cases[] = {{TQor::CmykPolicy::Off, 0, true},
+               {TQor::CmykPolicy::Always, 0, false},
+               {TQor::CmykPolicy::WithinTolerance, 1, true},
+               {TQor::CmykPolicy::WithinTolerance, 100, false}};
+  for (const auto& c : cases) {
+    const auto corrector =
+        PairCorrector::Make({.process = opened_->Get()->GetProcFac()->MakeProc("Seven inks.icc"),
+                             .rules = {.tolerance = 0.5, .cmykPolicy = c.policy},
+                             .cmykTolerance = c.tolerance});
+    ASSERT_TRUE(corrector);
+    // Magenta and yellow can't be purer.
+    auto pair = StartPair(*corrector, {1, 0.2, 0, 1, 1, 1, 1});
+    corrector->RefinePair(pair, Off(pair, {-3, -10, -12}), 0);
+    EXPECT_EQ(pair.GetLast().device[4] < 1, c.usesOrange)
+        << static_cast<int>(c.policy) << ", " << c.tolerance;
+  }
+}
+
 }  // namespace
