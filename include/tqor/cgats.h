@@ -142,7 +142,8 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSScrambledCopy(const std::shared_pt
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(const std::shared_ptr<TCgats>& table,
                                                            TQor::InkSet inkSet);
 // The other way: a table for each four inks that print together, with the samples that print no other ink.
-// Cyan, magenta, yellow and black come first, then the same with each extra ink. Those of which no press can
-// be made, since less than a third of their patches stand in a grid, can be left out.
+// Cyan, magenta, yellow and black come first, then the same with each extra ink, in the order in which
+// TQor_ProcNewImportOrlend takes them. Those of which no press can be made, since less than a third of their
+// patches stand in a grid, can be left out.
 TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQor_CGATSSplitIntoOrlendSections(
     std::shared_ptr<TQorLibrary> library, const std::shared_ptr<TCgats>& table, bool onlyCharts);

@@ -137,7 +137,8 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportCGATS(std::shared_ptr<TQorL
                                                            const char* name, bool replace,
                                                            std::vector<int>* sourceRows, std::string* error,
                                                            const TQor::ProcInfo& info, TQor::InkSet inkSet);
-// The same for a set of many inks, with one table for each group of four that it separates into.
+// The same for a set of many inks, with one table for each group of four that it separates into: the first
+// four, and then each extra ink with three of them, in its order.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportOrlend(
     std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables,
     TQor::InkSet inkSet, bool isProof, const char* name, bool replace, const TQor::ProcInfo& info);

@@ -17,8 +17,8 @@ namespace {
 // The columns of four inks that print together.
 using Section = std::vector<int>;
 
-// Cyan, magenta, yellow and black, then the same for each extra ink in the place of the one opposite. Orange
-// counts as red and violet as blue. None when one of the inks is missing.
+// Cyan, magenta, yellow and black, then the same for each extra ink in the place of the one opposite, as ink
+// sets list them. Orange counts as red and violet as blue. None when one of the inks is missing.
 std::vector<Section> FindSections(std::vector<InkSetInk> inks) {
   constexpr std::array kProcess{InkSetInk::Cyan, InkSetInk::Magenta, InkSetInk::Yellow, InkSetInk::Black};
   constexpr std::pair<InkSetInk, int> kPlaces[] = {
@@ -31,8 +31,8 @@ std::vector<Section> FindSections(std::vector<InkSetInk> inks) {
     process.push_back(static_cast<int>(column - inks.begin()));
   }
   std::vector<Section> sections{process};
-  for (std::size_t column = 0; column < inks.size(); ++column)
-    for (const auto& [extra, place] : kPlaces)
+  for (const auto& [extra, place] : kPlaces)
+    for (std::size_t column = 0; column < inks.size(); ++column)
       if (inks[column] == extra) {
         sections.push_back(process);
         sections.back()[place] = static_cast<int>(column);

@@ -173,20 +173,22 @@ TEST_F(Charts, OfSeveralTablesShareTheirInks) {
 
 TEST_F(Charts, SplitIntoSectionsAndPutTogetherAreTheSame) {
   const Press press("cmykogv");
-  const auto table = std::make_shared<TCgats>(Measure(press, Shuffled(ExtendedChart("cmykogv"))));
-  const auto whole = Chart::FromTable(library_, {*table}, error_);
-  ASSERT_TRUE(whole) << error_;
-  const auto sections = TQor_CGATSSplitIntoOrlendSections(handle_, table, true);
-  std::vector<const TCgats*> list;
-  for (const auto& section : sections) list.push_back(section.get());
-  const auto again =
-      Chart::FromTables(library_, list, InkSet::CMYKOGV,
-                        GetExtraInkChannelSubstitutions(InkSet::CMYKOGV, Places::ofInks), error_);
-  ASSERT_TRUE(again) << error_;
-  ASSERT_TRUE(again->grid.IsSameStructure(whole->grid));
-  for (std::size_t i = 0; i < whole->patches.size(); ++i)
-    ASSERT_EQ(GetLabOfMeasurement(library_, *again->patches[i].measurement),
-              GetLabOfMeasurement(library_, *whole->patches[i].measurement));
+  for (const std::string_view columns : {"cmykogv", "vkcogmy"}) {
+    const auto table = std::make_shared<TCgats>(Measure(Press(columns), Shuffled(ExtendedChart(columns))));
+    const auto whole = Chart::FromTable(library_, {*table}, error_);
+    ASSERT_TRUE(whole) << error_;
+    const auto sections = TQor_CGATSSplitIntoOrlendSections(handle_, table, true);
+    std::vector<const TCgats*> list;
+    for (const auto& section : sections) list.push_back(section.get());
+    const auto again =
+        Chart::FromTables(library_, list, InkSet::CMYKOGV,
+                          GetExtraInkChannelSubstitutions(InkSet::CMYKOGV, Places::ofInks), error_);
+    ASSERT_TRUE(again) << error_;
+    EXPECT_EQ(again->patches.size(), whole->patches.size());
+    for (const auto& [measurement, row] : again->patches)
+      ASSERT_THAT(GetLabOfMeasurement(library_, *measurement),
+                  testing::Pointwise(testing::DoubleNear(1e-6), press.Lab(measurement->GetCoord())));
+  }
 }
 
 TEST_F(Charts, ThinnedOutAreStillWholeGrids) {

@@ -443,7 +443,7 @@ TEST_F(Tables, AreSplitIntoSectionsOfFourInks) {
   const auto chart = MakeTable(Measure(press, ExtendedChart("vkcogmy")));
   const auto sections = TQor_CGATSSplitIntoOrlendSections(library_, chart, false);
   ASSERT_EQ(sections.size(), 4);
-  const std::string_view inks[] = {"cmyk", "cmvk", "omyk", "cgyk"};
+  const std::string_view inks[] = {"cmyk", "omyk", "cgyk", "cmvk"};
   for (std::size_t i = 0; i < sections.size(); ++i) {
     EXPECT_LT(CompareWithPress(*sections[i], Press(inks[i]), [](auto) { return true; }).most, 1e-6)
         << inks[i];
