@@ -2,6 +2,8 @@
 #include <cmath>
 #include <utility>
 
+#include "cgats/column_inks.h"
+#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/ramps.h"
@@ -15,7 +17,19 @@ namespace {
 constexpr int kRefused = 1;
 constexpr std::size_t kBlack = 3;
 
-TInkLimit::Chart Copy(const TCgats& chart) { return std::make_shared<const TCgats>(chart); }
+// A copy that has its inks in the order of the set, when the fields of the chart name them in another one.
+TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
+  const auto named = GetNamedInks(chart), wanted = GetInkSetInksInInkSet(inkSet);
+  std::vector<int> columns;
+  for (const TQor::InkSetInk ink : wanted) {
+    const auto column = std::ranges::find(named, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+    if (column != named.end()) columns.push_back(static_cast<int>(column - named.begin()));
+  }
+  const bool isInOrder = std::ranges::is_sorted(columns);
+  if (isInOrder || columns.size() != wanted.size() || named.size() != wanted.size())
+    return std::make_shared<const TCgats>(chart);
+  return std::make_shared<const TCgats>(chart, columns, 0.0);
+}
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
 
@@ -77,12 +91,13 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
 }
 
 int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
-  const auto ramps = ReadRamps(chart, InkCount());
+  const Chart measured = Arrange(chart, values_.inkSet);
+  const auto ramps = ReadRamps(*measured, InkCount());
   if (!ramps) return kRefused;
   InkLimitValues found = BeginStep(1, values_);
   found.singleLimits = FindSingleLimits(*ramps);
   RaiseVersionForSingleLimits(found);
-  return TakeOver(std::move(found), {.singleInks = Copy(chart)});
+  return TakeOver(std::move(found), {.singleInks = measured});
 }
 
 int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
@@ -95,17 +110,18 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
-  auto curves = ReadToneCurves(chart, InkCount(), solidBlack);
+  const Chart measured = Arrange(chart, values_.inkSet);
+  auto curves = ReadToneCurves(*measured, InkCount(), solidBlack);
   if (!curves) return kRefused;
   InkLimitValues found = BeginStep(2, values_);
   found.curves = std::move(curves->inks);
   found.referenceInk = curves->reference;
-  return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = Copy(chart)});
+  return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = measured});
 }
 
 std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
                                                             SolidBlack solidBlack) const {
-  const auto curves = ReadToneCurves(chart, InkCount(), solidBlack);
+  const auto curves = ReadToneCurves(*Arrange(chart, values_.inkSet), InkCount(), solidBlack);
   if (!curves) return std::nullopt;
   return JoinCurves(curves->inks);
 }
@@ -113,7 +129,8 @@ std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
 int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
   const auto groups = GetOverprintGroups(values_.inkSet);
   if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
-  const auto reach = FindReach(chart, groups[group]);
+  const Chart measured = Arrange(chart, values_.inkSet);
+  const auto reach = FindReach(*measured, groups[group]);
   if (!reach) return kRefused;
   InkLimitValues found = values_;
   if (group == 0) {
@@ -122,7 +139,7 @@ int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
     RaiseVersionForTotal(found);
   }
   auto charts = measured_;
-  charts.overprints[group] = Copy(chart);
+  charts.overprints[group] = measured;
   return TakeOver(std::move(found), std::move(charts));
 }
 

@@ -281,6 +281,28 @@ TEST_F(InkLimitSteps, HaveChartsForTheirInks) {
   }
 }
 
+TEST_F(InkLimitSteps, FindTheInksOfAChartByTheirNames) {
+  const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.7}}});
+  const auto measure = [&](const Limit& limit, std::string_view inks) {
+    for (const Step step : {Step::SingleInks, Step::Tones}) {
+      const Chart chart = Print(press, limit, step);
+      TCgats::Lists lists{.inks = std::string(inks)};
+      for (int sample = 0; sample < chart->GetNrSamples(); ++sample) {
+        const auto amounts = chart->GetCoordinates(sample), lab = chart->GetLab(sample);
+        auto& row = lists.device.emplace_back();
+        for (const char ink : inks) row.push_back(amounts[std::string_view("cmyk").find(ink)]);
+        lists.lab.emplace_back(lab.begin(), lab.end());
+      }
+      EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, step, std::make_shared<TCgats>(lists), 0, false), 0);
+    }
+  };
+  const Limit inOrder = TQorIL_InkLimitNew(library_, InkSet::CMYK),
+              inAnother = TQorIL_InkLimitNew(library_, InkSet::CMYK);
+  measure(inOrder, "cmyk");
+  measure(inAnother, "kymc");
+  EXPECT_TRUE(TQorIL_InkLimitEquals(inOrder, inAnother));
+}
+
 TEST_F(InkLimitSteps, TellTheInksThatWereMeasured) {
   const Limit limit = TQorIL_InkLimitNew(library_, InkSet::CMYKO);
   EXPECT_EQ(TQorIL_InkLimitGetInkSetNumber(limit, true), InkSet::CMYKO);
