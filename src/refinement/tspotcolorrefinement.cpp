@@ -109,7 +109,7 @@ std::vector<int> TSpotColorRefinement::GetChartingOrder() const {
   for (int i = 0; i < std::ssize(pairs_); ++i) {
     const TRefinementPair& pair = pairs_[i];
     const SpotColorState state = GetSpotState(pair);
-    if (state != SpotColorState::Refining && state != SpotColorState::Held && !IsPaused(i)) continue;
+    if (state != SpotColorState::Refining && state != SpotColorState::Held) continue;
     const double difference = pair.GetLastMeasurement()
                                   ? pair.GetBestDeltaE(settings_.difference)
                                   : std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(
@@ -126,10 +126,10 @@ void TSpotColorRefinement::GenerateGridCharts() {
   std::vector<int> order = GetChartingOrder();
   const bool usesGivenPoints =
       std::exchange(isFirstIteration_, false) && firstIterationPoints_.size() == order.size();
-  const RefinementRules& rules = corrector_->GetSettings().rules;
   std::erase_if(order, [this](int index) { return IsPaused(index); });
-  for (const int index : paused_) pairs_[index].UseInputMeasurement(rules);
+  for (const int index : paused_) HoldBack(pairs_[index]);
 
+  const RefinementRules& rules = corrector_->GetSettings().rules;
   const auto series = corrector_->GetSettings().process->GetInkOrder();
   int left = std::max(settings_.maxNrPatches, 0), colours = static_cast<int>(order.size());
   for (const int index : order) {
@@ -174,6 +174,12 @@ int TSpotColorRefinement::ProcessPoints(int index, std::span<const LabColour> la
 
 // ---- pauses ----
 
+// What was measured after the pause began may have ended the refinement.
+void TSpotColorRefinement::HoldBack(TRefinementPair& pair) const {
+  if (GetSpotState(pair) == SpotColorState::Refining)
+    pair.UseInputMeasurement(corrector_->GetSettings().rules);
+}
+
 int TSpotColorRefinement::PauseRefinement(int index) {
   if (index < 0 || index >= std::ssize(pairs_) || IsPaused(index)) return -1;
   const SpotColorState state = GetSpotState(pairs_[index]);
@@ -184,7 +190,7 @@ int TSpotColorRefinement::PauseRefinement(int index) {
 
 int TSpotColorRefinement::ResumeRefinement(int index) {
   if (paused_.erase(index) == 0) return -1;
-  pairs_[index].UseInputMeasurement(corrector_->GetSettings().rules);
+  HoldBack(pairs_[index]);
   return 0;
 }
 

@@ -76,6 +76,7 @@ class TSpotColorRefinement : public TQorObj {
   bool InitForProfile(Settings settings);
   bool Generate(std::span<const SpotColour> colours, const Progress& progress);
   std::vector<int> GetChartingOrder() const;
+  void HoldBack(TRefinementPair& pair) const;
 
   int ReadFromText(const TopicText& file);
   bool HasHeldColours() const;

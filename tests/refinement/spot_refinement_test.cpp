@@ -188,6 +188,21 @@ TEST_F(SpotRefinement, PausesOnlyColoursThatAreRefined) {
   EXPECT_EQ(TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr)->GetState(1), SpotColorState::Held);
 }
 
+TEST_F(SpotRefinement, KeepsWhatIsMeasuredAfterAPauseBegan) {
+  const std::vector<double> build{0.5, 0.5, 0.5, 1};
+  const Lab target = MeasuredPrint(Press("cmyk"), 0).LabOf(build);
+  const auto refinement = Make({{build, target}}, 1);
+  ASSERT_TRUE(refinement);
+  TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr);
+  TQor_SpotColorRefinementPauseRefinement(refinement, 0);
+  const double* const labs[] = {target.data()};
+  EXPECT_EQ(TQor_SpotColorRefinementProcessPoints(refinement, 0, labs), 0);
+  TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr);
+  TQor_SpotColorRefinementResumeRefinement(refinement, 0);
+  EXPECT_EQ(TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr)->GetState(0),
+            SpotColorState::OnTarget);
+}
+
 TEST_F(SpotRefinement, RefusesDamagedFiles) {
   const auto refinement = Make({{{0.5, 0.5, 0.5, 1}, {50, 0, 0}}, {{0.5, 0.5, 1, 1}, {50, 0, 0}}}, 2);
   ASSERT_TRUE(refinement);
