@@ -194,6 +194,12 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
   EXPECT_EQ(table.GetSampleName(3), "Warm Grey 2");
 }
 
+TEST(Cgats, AreNotDarkenedByOneDamagedValue) {
+  std::string text = "BEGIN_DATA_FORMAT\nSPECTRAL_NM400\nEND_DATA_FORMAT\nBEGIN_DATA\n8.5\n";
+  for (int sample = 1; sample < 100; ++sample) text += "0.5\n";
+  EXPECT_THAT(TCgats::FromText(text + "END_DATA\n").GetSpectrum(1), ElementsAre(0.5));
+}
+
 TEST(Cgats, TellsWhereATextIsWrong) {
   const std::string head = "CGATS.17\nBEGIN_DATA_FORMAT\nSAMPLE_ID LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\n";
   const struct {
