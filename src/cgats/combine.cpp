@@ -55,7 +55,8 @@ TCgats::Lists Merge(const Tables& tables) {
 
 // Empty unless the ink set or the columns of the table tell each of them.
 std::vector<std::string> NameColumns(const TCgats& table, std::span<const unsigned> columns) {
-  std::vector<InkSetInk> inks = GetInkSetInksInInkSet(table.GetInkSetNumber());
+  const InkSet set = table.IsCMYKDefined() ? InkSet::CMYK : table.GetInkSetNumber();
+  std::vector<InkSetInk> inks = GetInkSetInksInInkSet(set);
   if (inks.empty()) inks = GetNamedInks(table);
   std::vector<std::string> names;
   for (const unsigned column : columns) {

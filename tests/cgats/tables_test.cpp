@@ -204,6 +204,9 @@ TEST_F(Tables, AreCutToSomeInks) {
   EXPECT_THAT(part->GetCustomProcessColorDescriptions(), ElementsAre("Black", "Cyan"));
   EXPECT_EQ(part->GetInkSetNumber(), InkSet::Unknown);
   EXPECT_FALSE(TQor_CgatsGetSubSpace(table, {0, 4}));
+  const auto turned = TQor_CgatsGetSubSpace(MakeTable({.device = {{0, 0, 0, 0}}}), {3, 2, 1, 0});
+  EXPECT_THAT(turned->GetCustomProcessColorDescriptions(), ElementsAre("Black", "Yellow", "Magenta", "Cyan"))
+      << "four inks without names are these";
   const auto unnamed = TQor_CgatsGetSubSpace(MakeTable({.device = {{1, 2}}}, InkSet::DuoTone), {1});
   ASSERT_TRUE(unnamed);
   EXPECT_THAT(unnamed->GetCoordinates(0), testing::IsEmpty()) << "the other ink prints";
