@@ -71,9 +71,11 @@ class Items {
     areSound_ &= number.has_value();
     return number.value_or(0);
   }
+  // Corrections of older programs went beyond no ink and solid.
   std::vector<double> GetDevice(const std::string& name, int inks) {
     std::vector<double> device(inks);
     areSound_ &= str_double_from_itemstr(GetText(name), device);
+    for (double& value : device) value = std::clamp(value, 0.0, 1.0);
     return device;
   }
   std::vector<std::uint8_t> GetBytes(const std::string& name, int inks) {
