@@ -1,8 +1,8 @@
-// Images through the correction of a press, against the device link before it; and how long a round of
-// measurements takes to correct, against the making of a link.
+// A photograph through a device link and a correction of the press behind it, against the link alone; and how
+// long a round of measurements takes to correct, against the making of a link.
 //
-// Prints a line for each case: its name, millions of pixels a second through link and correction and through
-// the link alone, and their ratio. Rounds and links are counted alike, in millions a second.
+// Prints a line for each case: its name, millions of pixels a second of both, their ratio. Rounds and links
+// are counted alike.
 
 #include <algorithm>
 #include <cmath>
@@ -39,9 +39,9 @@ class Colours {
   std::vector<Bytes> inks_, printed_;
 };
 
-Colours MakeChart() {
+Colours MakeChart(std::array<int, 4> blacks = {0, 85, 170, 255}) {
   Colours colours;
-  for (const int black : {0, 85, 170, 255})
+  for (const int black : blacks)
     for (int patch = 0; patch < 216; ++patch)
       colours.Add({static_cast<std::uint8_t>(patch % 6 * 51), static_cast<std::uint8_t>(patch / 6 % 6 * 51),
                    static_cast<std::uint8_t>(patch / 36 * 51), static_cast<std::uint8_t>(black)});
@@ -82,8 +82,10 @@ struct Bench : Separations {
                      [&] { run(nullptr); });
     };
     compare("all colours", GridConverter::Make(MakeChart().Get(), ImageCurves::Plain(4)));
-    compare("50 colours", LocalConverter::Make(random.Get(), ImageCurves::Plain(4)));
-    compare("50 colours of the image", LocalConverter::Make(spots.Get(), ImageCurves::Plain(4)));
+    compare("all colours, uneven steps",
+            GridConverter::Make(MakeChart({0, 76, 178, 255}).Get(), ImageCurves::Plain(4)));
+    compare("50 colours", MakeLocalConverter(random.Get(), ImageCurves::Plain(4)));
+    compare("50 colours of the image", MakeLocalConverter(spots.Get(), ImageCurves::Plain(4)));
   }
 
   // A thousand colours that are a little too dark and too red.

@@ -22,11 +22,9 @@ class CorrectedCells {
                    std::uint16_t* found) const;
 
  private:
-  bool Has(std::uint32_t hash) const {
-    const std::uint32_t bit = hash >> shift_;
-    return bits_[bit / 64] >> bit % 64 & 1;
-  }
+  static constexpr int kNearShift = 20;
 
-  int shift_;                        // leaves the number of a bit
-  std::vector<std::uint64_t> bits_;  // two for each cell
+  // Bits of hashes, of which the second ones have room for all cells.
+  std::vector<std::uint64_t> near_, exact_;
+  int shift_;
 };

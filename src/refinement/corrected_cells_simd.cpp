@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <bit>
 
 #include "refinement/corrected_cells.h"
@@ -52,19 +53,28 @@ namespace {
 HWY_EXPORT(HashCells);
 }  // namespace
 
-CorrectedCells::CorrectedCells(std::size_t mostCells) {
-  constexpr std::size_t kBitsForEach = 64, kFewest = 4096;
-  const std::size_t bits = std::bit_ceil(mostCells * kBitsForEach + kFewest);
-  shift_ = 32 - std::countr_zero(bits);
-  bits_.resize(bits / 64);
+namespace {
+
+// A bit for each cell: the lowest bits of a hash choose it among 64.
+constexpr int kWordBits = 64;
+
+std::uint64_t BitOf(std::uint32_t hash) { return std::uint64_t{1} << hash % kWordBits; }
+
+}  // namespace
+
+CorrectedCells::CorrectedCells(std::size_t mostCells) : near_(std::size_t{1} << (32 - kNearShift)) {
+  constexpr std::size_t kFewest = 64;
+  const std::size_t words = std::bit_ceil(mostCells + kFewest);
+  shift_ = 32 - std::countr_zero(words);
+  exact_.resize(words);
 }
 
 void CorrectedCells::Add(std::span<const int> cell) {
   std::uint32_t number = 0;
   for (std::size_t ink = 0; ink < kInks; ++ink) number = number * kCells + cell[ink % cell.size()];
-  const std::uint32_t hash = Hash(number);
-  for (const std::uint32_t bit : {hash >> shift_, HashAgain(hash) >> shift_})
-    bits_[bit / 64] |= std::uint64_t{1} << bit % 64;
+  const std::uint32_t hash = Hash(number), again = HashAgain(hash);
+  near_[hash >> kNearShift] |= BitOf(hash);
+  exact_[again >> shift_] |= BitOf(again);
 }
 
 std::size_t CorrectedCells::Find(std::span<const std::uint8_t* const> planes, std::uint8_t flip,
@@ -73,13 +83,23 @@ std::size_t CorrectedCells::Find(std::span<const std::uint8_t* const> planes, st
   for (std::size_t ink = 0; ink < kInks; ++ink) inks[ink] = planes[ink % planes.size()];
   std::uint32_t hashes[kMostPixels];
   HWY_DYNAMIC_DISPATCH(HashCells)(inks, flip, count, hashes);
-  std::size_t near = 0, all = 0;
-  for (std::size_t p = 0; p < count; ++p) {  // without branches, which nobody could predict
-    found[near] = static_cast<std::uint16_t>(p);
-    near += Has(hashes[p]);
+
+  // Most pixels lie in no cell, and several are asked for at once.
+  constexpr std::size_t kAtOnce = 8;
+  std::fill(hashes + count, hashes + (count + kAtOnce - 1) / kAtOnce * kAtOnce, hashes[0]);
+  std::size_t all = 0;
+  for (std::size_t first = 0; first < count; first += kAtOnce) {
+    std::uint64_t isAnyNear = 0;
+    for (std::size_t p = first; p < first + kAtOnce; ++p)
+      isAnyNear |= near_[hashes[p] >> kNearShift] >> hashes[p] % kWordBits;
+    if (!(isAnyNear & 1)) continue;
+    for (std::size_t p = first; p < std::min(first + kAtOnce, count); ++p) {
+      const std::uint32_t again = HashAgain(hashes[p]);
+      found[all] = static_cast<std::uint16_t>(p);
+      all += near_[hashes[p] >> kNearShift] >> hashes[p] % kWordBits &
+             exact_[again >> shift_] >> again % kWordBits & 1;
+    }
   }
-  for (std::size_t i = 0; i < near; ++i)
-    if (Has(HashAgain(hashes[found[i]]))) found[all++] = found[i];
   return all;
 }
 #endif

@@ -1,14 +1,20 @@
 #include "refinement/local_converter.h"
 
 #include <algorithm>
-#include <cmath>
+#include <array>
+#include <boost/unordered/unordered_flat_map.hpp>
+#include <optional>
 #include <utility>
 
 #include "platform/numeric/bytes.h"
+#include "platform/numeric/corners.h"
+#include "refinement/corrected_cells.h"
 
 namespace {
 
 constexpr int kWidth = CorrectedCells::kWidth, kLevels = 255 / kWidth + 1;
+constexpr std::size_t kInksOfGrid = 7;  // whose points can be numbered
+constexpr std::size_t kMostPixels = CorrectedCells::kMostPixels;
 
 // Where a colour lies on one ink: on a level or between two.
 struct Place {
@@ -21,7 +27,64 @@ struct Place {
   double distance;
 };
 
-// The cells that have one of the colour's levels at an end.
+// By how much the printed inks change at the points of the grid.
+class Changes {
+ public:
+  explicit Changes(std::size_t inks) : inks_(inks), steps_(inks) {
+    std::uint64_t step = 1;
+    for (std::size_t ink = inks; ink-- > 0; step *= kLevels) steps_[ink] = step;
+    for (std::size_t ink = 0; ink < inks; ++ink)
+      for (std::size_t byte = 0; byte < 256; ++byte)
+        positions_[ink][byte] = ColourBlock::MakePosition(
+            static_cast<std::uint32_t>(byte % kWidth * ColourBlock::kWhole / kWidth),
+            byte / kWidth * steps_[ink]);
+  }
+
+  void Add(const CorrectedPoint& point) {
+    std::uint64_t number = 0;
+    for (std::size_t ink = 0; ink < inks_; ++ink) number += point.inks[ink] / kWidth * steps_[ink];
+    std::ranges::copy(point.change, changes_[number].begin());
+  }
+
+  // Changes ink bytes, of all inks of the first pixel, then of the second.
+  void Apply(std::span<std::uint8_t> pixels) const {
+    ColourBlock block;
+    for (std::size_t size; !pixels.empty(); pixels = pixels.subspan(size * inks_)) {
+      size = std::min(pixels.size() / inks_, ColourBlock::kColours);
+      for (std::size_t ink = 0; ink < inks_; ++ink)
+        for (std::size_t i = 0; i < size; ++i)
+          block.positions[ink][i] = positions_[ink][pixels[i * inks_ + ink]];
+      const int inks = static_cast<int>(inks_);
+      FindCorners(inks, steps_.data(), size, block);
+      for (std::size_t i = 0; i < size; ++i) {
+        const float* corners[kInksOfGrid + 1];
+        for (int k = 0; k <= inks; ++k) corners[k] = Find(block.corners[k][i]);
+        Change change;
+        MixColour(block, i, inks, corners, change.size(), change.data());
+        for (std::size_t ink = 0; ink < inks_; ++ink) {
+          std::uint8_t& byte = pixels[i * inks_ + ink];
+          byte = static_cast<std::uint8_t>(std::clamp(byte + change[ink] + 0.5F, 0.0F, 255.0F));
+        }
+      }
+    }
+  }
+
+ private:
+  using Change = std::array<float, InFours(kInksOfGrid)>;
+
+  const float* Find(std::uint64_t point) const {
+    static constexpr Change kNone{};
+    const auto found = changes_.find(point);
+    return (found == changes_.end() ? kNone : found->second).data();
+  }
+
+  std::size_t inks_;
+  std::vector<std::uint64_t> steps_;  // in the numbers of points, to the next one on each ink
+  std::array<std::array<ColourBlock::Position, 256>, kInksOfGrid> positions_;
+  boost::unordered_flat_map<std::uint64_t, Change> changes_;
+};
+
+// The cells that have one of the points around the colour at an end.
 void AddCells(const RefinedColour& colour, CorrectedCells& cells) {
   const std::size_t inks = std::min<std::size_t>(colour.inks.size(), CorrectedCells::kInks);
   std::vector<int> cell(inks);
@@ -40,106 +103,120 @@ std::optional<std::uint8_t> FindFlip(const ByteCurve& curve) {
   return curve[0];
 }
 
-}  // namespace
+class LocalConverter : public LinkConverter {
+ public:
+  LocalConverter(std::span<const RefinedColour> colours, ImageCurves curves);
 
-// The nearer levels take the larger part of the correction.
-std::vector<CorrectedCorner> CorrectCorners(const RefinedColour& colour) {
-  const std::vector<Place> places(colour.inks.begin(), colour.inks.end());
-  const auto between = std::ranges::count_if(places, &Place::IsBetweenLevels);
-  std::vector<CorrectedCorner> corners;
-  std::vector<std::int32_t> levels(places.size());
-  const auto add = [&](auto& add, std::size_t ink, double part) -> void {
-    if (ink == places.size()) {
-      corners.push_back({levels, {}});
-      for (std::size_t i = 0; i < places.size(); ++i)
-        corners.back().printed.push_back(levels[i] * kWidth + part * (colour.printed[i] - colour.inks[i]));
-      return;
-    }
-    const auto& [lower, upper, distance] = places[ink];
-    const double change = (distance < 0.5 ? 1.0 : -1.0) / static_cast<double>(between);
-    levels[ink] = lower;
-    add(add, ink + 1, upper > lower ? part + change * distance : part);
-    if (upper == lower) return;
-    levels[ink] = upper;
-    add(add, ink + 1, part - change * (1 - distance));
+  int Convert(const LinkPixels& pixels) const override;
+
+ private:
+  // What a call works with.
+  struct Room {
+    std::vector<std::array<std::uint8_t, kMostPixels>> bytes{};  // ink bytes, unless the image has them
+    std::uint16_t found[kMostPixels];
+    // The colours of the pixels that were found, and which of them each one has. Runs of a colour have one.
+    std::vector<std::uint8_t> colours{};
+    std::uint16_t colourOf[kMostPixels];
   };
-  add(add, 0, 1);
-  return corners;
-}
+  void ConvertSome(const LinkPixels& pixels, Room& room) const;
 
-std::shared_ptr<const LocalConverter> LocalConverter::Make(std::span<const RefinedColour> colours,
-                                                           ImageCurves curves) {
-  if (colours.empty()) return nullptr;
-  const std::size_t inks = colours[0].inks.size();
-  auto table = md_tetrad_new_identity(static_cast<int>(inks), kLevels, 0, 255);
-  if (!table) return nullptr;
-  constexpr std::size_t kCellsOfColour = 81;
-  CorrectedCells cells(colours.size() * kCellsOfColour);
-  for (const RefinedColour& colour : colours) {
-    for (const auto& [levels, printed] : CorrectCorners(colour))
-      std::ranges::copy(printed, md_tetrad_vertex_get(*table, levels.data()));
-    AddCells(colour, cells);
-  }
-  return std::shared_ptr<const LocalConverter>(
-      new LocalConverter(std::move(table), std::move(cells), std::move(curves)));
-}
+  Changes changes_;
+  CorrectedCells cells_;  // where they are found
+  const ImageCurves curves_;
+  const std::optional<std::uint8_t> flip_;  // when curves_.in only flips bits
+  struct Others {
+    ByteCurve curve;
+    bool isPlain;  // bytes stay as they are
+  };
+  std::vector<Others> others_;  // what becomes of each ink where no colour is corrected
+};
 
-LocalConverter::LocalConverter(std::unique_ptr<md_tetrad> table, CorrectedCells cells, ImageCurves curves)
-    : table_(std::move(table)),
-      cells_(std::move(cells)),
+constexpr std::size_t kCellsOfColour = 81;
+
+LocalConverter::LocalConverter(std::span<const RefinedColour> colours, ImageCurves curves)
+    : changes_(curves.out.size()),
+      cells_(colours.size() * kCellsOfColour),
       curves_(std::move(curves)),
       flip_(FindFlip(curves_.in)) {
+  for (const RefinedColour& colour : colours) {
+    for (const CorrectedPoint& point : CorrectPoints(colour)) changes_.Add(point);
+    AddCells(colour, cells_);
+  }
   for (const ByteCurve& curve : curves_.out) {
     const ByteCurve others = Join(curves_.in, curve);
     others_.push_back({others, FindFlip(others) == 0});
   }
 }
 
-// What a call works with.
-struct LocalConverter::Room {
-  explicit Room(std::size_t inks) : bytes(inks), values(2 * inks * CorrectedCells::kMostPixels) {
-    for (std::size_t ink = 0; ink < inks; ++ink) {
-      in.push_back(&values[ink * CorrectedCells::kMostPixels]);
-      out.push_back(&values[(inks + ink) * CorrectedCells::kMostPixels]);
-    }
-  }
-
-  std::uint16_t found[CorrectedCells::kMostPixels];
-  std::vector<std::array<std::uint8_t, CorrectedCells::kMostPixels>> bytes;
-  std::vector<double> values;
-  std::vector<double*> in, out;  // ink bytes of the pixels that were found, and what is printed for them
-};
-
 int LocalConverter::Convert(const LinkPixels& pixels) const {
-  Room room(pixels.in.size());
-  for (std::size_t first = 0; first < pixels.count; first += CorrectedCells::kMostPixels)
-    ConvertSome(
-        PartOfPixels(pixels, first, std::min(first + CorrectedCells::kMostPixels, pixels.count)).Get(), room);
+  Room room;
+  if (pixels.inStep != 1 || !flip_) room.bytes.resize(pixels.in.size());
+  for (std::size_t first = 0; first < pixels.count; first += kMostPixels)
+    ConvertSome(PartOfPixels(pixels, first, std::min(first + kMostPixels, pixels.count)).Get(), room);
   return 0;
 }
 
 void LocalConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
   const auto& [in, inStep, out, outStep, count] = pixels;
   const std::size_t inks = in.size();
-  std::vector<const std::uint8_t*> planes(in.begin(), in.end());
-  const bool isReady = inStep == 1 && flip_;
-  for (std::size_t ink = 0; ink < inks && !isReady; ++ink) {
+  std::array<const std::uint8_t*, kInksOfGrid> planes;
+  std::ranges::copy(in, planes.begin());
+  for (std::size_t ink = 0; ink < room.bytes.size(); ++ink) {
     LookUpBytes(in[ink], inStep, room.bytes[ink].data(), 1, count, curves_.in.data());
     planes[ink] = room.bytes[ink].data();
   }
-  const std::uint8_t flip = isReady ? *flip_ : 0;
-  const std::size_t found = cells_.Find(planes, flip, count, room.found);
+  const std::uint8_t flip = room.bytes.empty() ? *flip_ : 0;
+  const std::size_t found = cells_.Find(std::span(planes).first(inks), flip, count, room.found);
 
   // Taken over before anything is written, which may be in place.
-  for (std::size_t ink = 0; ink < inks; ++ink)
-    for (std::size_t i = 0; i < found; ++i) room.in[ink][i] = planes[ink][room.found[i]] ^ flip;
+  std::size_t colours = 0;
+  room.colours.resize((found + 1) * inks);
+  for (std::size_t i = 0; i < found; ++i) {
+    std::uint8_t* const colour = &room.colours[colours * inks];
+    for (std::size_t ink = 0; ink < inks; ++ink) colour[ink] = planes[ink][room.found[i]] ^ flip;
+    if (colours == 0 || !std::equal(colour, colour + inks, colour - inks)) ++colours;
+    room.colourOf[i] = static_cast<std::uint16_t>(colours - 1);
+  }
   for (std::size_t ink = 0; ink < inks; ++ink)
     if (out[ink] && !(others_[ink].isPlain && in[ink] == out[ink]))
       LookUpBytes(in[ink], inStep, out[ink], outStep, count, others_[ink].curve.data());
 
-  md_tetrad_interp(*table_, room.in.data(), 1, room.out.data(), 1, found);
+  changes_.Apply(std::span(room.colours).first(colours * inks));
   for (std::size_t ink = 0; ink < inks; ++ink)
     for (std::size_t i = 0; out[ink] && i < found; ++i)
       out[ink][static_cast<std::ptrdiff_t>(room.found[i]) * outStep] =
-          curves_.out[ink][static_cast<std::uint8_t>(std::clamp(room.out[ink][i] + 0.5, 0.0, 255.0))];
+          curves_.out[ink][room.colours[room.colourOf[i] * inks + ink]];
+}
+
+}  // namespace
+
+std::shared_ptr<const LinkConverter> MakeLocalConverter(std::span<const RefinedColour> colours,
+                                                        ImageCurves curves) {
+  if (colours.empty() || curves.out.size() > kInksOfGrid) return nullptr;
+  return std::make_shared<LocalConverter>(colours, std::move(curves));
+}
+
+// The nearer points take the larger part of the change.
+std::vector<CorrectedPoint> CorrectPoints(const RefinedColour& colour) {
+  const std::vector<Place> places(colour.inks.begin(), colour.inks.end());
+  const auto between = std::ranges::count_if(places, &Place::IsBetweenLevels);
+  std::vector<CorrectedPoint> points;
+  std::vector<int> inks(places.size());
+  const auto add = [&](auto& add, std::size_t ink, double part) -> void {
+    if (ink == places.size()) {
+      points.push_back({inks, {}});
+      for (std::size_t i = 0; i < places.size(); ++i)
+        points.back().change.push_back(part * (colour.printed[i] - colour.inks[i]));
+      return;
+    }
+    const auto& [lower, upper, distance] = places[ink];
+    const double more = (distance < 0.5 ? 1.0 : -1.0) / static_cast<double>(between);
+    inks[ink] = lower * kWidth;
+    add(add, ink + 1, upper > lower ? part + more * distance : part);
+    if (upper == lower) return;
+    inks[ink] = upper * kWidth;
+    add(add, ink + 1, part - more * (1 - distance));
+  };
+  add(add, 0, 1);
+  return points;
 }

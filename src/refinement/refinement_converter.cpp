@@ -33,16 +33,17 @@ class CurveConverter : public LinkConverter {
   std::vector<ByteCurve> curves_;
 };
 
-// The levels around each colour, with what they print.
-std::string DescribeCorners(std::span<const RefinedColour> colours) {
+// What each colour changes, and by how much.
+std::string DescribePoints(std::span<const RefinedColour> colours) {
   std::string text;
   for (std::size_t number = 1; const RefinedColour& colour : colours) {
-    const auto corners = CorrectCorners(colour);
-    text += "Conversions for pair " + std::to_string(number++) + ": " + std::to_string(corners.size()) +
+    const auto points = CorrectPoints(colour);
+    text += "Conversions for pair " + std::to_string(number++) + ": " + std::to_string(points.size()) +
             " conversions\n";
-    for (std::size_t corner = 0; corner < corners.size(); ++corner) {
-      text += FormatFixed(static_cast<double>(corner + 1), 0, 3) + " - ";
-      for (const double ink : corners[corner].printed) text += FormatFixed(ink, 5, 3) + ' ';
+    for (std::size_t i = 0; i < points.size(); ++i) {
+      text += FormatFixed(static_cast<double>(i + 1), 0, 3) + " - ";
+      for (std::size_t ink = 0; ink < points[i].inks.size(); ++ink)
+        text += FormatFixed(points[i].inks[ink] + points[i].change[ink], 5, 3) + ' ';
       text += '\n';
     }
   }
@@ -65,7 +66,7 @@ void LogConversion(TLibrary& library, const RefinedColours& refined, int iterati
   const std::string folder = lognam("ZEL_TMP");
   if (folder.empty()) return;
   std::string text = "Initializing conversion for " + std::to_string(refined.colours.size()) + " samples\n";
-  if (!refined.isGlobal) text += DescribeCorners(refined.colours);
+  if (!refined.isGlobal) text += DescribePoints(refined.colours);
   const int inks = static_cast<int>(refined.colours[0].inks.size());
   if (const auto converter = MakeColourConverter(library, refined, ImageCurves::Plain(inks)))
     text += DescribeMissedColours(*converter, refined.colours);
@@ -78,7 +79,7 @@ std::shared_ptr<const LinkConverter> MakeColourConverter(TLibrary& library, cons
                                                          ImageCurves curves) {
   constexpr std::size_t kFewInks = 4;
   const auto& [colours, inkSet, isGlobal] = refined;
-  if (!isGlobal) return LocalConverter::Make(colours, std::move(curves));
+  if (!isGlobal) return MakeLocalConverter(colours, std::move(curves));
   if (curves.out.size() <= kFewInks) return GridConverter::Make(colours, curves);
   return SectionConverter::Make(library, inkSet, colours, std::move(curves));
 }

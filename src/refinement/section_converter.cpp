@@ -43,7 +43,6 @@ SectionConverter::SectionConverter(ChartGrid chart, std::vector<md_tetrab> secti
 struct SectionConverter::Room {
   explicit Room(std::size_t inks) : asked(inks), taken(inks), corrected(inks), sums(inks) {}
 
-  std::size_t count = 0;
   template <class Value>
   using Planes = std::vector<std::array<Value, kMostPixels>>;
   Planes<std::uint8_t> asked;             // ink bytes
@@ -60,7 +59,6 @@ int SectionConverter::Convert(const LinkPixels& pixels) const {
 
 void SectionConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
   const auto& [in, inStep, out, outStep, count] = pixels;
-  room.count = count;
   std::vector<const std::uint8_t*> planes;
   for (std::size_t ink = 0; ink < in.size(); ++ink) {
     LookUpBytes(in[ink], inStep, room.asked[ink].data(), 1, count, curves_.in.data());

@@ -178,7 +178,7 @@ TEST_F(RefinementConverters, GiveTheSameBytesForAnyImage) {
 TEST_F(RefinementConverters, ChangeOnlyNeighboursOfSingleColours) {
   const Bytes refined{100, 100, 100, 0}, printed{110, 100, 90, 0};
   const RefinedColour colour{refined, printed};
-  const auto converter = LocalConverter::Make({&colour, 1}, ImageCurves::Plain(4));
+  const auto converter = MakeLocalConverter({&colour, 1}, ImageCurves::Plain(4));
   ASSERT_TRUE(converter);
   const struct {
     Bytes inks, printed;

@@ -86,6 +86,7 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 
 void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
   table.pairs.clear();
+  table.placed.clear();
   const auto positions = PositionsOfBytes(table.points);
   table.inputFlip = FlipOf(inputs, 0).value_or(0);
   // On some other grids the arithmetic of the kernels rounds a coordinate differently. Where all cells are
@@ -112,16 +113,33 @@ void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
 
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve) {
+  table.hasComputablePositions = false;
+  table.pairs.clear();
+  table.placed.resize(table.inputs);
   std::array<std::uint16_t, 256> positions{};
+  md_tetrab::PlacedCells cells;
   for (std::size_t cell = 0; cell + 1 < bytes.size(); ++cell) {
     const int start = bytes[cell], width = bytes[cell + 1] - start;
     for (int byte = 1; byte <= width; ++byte)
       positions[start + byte] = static_cast<std::uint16_t>(255 * cell + (510 * byte + width) / (2 * width));
+    if (cell >= cells.starts.size()) continue;
+    const int part = (65536 * (255 % width) + width - 1) / width;  // rounded up, which keeps halves
+    cells.starts[cell] = bytes[cell];
+    cells.whole[cell] = static_cast<std::uint8_t>(255 / width);
+    cells.partLow[cell] = static_cast<std::uint8_t>(part);
+    cells.partHigh[cell] = static_cast<std::uint8_t>(part >> 8);
   }
-  for (int byte = 0; byte < 256; ++byte)
-    table.positions[input][byte] = positions[Through({&curve, 1}, 0, byte)];
-  table.hasComputablePositions = false;
-  table.pairs.clear();
+  const Curves curves(&curve, 1);
+  for (int byte = 0; byte < 256; ++byte) table.positions[input][byte] = positions[Through(curves, 0, byte)];
+  if (const auto flip = FlipOf(curves, 0); flip && bytes.size() <= cells.starts.size() + 1) {
+    cells.flip = *flip;
+    cells.cells = static_cast<int>(bytes.size()) - 1;
+  }
+  const int slope = cells.whole[0];
+  bool isEven = true;
+  for (int byte = 0; byte < 256; ++byte) isEven = isEven && positions[byte] == slope * byte;
+  if (isEven) cells.slope = slope;
+  table.placed[input] = cells;
 }
 
 void md_tetrab_expand_pairs(md_tetrab& table) {

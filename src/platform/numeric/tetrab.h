@@ -35,6 +35,17 @@ class md_tetrab {
   bool hasComputablePositions;
   std::uint8_t inputFlip;
 
+  // How they do it where points were placed: each byte of cell k adds whole[k] + part[k] / 65536 from
+  // starts[k] on. One for each input or none; without cells for more than 16 of them, and behind a curve that
+  // is not value ^ flip.
+  struct PlacedCells {
+    int cells = 0;
+    int slope = 0;  // what each byte adds where all cells are equally wide; else 0
+    std::uint8_t flip = 0;
+    alignas(16) std::array<std::uint8_t, 16> starts{}, whole{}, partLow{}, partHigh{};
+  };
+  std::vector<PlacedCells> placed;
+
   // How much weight a byte adds in a cell of so many bytes, in 256ths.
   static constexpr int Slope(int width) { return (256 * 255 + width / 2) / width; }
 
@@ -76,8 +87,8 @@ void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs
                    std::span<const std::uint8_t* const> outputs);
 
 // Moves the grid points of an input to the given bytes, which rise from 0 to 255. Fewer bytes than points
-// leave the last points unused. This comes after md_tetrab_LUT, which spreads the points evenly, and takes
-// the curve of the input once more.
+// leave the last points unused. It comes after md_tetrab_LUT, which spreads the points evenly, and takes the
+// curve of the input once more. Images are fastest when the points of all inputs are placed.
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve = nullptr);
 

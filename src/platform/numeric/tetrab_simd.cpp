@@ -206,11 +206,52 @@ void ComputePositions(const md_tetrab& table, const std::uint8_t* bytes, std::si
   }
 }
 
+// The same for a grid whose points were placed.
+void ComputePositions(const md_tetrab::PlacedCells& placed, const std::uint8_t* bytes, std::size_t count,
+                      std::uint16_t* positions) {
+  const hn::ScalableTag<std::uint16_t> d;
+  const hn::Repartition<std::uint8_t, decltype(d)> d8;
+  const hn::Rebind<std::uint8_t, decltype(d)> halfOf8;
+  const auto set = [d](int value) HWY_ATTR { return hn::Set(d, static_cast<std::uint16_t>(value)); };
+  const auto byteAt = [&](std::size_t p) HWY_ATTR {
+    return hn::PromoteTo(d, hn::Xor(hn::LoadU(halfOf8, bytes + p), hn::Set(halfOf8, placed.flip)));
+  };
+  if (placed.slope > 0) {
+    for (std::size_t p = 0; p < count; p += hn::Lanes(d))
+      hn::Store(hn::Mul(byteAt(p), set(placed.slope)), d, positions + p);
+    return;
+  }
+  const auto starts = hn::LoadDup128(d8, placed.starts.data()),
+             whole = hn::LoadDup128(d8, placed.whole.data()),
+             partLow = hn::LoadDup128(d8, placed.partLow.data()),
+             partHigh = hn::LoadDup128(d8, placed.partHigh.data());
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    const auto byte = hn::PromoteTo(d, hn::Xor(hn::LoadU(halfOf8, bytes + p), hn::Set(halfOf8, placed.flip)));
+    auto cell = hn::Zero(d);
+    for (int next = 1; next < placed.cells; ++next)  // the highest bit tells whether the byte has reached it
+      cell = hn::Add(cell, hn::ShiftRight<15>(hn::Sub(set(placed.starts[next] - 1), byte)));
+    const auto index = hn::BitCast(d8, hn::Or(cell, set(0x8000)));
+    const auto lookUp = [&](auto table)
+                            HWY_ATTR { return hn::BitCast(d, hn::TableLookupBytesOr0(table, index)); };
+    const auto distance = hn::Sub(byte, lookUp(starts));
+    const auto part = hn::Or(lookUp(partLow), hn::ShiftLeft<8>(lookUp(partHigh)));
+    const auto parts = hn::ShiftRight<1>(hn::Add(hn::MulHigh(hn::Add(distance, distance), part), set(1)));
+    const auto weight = hn::Add(hn::Mul(distance, lookUp(whole)), parts);
+    hn::Store(hn::Add(hn::Mul(cell, set(255)), weight), d, positions + p);
+  }
+}
+
+bool HasPlacedCells(const md_tetrab& table) {
+  return !table.placed.empty() &&
+         std::ranges::all_of(table.placed, [](const auto& placed) { return placed.cells > 0; });
+}
+
 void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                    std::size_t count, Block& block) {
   const int inputs = table.inputs;
   const bool packed = (inputs == 3 || inputs == 4) && step == inputs && AreNeighbours(in, inputs);
-  if (!table.hasComputablePositions || (step != 1 && !packed) || count < 32) {
+  const bool isPlaced = HasPlacedCells(table);
+  if ((!table.hasComputablePositions && !isPlaced) || (step != 1 && !packed) || count < 32) {
     LookUpPositions(table, in, step, count, block);
     // The next steps take whole vectors.
     for (int i = 0; i < inputs; ++i)
@@ -223,8 +264,13 @@ void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::p
     return count == kBlock ? bytes : static_cast<const std::uint8_t*>(std::memcpy(copy, bytes, size));
   };
   if (packed) SeparatePixels(withRoom(in[0], inputs * count), inputs, count, block.bytes);
-  for (int i = 0; i < inputs; ++i)
-    ComputePositions(table, packed ? block.bytes[i] : withRoom(in[i], count), count, block.positions[i]);
+  for (int i = 0; i < inputs; ++i) {
+    const std::uint8_t* const bytes = packed ? block.bytes[i] : withRoom(in[i], count);
+    if (isPlaced)
+      ComputePositions(table.placed[i], bytes, count, block.positions[i]);
+    else
+      ComputePositions(table, bytes, count, block.positions[i]);
+  }
 }
 
 // Finds the corners around every pixel and their shares in it.

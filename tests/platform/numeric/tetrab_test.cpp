@@ -267,27 +267,33 @@ TEST(ByteTable, OfItsOwnCoordinatesReturnsEveryByte) {
 }
 
 TEST(ByteTable, HasItsPointsWhereTheyArePlaced) {
-  // The last point of the second input is left out.
-  const std::vector<Bytes> points{{0, 10, 200, 255}, {0, 128, 255}};
-  md_tetrab table(2, 2, 4);
-  std::vector<std::int32_t> index(2);
-  do {
-    std::uint8_t* const vertex = md_tetrab_vertex_get(table, index.data());
-    for (int i = 0; i < 2; ++i)
-      if (index[i] < std::ssize(points[i])) vertex[i] = points[i][index[i]];
-  } while (md_tetrab_scan_vertex(table, index.data()));
-  Bytes inverse(256), all(256);
+  Bytes all(256), inverse(256);
   std::iota(all.begin(), all.end(), 0);
   std::ranges::reverse_copy(all, inverse.begin());
-  md_tetrab_place_points(table, 0, points[0]);
-  md_tetrab_place_points(table, 1, points[1], inverse.data());
+  // Fewer than the table has, and more than the kernels compute by themselves.
+  const Bytes few{0, 128, 255}, uneven{0, 1, 10, 83, 255}, many(all.begin() + 230, all.end());
+  for (const Bytes& other : {uneven, many}) {
+    Bytes points = other;
+    points[0] = 0;
+    md_tetrab table(2, 2, static_cast<int>(points.size()));
+    std::vector<std::int32_t> index(2);
+    do {
+      std::uint8_t* const vertex = md_tetrab_vertex_get(table, index.data());
+      vertex[0] = points[index[0]];
+      vertex[1] = index[1] < std::ssize(few) ? few[index[1]] : 0;
+    } while (md_tetrab_scan_vertex(table, index.data()));
+    md_tetrab_place_points(table, 0, points);
+    md_tetrab_place_points(table, 1, few, inverse.data());
 
-  Bytes first(256), second(256);
-  const std::array in{all.data(), all.data()};
-  const std::array out{first.data(), second.data()};
-  md_tetrab_interp(table, in.data(), 1, out.data(), 1, all.size());
-  EXPECT_EQ(first, all);
-  EXPECT_EQ(second, inverse);
+    OnEveryTarget([&] {
+      Bytes first(256), second(256);
+      const std::array in{all.data(), all.data()};
+      const std::array out{first.data(), second.data()};
+      md_tetrab_interp(table, in.data(), 1, out.data(), 1, all.size());
+      EXPECT_EQ(first, all);
+      EXPECT_EQ(second, inverse);
+    });
+  }
 }
 
 TEST(ByteTable, HoldsVerticesWithTheLastInputFastest) {
