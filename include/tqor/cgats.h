@@ -51,6 +51,8 @@ TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSpectra(const std::sha
                                                                   std::vector<double>* wavelengths);
 
 // ---- new tables (an empty one after a failure) ----
+// Where tables name the same inks, their columns may stand in any order. Otherwise they are taken as they
+// come.
 
 // All samples so many times over.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDuplicate(std::shared_ptr<TQorLibrary> library,

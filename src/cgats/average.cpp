@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "cgats/column_inks.h"
 #include "cgats/exported_tables.h"
 #include "cgats/table_patch.h"
 #include "tqor/cgats.h"
@@ -11,12 +12,13 @@ using Tables = std::vector<std::shared_ptr<TCgats>>;
 using Rows = std::vector<std::vector<double>>;
 
 // The same patches in the same order, within so many percent of ink.
-bool HaveSamePatches(const TCgats& a, const TCgats& b, const auto& isNear) {
-  if (a.GetNrProcessColors() == 0 || a.GetNrProcessColors() != b.GetNrProcessColors() ||
-      a.GetNrSamples() != b.GetNrSamples())
+bool HaveSamePatches(const TCgats& a, TableHandle table, const auto& isNear) {
+  if (a.GetNrProcessColors() == 0 || a.GetNrProcessColors() != table->GetNrProcessColors() ||
+      a.GetNrSamples() != table->GetNrSamples())
     return false;
+  const auto aligned = AlignColumns(table, a);
   for (int sample = 0; sample < a.GetNrSamples(); ++sample)
-    if (!std::ranges::equal(a.GetCoordinates(sample), b.GetCoordinates(sample), isNear)) return false;
+    if (!std::ranges::equal(a.GetCoordinates(sample), aligned->GetCoordinates(sample), isNear)) return false;
   return true;
 }
 
@@ -72,7 +74,7 @@ std::shared_ptr<TCgats> TQor_CGATSAverage(LibraryHandle library, const Tables& t
     bool haveSpectra = true;
     for (const auto& table : tables) {
       const bool isMeasured = table->ContainsLab() || table->ContainsWaveLengths();
-      if (!isMeasured || !HaveSamePatches(first, *table, isNear)) return nullptr;
+      if (!isMeasured || !HaveSamePatches(first, table, isNear)) return nullptr;
       haveSpectra = haveSpectra && table->ContainsWaveLengths() &&
                     std::ranges::equal(table->GetWaveLengths(), first.GetWaveLengths());
     }
@@ -82,8 +84,9 @@ std::shared_ptr<TCgats> TQor_CGATSAverage(LibraryHandle library, const Tables& t
       const auto patch = first.GetCoordinates(sample);
       mean.device.emplace_back(patch.begin(), patch.end());
     }
-    mean.inks = first.GetInkLetters();
-    return std::make_shared<TCgats>(mean);
+    auto average = std::make_shared<TCgats>(mean);
+    average->CopyInksFrom(first);
+    return average;
   });
 }
 
@@ -107,6 +110,6 @@ std::vector<double> TQor_CGATSAverageAndCompare(LibraryHandle library, const Tab
 bool TQor_CGATSCompareSamples(TableHandle first, TableHandle second, double tolerance) {
   if (!first || !second || first->GetNrSamples() == 0) return false;
   // The product of whole percents is exact where a difference of fractions isn't.
-  return HaveSamePatches(*first, *second,
+  return HaveSamePatches(*first, second,
                          [=](double a, double b) { return 0.01 * std::abs(a - b) <= tolerance; });
 }

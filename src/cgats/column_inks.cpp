@@ -51,6 +51,21 @@ std::vector<InkSetInk> GetNamedInks(const TCgats& table) {
   return inks;
 }
 
+std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const TCgats& other) {
+  const auto inksOf = [](const TCgats& of) {
+    return of.IsCMYKDefined() ? GetInkSetInksInInkSet(InkSet::CMYK) : GetNamedInks(of);
+  };
+  const std::vector<InkSetInk> inks = inksOf(*table), wanted = inksOf(other);
+  const bool areNamed = std::ranges::find(wanted, InkSetInk::None) == wanted.end();
+  if (inks == wanted || !areNamed || !std::ranges::is_permutation(inks, wanted)) return table;
+  std::vector<int> columns;
+  for (const InkSetInk ink : wanted)
+    columns.push_back(static_cast<int>(std::ranges::find(inks, ink) - inks.begin()));
+  auto aligned = std::make_shared<TCgats>(*table, columns, 0);
+  aligned->CopyInksFrom(other);
+  return aligned;
+}
+
 std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   std::vector<InkSetInk> named = GetNamedInks(table);
   if (std::ranges::find(named, InkSetInk::None) == named.end()) return named;

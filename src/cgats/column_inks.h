@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -11,6 +12,8 @@ class TLibrary;
 
 // Which ink each column of a table is: as its field or its colorant names it; None for others.
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
+// The table, or a copy with its columns in the order in which another table has the same inks.
+std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const TCgats& other);
 // Without names, by the colour of its solid.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
 

@@ -46,11 +46,12 @@ TCgats::Lists Merge(const Tables& tables) {
     lists.spectra = Join(tables, &TCgats::GetSpectrum);
     lists.wavelengths.assign(first.GetWaveLengths().begin(), first.GetWaveLengths().end());
   }
-  const auto hasSameInks = [&](const TCgats& table) {
-    return table.GetInkLetters() == first.GetInkLetters();
-  };
-  if (All(tables, hasSameInks)) lists.inks = first.GetInkLetters();
   return lists;
+}
+
+bool HaveSameInks(const TCgats& a, const TCgats& b) {
+  return a.GetInkLetters() == b.GetInkLetters() &&
+         a.GetCustomProcessColorDescriptions() == b.GetCustomProcessColorDescriptions();
 }
 
 // Empty unless the ink set or the columns of the table tell each of them.
@@ -81,9 +82,14 @@ std::shared_ptr<TCgats> TQor_CGATSMerge(const Tables& tables, std::string* error
     if (inks < 1 || !All(tables, [inks](const TCgats& table) { return CountInks(table) == inks; }))
       return nullptr;
 
-    auto merged = std::make_shared<TCgats>(Merge(tables));
+    const TCgats& first = *tables[0];
+    Tables aligned;
+    for (const auto& table : tables) aligned.push_back(AlignColumns(table, first));
+    auto merged = std::make_shared<TCgats>(Merge(aligned));
     if (merged->GetErrorCode() != 0) return fail("CGATS Write error: " + merged->GetErrorText());
-    merged->SetInkSet(inkSet == InkSet::Unknown ? tables[0]->GetInkSetNumber() : inkSet);
+    if (All(aligned, [&](const TCgats& table) { return HaveSameInks(table, first); }))
+      merged->CopyInksFrom(first);
+    merged->SetInkSet(inkSet == InkSet::Unknown ? first.GetInkSetNumber() : inkSet);
     return merged;
   });
 }
@@ -103,7 +109,8 @@ std::vector<std::set<int>> TQor_CGATSCreateMapping(TableHandle first, TableHandl
     return {};
   }
   return Guarded(std::vector<std::set<int>>(), [&] {
-    const PatchOrder order(*second);
+    const auto aligned = AlignColumns(second, *first);
+    const PatchOrder order(*aligned);
     std::vector<std::set<int>> mapping(first->GetNrSamples());
     const auto find = [&](int begin, int end) {
       for (int sample = begin; sample < end; ++sample) {

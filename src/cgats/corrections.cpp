@@ -53,7 +53,7 @@ std::shared_ptr<TCgats> TQorCGatsApplySCCACorrection(LibraryHandle library, Tabl
     const auto [measured, darkest, papers] = FindExtremes(*table, colours);
     if (papers == 0) return nullptr;
 
-    TCgats::Lists lists{.inks = table->GetInkLetters()};
+    TCgats::Lists lists;
     for (int k = 0; k < 3; ++k) {
       if (measured[k] == darkest[k]) return nullptr;
       const double stretch = (target[k] - darkest[k]) / (measured[k] - darkest[k]);
@@ -66,6 +66,7 @@ std::shared_ptr<TCgats> TQorCGatsApplySCCACorrection(LibraryHandle library, Tabl
       space.XYZToLab(colours[sample], lists.lab.back());
     }
     auto corrected = std::make_shared<TCgats>(lists);
+    corrected->CopyInksFrom(*table);
     corrected->CopyLayoutInfoFrom(*table);
     return corrected;
   });

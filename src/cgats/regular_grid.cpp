@@ -142,7 +142,7 @@ std::vector<Patch> ListPatches(const TCgats& table, std::vector<Patch> computed)
 
 std::shared_ptr<TCgats> MakeTable(TLibrary& library, const TCgats& source,
                                   const std::vector<Patch>& patches) {
-  TCgats::Lists lists{.inks = source.GetInkLetters()};
+  TCgats::Lists lists;
   lists.wavelengths.assign(source.GetWaveLengths().begin(), source.GetWaveLengths().end());
   for (const auto& [device, row, computed] : patches) {
     lists.device.emplace_back(device.begin(), device.end());
@@ -158,6 +158,7 @@ std::shared_ptr<TCgats> MakeTable(TLibrary& library, const TCgats& source,
     lists.lab.emplace_back(lab.begin(), lab.end());
   }
   auto table = std::make_shared<TCgats>(lists);
+  table->CopyInksFrom(source);
   TQor::TLayoutInfo layout = source.GetLayoutInfo();
   const int count = static_cast<int>(patches.size());
   layout.columns = static_cast<int>(std::sqrt(count));

@@ -3,6 +3,7 @@
 
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
+#include "cgats/column_inks.h"
 #include "cgats/exported_tables.h"
 #include "cgats/patch_order.h"
 #include "measured/press_of_charts.h"
@@ -73,10 +74,11 @@ std::shared_ptr<TCgats> TQor_CGATSResample(TableHandle source, TableHandle refer
   }
   return Guarded(std::shared_ptr<TCgats>(), [&]() -> std::shared_ptr<TCgats> {
     const PatchOrder order(*source);
+    const auto aligned = AlignColumns(reference, *source);
     std::vector<int> rows(reference->GetNrSamples());
     const auto find = [&](int begin, int end) {
       for (int sample = begin; sample < end; ++sample)
-        rows[sample] = order.FindNear(reference->GetCoordinates(sample), kTolerance);
+        rows[sample] = order.FindNear(aligned->GetCoordinates(sample), kTolerance);
       return 0;
     };
     TQor::ParallelFor(find, reference->GetNrSamples(), PatchOrder::kPatchesWorthSharing);
@@ -127,14 +129,9 @@ Tables TQor_CGATSResampleToHighestSampling(LibraryHandle library, const Tables& 
 
     Tables resampled;
     for (std::size_t t = 0; t < tables.size(); ++t) {
-      std::vector<std::string> names = tables[t]->GetCustomProcessColorDescriptions();
-      if (names.size() != patches[0].size()) names.clear();
-      resampled.push_back(std::make_shared<TCgats>(TCgats::Lists{.full = 0,
-                                                                 .none = 1,
-                                                                 .device = patches,
-                                                                 .lab = printed[t],
-                                                                 .colorants = names,
-                                                                 .processColorants = true}));
+      resampled.push_back(std::make_shared<TCgats>(
+          TCgats::Lists{.full = 0, .none = 1, .device = patches, .lab = printed[t]}));
+      resampled.back()->CopyInksFrom(**finest);
       resampled.back()->CopyLayoutInfoFrom(**finest);
     }
     if (average) *average = std::move(mean);

@@ -212,6 +212,27 @@ TEST_F(Tables, AreCutToSomeInks) {
   EXPECT_THAT(unnamed->GetCoordinates(0), testing::IsEmpty()) << "the other ink prints";
 }
 
+// Two measurements of a chart, one of which has its columns the other way round.
+TEST_F(Tables, KeepTheInksOfTheirColumns) {
+  const Press press("kymc");
+  const auto chart = MakeTable(Measure(Press("cmyk"), StandardChart()));
+  const auto turned = TQor_CgatsGetSubSpace(chart, {3, 2, 1, 0});
+  const auto paper = press.Lab(std::vector(4, 1.0));
+  const std::pair<const char*, Table> cases[] = {
+      {"merged", TQor_CGATSMerge({turned, chart}, &error_, InkSet::Unknown)},
+      {"averaged", TQor_CGATSAverage(library_, {turned, chart})},
+      {"compared", TQor_CGATSResampleToHighestSampling(library_, {turned, chart}, nullptr, nullptr, {})[1]},
+      {"matched", TQor_CGATSResample(turned, chart, &error_)},
+      {"completed", TQor_CGATSExtendToRegularGrid(library_, turned)},
+      {"corrected", TQorCGatsApplySCCACorrection(library_, turned, {paper.begin(), paper.end()})}};
+  for (const auto& [name, table] : cases) {
+    ASSERT_TRUE(table) << name;
+    EXPECT_EQ(InkNames(table, false), press.InkNames()) << name;
+    EXPECT_LT(CompareWithPress(*table, press, [](auto) { return true; }).mean, 0.3) << name;
+  }
+  EXPECT_TRUE(TQor_CGATSCompareSamples(turned, chart, 0));
+}
+
 TEST_F(Tables, FollowAnotherChart) {
   const auto source = MakeTable({.device = {{0, 50}, {0.05, 50}, {30, 0}, {100, 100}},
                                  .lab = {{1, 0, 0}, {2, 0, 0}, {3, 0, 0}, {4, 0, 0}}});

@@ -175,6 +175,13 @@ std::optional<std::vector<std::vector<double>>> TCgats::GetColorValues(ColorValu
   return colors;
 }
 
+void TCgats::CopyInksFrom(const TCgats& source) {
+  if (source.device_.width != device_.width) return;
+  inks_ = source.inks_;
+  colorantKind_ = source.colorantKind_;
+  colorants_ = source.colorants_;
+}
+
 const std::vector<std::string>& TCgats::GetCustomProcessColorDescriptions() const {
   return IsCustomDefined() ? colorants_ : kNoNames;
 }

@@ -102,6 +102,9 @@ class TCgats {
   // on. Empty for fields that only count them.
   const std::string& GetInkLetters() const { return inks_; }
 
+  // What both tell of the device values, of which the other table has as many.
+  void CopyInksFrom(const TCgats& source);
+
   // Empty for colorants of the other kind.
   const std::vector<std::string>& GetCustomProcessColorDescriptions() const;
   const std::vector<std::string>& GetSpotColorDescriptions() const;
