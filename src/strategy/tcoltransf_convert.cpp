@@ -3,18 +3,10 @@
 
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
-#include "platform/text/fold.h"
-#include "platform/text/messages.h"
 #include "strategy/job/conversion_setup.h"
 #include "tqor/conversion_log.h"
 
 // From the beginning of a job to its end.
-
-namespace {
-
-constexpr int kWarningLevel = 6;
-
-}  // namespace
 
 std::shared_ptr<const OutputSpace> TColTransf::GetOutputSpace() const {
   const auto job = jobs_.Find();
@@ -27,12 +19,6 @@ int TColTransf::InitConvert(const ConversionRequest& request) {
   auto job = PrepareJob(request);
   if (!job) return -1;
   jobs_.Begin(std::move(job));
-  // The library has no refinements of processes as yet.
-  if (!request.refinement.empty() && !EqualsCi(request.refinement, "None")) {
-    SetError("TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.",
-             true);
-    reuse_warn(kWarningLevel, error_.text);
-  }
   return 0;
 }
 

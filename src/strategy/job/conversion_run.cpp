@@ -64,25 +64,6 @@ class Overprint {
   std::uint8_t toFree_[256], fromFree_[256];
 };
 
-// Planes of one strip.
-class Planes {
- public:
-  // Without a byte to fill them, they hold anything.
-  Planes(std::size_t planes, std::size_t samples, std::optional<int> fill = {})
-      : bytes_(new std::uint8_t[planes * samples]) {
-    if (fill) std::memset(bytes_.get(), *fill, planes * samples);
-    for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
-  }
-  Planes(const Planes&) = delete;
-
-  std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
-  std::span<std::uint8_t* const> All() const { return planes_; }
-
- private:
-  const std::unique_ptr<std::uint8_t[]> bytes_;
-  std::vector<std::uint8_t*> planes_;
-};
-
 // What all strips of a call share.
 struct Run {
   explicit Run(const Conversion& job)
@@ -98,11 +79,11 @@ struct Run {
 int Refine(const Converter& refinement, const LinkPixels& printed) {
   if (!refinement) return 0;
   const std::vector<Plane> in(printed.out.begin(), printed.out.end());
-  return ConvertPixels(*refinement, {.in = in,
-                                     .inStep = printed.outStep,
-                                     .out = printed.out,
-                                     .outStep = printed.outStep,
-                                     .count = printed.count});
+  return refinement->Convert({.in = in,
+                              .inStep = printed.outStep,
+                              .out = printed.out,
+                              .outStep = printed.outStep,
+                              .count = printed.count});
 }
 
 // ---- the most ink ----
@@ -142,14 +123,16 @@ void LimitInks(const Conversion& job, const Conversion::Limit& limit, const Link
 int RefineForPress(const Conversion& job, const LinkPixels& output) {
   if (!job.press) return 0;
   const auto& [refinement, barred, limit] = *job.press;
-  const Planes kept(barred.size(), output.count);
-  for (std::size_t i = 0; i < barred.size(); ++i)
-    Copy(output.out[barred[i]], output.outStep, kept[i], 1, output.count, nullptr);
-  LinkPixels inks = output;
-  inks.out = output.out.first(job.destinationInks);
-  if (Refine(refinement, inks) != 0) return -1;
-  for (std::size_t i = 0; i < barred.size(); ++i)
-    Copy(kept[i], 1, output.out[barred[i]], output.outStep, output.count, nullptr);
+  const auto inks = output.out.first(job.destinationInks);
+  const std::vector<Plane> in(inks.begin(), inks.end());
+  std::vector<std::uint8_t*> out(inks.begin(), inks.end());
+  for (const int ink : barred) out[ink] = nullptr;
+  if (ConvertPixels(*refinement, {.in = in,
+                                  .inStep = output.outStep,
+                                  .out = out,
+                                  .outStep = output.outStep,
+                                  .count = output.count}) != 0)
+    return -1;
   if (limit) LimitInks(job, *limit, output);
   return 0;
 }
@@ -221,6 +204,25 @@ Tables::Tables(const Conversion& job)
                            [=](int amount) { return static_cast<std::uint8_t>(amount * opacity); });
   }
 }
+
+// Planes of one strip.
+class Planes {
+ public:
+  // Without a byte to fill them, they hold anything.
+  Planes(std::size_t planes, std::size_t samples, std::optional<int> fill = {})
+      : bytes_(new std::uint8_t[planes * samples]) {
+    if (fill) std::memset(bytes_.get(), *fill, planes * samples);
+    for (std::size_t i = 0; i < planes; ++i) planes_.push_back(&bytes_[i * samples]);
+  }
+  Planes(const Planes&) = delete;
+
+  std::uint8_t* operator[](std::size_t i) const { return planes_[i]; }
+  std::span<std::uint8_t* const> All() const { return planes_; }
+
+ private:
+  const std::unique_ptr<std::uint8_t[]> bytes_;
+  std::vector<std::uint8_t*> planes_;
+};
 
 // Takes samples through all stages, on one thread.
 class Strip {

@@ -57,6 +57,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   else if (!AddOutputCurves())
     return nullptr;
   if (!HoldConverters()) return nullptr;
+  if (!part_) AddPress();
   return std::move(job_);
 }
 

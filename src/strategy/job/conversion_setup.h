@@ -120,8 +120,15 @@ class ConversionSetup {
   bool AddBackground();
   bool AddSolids();
   bool AddLimit();
+  std::optional<Conversion::Limit> MakeLimit() const;
+  // What limits the inks that are printed for such colours.
+  std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice) const;
   bool AddInputCurves();
   bool AddOutputCurves();
+  // A refinement that is of no use for the job is left out, with a warning.
+  void AddPress();
+  // That no road prints.
+  std::vector<int> FindBarredInks() const;
   bool HoldConverters();
 
   // ---- conversion_setup_spots.cpp ----

@@ -111,7 +111,9 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
     job_->grounds.push_back({onInk, number, *visible});
   }
   job_->inputCurves = under->inputCurves;
-  return AddOutputCurves() ? std::move(job_) : nullptr;
+  if (!AddOutputCurves()) return nullptr;
+  AddPress();
+  return std::move(job_);
 }
 
 // Where the press prints the ink itself, colours are relative to it. Else they are printed with its colour.

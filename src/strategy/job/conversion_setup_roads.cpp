@@ -5,14 +5,28 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "refinement/tprocrefinement.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
 #include "tqor/measured.h"
 
 // What each road needs.
+
+namespace {
+
+// Refinements for more than four inks tell which.
+bool IsForInksOf(const TProcRefinement& refinement, const TProc& process) {
+  const int inks = process.GetNrInks();
+  return refinement.GetNrInks() == inks &&
+         (inks <= 4 || StandardizeInkSetNumber(refinement.GetInkSet()) == process.GetInkSet(false));
+}
+
+}  // namespace
 
 // ---- as they are ----
 
@@ -139,17 +153,26 @@ bool ConversionSetup::AddSolids() {
 bool ConversionSetup::AddLimit() {
   if (settings_.maxCoverage <= 0) return true;
   // One link that was made with it keeps it by itself.
-  const bool isOneLink =
-      job_->process && job_->directInks.empty() && job_->spots.empty() && job_->opaqueInks.empty();
+  const bool isOneLink = job_->process && job_->directInks.empty() && job_->spots.empty() &&
+                         job_->opaqueInks.empty() && !job_->process->refinement && !job_->outputRefinement;
   if (isOneLink && job_->process->link->GetProcLinkPar().maxCoverage == settings_.maxCoverage) return true;
-  auto request = MakeLinkPar(strategy_, settings_.process, {}, inkMask_);
-  request.illuminant = nullptr;
-  const auto par = TProcLinkPar::Make({}, destination_, destination_, request);
-  if (!par) return Fail("Error creating device linkfor spot color conversion");
-  job_->limit = {std::make_shared<const InkReduction>(*par), settings_.maxCoverage, {}};
+  job_->limit = MakeLimit();
+  return job_->limit || Fail("Error creating device linkfor spot color conversion");
+}
+
+std::optional<Conversion::Limit> ConversionSetup::MakeLimit() const {
+  const auto par = GetLinkWithinDestination(settings_.process);
+  if (!par) return std::nullopt;
+  Conversion::Limit limit{std::make_shared<const InkReduction>(*par), settings_.maxCoverage, {}};
   for (const int channel : output_.doubleStrikes)
-    if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
-  return true;
+    if (channel >= 0) limit.doubleStrikes.push_back(channel);
+  return limit;
+}
+
+std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
+  auto request = MakeLinkPar(strategy_, choice, {}, inkMask_);
+  request.illuminant = nullptr;
+  return TProcLinkPar::Make({}, destination_, destination_, request);
 }
 
 // ---- curves ----
@@ -177,6 +200,42 @@ bool ConversionSetup::AddOutputCurves() {
   if (!curves) return false;
   job_->outputCurves = std::move(*curves);
   return true;
+}
+
+// ---- the refinement of the press ----
+
+void ConversionSetup::AddPress() {
+  const std::string& name = request_.refinement;
+  if (name.empty() || EqualsCi(name, "None")) return;
+  const auto refinement = TProcRefinement::Load(strategy_.GetLibrary(), name);
+  const bool suits = refinement && IsForInksOf(*refinement, *destination_);
+  auto converter =
+      suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid) : nullptr;
+  if (!converter || !converter->Prepare()) {
+    constexpr int kWarningLevel = 6;
+    constexpr std::string_view kText =
+        "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
+    strategy_.SetError(kText, true);
+    reuse_warn(kWarningLevel, kText);
+    return;
+  }
+  job_->press = {.refinement = std::move(converter), .barred = FindBarredInks()};
+  if (settings_.maxCoverage > 0) job_->press->limit = MakeLimit();
+}
+
+std::vector<int> ConversionSetup::FindBarredInks() const {
+  const auto ofProcess = GetLinkWithinDestination(settings_.process),
+             ofSpots = GetLinkWithinDestination(settings_.special);
+  const auto inks = destination_->GetInkInfo();
+  std::vector<int> barred;
+  for (int ink = 0; ink < std::ssize(inks); ++ink) {
+    const bool isFree = !ofProcess || !ofSpots || ofProcess->MayPrint(ink) || ofSpots->MayPrint(ink);
+    const auto isOwnInk = [&](const Input& input) {
+      return input.road == Road::ownInk && input.info == inks[ink];
+    };
+    if (!isFree && std::ranges::none_of(inputs_, isOwnInk)) barred.push_back(ink);
+  }
+  return barred;
 }
 
 // ---- what the links convert with ----
