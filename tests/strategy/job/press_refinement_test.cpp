@@ -134,7 +134,7 @@ TEST_F(PressRefinement, CorrectsWhateverAJobPrints) {
       {"with an extra ink", withExtraInk, withInks({library_.Ink("pms1000c", "Moss")})},
       {"with a spot ink", library_.New(), withInks({library_.Ink("ClassicColors", "Green")})},
       {"on the same press of seven inks", library_.New(kSevenInks, kSevenInks),
-       library_.Get()->GetProcFac()->MakeProc(kSevenInks)->ToInks(), "Seven"},
+       library_.Get()->GetProcFac()->MakeProc(kSevenInks)->GetInks(), "Seven"},
       {"on white on kraft", onKraft, {white, library_.Ink("process", "Cyan")}},
   };
   for (const auto& [what, strategy, inks, refinement] : cases)
