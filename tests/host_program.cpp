@@ -2,6 +2,7 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
+#include <tqor/measured.h>
 #include <tqor/process.h>
 #include <tqor/strategy.h>
 #include <tqor/tqor_db.h>
@@ -12,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <future>
+#include <numeric>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -138,15 +140,40 @@ int StoreLinksForEver(const Library& library, Arguments names) {
   return 1;
 }
 
-// Of a press that becomes another one each time, until it is killed.
-int ComputeProfilesForEver(const Library& library, Arguments names) {
-  const std::vector inks{TIDB_GetInk(library, "process", "Cyan"), TIDB_GetInk(library, "process", "Yellow")};
-  for (int i = 0;; ++i) {
-    const auto model = i % 2 ? TQor::OverprintModel::Classic : TQor::OverprintModel::Generic;
-    const auto press = TQor_ProcNew(library, inks, -1, "", nullptr, 0, nullptr, model);
-    if (TQor_ProcSave(press, names[0], true, nullptr, nullptr) != 0 ||
-        TQorDB_ProcGetCachedICCProcName(library, names[0]).empty())
-      return 1;
+// Measures the solids of the inks of a process and their overprints, as they look on the coated press.
+std::shared_ptr<TProc> MeasureSolids(const Library& library, const char* name) {
+  constexpr int kManyInks = 14, kLevels = 2, kOthers[] = {kLevels, kLevels};
+  constexpr double kNoneAndSolid[] = {1, 0, 1, 0};
+  const int inks = TQorDB_ProcGetNrs(library, name);
+  std::vector<int> keys(inks);
+  std::iota(keys.begin(), keys.end(), 0);
+  const auto run = TQor_ProcDataNew(library, name, kManyInks, 1, keys.data(), &kLevels, kNoneAndSolid,
+                                    kOthers, kNoneAndSolid, 0, nullptr, {}, false, 0);
+  const auto coated = TQor_ProcDBNew(library, kCoated);
+  while (run && TQor_ProcMeasAllSampsSet(run) == 0) {
+    const int entry = TQor_ProcGetNextSampToMeas(run);
+    std::vector<double> device(4, 1.0);
+    // From all solids to none. The first ink changes last.
+    for (int ink = 0; ink < inks && entry > 0; ++ink)
+      device[ink] = (entry - 1) >> (ink + inks - 1) % inks & 1;
+    const auto measured = TQor_ProcToMeasurement(coated, device.data(), true);
+    if (TQor_ProcMeasSetSamp(run, entry, device.data(), measured.get()) != 0) return nullptr;
+  }
+  return run;
+}
+
+// A measured press and an imported one in the place of each other, and their profiles, until it is killed.
+int SavePressesForEver(const Library& library, Arguments names) {
+  const char* const name = names[0];
+  const auto hasProfile = [&] { return !TQorDB_ProcGetCachedICCProcName(library, name).empty(); };
+  const auto measured = MeasureSolids(library, names[1]);
+  const auto table = TQor_ProcToCgats(library, MeasureSolids(library, names[2]), false);
+  for (;;) {
+    if (TQor_ProcMeasSave(measured, name, 1) != 0 || !hasProfile()) return 2;
+    if (!TQor_ProcNewImportCGATS(library, table, false, name, true, nullptr, nullptr, {},
+                                 TQor::InkSet::CMYK) ||
+        !hasProfile())
+      return 3;
   }
 }
 
@@ -183,7 +210,7 @@ constexpr struct {
                  {"tint", CompareTint},
                  {"links", StoreLinks},
                  {"link", StoreLinksForEver},
-                 {"profiles", ComputeProfilesForEver},
+                 {"presses", SavePressesForEver},
                  {"strategies", StoreStrategies}};
 
 }  // namespace

@@ -472,7 +472,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ProcHeader GetHeaderCopy() const;
   void PutInks(std::vector<ProcHeader::Ink> inks);
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
-  bool WriteFile();
+  // Nothing when it cannot be written.
+  std::optional<std::string> MakeFileContent();
   bool PutOn(std::shared_ptr<const TWFC> background);
   // Spectral ones of device values; null for what cannot be told.
   std::vector<std::shared_ptr<TCOLOR>> GetSpectralColours(std::span<const double> device);

@@ -134,10 +134,10 @@ bool TProc::MayTakeName(std::string_view name, bool overwrite, const TProc* othe
          (maySaveAgain || !IsExistingNonDirectory(GetFilePath("w", name)));
 }
 
-bool TProc::WriteFile() {
-  if (GetLibrary()->MakeProduct(GetDefaultSubFolder(), TLibrary::Areas::onlyWritable) != 0) return false;
-  AtomicFile file(GetFilePath("w"));
-  return WriteToStream(file.Stream()) && GetErrorCode() == 0 && SaveCloudMetadata() && file.Commit();
+std::optional<std::string> TProc::MakeFileContent() {
+  std::ostringstream content;
+  const bool isWritten = WriteToStream(content) && GetErrorCode() == 0;
+  return isWritten ? std::optional(std::move(content).str()) : std::nullopt;
 }
 
 int TProc::Save(std::string_view name, bool overwrite, const Progress& progress) {
@@ -170,7 +170,14 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   }
   if (!header_.guiName.empty()) SetGuiName(name);
   const fs::path file = GetFilePath("w");
-  if (!IsEmptyProc() && !WriteFile()) return -1;
+  std::optional<std::string> content;
+  if (!IsEmptyProc()) {
+    content = MakeFileContent();
+    if (!content || GetLibrary()->MakeProduct(GetDefaultSubFolder(), TLibrary::Areas::onlyWritable) != 0 ||
+        !SaveCloudMetadata())
+      return -1;
+  }
+  if (registration->Put(*this, std::move(content)) != 0) return -1;
   report(60);
 
   SetFileName(name);

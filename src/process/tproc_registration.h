@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -40,9 +41,11 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
   using Listed = std::function<std::shared_ptr<TProc>(const std::string& name)>;
   virtual std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) = 0;
 
-  // The entry of a process whose file was just written, new or in place of an older one. What other programs
-  // have written of others stays. 0, or -1 with nothing changed.
-  virtual int Put(TProc& proc) = 0;
+  // The entry of a process, new or in place of an older one, and with it the content of its file, if given:
+  // whoever reads meets both or none. What other programs have written of others stays. 0, or -1 with nothing
+  // changed.
+  virtual int Put(TProc& proc, std::optional<std::string> content) = 0;
+  // With its file.
   virtual int Remove(TProc& proc) = 0;
   // What was changed of headers that are listed here, and new headers. -1 when one of them could not be
   // written, as of a process that another program has replaced or removed meanwhile.

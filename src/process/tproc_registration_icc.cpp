@@ -25,7 +25,7 @@ class IccFolder : public TProcRegAndBuild {
   int GetErrorCode() const override { return IsReadOnly() && !IsDirectory(GetPath()); }
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(TProc& proc) override;
+  int Put(TProc& proc, std::optional<std::string> content) override;
   int Remove(TProc& proc) override;
 
  private:
@@ -95,8 +95,9 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
   return proc;
 }
 
-int IccFolder::Put(TProc& proc) {
+int IccFolder::Put(TProc& proc, std::optional<std::string> content) {
   const fs::path file = proc.GetFilePath("w");
+  if (content && !SaveFile(file, *content)) return -1;
   const auto state = GetFileState(file);
   if (!state) return 0;  // removed by another program since: the next synchronising takes it off the list
   profiles_.insert_or_assign(file.filename().native(), *state);

@@ -4,6 +4,7 @@
 #include <variant>
 
 #include "platform/files/files.h"
+#include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -185,12 +186,13 @@ void Summarise(TopicText& index) {
 class ProcessIndex : public TProcRegAndBuild {
  public:
   ProcessIndex(std::shared_ptr<TLibrary> library, const fs::path& file, bool readOnly)
-      : TProcRegAndBuild(std::move(library), Kind::Index, file, file.parent_path(), readOnly) {}
+      : TProcRegAndBuild(std::move(library), Kind::Index, file, file.parent_path(), readOnly),
+        files_(file.parent_path(), fs::path(file).replace_extension(".changes")) {}
 
   int GetErrorCode() const override { return error_; }
-  bool HasChanged() const override { return GetFileState(GetPath()) != seen_; }
+  bool HasChanged() const override { return GetFileState(GetPath()) != seen_ || IsUnfinished(); }
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(TProc& proc) override;
+  int Put(TProc& proc, std::optional<std::string> content) override;
   int Remove(TProc& proc) override;
   int PutChanges(std::span<const std::shared_ptr<TProc>> procs) override;
 
@@ -208,8 +210,13 @@ class ProcessIndex : public TProcRegAndBuild {
     bool isWhole;
   };
   Content ReadContent() const;
-  int Change(const std::function<void(TopicText&)>& change);
+  // Null in the read area, and when another program holds it for too long.
+  std::shared_ptr<FileLock> Lock() const;
+  bool IsUnfinished() const { return !IsReadOnly() && files_.IsUnfinished(); }
+  // Under the lock. The files of processes change with the index.
+  int Change(const std::function<void(TopicText&)>& change, std::vector<JointFiles::Change> files = {});
 
+  const JointFiles files_;
   std::map<std::string, Known> known_;  // by topic
   int error_ = 0;
   std::optional<FileState> seen_;  // of the file as it was last read or changed here
@@ -228,6 +235,7 @@ ProcessIndex::Known ProcessIndex::KnownOf(TProc& proc) const {
 }
 
 std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
+  if (IsUnfinished()) Lock();
   seen_ = GetFileState(GetPath());
   const auto [index, isWhole] = ReadContent();
   error_ = !isWhole || (IsReadOnly() && !seen_);
@@ -254,35 +262,53 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
   return procs;
 }
 
-int ProcessIndex::Change(const std::function<void(TopicText&)>& change) {
-  if (IsReadOnly()) return -1;
-  const auto lock = flock_get(fs::path(GetPath()).replace_extension(".lock"), std::chrono::seconds(3));
-  if (!lock) return -1;
+std::shared_ptr<FileLock> ProcessIndex::Lock() const {
+  constexpr std::chrono::seconds kPatience(3);
+  if (IsReadOnly()) return nullptr;
+  auto lock = flock_get(fs::path(GetPath()).replace_extension(".lock"), kPatience);
+  return lock && files_.Finish() ? lock : nullptr;
+}
+
+int ProcessIndex::Change(const std::function<void(TopicText&)>& change,
+                         std::vector<JointFiles::Change> files) {
   const auto found = GetFileState(GetPath());
   auto [index, isWhole] = ReadContent();
   if (!isWhole) return -1;
   change(index);
   Summarise(index);
-  if (!SaveFile(GetPath(), index.Format("="))) return -1;
+  std::string text = index.Format("=");
+  if (files.empty()) {
+    if (!SaveFile(GetPath(), text)) return -1;
+  } else {
+    files.push_back({GetPath(), std::move(text)});
+    if (!files_.Replace(files)) return -1;
+  }
   // What another program has written since the last reading is still to be read.
   if (found == seen_) seen_ = GetFileState(GetPath());
   return 0;
 }
 
-int ProcessIndex::Put(TProc& proc) {
+int ProcessIndex::Put(TProc& proc, std::optional<std::string> content) {
+  const auto lock = Lock();
+  if (!lock) return -1;
   const std::string topic = TopicOf(proc.GetName());
-  const Known now = KnownOf(proc);
-  const int result = Change([&](TopicText& index) {
-    RdbTopic* const entry = index.Find(topic, NameCase::exact);
-    // A new one replaces those that differ in letter case.
-    (entry ? *entry : index.Add(topic, NameCase::any)).items = now.entry;
-  });
-  if (result == 0) known_[topic] = now;
+  std::vector<JointFiles::Change> files;
+  if (content) files.push_back({proc.GetFilePath("w"), std::move(content)});
+  const int result = Change(
+      [&](TopicText& index) {
+        RdbTopic* const entry = index.Find(topic, NameCase::exact);
+        // A new one replaces those that differ in letter case.
+        (entry ? *entry : index.Add(topic, NameCase::any)).items = ItemsOf(proc.GetHeader());
+      },
+      std::move(files));
+  if (result == 0) known_[topic] = KnownOf(proc);
   return result;
 }
 
 int ProcessIndex::PutChanges(std::span<const std::shared_ptr<TProc>> procs) {
   if (procs.empty()) return 0;
+  const auto lock = Lock();
+  if (!lock) return -1;
   std::map<std::string, Known> written;
   const int result = Change([&](TopicText& index) {
     for (const auto& proc : procs) {
@@ -306,9 +332,14 @@ int ProcessIndex::PutChanges(std::span<const std::shared_ptr<TProc>> procs) {
 }
 
 int ProcessIndex::Remove(TProc& proc) {
+  const auto lock = Lock();
+  if (!lock) return -1;
   const std::string topic = TopicOf(proc.GetName());
   known_.erase(topic);
-  return Change([&](TopicText& index) { index.Remove(topic, NameCase::any); });
+  std::vector<JointFiles::Change> files;
+  if (fs::path file = proc.GetFilePath("w"); IsExistingNonDirectory(file))
+    files.push_back({std::move(file), std::nullopt});
+  return Change([&](TopicText& index) { index.Remove(topic, NameCase::any); }, std::move(files));
 }
 
 }  // namespace

@@ -17,10 +17,8 @@ bool IsListedInWritable(const TProc& proc) {
   return registration && !registration->IsReadOnly();
 }
 
-// The entry first: a file without one does no harm.
 int RemoveStored(TProc& proc) {
   if (proc.GetRegistration()->Remove(proc) != 0) return -1;
-  TLibrary::RemoveFile(proc.GetFilePath("w"));
   RemoveCachedICC(proc);
   proc.RemoveCloudMetadata();
   return 0;
@@ -68,7 +66,6 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   if (!AddProcReference(proc)) return -1;
   const auto loading = GetLibrary()->LockLoading();
   const auto older = FindProc(proc->GetName());
-  if (proc->GetRegistration()->Put(*proc) != 0) return -1;
   proc->SetModified(false);
   ChangeList(
       [&](TProcTable& list) {

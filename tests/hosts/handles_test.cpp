@@ -92,8 +92,10 @@ TEST(Handles, ServeManyThreadsThatSaveAndRemove) {
       EXPECT_EQ(std::ranges::count(names, own), 1);
 
       TQorDB_ProcCopy(library, source, "Shared.icc", true);
-      if (const auto shared = TQor_ProcDBNew(library, "Shared.icc")) {
-        const Colour green = Green(shared);
+      // Others may have removed it before its colours were read.
+      const auto shared = TQor_ProcDBNew(library, "Shared.icc");
+      Colour green;
+      if (TQor_ProcToLAB(shared, false, kGreen.data(), green.data(), nullptr, 1) == 0) {
         EXPECT_TRUE(green == coated || green == uncoated);
       }
       TQorDB_ProcRem(library, "Shared.icc", true);

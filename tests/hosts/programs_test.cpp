@@ -169,28 +169,56 @@ TEST_F(Programs, KilledWhileTheyStoreLinksLeaveNoneWithoutItsFile) {
   EXPECT_GT(most, 0u);
 }
 
-TEST_F(Programs, KilledWhileTheyComputeProfilesLeaveAWholeOneOrNone) {
-  const fs::path file = sample.root / "w/cmn/cache/Shared.icc";
-  std::mt19937 random(std::random_device{}());
-  std::chrono::microseconds shortest{50'000};
-  std::set<std::string> profiles;
-  for (int round = 0; round < 20; ++round) {
-    const pid_t programs[] = {Start("profiles", {"Shared"}), Start("profiles", {"Shared"})};
-    for (const pid_t program : programs) {
-      std::this_thread::sleep_for(shortest + random() % 100 * shortest / 50);
-      kill(program, SIGKILL);
-      ResultOf(program);
+TEST_F(Programs, KilledWhileTheySavePressesAndProfilesLeaveTheOldOnesOrTheNewOnes) {
+  const char* const inks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  const char* const books[] = {"process", "process", "process", "process"};
+  std::map<int, std::array<double, 3>> solids;  // of both presses, by the number of their inks
+  {
+    const auto library = TQor_Init(root);
+    for (const int count : {2, 4}) {
+      const std::string name = std::to_string(count) + " inks";
+      ASSERT_EQ(TQorDB_ProcAdd(library, name.c_str(), "print", 0, 200, count, 0, nullptr, inks, books, -1, 0,
+                               0, {}),
+                0);
+      std::vector<double> device(4, 1.0);
+      std::fill_n(device.begin(), count, 0.0);
+      TQor_ProcToLAB(TQor_ProcDBNew(library, kCoated), false, device.data(), solids[count].data(), nullptr,
+                     1);
     }
-    if (const auto profile = ReadFile(file)) {
-      const auto library = TQor_Init(root, "", nullptr, false, true);
-      EXPECT_TRUE(TQor_ProcNewImportICC(library, file.c_str(), std::to_string(round).c_str()));
-      profiles.insert(*profile);
-    }
-    if (profiles.empty()) shortest *= 2;  // a slow machine
+    ASSERT_EQ(TQorDB_ProcFlush(library), 0);
   }
-  EXPECT_GT(profiles.size(), 1u);
+  const fs::path profile = sample.root / "w/cmn/cache/Shared.icc";
+  std::mt19937 random(std::random_device{}());
+  std::set<int> presses, profiles;
+  constexpr int kRounds = 25, kMostRounds = 200;
+  const auto hasSeenAll = [&] { return presses.size() == 2 && profiles.size() == 2; };
+  for (int round = 0; round < kRounds || (round < kMostRounds && !hasSeenAll()); ++round) {
+    const std::vector<std::string> names{"Shared", "2 inks", "4 inks"};
+    const pid_t programs[] = {Start("presses", names), Start("presses", names)};
+    for (const pid_t program : programs) {
+      // A slow machine gets more time.
+      std::this_thread::sleep_for(
+          std::chrono::microseconds((80'000 + random() % 80'000) * (1 + round / kRounds)));
+      kill(program, SIGKILL);
+      ASSERT_EQ(ResultOf(program), -1) << "nothing fails";
+    }
+    const auto library = TQor_Init(root, "", nullptr, false, true);
+    const auto press = TQor_ProcDBNew(library, "Shared");
+    ASSERT_TRUE(press || presses.empty());
+    if (!press) continue;
+    const int count = TQor_ProcGetNrInks(press);
+    presses.insert(count);
+    std::array<double, 3> solid{};
+    EXPECT_EQ(TQor_ProcToLAB(press, false, std::array<double, 4>{}.data(), solid.data(), nullptr, 1), 0);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(solid[i], solids[count][i], 0.1) << count << " inks";
+    if (!fs::exists(profile)) continue;
+    const auto whole = TQor_ProcNewImportICC(library, profile.c_str(), std::to_string(round).c_str());
+    ASSERT_TRUE(whole);
+    profiles.insert(TQor_ProcGetNrInks(whole));
+  }
+  EXPECT_TRUE(hasSeenAll());
   const auto library = TQor_Init(root, "", nullptr, false, true);
-  EXPECT_EQ(TQorDB_ProcGetCachedICCProcName(library, "Shared"), file);
+  EXPECT_EQ(TQorDB_ProcGetCachedICCProcName(library, "Shared"), profile);
 }
 
 TEST_F(Programs, PrintTheSameWithAnInkThatOthersSaved) {

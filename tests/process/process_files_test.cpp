@@ -303,6 +303,9 @@ TEST_F(SavedProcesses, KeepTheirFileWhenTheNewOneFails) {
   const std::string before = FileOf("w/cmn/Press~201.note");
   EXPECT_EQ(std::make_shared<Unwritable>(library, Header())->Save("Press 1", true), -1);
   EXPECT_EQ(FileOf("w/cmn/Press~201.note"), before);
+  ASSERT_TRUE(SaveFile(tree.root / "w/cmn/zelqor_proc.res", "damaged"));
+  EXPECT_EQ(Write("second")->Save("Press 1", true), -1) << "it cannot be listed";
+  EXPECT_EQ(FileOf("w/cmn/Press~201.note"), before);
   EXPECT_EQ(library->GetProcFac()->FindProc("Press 1"), note);
 }
 
