@@ -183,6 +183,20 @@ TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> 
 
 // ---- tone curves ----
 
+// From a chart with a ramp of each ink in steps of two percent, in any order. A refinement with a process
+// needs one whose chart was measured, and prints what it says. One without makes even curves that end so many
+// percent below solid as the target of the ink tells, or curves of equal steps up to there. Without targets
+// those of the refinement count.
+TQOR_EXPORT int TQor_ProcRefinementSetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
+                                                          const std::shared_ptr<TCgats>& chart,
+                                                          const std::vector<double>& targets, bool equalize);
+// Whether what that chart measured is in order. A paper tolerance below 0 accepts any paper. Both lists may
+// be null.
+TQOR_EXPORT int TQor_GetLinearizationStatus(std::shared_ptr<TProcRefinement> refinement,
+                                            std::vector<TQor::TLinearizationChannelStatus>* channels,
+                                            TQor::TLinearizationChannelStatus* paper, double paperTolerance,
+                                            double hueTolerance, double solidTolerance);
+
 // For each ink the percent to print for 0 to 100 percent.
 TQOR_EXPORT int TQor_ProcRefinementGetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
                                                           std::vector<std::vector<double>>* curves);

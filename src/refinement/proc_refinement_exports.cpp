@@ -271,6 +271,28 @@ void TQor_ProcRefinementEndConvert(RefinementHandle refinement) {
 
 // ---- tone curves ----
 
+int TQor_ProcRefinementSetLinearizationCurves(RefinementHandle refinement,
+                                              const std::shared_ptr<TCgats>& chart,
+                                              const std::vector<double>& targets, bool equalize) {
+  return Exported(chart ? refinement : nullptr, -1,
+                  [&](TProcRefinement& r) { return r.SetLinearizationCurves(*chart, targets, equalize); });
+}
+
+int TQor_GetLinearizationStatus(RefinementHandle refinement,
+                                std::vector<TQor::TLinearizationChannelStatus>* channels,
+                                TQor::TLinearizationChannelStatus* paper, double paperTolerance,
+                                double hueTolerance, double solidTolerance) {
+  return Exported(refinement, -1, [&](TProcRefinement& r) {
+    std::vector<TQor::TLinearizationChannelStatus> ofChannels;
+    TQor::TLinearizationChannelStatus ofPaper{};
+    const int done =
+        r.GetLinearizationStatus(ofChannels, ofPaper, paperTolerance, hueTolerance, solidTolerance);
+    if (channels) *channels = std::move(ofChannels);
+    if (paper) *paper = ofPaper;
+    return done;
+  });
+}
+
 int TQor_ProcRefinementGetLinearizationCurves(RefinementHandle refinement,
                                               std::vector<std::vector<double>>* curves) {
   return CopyCurves(refinement, curves, &TProcRefinement::GetLinearizationCurves);

@@ -10,6 +10,7 @@
 #include "devicelink/link_pixels.h"
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
+#include "refinement/linearisation.h"
 #include "refinement/pair_corrector.h"
 #include "refinement/refinement_pair.h"
 #include "tqor/inkset.h"
@@ -92,7 +93,7 @@ class TProcRefinement : public TQorObj {
   };
   std::vector<PrintedGrid> GetGridPoints() const;
 
-  // ---- tone curves: linearisation.cpp ----
+  // ---- tone curves: tprocrefinement_curves.cpp ----
   int SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets, bool equalize);
   int GetLinearizationStatus(std::vector<TQor::TLinearizationChannelStatus>& channels,
                              TQor::TLinearizationChannelStatus& paper, double paperTolerance,
@@ -126,6 +127,8 @@ class TProcRefinement : public TQorObj {
 
   // Nothing when the previous refinement is missing or can't convert.
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
+  // The curves by which inks print what the process says of them; 0 or -1.
+  int MatchProcess(const std::vector<InkRamp>& measured);
   std::shared_ptr<const SectionConverter> SettleSections();  // null when the colours make no whole chart
   void MakeGridCharts(const TProcDataStructure* chart);
 

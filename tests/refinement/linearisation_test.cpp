@@ -1,0 +1,257 @@
+#include "refinement/linearisation.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cmath>
+#include <random>
+
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
+#include "process/tprocfac.h"
+#include "refinement/tprocrefinement.h"
+#include "support/library_tree.h"
+#include "support/measuring.h"
+#include "support/sample_library.h"
+#include "tqor/library.h"
+
+namespace {
+
+using testing::Each;
+using Status = TQor::TLinearizationChannelStatus;
+using Curves = std::vector<std::vector<double>>;
+
+constexpr const char* kProcess = "Sample press";
+
+double Distance(const LabColour& a, const LabColour& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+// Device values that print so many percent of an ink, through its curve if there is one.
+std::vector<double> Ink(int ink, double percent, const Curves& curves = {}) {
+  std::vector<double> device(4, 1.0);
+  if (!curves.empty()) {
+    const auto lower = static_cast<std::size_t>(percent);
+    percent =
+        std::lerp(curves[ink][lower], curves[ink][std::min<std::size_t>(lower + 1, 100)], percent - lower);
+  }
+  device[ink] = 1 - percent / 100;
+  return device;
+}
+
+// A ramp of each ink, as it comes from the instrument: mixed up, with several papers and a grey.
+TCgats PrintChart(MeasuredPrint& press, const Curves& curves = {}) {
+  TCgats::Lists chart;
+  const auto add = [&](const std::vector<double>& device, int ink, double percent) {
+    const auto lab = press.Measure(device);
+    chart.lab.emplace_back(lab.begin(), lab.end());
+    chart.device.emplace_back(4)[ink] = percent;
+  };
+  for (int ink = 0; ink < 4; ++ink)
+    for (int percent = 100; percent >= 0; percent -= 2) add(Ink(ink, percent, curves), ink, percent);
+  add({0.6, 0.7, 0.7, 1}, 0, 40);
+  chart.device.back() = {40, 30, 30, 0};
+  TCgats table(chart);
+  std::vector<int> rows(table.GetNrSamples());
+  std::iota(rows.begin(), rows.end(), 0);
+  std::ranges::shuffle(rows, std::mt19937(1));
+  return {table, rows};
+}
+
+class Linearisation : public testing::Test {
+ protected:
+  std::shared_ptr<TProcRefinement> MakeRefinement(std::string_view process = kProcess) const {
+    auto refinement = std::make_shared<TProcRefinement>(
+        opened_->Get(), TProcRefinement::NewRefinement{.inks = 4, .inkSet = TQor::InkSet::CMYK});
+    refinement->InitForProfile(process, false, {}, {});
+    return refinement;
+  }
+  static std::vector<Status> GetStatus(const TProcRefinement& refinement) {
+    std::vector<Status> channels;
+    Status paper{};
+    EXPECT_EQ(refinement.GetLinearizationStatus(channels, paper, 2, 2, 2), 0);
+    EXPECT_EQ(paper, Status::InTolerance);
+    return channels;
+  }
+
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
+};
+
+TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.18, .density = 1.15}), 0.3);
+  const auto refinement = MakeRefinement();
+  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+  EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
+
+  const Curves& curves = refinement->GetLinearizationCurves();
+  const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
+  for (int ink = 0; ink < 4; ++ink) {
+    EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
+    for (int percent = 0; percent <= 100; percent += 5) {
+      LabColour wanted;
+      ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = TQor::RenderingIntent::Absolute}), 0);
+      double closest = INFINITY;
+      for (int byte = 0; byte <= 255; ++byte)
+        closest = std::min(closest, Distance(wanted, press.LabOf(Ink(ink, byte / 2.55))));
+      EXPECT_LE(Distance(wanted, press.LabOf(Ink(ink, percent, curves))), closest + 0.5)
+          << "ink " << ink << " at " << percent;
+    }
+  }
+
+  const auto next = MakeRefinement();
+  ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
+  EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
+}
+
+// Steps at 0, 2, ... 100 percent; the colour of each is a function of the percentage.
+template <class Colour>
+InkRamp MakeRamp(const Colour& colour) {
+  InkRamp ramp;
+  for (std::size_t step = 0; step < ramp.size(); ++step) ramp[step] = colour(PercentOfStep(step));
+  return ramp;
+}
+const InkRamp kEvenRamp = MakeRamp([](double percent) {
+  return LabColour{95 - percent / 2, percent / 4, 0};
+});
+
+TEST(InkRamps, AreFoundInAMeasuredChart) {
+  struct Patch {
+    std::vector<double> inks;
+    double lightness;
+  };
+  const auto find = [](const std::vector<Patch>& more, double left = -1) {
+    TCgats::Lists lists;
+    const auto add = [&](const std::vector<double>& inks, double lightness) {
+      lists.device.push_back(inks);
+      lists.lab.push_back({lightness, 0, 0});
+    };
+    for (int percent = 2; percent <= 100; percent += 2) {
+      if (percent != left) add({double(percent), 0}, 100 - percent);
+      add({0, double(percent)}, 100 - percent);
+    }
+    for (const auto& [inks, lightness] : more) add(inks, lightness);
+    return FindInkRamps(TCgats(lists), 2);
+  };
+  EXPECT_FALSE(find({})) << "no paper";
+  EXPECT_FALSE(find({{{0, 0}, 100}}, 50)) << "no step of 50 percent";
+  EXPECT_FALSE(find({{{0, 0}, 100}, {{49, 0}, 50}, {{51, 0}, 50}}, 50)) << "none near enough";
+
+  const auto ramps = find({{{0, 0}, 94}, {{0, 0}, 98}, {{0, 50.5}, 53}, {{0, 50}, 53}, {{40, 60}, 10}});
+  ASSERT_TRUE(ramps);
+  EXPECT_EQ((*ramps)[0][0][0], 96);
+  EXPECT_EQ((*ramps)[1][0][0], 96);
+  EXPECT_EQ((*ramps)[1][25][0], 52);
+  EXPECT_EQ((*ramps)[0][20][0], 60) << "overprints don't count";
+  const auto again = FindInkRamps(MakeRampChart(*ramps), 2);
+  ASSERT_TRUE(again);
+  EXPECT_EQ(*again, *ramps);
+}
+
+TEST(InkRamps, GetEqualSteps) {
+  const struct {
+    const char* name;
+    InkRamp ramp;
+    double belowSolid, atHalf, atEnd;
+  } cases[] = {{"even", kEvenRamp, 0, 50, 100},
+               {"to 80 percent", kEvenRamp, 20, 40, 80},
+               {"too dark in the middle", MakeRamp([](double percent) {
+                  return LabColour{100 - 10 * std::sqrt(percent), 0, 0};
+                }),
+                0, 25, 100},
+               {"without any ink", MakeRamp([](double) {
+                  return LabColour{95, 0, 0};
+                }),
+                0, 50, 100}};
+  for (const auto& [name, ramp, belowSolid, atHalf, atEnd] : cases) {
+    const auto curve = EqualizeRamp(ramp, belowSolid);
+    ASSERT_EQ(curve.size(), kCurveValues);
+    EXPECT_EQ(curve[0], 0) << name;
+    EXPECT_NEAR(curve[50], atHalf, 0.5) << name;
+    EXPECT_NEAR(curve[100], atEnd, 1e-6) << name;
+  }
+  EXPECT_EQ(MeasureToneCurve(cases[3].ramp), std::vector(51, 0.0));
+}
+
+TEST(InkRamps, AreJudged) {
+  using enum Status;
+  using enum TQor::InkSetInk;
+  const auto magenta = [](double turn, double solid = 60) {  // around the hue of 0 degrees
+    return MakeRamp([=](double percent) {
+      const double chroma = percent / 100 * solid;
+      return LabColour{90 - percent / 2, chroma * std::cos(turn), chroma * std::sin(turn)};
+    });
+  };
+  const InkRamp wanted = magenta(-0.01), turned = magenta(0.01), wrong = magenta(0.1),
+                weak = magenta(-0.01, 55);
+  auto bent = MakeEvenCurve();
+  bent[50] += 3;
+  const struct {
+    const char* name;
+    TQor::InkSetInk ink;
+    const InkRamp &measured, *previous;
+    std::vector<double> curve;
+    Status status;
+  } cases[] = {
+      {"as wanted", Magenta, wanted, nullptr, MakeEvenCurve(), InTolerance},
+      {"hues on both sides of 0 degrees", Magenta, turned, nullptr, MakeEvenCurve(), InTolerance},
+      {"another hue", Magenta, wrong, nullptr, MakeEvenCurve(), HueOutOfTolerance},
+      {"a weak solid", Magenta, weak, nullptr, MakeEvenCurve(), SolidOutOfTolerance},
+      {"a dull black is no weak one", Black, weak, nullptr, MakeEvenCurve(), InTolerance},
+      {"a curve that ends early", Magenta, wanted, nullptr, MakeEvenCurve(98.9), NeedsRelinearization},
+      {"a bent curve", Magenta, wanted, nullptr, bent, NeedsRelinearization},
+      {"the same as before", Magenta, wanted, &wanted, bent, InTolerance},
+      {"changed since then", Magenta, wanted, &weak, MakeEvenCurve(), NeedsRelinearization}};
+  for (const auto& [name, ink, measured, previous, curve, status] : cases)
+    EXPECT_EQ(CheckRamp(measured, {.ink = ink,
+                                   .wanted = wanted,
+                                   .previous = previous,
+                                   .curve = curve,
+                                   .difference = TQor::DifferenceFunction::CIE1976,
+                                   .hueTolerance = 2,
+                                   .solidTolerance = 2}),
+              status)
+        << name;
+}
+
+TEST_F(Linearisation, WorksWithoutAProcess) {
+  MeasuredPrint press(Press("cmyk"), 0);
+  const TCgats chart = PrintChart(press);
+  const auto curves =
+      TProcRefinement::MakeLinearization(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK}, {10, 20});
+  ASSERT_EQ(curves->SetLinearizationCurves(chart, {}, false), 0);
+  EXPECT_EQ(curves->GetLinearizationCurves()[1], MakeEvenCurve(80));
+  EXPECT_EQ(curves->GetLinearizationCurves()[3], MakeEvenCurve());
+  EXPECT_TRUE(curves->GetMeasuredCurves().empty());
+  ASSERT_EQ(curves->SetLinearizationCurves(chart, {30}, true), 0);
+  EXPECT_NEAR(curves->GetLinearizationCurves()[0].back(), 70, 1e-6);
+  EXPECT_EQ(curves->GetMeasuredCurves().size(), 4);
+  EXPECT_THAT(GetStatus(*curves), Each(Status::InTolerance));
+
+  // One that corrects a process needs it, and its measured chart.
+  const auto profile = MakeRefinement("ISOCoated_v2_eci.icc"), none = MakeRefinement("");
+  std::vector<Status> channels;
+  Status paper{};
+  for (const auto& refinement : {profile, none}) {
+    EXPECT_EQ(refinement->SetLinearizationCurves(chart, {}, false), -1);
+    EXPECT_EQ(refinement->GetLinearizationCurves(), std::vector(4, MakeEvenCurve()));
+  }
+  EXPECT_EQ(none->GetLinearizationStatus(channels, paper, 2, 2, 2), -1);
+  EXPECT_EQ(paper, Status::NotChecked);
+}
+
+TEST_F(Linearisation, ComesBackEqualFromAFile) {
+  MeasuredPrint press(Press("cmyk"), 0.3);
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const auto curves =
+      TProcRefinement::MakeLinearization(library->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK}, {});
+  ASSERT_EQ(curves->SetLinearizationCurves(PrintChart(press), {}, true), 0);
+  ASSERT_EQ(curves->Save("Tones"), 0);
+  const auto read = TProcRefinement::Load(library->Get(), "Tones");
+  ASSERT_TRUE(read);
+  EXPECT_EQ(read->GetLinearizationCurves(), curves->GetLinearizationCurves());
+  EXPECT_TRUE(read->GetRelinearizationMeasurements()->HasSameMeasurementsAs(
+      *curves->GetRelinearizationMeasurements()));
+}
+
+}  // namespace
