@@ -26,6 +26,7 @@ void Describe(TProcData& proc, const TQor::ProcInfo& info) {
   proc.SetEPLName(info.eplname);
   proc.SetMeasurementCondition(info.meascondition);
   if (info.version != 0) proc.SetVersion(info.version);
+  if (!info.substrate.empty()) proc.SetSubstrate(info.substrate);
   if (!info.screen.empty()) proc.SetScreen(info.screen);
   if (!info.inktype.empty()) proc.SetInkType(info.inktype);
   if (!info.orlendid.empty()) proc.SetOrlendId(info.orlendid);

@@ -369,6 +369,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetMeasurementCondition(std::string_view condition) {
     ReplaceByOther(&ProcHeader::meascondition, condition);
   }
+  void SetSubstrate(std::string_view substrate) { ReplaceByOther(&ProcHeader::substrate, substrate); }
   void SetScreen(std::string_view screen) { ReplaceByOther(&ProcHeader::screen, screen); }
   void SetInkType(std::string_view inkType) { ReplaceByOther(&ProcHeader::inktype, inkType); }
   void SetOrlendId(std::string_view id) { ReplaceByOther(&ProcHeader::orlendid, id); }

@@ -300,10 +300,12 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   std::vector<int> rows;
   std::string error;
   TProcFac& factory = *library->GetProcFac();
-  const TProcFac::Charts charts{.tables = {&table}, .inkSet = TQor::InkSet::CMYK, .name = "Chart"};
+  TProcFac::Charts charts{.tables = {&table}, .inkSet = TQor::InkSet::CMYK, .name = "Chart"};
+  charts.info.substrate = "Gloss 135";
   const auto press = factory.MakeProcFromCGATS(charts, &rows, &error);
   ASSERT_TRUE(press) << error;
   EXPECT_EQ(factory.FindProc("Chart"), press);
+  EXPECT_EQ(press->GetHeader().substrate, "Gloss 135");
   EXPECT_EQ(std::ssize(rows), kStandardGridPatches);
   const auto data = std::static_pointer_cast<TProcData>(press)->GetData();
   for (int patch = 0; patch < std::ssize(rows); ++patch)
