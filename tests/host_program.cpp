@@ -2,6 +2,7 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
+#include <tqor/inklimit.h>
 #include <tqor/measured.h>
 #include <tqor/process.h>
 #include <tqor/strategy.h>
@@ -62,6 +63,17 @@ int Examine(const Library& library, Arguments names) {
   if (TQorDB_ProcCopy(library, kCoated, names[0], true) != 0) return 3;
   if (Register(library, "later") != 0 || TQorDB_ProcFlush(library) != 0) return 4;
   return TQorDB_ProcRem(library, "later", false) == 0 ? 0 : 5;
+}
+
+// The same until it is killed, with ink limitations of 240 and of 360 %.
+int LimitInksForEver(const Library& library, Arguments names) {
+  const auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
+  TQorIL_SetValuesFromVisual(limit, QorInkLimit::Step::SingleInks, {90, 95, 100, 95});
+  for (;;)
+    for (const double total : {240, 360}) {
+      TQorIL_SetValuesFromVisual(limit, QorInkLimit::Step::TotalInk, {total});
+      TQorIL_InkLimitSave(limit, names[0]);
+    }
 }
 
 bool Works(const std::string& root) {
@@ -211,6 +223,7 @@ constexpr struct {
                  {"links", StoreLinks},
                  {"link", StoreLinksForEver},
                  {"presses", SavePressesForEver},
+                 {"limits", LimitInksForEver},
                  {"strategies", StoreStrategies}};
 
 }  // namespace

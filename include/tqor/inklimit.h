@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -21,6 +22,7 @@
 
 class TCgats;
 class TInkLimit;
+class TInkLimitation;
 class TOneMeasurement;
 class TProcLink;
 
@@ -129,6 +131,47 @@ TQOR_EXPORT int TQorIL_InkLimitConvertSample(std::shared_ptr<const TInkLimit> li
 // exactly (empty).
 TQOR_EXPORT std::shared_ptr<TProcLink> TQorIL_InkLimitToProcLink(std::shared_ptr<const TInkLimit> limit,
                                                                  const char* source, const char* destination);
+
+// ---- keeping them ----
+// A library holds ink limitations by name, in any letter case. Other programs may change them at any time.
+
+// To go on with; the library keeps its own until it is saved (empty).
+TQOR_EXPORT std::shared_ptr<TInkLimit> TQorIL_InkLimitDBNew(std::shared_ptr<TQorLibrary> library,
+                                                            const char* name);
+// Into the library that it was made for, also in place of another one.
+TQOR_EXPORT int TQorIL_InkLimitSave(std::shared_ptr<TInkLimit> limit, const char* name);
+// 1 when it stays, as one does that cannot be opened (1).
+TQOR_EXPORT int TQorIL_InkLimitRemove(std::shared_ptr<TQorLibrary> library, const char* name);
+// Names in alphabetical order; with those of later versions, which cannot be opened (none).
+TQOR_EXPORT std::vector<std::string> TQorIL_ListAll(std::shared_ptr<TQorLibrary> library,
+                                                    bool includeUnsupported);
+// Whether the library came with it (false).
+TQOR_EXPORT bool TQorIL_InkLimitIsReadOnly(std::shared_ptr<TQorLibrary> library, const char* name);
+TQOR_EXPORT bool TQorIL_InkLimitIsSupported(std::shared_ptr<TQorLibrary> library, const char* name);
+
+// An archive for other libraries, with blocks of the host's own; 0 or 1 (1).
+TQOR_EXPORT int TQorIL_InkLimitExport(std::shared_ptr<TQorLibrary> library, const char* name,
+                                      const char* archive,
+                                      const std::map<std::string, std::vector<char>>& blocks);
+// It is saved only when the host does so. `status` gets 1 for one of a later version, else 0; that and
+// `blocks` may be null (empty).
+TQOR_EXPORT std::shared_ptr<TInkLimit> TQorIL_InkLimitImport(
+    std::shared_ptr<TQorLibrary> library, const char* archive, int* status,
+    std::map<std::string, std::vector<char>>* blocks);
+
+// As they are stored: what a host holds stays as it is. By name, and all that can be opened (empty).
+TQOR_EXPORT std::shared_ptr<const TInkLimitation> TQor_InkLimitationDBNew(
+    std::shared_ptr<TQorLibrary> library, const char* name);
+TQOR_EXPORT std::vector<std::shared_ptr<const TInkLimitation>> TQor_InkLimitationList(
+    std::shared_ptr<TQorLibrary> library);
+// With what is known of it as a shared colour object (false).
+TQOR_EXPORT bool TQor_InkLimitationRemove(std::shared_ptr<TQorLibrary> library, const char* name);
+// Whether it is the copy of a shared colour object, and may be changed there (false).
+TQOR_EXPORT bool TQor_InkLimitationIsCloudCache(std::shared_ptr<const TInkLimitation> limitation);
+TQOR_EXPORT bool TQor_InkLimitationHasCloudEditRights(std::shared_ptr<const TInkLimitation> limitation);
+// Tells that such a copy was changed just now (false).
+TQOR_EXPORT bool TQor_InkLimitationUpdateCloudLocalModificationDate(
+    std::shared_ptr<const TInkLimitation> limitation);
 
 // ---- the log ----
 // One for all ink limitations of the program. The variable QORINKLIMIT_DEBUG, from 1 to 5, makes it tell of

@@ -21,6 +21,7 @@ class TCurveFactory;
 class TGcrBlackGenerationVeltraPresetFac;
 class TIlluminantFactory;
 class TInkDatabase;
+class TInkLimitFac;
 class TProc;
 class TProcFac;
 class TProcLinkFac;
@@ -112,6 +113,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::shared_ptr<TConfig> GetConfig() const;
   std::shared_ptr<TInkDatabase> GetInkDatabase() const;
   std::shared_ptr<TProcFac> GetProcFac() const;
+  std::shared_ptr<TInkLimitFac> GetInkLimitFac() const;
   std::shared_ptr<TProcLinkFac> GetProcLinkFac() const;
   std::shared_ptr<TProcLinkGCRParFac> GetGCRParFac() const;
   std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> GetBlackGenerationPresetFac() const;
@@ -177,6 +179,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
     std::shared_ptr<TCurveFactory> curves;
     std::shared_ptr<TInkDatabase> inks;
     std::shared_ptr<TProcFac> processes;
+    std::shared_ptr<TInkLimitFac> inkLimits;
     std::shared_ptr<TProcLinkFac> links;
     std::shared_ptr<TProcLinkGCRParFac> blackGeneration;
     std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> blackGenerationPresets;

@@ -10,6 +10,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/trealpitcache.h"
+#include "inklimit/tinklimitfac.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
@@ -88,6 +89,7 @@ const TLibrary& TLibrary::Reopen() const {
 std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
 std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
 std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
+std::shared_ptr<TInkLimitFac> TLibrary::GetInkLimitFac() const { return Get(&Stores::inkLimits); }
 std::shared_ptr<TProcLinkFac> TLibrary::GetProcLinkFac() const { return Get(&Stores::links); }
 std::shared_ptr<TProcLinkGCRParFac> TLibrary::GetGCRParFac() const { return Get(&Stores::blackGeneration); }
 std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> TLibrary::GetBlackGenerationPresetFac() const {
@@ -128,6 +130,8 @@ void TLibrary::Load() {
     status_ = TQor::InitError::NotLoaded;
     return;
   }
+  dbg("Loading Ink Limitations...");
+  Put(&Stores::inkLimits, std::make_shared<TInkLimitFac>(shared_from_this()));
   dbg("Loading Black Generation Veltra Preset ...");
   const auto presets = std::make_shared<TGcrBlackGenerationVeltraPresetFac>(shared_from_this());
   presets->LoadPresets();
@@ -170,6 +174,7 @@ TLibrary::Stores::~Stores() {
   unload(linkRefinements, "Unloading Device Link refinements...");
   unload(links, "Unloading Device Links...");
   unload(blackGeneration, "Unloading Black Generation Presets...");
+  unload(inkLimits, "Unloading Ink Limitations...");
   standardProcesses.clear();
   unload(processes, "Unloading Profiles...");
   unload(inks, "Unloading Inks and Ink Books...");

@@ -4,6 +4,7 @@
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "inklimit/tinklimitfac.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
@@ -52,6 +53,7 @@ struct TLibrary::SharedStore {
   // Also called when something else has changed. 0 when done.
   int (*takeOver)(TLibrary& library);
   bool isVital = true;
+  bool concernsOthers = true;  // they are made of what it holds
 };
 
 std::span<const TLibrary::SharedStore> TLibrary::GetSharedStores() {
@@ -82,6 +84,13 @@ std::span<const TLibrary::SharedStore> TLibrary::GetSharedStores() {
       {"Reloading curves...", "Reload curves failed!",
        [](Here l) { return l.GetCurveFactory()->HaveFilesChanged(); },
        [](TLibrary& l) { return l.GetCurveFactory()->ReloadCurves(); }, false},
+      {"Synchronizing Ink Limitations...", "Synchronizing Ink Limitations failed!",
+       [](Here l) { return l.GetInkLimitFac()->HasChanged(); },
+       [](TLibrary& l) {
+         l.GetInkLimitFac()->Synchronize();
+         return 0;
+       },
+       false, false},
   };
   return kStores;
 }
@@ -101,7 +110,11 @@ SynchronizationResult TLibrary::Synchronize() {
     return SynchronizationResult::Blocked;
   }
   dbg("Starting ZelQor synchronization:");
+  const bool concernsAll = std::ranges::any_of(GetSharedStores(), [this](const SharedStore& store) {
+    return store.concernsOthers && store.hasChanged(*this);
+  });
   for (const SharedStore& store : GetSharedStores()) {
+    if (!concernsAll && store.concernsOthers) continue;
     dbg(store.doing);
     if (store.takeOver(*this) == 0) continue;
     error_mess_fl("TLibrary::Synchronize : " + std::string(store.failure));

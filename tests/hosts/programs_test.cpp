@@ -18,6 +18,7 @@
 #include "support/sample_library.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/inklimit.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/tqor_db.h"
@@ -253,6 +254,28 @@ TEST_F(Programs, KilledWhileTheySaveLeaveTheOldProcessOrTheNewOne) {
   }
   for (const fs::path& file : Files())
     EXPECT_TRUE(files.contains(file) || file.filename().native().starts_with('.')) << file;
+}
+
+TEST_F(Programs, KilledWhileTheySaveInkLimitationsLeaveTheOldOneOrTheNewOne) {
+  const auto library = TQor_Init(root);
+  std::mt19937 random(std::random_device{}());
+  std::set<double> totals;
+  for (int round = 0; round < 25; ++round) {
+    const pid_t savers[] = {Start("limits", {"Shared"}), Start("limits", {"Shared"})};
+    for (const pid_t saver : savers) {
+      std::this_thread::sleep_for(std::chrono::microseconds(10'000 + random() % 20'000));
+      kill(saver, SIGKILL);
+      ResultOf(saver);
+      ASSERT_NE(TQor_Synchronize(library), SynchronizationResult::Failed);
+      if (TQorIL_ListAll(library, true).empty()) continue;  // killed before the first one
+      std::vector<double> values;
+      ASSERT_EQ(
+          TQorIL_GetValues(TQorIL_InkLimitDBNew(library, "Shared"), QorInkLimit::Step::TotalInk, values), 0);
+      totals.insert(values.at(0));
+    }
+    ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::NothingChanged);
+  }
+  EXPECT_EQ(totals, (std::set<double>{240, 360}));
 }
 
 TEST_F(Programs, EndWithEverythingOpen) { EXPECT_EQ(Run("end", {}), 0); }
