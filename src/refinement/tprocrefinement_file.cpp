@@ -27,9 +27,20 @@ class StoredRefinement {
 
   const fs::path& GetFile() const { return file_; }  // empty for a name that makes none
   fs::path GetMeasurements() const { return file_.parent_path() / (file_.stem().native() + "_relin.txt"); }
-  bool IsThere() const { return IsExistingNonDirectory(file_) || GetJointFiles().IsUnfinished(); }
+  struct Content {
+    std::optional<std::string> refinement, measurements;
+  };
+  // What belongs together, also while others are saving.
+  Content Read() const {
+    for (;;) {
+      const auto state = GetFileState(file_);
+      const auto lock = GetJointFiles().IsUnfinished() ? Lock() : nullptr;
+      Content content{ReadFile(file_), ReadFile(GetMeasurements())};
+      if (lock || GetFileState(file_) == state) return content;
+    }
+  }
 
-  // Whoever holds it meets what belongs together. Null where nobody can write, either.
+  // Against others who save it. Null where nobody can.
   std::shared_ptr<FileLock> Lock() const {
     constexpr std::chrono::seconds kPatience(3);
     auto lock = flock_get(fs::path(file_).replace_extension("lock"), kPatience);
@@ -142,7 +153,7 @@ int TProcRefinement::Save(std::string_view name) const {
 
 int TProcRefinement::Remove(const TLibrary& library, std::string_view name) {
   const StoredRefinement stored(library, name);
-  if (stored.GetFile().empty() || !stored.IsThere()) return -1;
+  if (stored.GetFile().empty()) return -1;
   const auto lock = stored.Lock();
   return TLibrary::RemoveFile(stored.GetFile()) ? 0 : -1;
 }
@@ -150,13 +161,12 @@ int TProcRefinement::Remove(const TLibrary& library, std::string_view name) {
 std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary> library,
                                                        std::string_view name) {
   const StoredRefinement stored(*library, name);
-  if (stored.GetFile().empty() || !stored.IsThere()) return nullptr;
-  const auto lock = stored.Lock();
-  const auto text = ReadFile(stored.GetFile());
+  if (stored.GetFile().empty()) return nullptr;
+  const auto [text, measurements] = stored.Read();
   auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
   if (!text || !refinement->ReadFrom(TopicText::Parse(*text))) return nullptr;
-  if (!refinement->curves_.empty() && IsExistingNonDirectory(stored.GetMeasurements())) {
-    auto chart = std::make_shared<const TCgats>(stored.GetMeasurements());
+  if (!refinement->curves_.empty() && measurements) {
+    auto chart = std::make_shared<const TCgats>(TCgats::FromText(*measurements));
     if (chart->GetErrorCode() == TCgats::kSound) refinement->linearisationChart_ = std::move(chart);
   }
   return refinement;

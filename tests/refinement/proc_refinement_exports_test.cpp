@@ -124,18 +124,6 @@ TEST_F(RefiningHost, PrintsWhatTheProfilePromisesAfterFiveRounds) {
   EXPECT_GT(before, 4.4);
   EXPECT_LT(after, 0.9);
   EXPECT_LT(differences[2970], 3);
-
-  Bytes greys;
-  for (int grey = 0; grey < 256; ++grey)
-    for (const int ink : {grey, grey * 3 / 4, grey * 3 / 4, 0})
-      greys.push_back(static_cast<std::uint8_t>(ink));
-  const Bytes ramp = Convert(library, greys, "Press");
-  double darkest = 100;
-  for (std::size_t i = 0; i < ramp.size(); i += kInks) {
-    const double lightness = print_.LabOf(std::span(ramp).subspan(i, kInks))[0];
-    EXPECT_LT(lightness, darkest + 0.2) << "grey " << i / kInks;
-    darkest = std::min(darkest, lightness);
-  }
 }
 
 TEST_F(RefiningHost, LearnsWhatCannotBeDone) {

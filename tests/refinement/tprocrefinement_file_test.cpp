@@ -3,8 +3,6 @@
 #include <sys/wait.h>
 
 #include <boost/filesystem/operations.hpp>
-#include <chrono>
-#include <thread>
 
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
@@ -120,6 +118,11 @@ TEST_F(StoredRefinements, StayWholeWhenProgramsAreKilled) {
   }
   const auto one = Load("One"), half = Load("Half");
   ASSERT_EQ(one->Save("Shared"), 0);
+  const auto expectWhole = [&] {
+    const auto read = Load("Shared");
+    ASSERT_TRUE(read && read->GetRelinearizationMeasurements());
+    EXPECT_EQ(read->GetLinearizationCurves()[0][100], read->GetRelinearizationMeasurements()->GetLab(0)[0]);
+  };
   for (int round = 0; round < 50; ++round) {
     std::vector<pid_t> programs;
     for (int i = 0; i < 2; ++i) {
@@ -127,14 +130,12 @@ TEST_F(StoredRefinements, StayWholeWhenProgramsAreKilled) {
       if (programs.back() == 0)
         for (;;) (rand() % 2 ? one : half)->Save("Shared");
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(round % 10));
+    for (int reads = 0; reads < round % 10; ++reads) expectWhole();
     for (const pid_t program : programs) {
       kill(program, SIGKILL);
       waitpid(program, nullptr, 0);
     }
-    const auto read = Load("Shared");
-    ASSERT_TRUE(read && read->GetRelinearizationMeasurements()) << "round " << round;
-    EXPECT_EQ(read->GetLinearizationCurves()[0][100], read->GetRelinearizationMeasurements()->GetLab(0)[0]);
+    expectWhole();
   }
 }
 

@@ -91,6 +91,19 @@ class ProcRefinement : public testing::Test {
   MeasuredPrint print_ = MakePrint("cmyk");
 };
 
+// Each extra ink in the place of its complement.
+Patches ChartOfSevenInks() {
+  Patches chart;
+  for (std::size_t extra = 0; extra < 4; ++extra)
+    for (const double black : {0, 20, 40, 60, 80, 100})
+      for (auto patch : FullGrid(3, {0, 100 / 3.0, 200 / 3.0, 100})) {
+        patch.insert(patch.end(), {black, 0, 0, 0});
+        if (extra > 0) std::swap(patch[extra - 1], patch[3 + extra]);
+        chart.push_back(std::move(patch));
+      }
+  return chart;
+}
+
 // With up to four inks, where extra ones take the place of their complements.
 std::vector<Bytes> RandomColours(std::size_t inks) {
   std::mt19937 random(1);
@@ -110,7 +123,7 @@ TEST_F(ProcRefinement, BringsAllColoursOfAPressToItsProfile) {
     Patches chart;
     double before, after;
   } cases[] = {{kPress, "cmyk", TQor::InkSet::CMYK, FullGrid(4, {0, 20, 40, 60, 80, 100}), 4.3, 0.8},
-               {"Seven inks.icc", "cmykogv", TQor::InkSet::CMYKOGV, ExtendedChart("cmykogv"), 4, 1.2}};
+               {"Seven inks.icc", "cmykogv", TQor::InkSet::CMYKOGV, ChartOfSevenInks(), 4, 1}};
   for (const auto& [name, inks, inkSet, patches, before, after] : cases) {
     SCOPED_TRACE(inks);
     print_ = MakePrint(inks);
