@@ -5,8 +5,10 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <random>
 #include <thread>
 
+#include "devicelink/link_pixels.h"
 #include "printed_chart.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
@@ -311,6 +313,40 @@ TEST_F(InkLimitSteps, TellTheInksThatWereMeasured) {
       TQorIL_SetValuesFromCgats(limit, Step::SingleInks, Print(press, limit, Step::SingleInks), 0, false), 0);
   EXPECT_EQ(TQorIL_InkLimitGetInkSetNumber(limit, true), InkSet::CMYKR);
   EXPECT_EQ(TQorIL_InkLimitGetInkSetNumber(limit, false), InkSet::CMYKO);
+}
+
+// Another one opens the library anew and reads what was stored.
+TEST_F(InkLimitSteps, GiveTheSameBytesInOtherPrograms) {
+  const SampleCopy sample;
+  const auto openAnew = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  const struct {
+    const char* inks;
+    InkSet inkSet;
+  } cases[] = {{"cmyk", InkSet::CMYK}, {"cmykogv", InkSet::CMYKOGV}};
+  for (const auto& [inks, inkSet] : cases) {
+    const Press press(inks, {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}, .mostInk = 3});
+    const Limit limit = TQorIL_InkLimitNew(openAnew(), inkSet);
+    for (const Step step : kSteps)
+      ASSERT_EQ(
+          TQorIL_SetValuesFromCgats(limit, step, Print(press, limit, step, 0, {.noise = 0.3}), 0, false), 0);
+    ASSERT_EQ(TQorIL_InkLimitSave(limit, inks), 0);
+    const Limit stored = TQorIL_InkLimitDBNew(openAnew(), inks);
+    ASSERT_TRUE(stored);
+
+    constexpr int kColours = 20000;
+    const int count = static_cast<int>(press.InkCount());
+    std::mt19937 random(1);
+    std::vector<std::uint8_t> page(std::size_t{kColours} * count);
+    std::ranges::generate(page, [&] { return static_cast<std::uint8_t>(random() % 256); });
+    const auto convert = [&](const Limit& with) {
+      std::vector<std::uint8_t> printed = page;
+      const auto planes = PlanesOf(printed.data(), count);
+      EXPECT_EQ(TQorIL_InkLimitConvert(with, planes.data(), count, planes.data(), count, kColours), 0);
+      return printed;
+    };
+    EXPECT_NE(convert(limit), page);
+    EXPECT_TRUE(convert(stored) == convert(limit)) << inks;
+  }
 }
 
 // Four inks in another order, with a white one between them and a mask that has nothing to do with inks.
