@@ -76,7 +76,7 @@ class TProcRefinement : public TQorObj {
   static int SetLogPath(const fs::path& folder);
 
   // ---- rounds: tprocrefinement_cycle.cpp ----
-  int SetBaseChart(const TCgats& chart, int patches);
+  int SetBaseChart(const TCgats& table, int patches);
   std::shared_ptr<const TCgats> GetBaseChart() const { return baseChart_; }
   // Answer the number of an action, or -1, -2, -4, -5 as told in the header for hosts.
   int Generate(std::span<const double> device, const LabColour& measured);

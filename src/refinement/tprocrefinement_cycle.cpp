@@ -5,7 +5,9 @@
 
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
+#include "cgats/column_inks.h"
 #include "devicelink/tproc_link.h"
+#include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "process/tproc.h"
@@ -49,6 +51,19 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
   return device;
 }
 
+// The columns of a table may have the inks in another order.
+TCgats InOrderOf(TQor::InkSet inkSet, const TCgats& table, TLibrary& library) {
+  std::string ignored;
+  const auto columns = FindTableInks(library, table, inkSet, ignored);
+  const auto inks = GetInkSetInksInInkSet(inkSet);
+  if (!columns || columns->inks == inks || !std::ranges::is_permutation(columns->inks, inks)) return table;
+  std::vector<int> order;
+  for (const TQor::InkSetInk ink : inks) order.push_back(columns->Find(ink));
+  TCgats ordered(table, order, 0);
+  ordered.SetInkSet(inkSet);
+  return ordered;
+}
+
 bool IsUnused(RefinementAction action) {
   return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
          action == NothingLeft || action == Eclipsed;
@@ -68,10 +83,11 @@ int TProcRefinement::FindPair(std::span<const double> device) const {
 
 // ---- new colours ----
 
-int TProcRefinement::SetBaseChart(const TCgats& chart, int patches) {
+int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   using Patches = TProcDataStructure::Patches;
   std::string ignored;
   const PairCorrector* const corrector = GetCorrector();
+  const TCgats chart = InOrderOf(what_.inkSet, table, *GetLibrary());
   auto grid = corrector && !baseChart_ ? Chart::FindGrid(*GetLibrary(), {chart}, ignored) : std::nullopt;
   if (!grid || grid->grid.GetNrOfInks() != what_.inks || !grid->ThinOut(patches, Patches::ofNewInks))
     return -1;

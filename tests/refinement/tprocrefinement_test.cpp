@@ -274,12 +274,19 @@ TEST_F(ProcRefinement, WritesALogOfEachRoundInsideTheFolder) {
 TEST_F(ProcRefinement, CountsColoursAfterThoseOfTheBaseChart) {
   TProcRefinement refinement(GetLibrary(), {.inks = 7, .inkSet = TQor::InkSet::CMYKOGV});
   refinement.InitForProfile("Seven inks.icc", false, "", "");
-  const TCgats chart(Measure(Press("cmykogv"), ExtendedChart("cmykogv")));
+  const std::string_view order = "cmykvgo";
+  const TCgats chart =
+      TCgats::FromText(WriteFile(Measure(Press(order), ExtendedChart(order)), {.inks = order}));
   const Device device{0.5, 0.5, 1, 1, 1, 1, 1};
   refinement.Generate(device, Press("cmykogv", {.gain = 0.08}).Lab(device));
   EXPECT_EQ(refinement.SetBaseChart(chart, 800), 0);
   EXPECT_EQ(refinement.SetBaseChart(chart, 800), -1);
-  EXPECT_THAT(refinement.GetBaseChart()->GetNrSamples(), testing::AllOf(testing::Gt(600), testing::Lt(800)));
+  const auto base = refinement.GetBaseChart();
+  EXPECT_THAT(base->GetNrSamples(), testing::AllOf(testing::Gt(600), testing::Lt(800)));
+  for (int i = 0; i < base->GetNrSamples(); ++i)
+    EXPECT_THAT(base->GetLab(i), testing::Pointwise(testing::DoubleNear(0.5),
+                                                    Press("cmykogv").Lab(DeviceOf(base->GetCoordinates(i)))))
+        << "the columns are in the order of the press";
   EXPECT_GT(refinement.GetPairs().size(), 1u);
   EXPECT_EQ(refinement.GetPairs().front().GetAction(), RefinementAction::Eclipsed);
   EXPECT_THAT(refinement.GetIndicesToRefine(), ElementsAre(0));
