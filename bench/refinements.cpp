@@ -1,91 +1,103 @@
-// A photograph through a device link and a correction of the press behind it, against the link alone; and how
-// long a round of measurements takes to correct, against the making of a link.
+// A photograph through a strategy with a refinement of the press, against one without; and how long a round
+// of measurements takes to correct, against the making of a link.
 //
 // Prints a line for each case: its name, millions of pixels a second of both, their ratio. Rounds and links
 // are counted alike.
 
 #include <algorithm>
+#include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <random>
 #include <string>
 
 #include "measure.h"
-#include "refinement/grid_converter.h"
-#include "refinement/local_converter.h"
+#include "platform/text/topic_text.h"
 #include "refinement/pair_corrector.h"
+#include "refinement/pair_text.h"
 #include "separations.h"
+#include "strategy/tcoltransf.h"
+#include "tqor/strategy_jobs.h"
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
+using Pairs = std::vector<TRefinementPair>;
 
-// Colours and what is printed for them: a little more of each ink in the middle.
-class Colours {
- public:
-  void Add(const Bytes& inks) {
-    inks_.push_back(inks);
-    Bytes printed;
-    for (const std::uint8_t ink : inks)
-      printed.push_back(static_cast<std::uint8_t>(std::lround(ink + 20 * std::sin(ink / 255.0 * 3.14159))));
-    printed_.push_back(printed);
-  }
-  std::vector<RefinedColour> Get() const {
-    std::vector<RefinedColour> colours;
-    for (std::size_t i = 0; i < inks_.size(); ++i) colours.push_back({inks_[i], printed_[i]});
-    return colours;
-  }
+// A colour after some rounds: a little more of each ink is printed.
+TRefinementPair Refine(const Bytes& inks) {
+  Bytes printed;
+  for (const std::uint8_t ink : inks)
+    printed.push_back(static_cast<std::uint8_t>(std::lround(ink + 20 * std::sin(ink / 255.0 * 3.14159))));
+  RefinementRound round{.device = std::vector(inks.size(), 1.0)};
+  round.measured = LabColour{};
+  return {inks, printed, {}, std::vector(3, round)};
+}
 
- private:
-  std::vector<Bytes> inks_, printed_;
-};
-
-Colours MakeChart(std::array<int, 4> blacks = {0, 85, 170, 255}) {
-  Colours colours;
-  for (const int black : blacks)
-    for (int patch = 0; patch < 216; ++patch)
-      colours.Add({static_cast<std::uint8_t>(patch % 6 * 51), static_cast<std::uint8_t>(patch / 6 % 6 * 51),
-                   static_cast<std::uint8_t>(patch / 36 * 51), static_cast<std::uint8_t>(black)});
-  return colours;
+// Six levels of each colour at four levels of black.
+Pairs RefineChart() {
+  Pairs pairs;
+  for (const int black : {0, 76, 178, 255})
+    for (int patch = 0; patch < 216; ++patch) {
+      const auto level = [&](int place) { return static_cast<std::uint8_t>(patch / place % 6 * 51); };
+      pairs.push_back(Refine({level(1), level(6), level(36), static_cast<std::uint8_t>(black)}));
+    }
+  return pairs;
 }
 
 struct Bench : Separations {
-  void Measure(const Comparison& comparison, const std::string& threads) {
+  void Store(const std::string& name, const Pairs& pairs, bool isGlobal) const {
+    TopicText file;
+    RdbTopic& general = file.Add("General");
+    const std::pair<const char*, int> items[] = {
+        {"Version", 101}, {"Global", isGlobal}, {"NrInks", 4}, {"InkSet", 0}, {"NrPairs", std::ssize(pairs)}};
+    for (const auto& [item, number] : items) general.Set(item, std::to_string(number));
+    WritePairs(pairs, file);
+    const fs::path folder = copy_.root / "w/procref";
+    fs::create_directories(folder);
+    Require(SaveFile(folder / (name + ".procref"), file.Format("=\t")), "The refinement cannot be saved.");
+  }
+
+  void MeasureImage(const Comparison& comparison, const std::string& threads) {
     Planes planes = MakePhotograph(), printed = MakePlanes(4, planes[0].size());
-    const auto link = MakeLink(kSource, kDestination);
     const auto in = GetStarts<const std::uint8_t>(planes);
     const auto out = GetStarts<std::uint8_t>(printed);
-    const LinkPixels all{.in = in, .inStep = 1, .out = out, .outStep = 1, .count = planes[0].size()};
-    const auto converter = link->GetConverter();
-    const auto run = [&](const LinkConverter* correction) {
-      constexpr std::size_t kStrip = 8192;
-      for (std::size_t first = 0; first < all.count; first += kStrip) {
-        const PartOfPixels part(all, first, std::min(first + kStrip, all.count));
-        converter->Convert(part.Get());
-        if (!correction) continue;
-        const std::vector<const std::uint8_t*> inks(part.Get().out.begin(), part.Get().out.end());
-        correction->Convert(
-            {.in = inks, .inStep = 1, .out = part.Get().out, .outStep = 1, .count = part.Get().count});
-      }
+    const auto count = static_cast<int>(planes[0].size());
+    const auto convert = [&](const std::shared_ptr<TColTransf>& strategy) {
+      Require(TQor_ColTransfConvert(strategy, in.data(), out.data(), count, 1, 1) == 0,
+              "The photograph cannot be converted.");
     };
-    converter->Prepare();
-    run(nullptr);
-    Colours spots, random;
+
+    const auto opened = TQor_Init(copy_.root.string());
+    const auto begin = [&](const std::string& refinement) {
+      auto strategy = TColTransf::New(opened->Get(), TQor::ColTransfType::Classic,
+                                      {.product = "dorvu", .source = kSource, .destination = kDestination});
+      std::vector<InkHandle> inks;
+      for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"})
+        inks.push_back(opened->Get()->GetInkDatabase()->NewInkByName("process", name));
+      Require(strategy->InitConvert({.inks = inks, .refinement = refinement}) == 0 &&
+                  strategy->GetError().text.empty(),
+              strategy->GetError().text.c_str());
+      return strategy;
+    };
+    const auto without = begin("");
+    const auto compare = [&](const std::string& name, const Pairs& pairs, bool isGlobal) {
+      Store(name, pairs, isGlobal);
+      const auto with = begin(name);
+      comparison.Run((name + ", " + threads).c_str(), count, [&] { convert(with); },
+                     [&] { convert(without); });
+    };
+    convert(without);
+    Pairs anywhere, ofImage;
     std::mt19937 any(1);
+    const auto byte = [&] { return static_cast<std::uint8_t>(any()); };
     for (int i = 0; i < 50; ++i) {
-      const std::size_t pixel = any() % all.count;
-      spots.Add({printed[0][pixel], printed[1][pixel], printed[2][pixel], printed[3][pixel]});
-      random.Add({std::uint8_t(any()), std::uint8_t(any()), std::uint8_t(any()), std::uint8_t(any())});
+      const std::size_t pixel = any() % count;
+      ofImage.push_back(Refine({out[0][pixel], out[1][pixel], out[2][pixel], out[3][pixel]}));
+      anywhere.push_back(Refine({byte(), byte(), byte(), byte()}));
     }
-    const auto compare = [&](const char* name, const std::shared_ptr<const LinkConverter>& correction) {
-      Require(correction != nullptr, "The colours make no correction.");
-      comparison.Run((name + (", " + threads)).c_str(), all.count, [&] { run(correction.get()); },
-                     [&] { run(nullptr); });
-    };
-    compare("all colours", GridConverter::Make(MakeChart().Get(), ImageCurves::Plain(4)));
-    compare("all colours, uneven steps",
-            GridConverter::Make(MakeChart({0, 76, 178, 255}).Get(), ImageCurves::Plain(4)));
-    compare("50 colours", MakeLocalConverter(random.Get(), ImageCurves::Plain(4)));
-    compare("50 colours of the image", MakeLocalConverter(spots.Get(), ImageCurves::Plain(4)));
+    compare("all colours", RefineChart(), true);
+    compare("50 colours", anywhere, false);
+    compare("50 colours of the image", ofImage, false);
   }
 
   // A thousand colours that are a little too dark and too red.
@@ -112,14 +124,15 @@ struct Bench : Separations {
     comparison.Run("a round of 1,000 colours", 1, correct,
                    [&] { link->MakeAcceleration(TProcLink::Tables::anew); });
   }
+
+  const SampleCopy copy_;
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
-  RunOnOneCore([&] {
-    Bench().MeasureRound(comparison);
-    Bench().Measure(comparison, "one thread");
-  });
+  RunOnOneCore([&] { Bench().MeasureImage(comparison, "one thread"); });
+  Bench().MeasureImage(comparison, "all threads");
+  Bench().MeasureRound(comparison);
 }

@@ -103,6 +103,49 @@ std::optional<std::uint8_t> FindFlip(const ByteCurve& curve) {
   return curve[0];
 }
 
+// The colours of a call, each printed once: images repeat theirs.
+class Palette {
+ public:
+  explicit Palette(std::size_t inks) : inks_(inks) {}
+
+  // Where the printed inks of a colour will stand. Its ink bytes are those of the number, the last one
+  // lowest.
+  std::size_t Add(std::uint64_t colour) {
+    colour |= std::uint64_t{1} << 63;  // not that of a free slot
+    known_.resize(std::size_t{1} << kSlotBits);
+    auto& [known, place] = known_[colour * 0x9E3779B97F4A7C15 >> (64 - kSlotBits)];
+    if (known != colour) {
+      known = colour;
+      place = bytes_.size();
+      for (std::size_t ink = inks_; ink-- > 0;)
+        bytes_.push_back(static_cast<std::uint8_t>(colour >> 8 * ink));
+    }
+    return place;
+  }
+
+  // Prints the colours that were added since the last time.
+  void Print(const Changes& changes, const std::vector<ByteCurve>& curves) {
+    changes.Apply(std::span(bytes_).subspan(printed_));
+    for (; printed_ < bytes_.size(); ++printed_)
+      bytes_[printed_] = curves[printed_ % inks_][bytes_[printed_]];
+  }
+  const std::uint8_t* GetPrinted() const { return bytes_.data(); }
+
+  // Forgets all of them before they leave the cache.
+  void Limit() {
+    constexpr std::size_t kMostBytes = 1 << 16;
+    if (bytes_.size() > kMostBytes) *this = Palette(inks_);
+  }
+
+ private:
+  static constexpr int kSlotBits = 10;
+
+  std::size_t inks_, printed_ = 0;
+  // By a hash of the colour. Where two have the same one, each takes the place of the other.
+  std::vector<std::pair<std::uint64_t, std::size_t>> known_{};
+  std::vector<std::uint8_t> bytes_{};  // all inks of the first colour, then of the second
+};
+
 class LocalConverter : public LinkConverter {
  public:
   LocalConverter(std::span<const RefinedColour> colours, ImageCurves curves);
@@ -112,11 +155,10 @@ class LocalConverter : public LinkConverter {
  private:
   // What a call works with.
   struct Room {
-    std::vector<std::array<std::uint8_t, kMostPixels>> bytes{};  // ink bytes, unless the image has them
-    std::uint16_t found[kMostPixels];
-    // The colours of the pixels that were found, and which of them each one has. Runs of a colour have one.
-    std::vector<std::uint8_t> colours{};
-    std::uint16_t colourOf[kMostPixels];
+    std::vector<std::array<std::uint8_t, kMostPixels>> bytes;  // ink bytes, unless the image has them
+    Palette palette;
+    std::array<std::uint16_t, kMostPixels> found{};  // pixels that may have a corrected colour ...
+    std::array<std::size_t, kMostPixels> places{};   // ... and their places in the palette
   };
   void ConvertSome(const LinkPixels& pixels, Room& room) const;
 
@@ -149,8 +191,9 @@ LocalConverter::LocalConverter(std::span<const RefinedColour> colours, ImageCurv
 }
 
 int LocalConverter::Convert(const LinkPixels& pixels) const {
-  Room room;
-  if (pixels.inStep != 1 || !flip_) room.bytes.resize(pixels.in.size());
+  const bool hasInkBytes = pixels.inStep == 1 && flip_;
+  Room room{.bytes = decltype(Room::bytes)(hasInkBytes ? 0 : pixels.in.size()),
+            .palette = Palette(pixels.in.size())};
   for (std::size_t first = 0; first < pixels.count; first += kMostPixels)
     ConvertSome(PartOfPixels(pixels, first, std::min(first + kMostPixels, pixels.count)).Get(), room);
   return 0;
@@ -166,26 +209,27 @@ void LocalConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
     planes[ink] = room.bytes[ink].data();
   }
   const std::uint8_t flip = room.bytes.empty() ? *flip_ : 0;
-  const std::size_t found = cells_.Find(std::span(planes).first(inks), flip, count, room.found);
+  const std::size_t found = cells_.Find(std::span(planes).first(inks), flip, count, room.found.data());
 
   // Taken over before anything is written, which may be in place.
-  std::size_t colours = 0;
-  room.colours.resize((found + 1) * inks);
+  room.palette.Limit();
   for (std::size_t i = 0; i < found; ++i) {
-    std::uint8_t* const colour = &room.colours[colours * inks];
-    for (std::size_t ink = 0; ink < inks; ++ink) colour[ink] = planes[ink][room.found[i]] ^ flip;
-    if (colours == 0 || !std::equal(colour, colour + inks, colour - inks)) ++colours;
-    room.colourOf[i] = static_cast<std::uint16_t>(colours - 1);
+    std::uint64_t colour = 0;
+    for (std::size_t ink = 0; ink < inks; ++ink) colour = colour << 8 | (planes[ink][room.found[i]] ^ flip);
+    room.places[i] = room.palette.Add(colour);
   }
   for (std::size_t ink = 0; ink < inks; ++ink)
     if (out[ink] && !(others_[ink].isPlain && in[ink] == out[ink]))
       LookUpBytes(in[ink], inStep, out[ink], outStep, count, others_[ink].curve.data());
 
-  changes_.Apply(std::span(room.colours).first(colours * inks));
-  for (std::size_t ink = 0; ink < inks; ++ink)
-    for (std::size_t i = 0; out[ink] && i < found; ++i)
-      out[ink][static_cast<std::ptrdiff_t>(room.found[i]) * outStep] =
-          curves_.out[ink][room.colours[room.colourOf[i] * inks + ink]];
+  room.palette.Print(changes_, curves_.out);
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    // Written bytes may alias everything but these.
+    std::uint8_t* const plane = out[ink];
+    const std::uint8_t* const printed = room.palette.GetPrinted() + ink;
+    const std::ptrdiff_t step = outStep;
+    for (std::size_t i = 0; plane && i < found; ++i) plane[room.found[i] * step] = printed[room.places[i]];
+  }
 }
 
 }  // namespace

@@ -137,7 +137,7 @@ TEST_F(RefinementConverters, PrintColoursAsTheyWereRefined) {
 
 // Planes or packed pixels, in place or not, with either code for no ink, in parts of any size.
 TEST_F(RefinementConverters, GiveTheSameBytesForAnyImage) {
-  constexpr int kPixels = 5000;
+  constexpr int kPixels = 40000;
   std::mt19937 random(1);
   for (const auto& [name, colours, isGlobal] : AllKinds()) {
     SCOPED_TRACE(name);
