@@ -73,8 +73,9 @@ void RaiseVersionForSingleLimits(InkLimitValues& values) {
 
 // Programs that know only the rules before would convert differently.
 void RaiseVersionForTotal(InkLimitValues& values) {
-  const bool limitsExtraInks = values.singleLimits.size() > 4 && values.total < 400 && !values.curves.empty();
-  if (limitsExtraInks || values.singleLimits[kBlack] < 1) RaiseVersion(values, 6);
+  const auto fromBlack = std::span(values.singleLimits).subspan(kBlack);
+  const bool haveExtraInks = fromBlack.size() > 1;
+  if (std::ranges::min(fromBlack) < 1 || (haveExtraInks && !values.curves.empty())) RaiseVersion(values, 6);
 }
 
 }  // namespace

@@ -107,13 +107,11 @@ double TotalInk::Printed(std::size_t ink, double amount) const {
 double TotalInk::LeaveRoom(std::span<double> extraInks) const {
   constexpr double kNoInk = 0.001, kLeastRoom = 280.5;
   if (std::ranges::max(extraInks) <= kNoInk) return total_;
-  double room = total_;
-  for (std::size_t i = 0; i < extraInks.size(); ++i) room -= Printed(4 + i, extraInks[i]);
+  double printed = 0;
+  for (std::size_t i = 0; i < extraInks.size(); ++i) printed += Printed(4 + i, extraInks[i]);
   const double least = std::min(kLeastRoom, total_);
-  if (room >= least) return room;
-  const double sum = Sum(extraInks);
-  const double scale = std::max(0.0, (sum - (least - room)) / sum);
-  for (double& ink : extraInks) ink *= scale;
+  if (total_ - printed >= least) return total_ - printed;
+  for (double& ink : extraInks) ink *= (total_ - least) / printed;
   return least;
 }
 

@@ -252,6 +252,7 @@ TEST_F(InkLimitSteps, RaiseTheVersionForRulesThatOlderProgramsLack) {
                {"a limit for a colour", InkSet::CMYK, {90, 100, 100, 100}, 100, 300, 3},
                {"white", InkSet::CMYK, {100, 100, 100, 100}, 99.5, 300, 4},
                {"seven inks", InkSet::CMYKOGV, {100, 100, 100, 100, 100, 100, 100}, 100, 300, 5},
+               {"a limit for an extra ink", InkSet::CMYKOGV, {100, 100, 100, 100, 80, 100, 100}, 100, 300, 6},
                {"a limit for black", InkSet::CMYK, {100, 100, 100, 90}, 100, 300, 6}};
   for (const auto& [what, inkSet, singleLimits, white, total, version] : cases) {
     const Limit limit = TQorIL_InkLimitNew(library_, inkSet);

@@ -98,23 +98,27 @@ TEST(TotalInk, PrintsGreysDarkerWithMoreInk) {
 }
 
 TEST(TotalInk, LeavesExtraInksTheirPlace) {
-  for (const double total : {110, 150, 260, 285, 320, 350}) {
-    const auto limiter = InkLimiter::Make(Total(7, total));
-    std::mt19937 random(1);
-    int mostBlack = 0, least = 255;
-    double most = 0;
-    for (int i = 0; i < 20'000; ++i) {
-      Bytes inks = AnyColour(random, 7);
-      const Bytes limited = Limit(*limiter, inks);
-      most = std::max(most, std::accumulate(limited.begin(), limited.end(), 0) / 2.55);
-      least = std::min(least, std::ranges::min(limited));
-      ++inks[4];
-      mostBlack = std::max(mostBlack, std::abs(limited[3] - Limit(*limiter, inks)[3]));
+  for (const double total : {110, 150, 260, 285, 320, 350})
+    for (const double limit : {1.0, 0.8}) {
+      InkLimitValues values = Total(7, total);
+      std::fill(values.singleLimits.begin() + 4, values.singleLimits.end(), limit);
+      const auto limiter = InkLimiter::Make(values);
+      std::mt19937 random(1);
+      int mostBlack = 0, least = 255;
+      double most = 0;
+      for (int i = 0; i < 10'000; ++i) {
+        Bytes inks = AnyColour(random, 7);
+        if (i % 2) inks[4] = inks[5] = inks[6] = 0;
+        const Bytes limited = Limit(*limiter, inks);
+        most = std::max(most, std::accumulate(limited.begin(), limited.end(), 0) / 2.55);
+        least = std::min(least, std::ranges::min(limited));
+        ++inks[4];
+        mostBlack = std::max(mostBlack, std::abs(limited[3] - Limit(*limiter, inks)[3]));
+      }
+      EXPECT_LE(mostBlack, 2) << total << " %, extra inks up to " << limit;
+      EXPECT_GE(least, 0) << total;
+      EXPECT_LE(most, total + 7 * 0.5 / 2.55) << total << " %, extra inks up to " << limit;
     }
-    EXPECT_LE(mostBlack, 2) << total;
-    EXPECT_GE(least, 0) << total;
-    EXPECT_LE(most, total + 7 * 0.5 / 2.55);
-  }
 }
 
 TEST(TotalInk, LimitsSecondariesOnlyWithoutBlack) {
