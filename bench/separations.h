@@ -8,6 +8,7 @@
 #include <iostream>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "devicelink/tproc_link_fac.h"
@@ -29,6 +30,8 @@ class Separations {
   static constexpr const char *kSource = "ISOCoated_v2_eci.icc", *kDestination = "Uncoated press.icc";
   static constexpr int kWidth = 1500, kHeight = 1000;
   using Planes = std::vector<std::vector<std::uint8_t>>;
+
+  explicit Separations(fs::path root = SampleLibrary()) : sample(std::move(root)) {}
 
   std::shared_ptr<TProcLink> MakeLink(const char* from, const char* to) const {
     const auto processes = library->GetProcFac();
@@ -83,7 +86,7 @@ class Separations {
     return starts;
   }
 
-  const fs::path sample = SampleLibrary();
+  const fs::path sample;
   const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.string());
   const std::shared_ptr<TLibrary> library = handle->Get();
 };

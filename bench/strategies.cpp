@@ -4,17 +4,62 @@
 // job that begins without any stored link: its name, the milliseconds that it takes with processes nobody has
 // used before, and with those of another job.
 
+#include <array>
+#include <random>
 #include <string>
 #include <utility>
 
 #include "measure.h"
+#include "refinement/tprocrefinement.h"
 #include "separations.h"
 #include "strategy/tcoltransf.h"
+#include "support/measuring.h"
 #include "tqor/strategy_jobs.h"
 
 namespace {
 
+// ---- refinements of the press ----
+
+constexpr const char *kAllColours = "All colours", *kFewColours = "50 colours";
+
+// Stores one of a whole chart, and one of some colours.
+struct Refinements : Separations {
+  using Separations::Separations;
+
+  void Store() {
+    std::vector<std::array<int, 4>> chart, few(50);
+    for (const int black : {0, 85, 170, 255})
+      for (int i = 0; i < 216; ++i) chart.push_back({i % 6 * 51, i / 6 % 6 * 51, i / 36 * 51, black});
+    std::mt19937 random(2);  // colours that hardly a pixel of the photograph has
+    for (auto& colour : few)
+      for (int& ink : colour) ink = static_cast<int>(random() % 256);
+    Store(kAllColours, chart, true);
+    Store(kFewColours, few, false);
+  }
+
+ private:
+  void Store(const char* name, const std::vector<std::array<int, 4>>& colours, bool isGlobal) {
+    constexpr int kRounds = 3;
+    MeasuredPrint print(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0);
+    TProcRefinement refinement(library, {.inks = 4, .isGlobal = isGlobal});
+    Require(refinement.InitForProfile(kDestination, false, "", "") == 0, "The press cannot be refined.");
+    for (int round = 0; round < kRounds; ++round) {
+      for (const auto& colour : colours) {
+        std::vector<double> device;
+        for (const int ink : colour) device.push_back(1 - ink / 255.0);
+        refinement.Generate(device, print.Measure(device));
+      }
+      refinement.Iterate(0);
+    }
+    Require(refinement.Save(name) == 0, "The refinement cannot be stored.");
+  }
+};
+
+// ---- photographs ----
+
 struct Bench : Separations {
+  using Separations::Separations;
+
   void Measure(const Comparison& comparison, const std::string& threads) {
     Planes planes = MakePhotographWithSpots(), printed = MakePlanes(4, planes[0].size());
     const auto in = GetStarts<const std::uint8_t>(planes);
@@ -24,8 +69,11 @@ struct Bench : Separations {
 
     std::vector<InkHandle> inks;
     for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"}) inks.push_back(GetInk("process", name));
-    const auto compare = [&](const std::string& name, const std::shared_ptr<TColTransf>& strategy) {
-      Require(strategy->InitConvert({.inks = inks}) == 0, strategy->GetError().text.c_str());
+    const auto compare = [&](const std::string& name, const std::shared_ptr<TColTransf>& strategy,
+                             const char* refinement = "") {
+      Require(strategy->InitConvert({.inks = inks, .refinement = refinement}) == 0 &&
+                  strategy->GetError().text.empty(),
+              strategy->GetError().text.c_str());
       comparison.Run((name + ", " + threads).c_str(), count,
                      [&] {
                        Require(TQor_ColTransfConvert(strategy, in.data(), out.data(), count, 1, 1) == 0,
@@ -41,6 +89,8 @@ struct Bench : Separations {
 
     const auto strategy = make(), withDotGain = make(), withOpaqueInks = make();
     compare("four inks", strategy);
+    compare("with a refinement of all colours", strategy, kAllColours);
+    compare("with a refinement of 50 colours", strategy, kFewColours);
     withDotGain->SetDefaultDGC("gain15");
     compare("with dot gain", withDotGain);
     for (const char* name : {"Orange", "Green"}) inks.push_back(GetInk("ClassicColors", name));
@@ -111,7 +161,9 @@ void MeasureBeginnings() {
 
 int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
-  RunOnOneCore([&] { Bench().Measure(comparison, "one thread"); });
-  Bench().Measure(comparison, "all threads");
+  const SampleCopy copy;
+  RunOnOneCore([&] { Refinements(copy.root).Store(); });
+  RunOnOneCore([&] { Bench(copy.root).Measure(comparison, "one thread"); });
+  Bench(copy.root).Measure(comparison, "all threads");
   MeasureBeginnings();
 }

@@ -127,12 +127,9 @@ int RefineForPress(const Conversion& job, const LinkPixels& output) {
   const std::vector<Plane> in(inks.begin(), inks.end());
   std::vector<std::uint8_t*> out(inks.begin(), inks.end());
   for (const int ink : barred) out[ink] = nullptr;
-  if (ConvertPixels(*refinement, {.in = in,
-                                  .inStep = output.outStep,
-                                  .out = out,
-                                  .outStep = output.outStep,
-                                  .count = output.count}) != 0)
-    return -1;
+  const LinkPixels pixels{in, output.outStep, out, output.outStep, output.count};
+  const bool isStrip = output.count <= kStrip;
+  if ((isStrip ? refinement->Convert(pixels) : ConvertPixels(*refinement, pixels)) != 0) return -1;
   if (limit) LimitInks(job, *limit, output);
   return 0;
 }
