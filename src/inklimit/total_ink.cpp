@@ -119,11 +119,13 @@ void TotalInk::ReduceToTable(Inks inks, const Rule& rule) const {
   const auto colours = inks.first<3>();
   const double grey = std::round(std::ranges::min(colours));
   if (grey > rule.blackStart) {
+    constexpr double kFadeIn = 25;  // levels of grey; at once, black would jump
     const double tooMuch = std::max(0.0, 3 * kSolid + mostBlack_ - rule.total);
     const double black = std::floor((grey - rule.blackStart) * tooMuch / (3 * kSolid) + 0.5);
+    const double extraBlack = rule.extraBlack * std::min(1.0, (grey - rule.blackStart) / kFadeIn);
     for (double& colour : colours) colour = std::max(0.0, colour - GreyReplacedBy(black));
     inks[kBlack] =
-        std::clamp(inks[kBlack] + black + rule.extraBlack, 0.0, version_ >= kNewRules ? kSolid : mostBlack_);
+        std::clamp(inks[kBlack] + black + extraBlack, 0.0, version_ >= kNewRules ? kSolid : mostBlack_);
   }
   const double sum = Sum(inks), sumOfColours = sum - inks[kBlack];
   if (sum > rule.total && sumOfColours > 0) {

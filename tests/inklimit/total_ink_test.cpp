@@ -40,7 +40,7 @@ double Difference(const std::array<double, 3>& a, const std::array<double, 3>& b
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
 
-// Greys, two inks alone, and any.
+// Greys, mostly where black begins to replace them, two inks alone, and any.
 Bytes AnyColour(std::mt19937& random, int inks) {
   Bytes colour(inks);
   for (int& ink : colour) ink = static_cast<int>(random() % 255);
@@ -51,6 +51,7 @@ Bytes AnyColour(std::mt19937& random, int inks) {
       break;
     case 1:
       for (int ink = 0; ink < 3; ++ink) colour[ink] = std::clamp(grey + colour[ink] / 8 - 16, 0, 254);
+      if (random() % 4) colour[3] = std::max(0, 255 - *std::min_element(colour.begin(), colour.begin() + 3));
       break;
     default:
       break;
@@ -65,7 +66,9 @@ TEST(TotalInk, HoldsItsLimitWithoutJumps) {
   } cases[] = {{220, 200, 1.5}, {260, 200, 1.5}, {285, 200, 1.5}, {300, 200, 1.5},
                {350, 200, 1.5}, {400, 200, 1.5}, {400, 150, 3},   {285, 150, 3}};
   for (const auto& [total, secondaries, mostChange] : cases) {
-    const auto limiter = InkLimiter::Make(Total(4, total, secondaries));
+    InkLimitValues values = Total(4, total, secondaries);
+    values.singleLimits = {0.9, 1, 0.95, 0.95};
+    const auto limiter = InkLimiter::Make(values);
     std::mt19937 random(1);
     double most = 0, change = 0;
     for (int i = 0; i < 20'000; ++i) {
