@@ -107,10 +107,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .baseLink = request.baseLink};
   // A profile's own table has but one black.
   if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
-  // What the first four print alone is not known of every press.
-  const bool areMeasuredApart = par.destination->IsMCProc() && !par.destination->HasCMYSeries();
-  par.firstFourOnly =
-      par.cmykPolicy == CmykPolicy::Always && par.destination->GetNrInks() > 4 && !areMeasuredApart;
+  par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->KnowsFirstFourAlone();
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;

@@ -106,7 +106,7 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
                         .resolution = options.resolution,
                         .prefersProfileTable = true,
                         .limits = options.limits};
-  par.limits.firstFourOnly |= options.cmykPolicy != TQor::CmykPolicy::Off;
+  par.limits.firstFourOnly |= options.cmykPolicy != TQor::CmykPolicy::Off && proc->KnowsFirstFourAlone();
   const bool isRelative = IsRelativeToPaper(options.intent);
   const Colour colour = isRelative ? GetLabValue(par.illuminant, nullptr, RelativeTo::paper, options.intent)
                                    : GetXYZ(par.illuminant, nullptr, options.intent);

@@ -65,6 +65,20 @@ bool HasInksInOrderOfSet(const TProc& press) {
   return inks.empty() || inks == GetInkSetInksInInkSet(StandardizeInkSetNumber(press.GetInkSet(false)));
 }
 
+// Whether each series prints with inks that may print, or is part of one that does.
+bool KeepsGroups(std::span<const Grid::Series> groups, const std::vector<bool>& mayPrint) {
+  const auto isPartOf = [&](const Grid::Series& part, const Grid::Series& whole) {
+    for (std::size_t ink = 0; ink < mayPrint.size(); ++ink) {
+      if (whole.keys[ink] != Grid::kAbsent && !mayPrint[ink]) return false;
+      if (part.keys[ink] != Grid::kAbsent && mayPrint[ink] && whole.keys[ink] == Grid::kAbsent) return false;
+    }
+    return true;
+  };
+  return std::ranges::all_of(groups, [&](const Grid::Series& part) {
+    return std::ranges::any_of(groups, [&](const Grid::Series& whole) { return isPartOf(part, whole); });
+  });
+}
+
 // In a group of four with an extra ink, that one has the part of black.
 int BlackChannelOf(const std::vector<int>& channels, int black) {
   for (std::size_t ink = channels.size(); ink-- > kFirstInks;)
@@ -140,27 +154,27 @@ std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFind
   std::array<double, 3> paper;
   if (toXYZ(std::vector(mayPrint.size(), 1.0), paper) != 0) return nullptr;
 
-  // The groups go by which extra inks a request leaves out. Without one of the first inks they are others.
-  const bool hasFirstInks =
-      std::find(mayPrint.begin(), mayPrint.end(), false) - mayPrint.begin() >= kFirstInks;
+  // The groups go by which extra inks a request leaves out. Without one of the first inks they are others,
+  // and where a group is lost whose other inks no other one has.
+  const int measured = static_cast<int>(grid.GetSeries().size()) - grid.GetNrOfExtendedSeries();
+  const bool areKept = std::find(mayPrint.begin(), mayPrint.end(), false) - mayPrint.begin() >= kFirstInks &&
+                       KeepsGroups(grid.GetSeries().first(measured), mayPrint);
   const std::vector<bool> all(mayPrint.size(), true);
   std::vector<SubMethod> main, extra;
   const auto add = [&](int series, std::vector<SubMethod>& groups) {
-    auto channels = ChannelsOf(grid.GetSeries()[series], hasFirstInks ? all : mayPrint);
+    auto channels = ChannelsOf(grid.GetSeries()[series], areKept ? all : mayPrint);
     if (!channels.empty()) groups.push_back(MakeGroup(std::move(channels), GetKInk(), toXYZ, paper));
   };
-  const int measured = static_cast<int>(grid.GetSeries().size()) - grid.GetNrOfExtendedSeries();
   for (int series = 0; series < measured; ++series) add(series, main);
-  for (int series = measured; hasFirstInks && series < std::ssize(grid.GetSeries()); ++series)
-    add(series, extra);
+  for (int series = measured; areKept && series < std::ssize(grid.GetSeries()); ++series) add(series, extra);
   if (main.empty()) return nullptr;
   // The first group only has its turn when the others lack hues; without black they all lack greys.
-  if (!hasFirstInks) add(0, main);
+  if (!areKept) add(0, main);
   TXYZ2DevMethod::InkChoice choice;
-  if (hasFirstInks) choice = {.mask = mayPrint, .extendedGamut = IsExtendedGamutProc()};
+  if (areKept) choice = {.mask = mayPrint, .extendedGamut = IsExtendedGamutProc()};
   // Made now: conversions on many threads ask for it.
   TXYZ2DevMcMethod::GetGamutVolume getGamutVolume;
-  if (hasFirstInks && UseMinimalBlack(*GetLibrary()) && UseOldBlackGeneration(*GetLibrary()))
+  if (areKept && UseMinimalBlack(*GetLibrary()) && UseOldBlackGeneration(*GetLibrary()))
     getGamutVolume = [volume = MakeGamutVolume(shared_from_this(), condition)] { return volume.get(); };
   return std::make_shared<ChosenInks>(
       *GetLibrary(), TXYZ2DevSetup{.channels = GetNrInks(), .blackChannel = GetKInk(), .toXYZ = toXYZ},

@@ -261,6 +261,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual bool AcceptsChannelValues(std::span<const double>) { return true; }
   // Whether cyan, magenta and yellow were measured together at levels of black.
   virtual bool HasCMYSeries() { return false; }
+  // Whether it has more than four inks, and what the first four print alone is known. Else it makes no sense
+  // to prefer them.
+  bool KnowsFirstFourAlone() { return GetNrInks() > 4 && (!IsMCProc() || HasCMYSeries()); }
 
   // ---- searching the inks of a colour: tproc_match.cpp ----
   struct MatchOptions {

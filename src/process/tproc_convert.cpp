@@ -189,13 +189,14 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
   TMap map = MakeConversionMap(options.intent, options.gamutMapping, options.blackGeneration);
   if (options.blackGeneration != TQor::BlackGeneration::OfProcess)
     map.blackValue = options.blackGeneration == TQor::BlackGeneration::Maximum ? 0 : 1;
-  const bool prefersFourInks = options.cmykPolicy == TQor::CmykPolicy::WithinTolerance;
+  const bool keepsToFourInks = options.cmykPolicy != TQor::CmykPolicy::Off && KnowsFirstFourAlone();
+  const bool prefersFourInks = keepsToFourInks && options.cmykPolicy == TQor::CmykPolicy::WithinTolerance;
   FromXYZPar par{.map = &map,
                  .illuminant = options.illuminant,
                  .resolution = options.resolution,
                  .prefersProfileTable = options.prefersProfileTable,
                  .limits = options.limits};
-  par.limits.firstFourOnly |= options.cmykPolicy != TQor::CmykPolicy::Off;
+  par.limits.firstFourOnly |= keepsToFourInks;
 
   std::vector<double> ownQuality;
   if (prefersFourInks && quality.empty()) quality = ownQuality = std::vector<double>(lab.size() / 3);

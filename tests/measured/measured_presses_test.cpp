@@ -178,6 +178,36 @@ TEST_F(MeasuredPresses, OfSevenInksPrintWithLittleBlackWhereTheLibrarySaysSo) {
   }
 }
 
+// What these print alone is not known, so no policy can prefer them.
+TEST_F(MeasuredPresses, UseAllInksWhereTheFirstFourWereNeverMeasuredTogether) {
+  std::vector<Grid::Series> series;
+  for (const char* const inks : {"omyk", "cgyk"})
+    series.push_back(SeriesOf("cmykog", inks, kFiveLevels, kFiveLevels));
+  const auto press =
+      Make<TProcMC>(LayoutOf(TQor::InkSet::CMYKOG, std::move(series)), Press("cmykog", {.gain = 0.12}));
+  ASSERT_EQ(press->Save("Press 1", false), 0);
+  const std::vector<double> orange{1, 0.9, 0.8, 1, 0.1, 1};
+  std::vector<double> found(6), quality(1);
+  std::array<double, 3> lab, printed;
+  ASSERT_EQ(press->ToLab(orange, lab, {}), 0);
+  const TInk ink(library, {}, cdbi_color_new(library, lab, "lab"));
+  for (const auto policy :
+       {TQor::CmykPolicy::Off, TQor::CmykPolicy::WithinTolerance, TQor::CmykPolicy::Always}) {
+    const TProc::FromLabOptions options{.cmykPolicy = policy};
+    ASSERT_EQ(press->FromLab(lab, found, quality, options), 0);
+    ASSERT_EQ(press->ToLab(found, printed, {}), 0);
+    EXPECT_LT(Difference(printed, lab), 0.1);
+    const auto ofInk = ink.GetValue("Press 1", options);
+    ASSERT_TRUE(ofInk);
+    ASSERT_EQ(press->ToLab(ofInk->values, printed, {}), 0);
+    EXPECT_LT(Difference(printed, lab), 0.1);
+  }
+  // Unless it is told to leave the others out.
+  ASSERT_EQ(press->FromLab(lab, found, quality, {.limits = {.firstFourOnly = true}}), 0);
+  EXPECT_EQ(found[4], 1);
+  EXPECT_LT(found[1], 0.7);
+}
+
 TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
   const std::vector<double> four{0.6, 0.35, 0.9, 0.8}, seven{0.6, 0.35, 0.9, 0.8, 1, 1, 1};
   const auto grouped = Make<TProcMC>(SevenInks(), sevenInks);
