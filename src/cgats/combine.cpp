@@ -54,15 +54,18 @@ bool HaveSameInks(const TCgats& a, const TCgats& b) {
          a.GetCustomProcessColorDescriptions() == b.GetCustomProcessColorDescriptions();
 }
 
-// Empty unless the ink set or the columns of the table tell each of them.
+// As the table names its columns, or else its ink set does. Empty when that leaves one of them out.
 std::vector<std::string> NameColumns(const TCgats& table, std::span<const unsigned> columns) {
-  const InkSet set = table.IsCMYKDefined() ? InkSet::CMYK : table.GetInkSetNumber();
-  std::vector<InkSetInk> inks = GetInkSetInksInInkSet(set);
-  if (inks.empty()) inks = GetNamedInks(table);
+  std::vector<std::string> all = table.GetCustomProcessColorDescriptions();
+  if (all.empty()) {
+    const InkSet set = table.IsCMYKDefined() ? InkSet::CMYK : table.GetInkSetNumber();
+    const auto inks = table.GetInkLetters().empty() ? GetInkSetInksInInkSet(set) : GetNamedInks(table);
+    std::ranges::transform(inks, std::back_inserter(all), GetInkNameFromInkSetInk);
+  }
   std::vector<std::string> names;
   for (const unsigned column : columns) {
-    if (column >= inks.size() || inks[column] == InkSetInk::None) return {};
-    names.push_back(GetInkNameFromInkSetInk(inks[column]));
+    if (column >= all.size() || all[column].empty()) return {};
+    names.push_back(all[column]);
   }
   return names;
 }

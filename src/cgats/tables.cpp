@@ -87,11 +87,11 @@ Inks TQor_CGATSGetInks(LibraryHandle library, TableHandle table, bool ownInkSet)
     if (named.empty() && !ownInkSet) return Inks();
 
     std::vector<InkInfo> names = GetInksInInkSet(set);
-    if (set == InkSet::Unknown || set == InkSet::UserDefined) {
-      if (std::ranges::find(named, TQor::InkSetInk::None) != named.end())
-        return MakeInksOfSolids(tree, *table);
-      names = std::vector<InkInfo>(named.begin(), named.end());
-    }
+    const std::vector<InkInfo> columns(named.begin(), named.end());
+    const bool isUnknown = set == InkSet::Unknown || set == InkSet::UserDefined;
+    if (isUnknown && std::ranges::find(named, TQor::InkSetInk::None) != named.end())
+      return MakeInksOfSolids(tree, *table);
+    if (isUnknown || std::ranges::is_permutation(names, columns)) names = columns;
     Inks inks;
     for (const InkInfo& name : names) inks.push_back(tree.GetInkDatabase()->NewInkByInfo(name));
     return inks;

@@ -1,9 +1,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
 #include "platform/colour/tcgats.h"
+#include "process/gamut_surface.h"
 #include "process/tproc.h"
 
 namespace {
@@ -71,6 +73,19 @@ std::optional<TCgats::Lists> ListMeasurements(TProcData& press, bool fourInksOnl
   return lists;
 }
 
+// Without names, columns are taken for the inks of the set in its order, and any four for those of CMYK.
+void NameOtherInks(const TProc& proc, TCgats::Lists& lists) {
+  const std::size_t columns = lists.device[0].size();
+  const auto set = columns == 4 ? TQor::InkSet::CMYK : StandardizeInkSetNumber(proc.GetInkSet(false));
+  const auto unnamed = GetInkSetInksInInkSet(set);
+  auto inks = GetStandardInks(proc);
+  inks.resize(columns, TQor::InkSetInk::None);
+  if (inks == unnamed || (columns != 4 && !std::ranges::is_permutation(inks, unnamed))) return;
+  lists.processColorants = true;
+  for (const TQor::InkInfo& ink : proc.GetInkInfo()) lists.colorants.push_back(ink.GetInkName());
+  lists.colorants.resize(columns);
+}
+
 }  // namespace
 
 std::shared_ptr<TCgats> TProc::ToCgats(bool fourInksOnly) {
@@ -80,6 +95,7 @@ std::shared_ptr<TCgats> TProc::ToCgats(bool fourInksOnly) {
   else if (auto* const press = dynamic_cast<TProcData*>(this))
     lists = ListMeasurements(*press, fourInksOnly);
   if (!lists) return nullptr;
+  NameOtherInks(*this, *lists);
   auto table = std::make_shared<TCgats>(*lists);
   table->AddLayoutInfo(
       {.real7 = -1, .real8 = -1, .inkSet = GetInkSet(true), .name = GetHeader().meascondition});

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "ink/tink.h"
+#include "measured/press_of_charts.h"
 #include "support/charts.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
@@ -222,6 +223,8 @@ TEST_F(Tables, KeepTheInksOfTheirColumns) {
       {"merged", TQor_CGATSMerge({turned, chart}, &error_, InkSet::Unknown)},
       {"averaged", TQor_CGATSAverage(library_, {turned, chart})},
       {"compared", TQor_CGATSResampleToHighestSampling(library_, {turned, chart}, nullptr, nullptr, {})[1]},
+      {"printed",
+       MakePressOfCharts(library_->Get(), {.tables = {turned.get()}}, nullptr, nullptr)->ToCgats(false)},
       {"matched", TQor_CGATSResample(turned, chart, &error_)},
       {"completed", TQor_CGATSExtendToRegularGrid(library_, turned)},
       {"corrected", TQorCGatsApplySCCACorrection(library_, turned, {paper.begin(), paper.end()})}};
