@@ -1,8 +1,9 @@
 #include "refinement/grid_converter.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <functional>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -12,18 +13,13 @@
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-using Series = TProcDataStructure::Series;
 
 std::uint8_t ToInkByte(double device) { return static_cast<std::uint8_t>(std::lround((1 - device) * 255)); }
 
-// The values that the secondary inks have at any level.
-Bytes CollectValues(const Series& series) {
-  Bytes values;
-  for (const auto& level : series.levels)
-    std::ranges::transform(level.secondary, std::back_inserter(values), ToInkByte);
-  std::ranges::sort(values);
-  values.erase(std::unique(values.begin(), values.end()), values.end());
-  return values;
+Bytes ToInkBytes(std::span<const double> device) {
+  Bytes bytes;
+  std::ranges::transform(device, std::back_inserter(bytes), ToInkByte);
+  return bytes;
 }
 
 std::vector<const std::uint8_t*> PointersTo(const std::vector<ByteCurve>& curves) {
@@ -32,54 +28,102 @@ std::vector<const std::uint8_t*> PointersTo(const std::vector<ByteCurve>& curves
   return pointers;
 }
 
-// The grid of the secondary inks at one level of the primary one.
-md_tetrab MakeLevelTable(const ChartGrid& chart, int series, int level,
-                         std::span<const RefinedColour> colours) {
-  const auto& [keys, levels] = chart.grid.GetSeries()[series];
-  const auto& values = levels[level].secondary;
-  const int inks = chart.grid.GetNrOfVariedInks(series) - 1;
-  md_tetrab table(inks, static_cast<int>(colours[0].printed.size()), static_cast<int>(values.size()));
-  std::vector<std::int32_t> index(inks);
-  std::vector<int> levelOfInk(keys.size());
-  do {
-    for (std::size_t ink = 0, input = 0; ink < keys.size(); ++ink) {
-      if (keys[ink] == TProcDataStructure::kPrimary) levelOfInk[ink] = level;
-      if (keys[ink] > TProcDataStructure::kPrimary) levelOfInk[ink] = index[input++];
+// What is printed over a grid of inks, each of which has its own levels, from 0 to 255.
+struct Grid {
+  std::vector<Bytes> levels;  // of each ink
+  std::size_t outputs;
+  Bytes printed{};  // all outputs of the first colour, then of the second; the last ink turns fastest
+
+  void Resample(std::size_t ink, const Bytes& wanted);
+};
+
+// Between levels the course is a cubic through the nearest four. It stays between its neighbours, so that
+// ramps don't turn.
+void Grid::Resample(std::size_t ink, const Bytes& wanted) {
+  const Bytes known = std::exchange(levels[ink], wanted);
+  std::size_t row = outputs;  // bytes that have the same level
+  for (std::size_t other = ink + 1; other < levels.size(); ++other) row *= levels[other].size();
+  const auto count = std::min<std::ptrdiff_t>(4, std::ssize(known));
+  Bytes resampled;
+  for (std::size_t block = 0; block < printed.size(); block += known.size() * row)
+    for (const std::uint8_t byte : wanted) {
+      const std::ptrdiff_t above = std::ranges::lower_bound(known, byte) - known.begin();
+      const std::uint8_t* const upper = &printed[block + above * row];
+      if (known[above] == byte) {
+        resampled.insert(resampled.end(), upper, upper + row);
+        continue;
+      }
+      const std::ptrdiff_t first = std::clamp<std::ptrdiff_t>(above - 2, 0, std::ssize(known) - count);
+      std::array<double, 4> weights{};
+      for (std::ptrdiff_t i = 0; i < count; ++i) {
+        weights[i] = 1;
+        for (std::ptrdiff_t k = 0; k < count; ++k)
+          if (k != i) weights[i] *= double(byte - known[first + k]) / (known[first + i] - known[first + k]);
+      }
+      const std::uint8_t* const lower = upper - row;
+      for (std::size_t i = 0; i < row; ++i) {
+        double value = 0.5;
+        for (std::ptrdiff_t k = 0; k < count; ++k)
+          value += weights[k] * printed[block + (first + k) * row + i];
+        const auto [least, most] = std::minmax(lower[i], upper[i]);
+        resampled.push_back(static_cast<std::uint8_t>(std::clamp<double>(value, least, most)));
+      }
     }
-    const int patch = chart.grid.GetPatchIndex(series, levelOfInk);
-    std::ranges::copy(colours[chart.rows[patch]].printed, md_tetrab_vertex_get(table, index.data()));
-  } while (md_tetrab_scan_vertex(table, index.data()));
-  Bytes points;
-  std::ranges::transform(values, std::back_inserter(points), ToInkByte);
-  for (int input = 0; input < inks; ++input) md_tetrab_place_points(table, input, points);
-  return table;
+  printed = std::move(resampled);
 }
 
-// Fills one level of the table over all varied inks, where its secondary inks have these values.
-void FillLevel(const md_tetrab& source, int primary, int level, const Bytes& values, md_tetrab& table) {
-  std::vector<Bytes> in(source.inputs);
-  std::vector<std::uint8_t*> vertices;
-  std::vector<std::int32_t> index(table.inputs);
-  const auto addVertices = [&](auto& addVertices, int input) -> void {
-    if (input == table.inputs) {
-      vertices.push_back(md_tetrab_vertex_get(table, index.data()));
-      for (int i = 0, plane = 0; i < table.inputs; ++i)
-        if (i != primary) in[plane++].push_back(values[index[i]]);
+// Tables are linear between their points, so wide steps get one in the middle.
+Bytes WithMiddles(const Bytes& levels) {
+  constexpr int kWidest = 52;
+  Bytes all;
+  for (const std::uint8_t level : levels) {
+    if (!all.empty() && level - all.back() > kWidest)
+      all.push_back(static_cast<std::uint8_t>((level + all.back()) / 2));
+    all.push_back(level);
+  }
+  return all;
+}
+
+// The colours at one level of the primary ink, over the secondary ones.
+Grid MakeLevelGrid(const ChartGrid& chart, int series, int level, std::span<const RefinedColour> colours) {
+  const std::vector<int>& keys = chart.grid.GetSeries()[series].keys;
+  const Bytes values = ToInkBytes(chart.grid.GetSeries()[series].levels[level].secondary);
+  Grid grid{.levels = std::vector(chart.grid.GetNrOfVariedInks(series) - 1, values),
+            .outputs = colours[0].printed.size()};
+  std::vector<int> levelOfInk(keys.size(), level);
+  const auto add = [&](auto& add, std::size_t ink) -> void {
+    if (ink == keys.size()) {
+      const auto printed = colours[chart.rows[chart.grid.GetPatchIndex(series, levelOfInk)]].printed;
+      grid.printed.insert(grid.printed.end(), printed.begin(), printed.end());
+    } else if (keys[ink] <= TProcDataStructure::kPrimary) {
+      add(add, ink + 1);
+    } else {
+      for (levelOfInk[ink] = 0; levelOfInk[ink] < std::ssize(values); ++levelOfInk[ink]) add(add, ink + 1);
+    }
+  };
+  add(add, 0);
+  return grid;
+}
+
+// Of a grid whose first ink is the given input of the table.
+md_tetrab MakeTable(const Grid& grid, std::size_t inputOfFirst) {
+  const std::size_t inks = grid.levels.size();
+  const auto points = std::ranges::max(grid.levels, {}, &Bytes::size).size();
+  md_tetrab table(static_cast<int>(inks), static_cast<int>(grid.outputs), static_cast<int>(points));
+  std::vector<std::int32_t> index(inks);
+  auto printed = grid.printed.begin();
+  const auto write = [&](auto& write, std::size_t ink) -> void {
+    if (ink == inks) {
+      std::copy_n(printed, grid.outputs, md_tetrab_vertex_get(table, index.data()));
+      printed += static_cast<std::ptrdiff_t>(grid.outputs);
       return;
     }
-    const int first = input == primary ? level : 0;
-    const int end = input == primary ? level + 1 : static_cast<int>(values.size());
-    for (index[input] = first; index[input] < end; ++index[input]) addVertices(addVertices, input + 1);
+    // The others keep their order.
+    std::int32_t& point = index[ink == 0 ? inputOfFirst : ink <= inputOfFirst ? ink - 1 : ink];
+    for (point = 0; point < std::ssize(grid.levels[ink]); ++point) write(write, ink + 1);
   };
-  addVertices(addVertices, 0);
-
-  std::vector<const std::uint8_t*> planes;
-  for (const Bytes& plane : in) planes.push_back(plane.data());
-  Bytes printed(vertices.size() * table.outputs);
-  md_tetrab_interp(source, planes.data(), 1, PlanesOf(printed.data(), table.outputs).data(), table.outputs,
-                   vertices.size());
-  for (std::size_t i = 0; i < vertices.size(); ++i)
-    std::copy_n(&printed[i * table.outputs], table.outputs, vertices[i]);
+  write(write, 0);
+  return table;
 }
 
 }  // namespace
@@ -95,25 +139,36 @@ std::optional<md_tetrab> MakeChartTable(const ChartGrid& chart, int series,
                                         std::span<const RefinedColour> colours, const ImageCurves& curves) {
   constexpr double kMostBytes = 1 << 26;
   const auto& [keys, levels] = chart.grid.GetSeries()[series];
-  const Bytes values = CollectValues(chart.grid.GetSeries()[series]);
   const int inks = chart.grid.GetNrOfVariedInks(series);
-  const auto outputs = static_cast<int>(colours[0].printed.size());
-  const auto points = static_cast<int>(std::max(values.size(), levels.size()));
-  if (std::pow(points, inks) * outputs > kMostBytes) return std::nullopt;
-
-  md_tetrab table(inks, outputs, points);
-  const auto isVaried = [](int key) { return key >= TProcDataStructure::kPrimary; };
-  const auto primary = static_cast<int>(
-      std::count_if(keys.begin(), keys.begin() + chart.grid.GetPrimaryInk(series), isVaried));
-  Bytes primaryValues;
-  for (std::size_t level = 0; level < levels.size(); ++level) {
-    primaryValues.push_back(ToInkByte(levels[level].primary));
-    const auto number = static_cast<int>(level);
-    FillLevel(MakeLevelTable(chart, series, number, colours), primary, number, values, table);
+  Bytes blacks, values;  // of the primary ink and of all others
+  for (const auto& [primary, secondary] : levels) {
+    blacks.push_back(ToInkByte(primary));
+    std::ranges::copy(ToInkBytes(secondary), std::back_inserter(values));
   }
+  std::ranges::sort(values);
+  values.erase(std::unique(values.begin(), values.end()), values.end());
+  values = WithMiddles(values);
+  const Bytes allBlacks = WithMiddles(blacks);
+  const auto points = static_cast<double>(std::max(values.size(), allBlacks.size()));
+  if (std::pow(points, inks) * static_cast<double>(colours[0].printed.size()) > kMostBytes)
+    return std::nullopt;
+
+  // The primary ink comes first.
+  Grid grid{.levels = std::vector(inks, values), .outputs = colours[0].printed.size()};
+  grid.levels[0] = blacks;
+  for (int level = 0; level < std::ssize(levels); ++level) {
+    Grid ofLevel = MakeLevelGrid(chart, series, level, colours);
+    for (std::size_t ink = 0; ink < ofLevel.levels.size(); ++ink) ofLevel.Resample(ink, values);
+    grid.printed.insert(grid.printed.end(), ofLevel.printed.begin(), ofLevel.printed.end());
+  }
+  grid.Resample(0, allBlacks);
+
+  const auto isVaried = [](int key) { return key >= TProcDataStructure::kPrimary; };
+  const auto primary = std::count_if(keys.begin(), keys.begin() + chart.grid.GetPrimaryInk(series), isVaried);
+  md_tetrab table = MakeTable(grid, primary);
   md_tetrab_LUT(table, {}, PointersTo(curves.out));
   for (int input = 0; input < inks; ++input)
-    md_tetrab_place_points(table, input, input == primary ? primaryValues : values, curves.in.data());
+    md_tetrab_place_points(table, input, input == primary ? allBlacks : values, curves.in.data());
   return table;
 }
 

@@ -201,10 +201,27 @@ TEST_F(RefinementConverters, NeedAWholeChartForAllColours) {
   EXPECT_FALSE(Make(sections));
 
   // Others may be there, too.
-  holes.Add({1, 2, 3, 4});
+  holes.Add({130, 90, 220, 100});
   const auto converter = Make(holes);
   ASSERT_TRUE(converter);
   EXPECT_EQ(FindMissedColours(*converter, holes.Get()).size(), 1);
+}
+
+// A press has no corners where a chart has levels.
+TEST_F(RefinementConverters, FollowTheCourseBetweenTheLevelsOfAChart) {
+  Colours chart, ramp;
+  const Levels levels{0, 85, 170, 255};
+  chart.AddGrid(4, {0, 1, 2, 3}, {levels, levels, levels, levels});
+  for (int ink = 0; ink < 240; ++ink) ramp.Add({0, 0, 0, static_cast<std::uint8_t>(ink)});
+  const auto converter = Make(chart);
+  ASSERT_TRUE(converter);
+  std::uint8_t before = 0;
+  for (const auto& [inks, expected] : ramp.Get()) {
+    const std::uint8_t printed = Print(*converter, {inks.begin(), inks.end()}, 4)[3];
+    EXPECT_NEAR(printed, expected[3], 2) << "at " << int{inks[3]};
+    EXPECT_GE(printed, before);
+    before = printed;
+  }
 }
 
 // From one group of inks to another, also where no group has the colour.
