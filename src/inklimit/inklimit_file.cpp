@@ -155,6 +155,7 @@ std::optional<Fields> ReadAll(const std::string& bytes) {
   });
   if (!error.empty()) return Refuse(error);
   if (blockEnd != BlockEnd::closed) return Refuse("the file is cut");
+  if (!(in >> std::ws).eof()) return Refuse("the file goes on behind its end");
   return fields;
 }
 

@@ -64,7 +64,7 @@ TEST_F(InkLimitFiles, CutOrDamagedNeverOpenWithoutTheirLimits) {
   for (std::size_t size = 0; size < bytes.size(); ++size)
     EXPECT_FALSE(Open(bytes.substr(0, size))) << "cut to " << size;
   for (std::size_t place = 0; place < bytes.size(); ++place)
-    for (const char flipped : {1, 2, 4, 16, 64, -128}) {
+    for (const int flipped : {1, 2, 4, 16, 64, 128, bytes[place] ^ ']'}) {  // the last ends the file there
       std::string damaged = bytes;
       damaged[place] = static_cast<char>(damaged[place] ^ flipped);
       const auto opened = Open(damaged);
