@@ -9,7 +9,6 @@
 #include "tqor/cgats.h"
 
 using TQor::InkSet;
-using TQor::InkSetInk;
 
 namespace {
 
