@@ -2,6 +2,7 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
+#include <tqor/curves.h>
 #include <tqor/inklimit.h>
 #include <tqor/measured.h>
 #include <tqor/process.h>
@@ -18,6 +19,7 @@
 #include <string>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "hosts/tint_on_papers.h"
 
@@ -209,6 +211,42 @@ int CompareTint(const Library& library, Arguments names) {
   return 0;
 }
 
+constexpr const char *kCurve = "Press.dgc", *kPrinted = "printed";
+
+// What the curve makes of 256 levels.
+std::vector<char> PrintedByCurve(const Library& library) {
+  std::array<double, 256> printed{};
+  TQor_CurveDGCGetDotGainTable(library, kCurve, TQor::CurveType::DotGain, 256, printed.data());
+  const char* const bytes = reinterpret_cast<const char*>(printed.data());
+  return {bytes, bytes + sizeof printed};
+}
+
+// Makes a curve, and an archive of it.
+int SendCurve(const Library& library, Arguments names) {
+  constexpr auto kType = TQor::CurveType::DotGain;
+  TQor_CurveDGCNew(library, kCurve);
+  for (const double input : {20, 40, 60, 80})
+    TQor_CurveDGCAddMeasuredValue(library, kCurve, kType, input, input + 13.37, 0);
+  TQor_CurveDGCSetOptimize(library, kCurve, kType, 1);
+  TQor_CurveResourceSaveAs(library, kCurve, kType, "");
+  TQor_CurveResourceExport(library, kCurve, names[0], {{kPrinted, PrintedByCurve(library)}});
+  return 0;
+}
+
+// Brings the archive to another library, whose root comes second.
+int TakeCurve(const Library&, Arguments names) {
+  const Library receiver = TQor_Init(names[1]);
+  TQorCurveStreams streams;
+  TQor_CurveResourceImport(receiver, names[0], nullptr, &streams);
+  if (PrintedByCurve(receiver) != streams[kPrinted]) return 2;
+  try {
+    TQor_CurveResourceExport(receiver, "gone.dgc", names[0], {});
+  } catch (const TQor::CurveException& failure) {
+    return failure.message == "ExportCurve error" ? 0 : 3;
+  }
+  return 4;
+}
+
 constexpr struct {
   std::string_view name;
   int (*run)(const Library&, Arguments names);
@@ -224,6 +262,8 @@ constexpr struct {
                  {"link", StoreLinksForEver},
                  {"presses", SavePressesForEver},
                  {"limits", LimitInksForEver},
+                 {"send curve", SendCurve},
+                 {"take curve", TakeCurve},
                  {"strategies", StoreStrategies}};
 
 }  // namespace

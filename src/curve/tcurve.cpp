@@ -1,5 +1,6 @@
 #include "curve/tcurve.h"
 
+#include <algorithm>
 #include <ostream>
 
 #include "library/time_stamp.h"
@@ -25,6 +26,11 @@ Mavel::ResourcePtr TCurve::GetResourceHandle() {
     resource_ = MavelResourceOpen(files_, name_, IsReference());
   }
   return resource_;
+}
+
+bool TCurve::Holds(const Mavel::ResourcePtr& open) const {
+  const auto lock = GetLibrary()->LockLoading();
+  return resource_ == open;
 }
 
 void TCurve::CloseResource() {
@@ -59,6 +65,20 @@ int TCurve::ReloadResource() {
 std::optional<ByteTable> TCurve::GetByteTable(const Mavel::Question& question, int noInk, int solid) {
   const ToneCurve correction = Mavel::CorrectionFor(GetResourceHandle(), question);
   return correction ? std::optional(MakeByteTable(correction, noInk, solid)) : std::nullopt;
+}
+
+int TCurve::GetCompensationTable(std::span<double> table, const Mavel::Question& question) {
+  const int status = MavelResourceGetCompensationTable(GetResourceHandle(), question, table);
+  const double last = std::max<double>(1, table.size() - 1.0);
+  if (status < 0)
+    for (std::size_t i = 0; i < table.size(); ++i) table[i] = static_cast<double>(i) / last;
+  return status;
+}
+
+int TCurve::GetCompensationValue(double value, double& corrected, const Mavel::Question& question) {
+  const int status = MavelResourceGetCompensationValue(GetResourceHandle(), question, value, &corrected);
+  if (status < 0) corrected = value;
+  return status;
 }
 
 fs::path TCurve::GetPathToCurveResource() const {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <string>
 #include <utility>
 
@@ -32,6 +33,7 @@ class TCurve : public TQorObj {
 
   // What the curve says, for the functions of mavel.h. Null when there is no such file, or a damaged one.
   Mavel::ResourcePtr GetResourceHandle();
+  bool Holds(const Mavel::ResourcePtr& open) const;
   // Reads the file again on next use, without unsaved changes.
   void CloseResource();
   // Whether others changed the file, and taking that over; not where there are unsaved changes. 0, or -1 when
@@ -42,6 +44,10 @@ class TCurve : public TQorObj {
   // What the curve makes of each byte of an image: the correction to print with. Strategies and sets hold one
   // for each ink, and ask for it. Nothing when there is none.
   std::optional<ByteTable> GetByteTable(const Mavel::Question& question = {}, int noInk = 0, int solid = 255);
+  // The same for fractions from 0 to 1, where entry i of n belongs to i / (n - 1). 0; or below it a status of
+  // mavel.h, and the fractions stay as they are.
+  int GetCompensationTable(std::span<double> table, const Mavel::Question& question = {});
+  int GetCompensationValue(double value, double& corrected, const Mavel::Question& question = {});
 
   // ---- its file ----
   // Empty, with a message, when the library has no curves.

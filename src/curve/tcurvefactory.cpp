@@ -36,16 +36,6 @@ constexpr Kind kKinds[] = {{CurveType::DotGain, 2, New<TQor::TDotGainCurve>},
                            {CurveType::Reference, 16, New<TQor::TReferenceCurve>},
                            {CurveType::Combiner, Mavel::kCombinerType, New<TQor::TCurvesCombiner>}};
 
-int CodeOf(CurveType type) {
-  const auto* kind = std::ranges::find(kKinds, type, &Kind::type);
-  return kind == std::end(kKinds) ? 0 : kind->code;
-}
-
-CurveType TypeOf(int code) {
-  const auto* kind = std::ranges::find(kKinds, code, &Kind::code);
-  return kind == std::end(kKinds) ? CurveType::None : kind->type;
-}
-
 constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCurve);
 
 // The answer to a save, once what is shared of the curve knows of it.
@@ -55,6 +45,16 @@ int TellCloud(const CurvePtr& saved, int status) {
 }
 
 }  // namespace
+
+int CurveTypeToMavelType(CurveType type) {
+  const auto* kind = std::ranges::find(kKinds, type, &Kind::type);
+  return kind == std::end(kKinds) ? 0 : kind->code;
+}
+
+CurveType MavelTypeToCurveType(int code) {
+  const auto* kind = std::ranges::find(kKinds, code, &Kind::code);
+  return kind == std::end(kKinds) ? CurveType::None : kind->type;
+}
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
     : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {}
@@ -93,24 +93,33 @@ CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
   const auto lock = GetLibrary()->LockLoading();
   for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
     if (const CurvePtr listed = FindListed(name, type))
-      if (MavelResourceGetType(listed->GetResourceHandle()) == CodeOf(type)) return listed;
+      if (MavelResourceGetType(listed->GetResourceHandle()) == CurveTypeToMavelType(type)) return listed;
   const CurvePtr read = MakeCurve(name, MavelResourceOpen(files_, name, false));
   return read ? read : GetCurve(name, CurveType::Reference);
 }
 
 std::vector<std::string> TCurveFactory::ListResources(CurveType type) const {
-  return MavelListResources(files_, CodeOf(type));
+  return MavelListResources(files_, CurveTypeToMavelType(type));
 }
 
 std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllResources() const {
   std::vector<NameAndType> curves;
-  for (auto& [name, code] : MavelListAllResources(files_)) curves.emplace_back(name, TypeOf(code));
+  for (auto& [name, code] : MavelListAllResources(files_))
+    curves.emplace_back(name, MavelTypeToCurveType(code));
   return curves;
 }
 
 CurvePtr TCurveFactory::MakeCurve(const std::string& name, const Mavel::ResourcePtr& made) {
   const auto lock = GetLibrary()->LockLoading();
-  return made ? List(name, TypeOf(MavelResourceGetType(made)), made) : nullptr;
+  return made ? List(name, MavelTypeToCurveType(MavelResourceGetType(made)), made) : nullptr;
+}
+
+std::optional<TCurveFactory::NameAndType> TCurveFactory::FindName(TQor::CurveResourceHandle handle) const {
+  const auto lock = GetLibrary()->LockLoading();
+  const Mavel::ResourcePtr wanted = MavelResourceByHandle(files_, handle);
+  const auto entry = std::ranges::find_if(
+      curves_, [&](const auto& listed) { return wanted && listed.second->Holds(wanted); });
+  return entry == curves_.end() ? std::nullopt : std::optional(entry->first);
 }
 
 bool TCurveFactory::RemoveFromCache(const std::string& name, CurveType type) {
@@ -149,7 +158,7 @@ bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type
     return false;
   }
   const std::string bytes(std::istreambuf_iterator<char>(in), {});
-  if (const int status = MavelCheckContent(bytes, CodeOf(type)); status != Mavel::Done) {
+  if (const int status = MavelCheckContent(bytes, CurveTypeToMavelType(type)); status != Mavel::Done) {
     files_->Report(static_cast<Mavel::Status>(status), name);
     return false;
   }

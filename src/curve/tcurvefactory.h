@@ -3,6 +3,7 @@
 #include <iosfwd>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -12,6 +13,10 @@
 
 #include "curve/tcurve.h"
 #include "library/tqorobj.h"
+
+// The type codes of mavel.h: 0 for None.
+int CurveTypeToMavelType(TQor::CurveType type);
+TQor::CurveType MavelTypeToCurveType(int code);
 
 // The curves of a library, by name and kind: letter case does not matter. Those that were asked for stay
 // open. Any thread may ask.
@@ -37,6 +42,8 @@ class TCurveFactory : public TQorObj {
   // Lists a curve just made, in the place of one of the same name and kind. One without a name gets the key
   // of a temporary one. Null without a curve.
   CurvePtr MakeCurve(const std::string& name, const Mavel::ResourcePtr& made);
+  // What GetCurve finds this open curve by; nothing for an unknown or closed one.
+  std::optional<NameAndType> FindName(TQor::CurveResourceHandle curve) const;
   // Forgets the curve until it is asked for again, with its unsaved changes. False when it was not listed.
   bool RemoveFromCache(const std::string& name, TQor::CurveType type);
 

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "hosts/tint_on_papers.h"
+#include "support/library_tree.h"
 #include "support/sample_library.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
@@ -276,6 +277,14 @@ TEST_F(Programs, KilledWhileTheySaveInkLimitationsLeaveTheOldOneOrTheNewOne) {
     ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::NothingChanged);
   }
   EXPECT_EQ(totals, (std::set<double>{240, 360}));
+}
+
+TEST_F(Programs, SendCurvesToEmptyLibraries) {
+  const LibraryTree other;
+  fs::create_directory(other.folder.Path() / "zel_data_dgc_v010");
+  const std::string archive = (other.folder.Path() / "archive").string();
+  EXPECT_EQ(Run("send curve", {archive}), 0);
+  EXPECT_EQ(Run("take curve", {archive, other.root.string()}), 0);
 }
 
 TEST_F(Programs, EndWithEverythingOpen) { EXPECT_EQ(Run("end", {}), 0); }

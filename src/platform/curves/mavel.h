@@ -312,6 +312,9 @@ int MavelFilePackerUnpack(const Mavel::LibraryPtr& library, TQor::CurvePackHandl
 int MavelFilePackerClose(const Mavel::LibraryPtr& library, TQor::CurvePackHandle pack);
 std::vector<std::string> MavelFilePackerListAllResourcesInPack(const Mavel::LibraryPtr& library,
                                                                TQor::CurvePackHandle pack);
+// The same of an opened one, with their type codes.
+std::vector<std::pair<std::string, int>> MavelFilePackerListTypes(const Mavel::LibraryPtr& library,
+                                                                  TQor::CurvePackHandle pack);
 // Those that the library has, and those that it lacks.
 std::vector<std::string> MavelFilePackerListExistingResources(const Mavel::LibraryPtr& library,
                                                               TQor::CurvePackHandle pack);

@@ -245,6 +245,19 @@ std::vector<std::string> MavelFilePackerListAllResourcesInPack(const LibraryPtr&
   return ListNames(library, pack, [](const CurveFile&) { return true; });
 }
 
+std::vector<std::pair<std::string, int>> MavelFilePackerListTypes(const LibraryPtr& library,
+                                                                  TQor::CurvePackHandle handle) {
+  return WithPack(library, handle, [](const Pack& pack) {
+    std::vector<std::pair<std::string, int>> types;
+    if (!pack.curves) return types;
+    for (const auto& [file, bytes] : *pack.curves) {
+      Content content;
+      if (Parse(file, bytes, content) == Done) types.emplace_back(file.name, TypeOf(content, file.reference));
+    }
+    return types;
+  });
+}
+
 std::vector<std::string> MavelFilePackerListExistingResources(const LibraryPtr& library,
                                                               TQor::CurvePackHandle pack) {
   return ListNames(library, pack, [&](const CurveFile& file) { return library->Has(file); });

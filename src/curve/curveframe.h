@@ -1,0 +1,71 @@
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <span>
+#include <string>
+#include <utility>
+
+#include "curve/tcurvefactory.h"
+#include "library/exported.h"
+#include "platform/text/words.h"
+#include "tqor/curves.h"
+
+// The frame of the exported functions of curves. Other exported functions answer a failure; these throw it.
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using CurveError = TQor::CurveException::ErrorCode;
+
+// What `work` answers to the curves of the library.
+template <class Work>
+auto WithCurves(const LibraryHandle& library, const Work& work) {
+  const auto curves = library ? library->Get()->GetCurveFactory() : nullptr;
+  if (!curves) throw TQor::CurveException(CurveError::NoLibrary, "No library handle");
+  try {
+    return work(*curves);
+  } catch (const std::exception& failure) {
+    throw TQor::CurveException(Mavel::Exception{failure.what()});
+  }
+}
+
+// What `work` answers to one curve; `absent` when there is none.
+template <class Answer, class Work>
+Answer WithCurve(const LibraryHandle& library, const std::string& name, TQor::CurveType type, Answer absent,
+                 const Work& work) {
+  return WithCurves(library, [&](TCurveFactory& curves) -> Answer {
+    const auto curve = curves.GetCurve(name, type);
+    return curve ? work(*curve) : absent;
+  });
+}
+
+// A status of 0 or more; one below is thrown.
+inline int Checked(int status, const char* failure) {
+  if (status < 0) throw TQor::CurveException(CurveError(status), failure);
+  return status;
+}
+inline TQor::CurveWarning Warning(int status, const char* failure) {
+  return TQor::CurveWarning(Checked(status, failure));
+}
+inline TQor::CurveWarning Require(bool done, const char* failure) {
+  return Warning(done ? 0 : static_cast<int>(CurveError::Failed), failure);
+}
+
+// The status of a function of mavel.h for one curve.
+template <class Function, class... Arguments>
+TQor::CurveWarning CurveStatus(const LibraryHandle& library, const std::string& name, TQor::CurveType type,
+                               const char* failure, const Function& function, Arguments&&... arguments) {
+  const int status =
+      WithCurve(library, name, type, static_cast<int>(CurveError::NoCurve), [&](TQor::TCurve& curve) {
+        return function(curve.GetResourceHandle(), std::forward<Arguments>(arguments)...);
+      });
+  return Warning(status, failure);
+}
+
+// The handle of a curve just made, by which hosts know it from now on.
+inline TQor::CurveResourceHandle Listed(TCurveFactory& curves, const std::string& name,
+                                        const Mavel::ResourcePtr& made) {
+  return curves.MakeCurve(name, made) ? MavelHandleOf(made) : nullptr;
+}
+
+// Texts of a host; null is an empty one.
+inline std::string Text(const char* text) { return std::string(View(text)); }
