@@ -6,6 +6,7 @@
 #include "measured/press_of_charts.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
+#include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
@@ -96,7 +97,10 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
                                      .colours = chart->isSpectral ? Colours::spectra : Colours::Lab,
                                      .date = time_get_date(),
                                      .info = charts.info});
-  data->SetWhite(*chart->GetPaper().measurement);
+  const TOneMeasurement& paper = *chart->GetPaper().measurement;
+  std::array<double, 3> white{};
+  paper.GetXYZ(*library->GetDefaultIlluminant(), *library->GetDefaultObserver(), white);
+  if (!data->SetWhite(paper) || TLabSpace(white).GetError() != 0) return fail("The paper has no colour.");
   for (const auto& [measurement, row] : chart->patches)
     if (!data->SetMeasurement(-1, {}, *measurement))
       return fail("Row " + std::to_string(row + 1) + " has no usable colour.");

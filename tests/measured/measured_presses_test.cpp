@@ -347,6 +347,15 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   EXPECT_EQ(press->ToCgats(false)->GetNrSamples(), kStandardGridPatches + 1);
   EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error)) << "there is one already";
   EXPECT_FALSE(error.empty());
+
+  // Nor does a damaged chart take its place.
+  lists = Measure(offset, FullGrid(4, {0, 50, 100}));
+  lists.lab[0] = {0, 0, 0};
+  const TCgats withoutPaper(lists);
+  charts.tables = {&withoutPaper};
+  charts.replaces = true;
+  EXPECT_FALSE(factory.MakeProcFromCGATS(charts, nullptr, &error));
+  EXPECT_EQ(error, "The paper has no colour.");
 }
 
 TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {
