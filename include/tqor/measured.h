@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <utility>
@@ -22,6 +23,7 @@
 // For an empty process or measurements, and a wrong number, the answer is in brackets.
 
 class TCgats;
+class TInk;
 class TProc;
 class TProcFileData;
 
@@ -120,6 +122,19 @@ TQOR_EXPORT int TQor_ProcFileDataGetWhite(std::shared_ptr<const TProcFileData> d
 // All measured patches, and the extended ones (none).
 TQOR_EXPORT std::vector<std::shared_ptr<TOneMeasurement>> TQor_ProcGetSamples(
     std::shared_ptr<TQorLibrary> library, std::shared_ptr<TProc> proc);
+
+// ---- single patches ----
+
+// Whether a patch of these inks is fit to be measured. It was sampled as a square of so many rows, with a
+// byte for each ink, 255 for solid; what lies outside the circle in that square does not count. `averages`
+// gets the mean of the others, from which none may differ by more than `maxDeviation`. With a spectrum the
+// inks must print its colour, too, within the difference; without wavelengths it has 36 values, from 380 to
+// 730 nm. False for whatever has the wrong size, and for a spectrum that is none.
+TQOR_EXPORT bool TQor_SanityCheckOnDensitiesAndColor(
+    std::shared_ptr<TQorLibrary> library, int gridSize, const std::vector<std::shared_ptr<TInk>>& inks,
+    const std::vector<std::vector<std::uint8_t>>& patches, std::vector<std::uint8_t>& averages,
+    std::uint8_t maxDeviation, const std::vector<double>& spectrum, double maxDeltaE,
+    TQor::DifferenceFunction difference, const std::vector<int>& wavelengths);
 
 // ---- highlights ----
 
