@@ -152,7 +152,7 @@ std::shared_ptr<const TPit> TInk::GetRealPit() const {
 
 std::shared_ptr<const TPit> TInk::GetDefaultPit() const {
   const auto dotGains = GetLibrary()->GetRealPitCache();
-  return dotGains ? dotGains->Get("cromalin") : nullptr;
+  return dotGains ? dotGains->Get(description_.printingTechnique) : nullptr;
 }
 
 double TInk::GetOpacity() const {

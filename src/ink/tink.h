@@ -55,6 +55,8 @@ class TInk : public TQorObj {
     std::string measurementCondition{};
     bool isModified = false, hasExtraMeasurements = false;
     InkStandard standard{};
+    // Of its book, which names the dot gain of inks that show none themselves.
+    std::string printingTechnique = "cromalin";
   };
 
   // Known by one colour.
@@ -103,7 +105,8 @@ class TInk : public TQorObj {
   bool SharesTints() const { return measured_.use_count() > 1; }
   // Null for an ink known by one colour, and when its book no longer gives the tints.
   std::shared_ptr<const TRealInk> GetRealInk() const;
-  // Its own dot gain, that of its tints, or for inks of books the default one. Null without any.
+  // Its own dot gain, that of its tints, or for inks of books that of the printing technique. Null without
+  // any.
   std::shared_ptr<const TPit> GetRealPit() const;
   double GetOpacity() const;
   // The solid, and the paper. The paper of an ink known by one colour is that of the colour's process. Null

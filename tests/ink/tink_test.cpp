@@ -81,6 +81,8 @@ TEST_F(Ink, HasTheDotGainOfItsTintsOrOfTheLibrary) {
   EXPECT_NEAR(withGain.GetRealPit()->NominalToPrinted(0.5), 0.3, 0.01);
   EXPECT_EQ(withGain.GetRealPit(), withGain.WithDescription({})->GetRealPit());
   EXPECT_EQ(TInk(library_, {.book = "My book"}, measure(0.5)).GetRealPit(), library);
+  EXPECT_EQ(TInk(library_, {.book = "My book", .printingTechnique = "news"}, measure(0.5)).GetRealPit(),
+            library_->GetRealPitCache()->Get("news"));
   EXPECT_EQ(TInk(library_, {}, measure(0.5)).GetRealPit(), nullptr);
   EXPECT_EQ(TInk(library_, {}, measure(0.3), own).GetRealPit(), own);
   EXPECT_EQ(NewInk({.book = "nonsaveable"}, {})->GetRealPit(), library);

@@ -53,6 +53,8 @@ class TInkBook : public TQorObj {
   virtual std::string GetBookName() const = 0;
   virtual std::string GetGuiName() const = 0;  // as people see it
   virtual TQor::InkBookType GetInkBookType() const = 0;
+  virtual int GetArea() const = 0;    // 1 is "r", any other "w"
+  virtual bool IsStored() const = 0;  // or only in memory so far
   virtual TBookDimensions GetDimensions() const = 0;
   bool IsValidPosition(TBookPosition position) const;
   virtual std::string GetMeasurementCondition() const = 0;
@@ -71,6 +73,7 @@ class TInkBook : public TQorObj {
   virtual InkHandle GetInk(std::string_view nameOrAbbreviation) = 0;
   virtual InkHandle FindInk(TBookPosition position) = 0;
   virtual TBookPosition GetPositionOfInk(std::string_view name) = 0;
+  virtual std::string GetInkGuiName(std::string_view ink) = 0;  // empty when it has none of its own
   // From the start on, or anywhere when that is no position. In a full book a new page may be added.
   enum class WhenFull { fail, addPage };
   virtual TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) = 0;
@@ -111,6 +114,8 @@ class TInkBook : public TQorObj {
   virtual bool Flush() = 0;
   // Stores a copy as a new local book, in the place of one that has the name. That one stays when it fails.
   virtual bool SaveAs(std::string_view name, std::string_view guiName) = 0;
+  // Lets go of the files, without what is not saved. Inks that others hold stay whole.
+  virtual void Detach() = 0;
 };
 
 // How a book of that name lies in the library, told without opening it. The files of the older kind count

@@ -51,8 +51,8 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   std::string GetContentHash(bool& failed) override;
   std::int64_t GetLastModificationDate() override;
   bool IsWriteProtected() const override;
-  int GetArea() const { return area_; }
-  bool IsStored() const { return isStored_; }
+  int GetArea() const override { return area_; }
+  bool IsStored() const override { return isStored_; }
   TQor::EncryptionType GetEncryptionType() const;
   const Json& GetBookDocument() const { return *book_; }
 
@@ -61,7 +61,7 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   InkHandle GetInk(std::string_view nameOrAbbreviation) override;
   InkHandle FindInk(TBookPosition position) override;
   TBookPosition GetPositionOfInk(std::string_view name) override;
-  std::string GetInkGuiName(std::string_view ink);  // empty when it has none of its own
+  std::string GetInkGuiName(std::string_view ink) override;
   TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) override;
   TBookPosition GetFreePositionAtEnd() override;
   void FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most, Closest& closest,
@@ -77,8 +77,7 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   bool PrepareForEdit() override;
   // Takes over another entry of the registry, and reads the files again on first use. Own changes stay.
   void SetBookDocument(Json bookDocument);
-  // Lets go of the files and of the factory. Inks that others hold stay whole.
-  void Detach();
+  void Detach() override;
 
   // ---- changing it: tinkbookjson_edit.cpp ----
   bool SetWriteProtected(bool isProtected) override;

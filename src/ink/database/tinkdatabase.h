@@ -193,16 +193,24 @@ class TInkDatabase : public TQorObj {
 
   // ---- everything about books goes under the lock ----
   // In the order of look-up. Null without a message.
-  std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;
+  std::shared_ptr<TInkBook> FindBook(std::string_view name) const;
+  std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view name) const;
   // Not by the name that people see.
-  std::shared_ptr<TInkBookJson> FindBookItself(std::string_view name) const;
-  std::vector<std::shared_ptr<TInkBookJson>> ListBooks(
+  std::shared_ptr<TInkBook> FindBookItself(std::string_view name) const;
+  std::vector<std::shared_ptr<TInkBook>> ListBooks(
       TQor::InkBookType type = TQor::InkBookType::None) const;  // by name
   // What a book answers; `otherwise` for an unknown one.
   template <class Result, class Question>
   Result Ask(std::string_view name, Result otherwise, Question question) const {
     const auto lock = Lock();
     const auto book = FindBook(name);
+    return book ? std::invoke(question, *book) : otherwise;
+  }
+  // The same for what only JSON books have: any other book is unknown, too.
+  template <class Result, class Question>
+  Result AskJsonBook(std::string_view name, Result otherwise, Question question) const {
+    const auto lock = Lock();
+    const auto book = FindJsonBook(name);
     return book ? std::invoke(question, *book) : otherwise;
   }
   // Whether a new book cannot have the name.

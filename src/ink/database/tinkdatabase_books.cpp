@@ -72,13 +72,14 @@ void TInkDatabase::Flush() {
 
 // ---- finding a book ----
 
-std::vector<std::shared_ptr<TInkBookJson>> TInkDatabase::ListBooks(InkBookType type) const {
-  auto books = GetJsonBookFactory()->GetBooks();
+std::vector<std::shared_ptr<TInkBook>> TInkDatabase::ListBooks(InkBookType type) const {
+  std::vector<std::shared_ptr<TInkBook>> books;
+  std::ranges::copy(GetJsonBookFactory()->GetBooks(), std::back_inserter(books));
   for (const std::string_view name : kStandardInkBooks)
     if (!GetJsonBookFactory()->FindBook(name)) books.push_back(GetStandardBook(name));
   if (type != InkBookType::None && type != InkBookType::PositionFile)
     std::erase_if(books, [type](const auto& book) { return book->GetInkBookType() != type; });
-  std::ranges::sort(books, LessCi(), &TInkBookJson::GetBookName);
+  std::ranges::sort(books, LessCi(), &TInkBook::GetBookName);
   return books;
 }
 
@@ -119,12 +120,16 @@ void TInkDatabase::CloseStandardBooks() {
     if (book) std::exchange(book, nullptr)->Detach();
 }
 
-std::shared_ptr<TInkBookJson> TInkDatabase::FindBookItself(std::string_view name) const {
+std::shared_ptr<TInkBookJson> TInkDatabase::FindJsonBook(std::string_view name) const {
+  return std::dynamic_pointer_cast<TInkBookJson>(FindBook(name));
+}
+
+std::shared_ptr<TInkBook> TInkDatabase::FindBookItself(std::string_view name) const {
   const auto book = FindBook(name);
   return book && EqualsCi(book->GetBookName(), name) ? book : nullptr;
 }
 
-std::shared_ptr<TInkBookJson> TInkDatabase::FindBook(std::string_view name) const {
+std::shared_ptr<TInkBook> TInkDatabase::FindBook(std::string_view name) const {
   if (name.empty()) return nullptr;
   const auto books = GetJsonBookFactory();
   const auto book = books->FindBook(name);
@@ -202,7 +207,7 @@ bool TInkDatabase::BookIsWriteProtected(std::string_view name) const {
 }
 
 bool TInkDatabase::BookUsesNewFileFormat(std::string_view name) const {
-  return Ask(name, false, [](TInkBook&) { return true; });
+  return AskJsonBook(name, false, [](TInkBook&) { return true; });
 }
 
 bool TInkDatabase::BookIsLockedFromOutside(std::string_view name) const {
@@ -223,8 +228,9 @@ std::string TInkDatabase::GetBookContentHash(std::string_view name, bool& failed
 bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences& users) const {
   users = {};
   // Processes are asked without the lock, since that may take long.
-  const auto book = Ask(name, std::shared_ptr<TInkBookJson>(),
-                        [](TInkBookJson& found) { return found.shared_from_this(); });
+  auto lock = Lock();
+  const auto book = FindBook(name);
+  lock.unlock();
   return book && book->IsReferenced(users);
 }
 
@@ -259,7 +265,8 @@ bool TInkDatabase::CloseBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = FindBookItself(name);
   if (!book) return false;
-  std::ranges::replace(standardBooks_, book, nullptr);
+  for (auto& standard : standardBooks_)
+    if (standard == book) standard.reset();
   GetJsonBookFactory()->CloseBook(name);
   book->Detach();  // a standard book is not listed
   return true;
@@ -268,7 +275,7 @@ bool TInkDatabase::CloseBook(std::string_view name) {
 bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
   // Nobody can use what was never stored.
   TQor::InkReferences users;
-  if (inUse == InUse::keep && Ask(name, false, &TInkBookJson::IsStored) && GetBookReferences(name, users))
+  if (inUse == InUse::keep && Ask(name, false, &TInkBook::IsStored) && GetBookReferences(name, users))
     return false;
   if (!WaitForFiles(name)) return false;
   const auto lock = Lock();
@@ -276,7 +283,7 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
-  const auto mustStay = [](TInkBookJson& book) {
+  const auto mustStay = [](TInkBook& book) {
     constexpr int kReadOnlyArea = 1;
     // The protection of a shared book guards its content, not the copy here.
     const InkBookType type = book.GetInkBookType();
@@ -302,7 +309,7 @@ TBookPosition TInkDatabase::GetFreePositionAtEndInBook(std::string_view name) co
 // ---- books shared through a repository ----
 
 bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
-  return Ask(name, false, [](TInkBookJson& book) {
+  return AskJsonBook(name, false, [](TInkBookJson& book) {
     return book.GetInkBookType() == InkBookType::Cloud &&
            !(book.GetEvents().empty() && book.GetStoredEvents().empty());
   });
@@ -310,13 +317,13 @@ bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
 
 bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::string_view ink) const {
   return CachedCloudBookHasLocalChanges(name) &&
-         Ask(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
+         AskJsonBook(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
 }
 
 bool TInkDatabase::CachedCloudBookSetHasEditRights(std::string_view name, bool rights) {
-  return Ask(name, false, [&](TInkBookJson& book) { return book.SetHasEditRights(rights); });
+  return AskJsonBook(name, false, [&](TInkBookJson& book) { return book.SetHasEditRights(rights); });
 }
 
 bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
-  return Ask(name, false, &TInkBookJson::SetUsedToBeCloud);
+  return AskJsonBook(name, false, &TInkBookJson::SetUsedToBeCloud);
 }

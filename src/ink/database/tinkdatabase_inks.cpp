@@ -37,7 +37,7 @@ InkHandle FindInkToChange(TInkBook& book, std::string_view name) {
   return ink;
 }
 
-InkHandle FindInkByGuiName(TInkBookJson& book, std::string_view guiName) {
+InkHandle FindInkByGuiName(TInkBook& book, std::string_view guiName) {
   if (guiName.empty()) return nullptr;
   const auto inks = book.GetInks();
   const auto hasName = [&](const InkHandle& ink) {
@@ -114,7 +114,7 @@ std::string TInkDatabase::GetGUINameOfBook(std::string_view book) const {
 }
 
 std::string TInkDatabase::GetGUINameOfInk(std::string_view book, std::string_view ink) const {
-  return Ask(book, std::string(ink), [&](TInkBookJson& found) {
+  return Ask(book, std::string(ink), [&](TInkBook& found) {
     const InkHandle known = FindInk(found, ink);
     if (!known) return std::string(ink);
     const std::string guiName = found.GetInkGuiName(known->GetName());
@@ -136,7 +136,7 @@ std::string TInkDatabase::GUINameToInternalNameOfBook(std::string_view guiName,
 }
 
 std::string TInkDatabase::GUINameToInternalNameOfInk(std::string_view book, std::string_view guiName) const {
-  return Ask(book, std::string(guiName), [&](TInkBookJson& found) {
+  return Ask(book, std::string(guiName), [&](TInkBook& found) {
     InkHandle ink = FindInkByGuiName(found, guiName);
     if (!ink) ink = FindInk(found, guiName);
     return ink ? ink->GetName() : std::string(guiName);
@@ -148,7 +148,7 @@ InkInfo TInkDatabase::PSNameToInk(std::string_view separation) const {
   const auto lock = Lock();
   auto books = ListBooks();
   // The inks of jobs are meant before any spot colour, and extra inks after all of them.
-  const auto rank = [](const std::shared_ptr<TInkBookJson>& book) {
+  const auto rank = [](const std::shared_ptr<TInkBook>& book) {
     return EqualsCi(book->GetBookName(), "process")         ? 0
            : EqualsCi(book->GetBookName(), "ClassicColors") ? 2
                                                             : 1;
@@ -174,7 +174,7 @@ std::pair<InkHandle, std::string> TInkDatabase::SearchForInk(std::string_view fi
 
 std::vector<TInkDatabase::ConversionTable> TInkDatabase::GetConversionTables(std::string_view book,
                                                                              TQor::InkSet inkSet) const {
-  return Ask(book, std::vector<ConversionTable>(), [&](TInkBookJson& found) {
+  return AskJsonBook(book, std::vector<ConversionTable>(), [&](TInkBookJson& found) {
     std::vector<ConversionTable> tables;
     for (auto& [name, guiName] : found.GetConversionTables().GetTables(inkSet))
       tables.push_back({name, guiName});
@@ -184,21 +184,22 @@ std::vector<TInkDatabase::ConversionTable> TInkDatabase::GetConversionTables(std
 
 std::string TInkDatabase::ConversionTableGetNameByGuiName(std::string_view guiName,
                                                           std::string_view book) const {
-  return Ask(book, std::string(),
-             [&](TInkBookJson& found) { return found.GetConversionTables().GetNameByGuiName(guiName); });
+  return AskJsonBook(book, std::string(), [&](TInkBookJson& found) {
+    return found.GetConversionTables().GetNameByGuiName(guiName);
+  });
 }
 
 std::optional<std::vector<double>> TInkDatabase::GetConversionTableValues(std::string_view table,
                                                                           std::string_view book,
                                                                           std::string_view ink) const {
-  return Ask(book, std::optional<std::vector<double>>(), [&](TInkBookJson& found) {
+  return AskJsonBook(book, std::optional<std::vector<double>>(), [&](TInkBookJson& found) {
     const auto* const values = found.GetConversionTables().FindValues(table, GetCompleteInkName(book, ink));
     return values ? std::optional(*values) : std::nullopt;
   });
 }
 
 int TInkDatabase::GetConversionTableChannels(std::string_view table, std::string_view book) const {
-  return Ask(book, 0, [&](TInkBookJson& found) {
+  return AskJsonBook(book, 0, [&](TInkBookJson& found) {
     return static_cast<int>(found.GetConversionTables().GetValueCount(table));
   });
 }

@@ -5,7 +5,7 @@
 #include "platform/streams/file_packer.h"
 
 bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress) {
-  return Ask(book, false, [&](TInkBookJson& found) { return found.ToBinaryStream(out, progress); });
+  return AskJsonBook(book, false, [&](TInkBookJson& found) { return found.ToBinaryStream(out, progress); });
 }
 
 std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view name, std::string_view guiName,
@@ -19,7 +19,7 @@ bool TInkDatabase::ExportJsonBookToArchive(FilePacker& packer, std::string_view 
   if (packer.GetError(&error) != FilePacker::done) return false;
   error = "Can not export ink book " + std::string(book);
   const bool isExported =
-      Ask(book, false, [&](TInkBookJson& found) { return found.ExportToArchive(packer, error); });
+      AskJsonBook(book, false, [&](TInkBookJson& found) { return found.ExportToArchive(packer, error); });
   if (isExported) error.clear();
   return isExported;
 }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "ink/book/tinkbook.h"
+
+// The topic of an ink in the files of an older book. That of the book itself is "General", whatever inks are
+// called.
+std::string GetInkTopic(std::string_view ink);
+
+// What lays out an older ink book: a text of topics, one for the book and one for each ink.
+struct PositionFile {
+  std::string group;  // in whose files the inks are
+  std::string guiName{};
+  int version = 0;
+  TBookDimensions dimensions{};
+  std::vector<std::pair<std::string, TBookPosition>> inks{};
+  // False when numbers were missing or impossible, so that this is not all that the file once told.
+  bool isWhole = true;
+
+  // Nothing, with a message that names the book, for a damaged text.
+  static std::optional<PositionFile> Parse(std::string_view text, std::string_view book);
+  std::string Format() const;
+};

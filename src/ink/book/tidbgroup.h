@@ -1,0 +1,71 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "ink/tink.h"
+#include "platform/text/fold.h"
+
+// What the files of an older ink book tell of its inks, as plain values. The colours themselves lie in the
+// colour folder of the book; here are their names there.
+struct TIdbGroup {
+  // Texts of topics, one for each ink. The first has all inks and tells of the book, too; the others tell
+  // more of them.
+  enum class File {
+    inks,     // "_gen"
+    solids,   // "_col"
+    grounds,  // "_org"
+    tints,    // "_ksras"
+    recipes,  // "_rec"; nobody reads it
+    marks     // "_mod"
+  };
+  static constexpr File kFiles[] = {File::inks,  File::solids,  File::grounds,
+                                    File::tints, File::recipes, File::marks};
+  // Without the extension, for a book of that name.
+  static std::string GetFileName(std::string_view book, File file);
+
+  // Empty texts stand for a colour that the ink doesn't have.
+  struct Solid {
+    std::string colourGroup, onWhite;
+    bool operator==(const Solid&) const = default;
+  };
+  // The papers, and the solid on those that are not white.
+  struct Grounds {
+    std::string colourGroup, white, grey, onGrey, black, onBlack;
+    bool operator==(const Grounds&) const = default;
+  };
+  struct Tints {
+    std::string colourGroup;
+    std::vector<double> fractions;  // of the ground that stays free: from 0 for the solid to 1
+    bool operator==(const Tints&) const = default;
+  };
+  struct Ink {
+    std::string name, abbreviation{};
+    TInk::Type type = TInk::Type::Color;
+    double opacity = 0;  // as it was set
+    bool isModified = false, hasExtraMeasurements = false;
+    // Nothing when the file doesn't tell of the ink. Only measured ones have the last two.
+    std::optional<Solid> solid{};
+    std::optional<Grounds> grounds{};
+    std::optional<Tints> tints{};
+
+    bool IsMeasured() const { return type != TInk::Type::Color; }
+    bool operator==(const Ink&) const = default;
+  };
+
+  bool isWriteProtected = false, isSystemWriteProtected = false;
+  std::string printingTechnique, measurementCondition;
+  std::map<std::string, Ink, LessCi> inks;  // by name
+
+  // Adds what a file tells: first the inks, then in any order more of them. False, with a message that names
+  // the book, for a damaged text.
+  bool Read(File file, std::string_view text, std::string_view book);
+  std::string Format(File file) const;
+  // Whether the files told everything of every ink. What was read of damaged ones must not be stored.
+  bool IsWhole() const;
+
+  bool operator==(const TIdbGroup&) const = default;
+};
