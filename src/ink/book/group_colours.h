@@ -20,16 +20,21 @@ std::string GetColourName(std::string_view ink);
 // Whether the files of its colours can have names, and none that the colours of the whole book have.
 bool CanHaveColours(std::string_view book, std::string_view ink);
 
-// The ink under another description as the files will give it back: what they round is rounded. Null when its
-// colours cannot be stored.
+// The ink under another description as the files will give it back: what they round is rounded, and what they
+// have no place for is gone. One of solid and tints alone becomes one that was measured on all grounds. Null
+// when its colours cannot be stored.
 InkHandle MakeStorable(const TInk& ink, TInk::Description description);
 
 // Changes of the folder are written by cdb_update_group. The first makes the groups of a new book.
 bool AddBookGroups(CDB_DATA& folder, std::string_view book);
-// Nothing when the colours cannot be stored. Otherwise what the files shall tell of the ink.
+// Takes what MakeStorable gave, in place of whatever a former ink of that name has left. Nothing when the
+// colours cannot be stored, otherwise what the files shall tell of the ink.
 std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view book, const TInk& ink);
 bool RemoveInkColours(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 
+// Whether the folder has all that the files tell of the ink, if only in processes that the library lacks.
+// Its tints are not read for this.
+bool HasColours(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 // Null when the folder lacks the colour, or the ink has none.
 ColourHandle GetSolid(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 // With grounds and tints. Null when the folder lacks one of them.
