@@ -3,6 +3,7 @@
 
 #include <sys/resource.h>
 #include <tqor/curves.h>
+#include <tqor/facade.h>
 #include <tqor/inklimit.h>
 #include <tqor/measured.h>
 #include <tqor/process.h>
@@ -211,6 +212,11 @@ int CompareTint(const Library& library, Arguments names) {
   return 0;
 }
 
+int OpenTwice(const Library& library, Arguments names) {
+  const auto open = [&] { return TQorMORVA_InitQorRootDirSpec(TQor_GetRoot(library), "", nullptr); };
+  return (open() == open()) == (names[0] == std::string_view("kept")) ? 0 : 1;
+}
+
 constexpr const char *kCurve = "Press.dgc", *kPrinted = "printed";
 
 // What the curve makes of 256 levels.
@@ -262,6 +268,7 @@ constexpr struct {
                  {"link", StoreLinksForEver},
                  {"presses", SavePressesForEver},
                  {"limits", LimitInksForEver},
+                 {"open twice", OpenTwice},
                  {"send curve", SendCurve},
                  {"take curve", TakeCurve},
                  {"strategies", StoreStrategies}};

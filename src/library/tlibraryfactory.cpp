@@ -49,6 +49,10 @@ std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(Wish wish, InitError& e
   return Open(place, wish, error);
 }
 
+bool TLibraryFactory::IsShared(const std::shared_ptr<TQorLibrary>& handle) {
+  return handle.use_count() > 1 || handle->opening_.use_count() > 1;
+}
+
 std::shared_ptr<TQorLibrary> TLibraryFactory::Reuse(Place& place,
                                                     std::shared_ptr<TQorLibrary::Opening> opened,
                                                     const Wish& wish, InitError& error) {

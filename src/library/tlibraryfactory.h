@@ -18,6 +18,9 @@ class TLibraryFactory {
   };
   std::shared_ptr<TQorLibrary> GetLibrary(Wish wish, TQor::InitError& error);
 
+  // Whether others hold this library, too, or a copy of its handle.
+  static bool IsShared(const std::shared_ptr<TQorLibrary>& handle);
+
   // What a root has open.
   struct Place;
 

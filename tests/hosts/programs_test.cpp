@@ -17,6 +17,7 @@
 #include "hosts/tint_on_papers.h"
 #include "support/library_tree.h"
 #include "support/sample_library.h"
+#include "tqor/facade.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/inklimit.h"
@@ -277,6 +278,47 @@ TEST_F(Programs, KilledWhileTheySaveInkLimitationsLeaveTheOldOneOrTheNewOne) {
     ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::NothingChanged);
   }
   EXPECT_EQ(totals, (std::set<double>{240, 360}));
+}
+
+TEST_F(Programs, ChangeTheTreeWhileManyThreadsConvertInTurn) {
+  std::vector<std::uint8_t> page(4 * 1000);
+  for (std::size_t i = 0; i < page.size(); ++i) page[i] = static_cast<std::uint8_t>(i * 37);
+  const auto print = [&] {
+    std::vector<std::uint8_t> printed(page.size());
+    const auto library = TQorMORVA_InitQorRootDirSpec(root, "", nullptr);
+    const auto strategy = TQorMORVA_ColtransfNewSrcDst_Digital(library, "dorvu", kCoated, kUncoated, {}, {},
+                                                               TQor::RenderingIntent::Relative);
+    const auto inks = TQor_ProcGetInks(TQorMORVA_ProcDBNew(library, kCoated));
+    EXPECT_EQ(
+        TQorMORVA_ColTransfInitConvert(strategy, inks, nullptr, 4, 0, 255, 4, 0, 255, false, 0, nullptr, {}),
+        0);
+    std::array<const std::uint8_t*, 4> in{};
+    std::array<std::uint8_t*, 4> out{};
+    for (int ink = 0; ink < 4; ++ink) in[ink] = &page[ink], out[ink] = &printed[ink];
+    EXPECT_EQ(TQorMORVA_ColTransfConvert(strategy, in.data(), out.data(), 1000), 0);
+    EXPECT_EQ(TQorMORVA_ColTransfEndConvert(strategy), 0);
+    return printed;
+  };
+  const auto alone = print();
+  EXPECT_NE(alone, page);
+
+  const pid_t saver = Start("save", {kShared});
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; ++i)
+    threads.emplace_back([&] {
+      for (int job = 0; job < 5; ++job) EXPECT_EQ(print(), alone);
+    });
+  for (std::thread& thread : threads) thread.join();
+  kill(saver, SIGKILL);
+  ResultOf(saver);
+  TQorMORVA_Finalize();
+}
+
+TEST_F(Programs, RefreshTheirLibraryAtEachCall) {
+  EXPECT_EQ(Run("open twice", {"kept"}), 0);
+  setenv("TQOR_ALWAYS_REFRESH", "1", true);
+  EXPECT_EQ(Run("open twice", {"anew"}), 0);
+  unsetenv("TQOR_ALWAYS_REFRESH");
 }
 
 TEST_F(Programs, SendCurvesToEmptyLibraries) {
