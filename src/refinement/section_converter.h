@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <memory>
 #include <span>
 #include <vector>
@@ -26,11 +28,15 @@ class SectionConverter : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override;
 
  private:
+  static constexpr std::size_t kMostPixels = 1024;
+  using Planes = std::vector<std::array<std::uint8_t, kMostPixels>>;
+  using Pixels = std::vector<std::uint16_t>;  // by number
   struct Room;
 
   SectionConverter(ChartGrid chart, std::vector<md_tetrab> sections, ImageCurves curves);
   void ConvertSome(const LinkPixels& pixels, Room& room) const;
-  void AddSection(std::size_t section, std::span<const double> weights, Room& room) const;
+  void Correct(std::size_t section, const Planes& source, const Pixels& pixels, Room& room) const;
+  void MixSections(Room& room) const;
 
   const ChartGrid chart_;
   const std::vector<md_tetrab> sections_;  // over ink bytes, one for each series of the chart

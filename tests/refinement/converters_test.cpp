@@ -6,10 +6,12 @@
 #include <random>
 
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "refinement/grid_converter.h"
 #include "refinement/local_converter.h"
 #include "refinement/refinement_converter.h"
 #include "refinement/section_converter.h"
+#include "refinement/tprocrefinement.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
 
@@ -266,6 +268,22 @@ TEST_F(RefinementConverters, PrintToneCurvesAfterTheColours) {
   const Bytes expected{printed[0], curves.out[1][printed[1]], printed[2], printed[3]};
   EXPECT_EQ(Print(*Make(colours, false, curves), {inks.begin(), inks.end()}, 4), expected);
   EXPECT_EQ(Print(*MakeCurveConverter(curves), {9, 100, 7, 8}, 4), (Bytes{9, 101, 7, 8}));
+}
+
+// For people who wonder why a colour isn't printed as it was refined.
+TEST_F(RefinementConverters, TellWhatTheyMissInALog) {
+  const TemporaryFolder folder;
+  setenv("ZEL_TMP", folder.Path().c_str(), 1);
+  TProcRefinement refinement(opened_->Get(), {.inks = 4, .isGlobal = false});
+  refinement.InitForProfile("ISOCoated_v2_eci.icc", false, "", "");
+  for (const double cyan : {0.6, 0.59}) refinement.Generate(std::vector{cyan, 1.0, 1.0, 1.0}, {50, 0, 0});
+  EXPECT_TRUE(refinement.GetConverter(0, 255));
+  unsetenv("ZEL_TMP");
+  const std::string log = ReadFile(folder.Path() / "initconvert_0.txt").value_or("");
+  EXPECT_TRUE(
+      log.starts_with("Initializing conversion for 2 samples\nConversions for pair 1: 1 conversions\n  1 - "))
+      << log;
+  EXPECT_NE(log.find("\nBad conversion for sample "), log.npos) << log;
 }
 
 }  // namespace
