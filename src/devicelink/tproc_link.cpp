@@ -358,20 +358,36 @@ std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
   const fs::path file = GetFilePath();
   auto bytes = file.empty() ? std::nullopt : ::ReadFile(file);
   if (!bytes) return nullptr;
+  auto [content, tables] = ReadContent(*std::move(bytes));
+  if (content == Content::damaged)
+    error_mess_fl("The device link file " + Ostrel::ToUTF8String(file) + " is damaged");
+  return std::move(tables);
+}
+
+std::pair<TProcLink::Content, std::shared_ptr<const LinkConverter>> TProcLink::ReadContent(std::string file) {
   // Files of older programs end without it.
   std::optional<std::string> told;
-  if (const std::size_t end = bytes->rfind(kDigestMark);
-      end != bytes->npos && bytes->size() - end <= kDigestMark.size() + kDigestSize) {
-    told = bytes->substr(end + kDigestMark.size());
-    bytes->resize(end);
+  if (const std::size_t end = file.rfind(kDigestMark);
+      end != file.npos && file.size() - end <= kDigestMark.size() + kDigestSize) {
+    told = file.substr(end + kDigestMark.size());
+    file.resize(end);
   }
-  if (const std::string digest = MD5String(*bytes); !told || *told == digest) {
-    if (!stored_.file.empty() && digest != stored_.file) return nullptr;
-    std::istringstream in(std::move(*bytes));
-    if (auto tables = ReadTables(in)) return tables;
-  }
-  error_mess_fl("The device link file " + Ostrel::ToUTF8String(file) + " is damaged");
-  return nullptr;
+  const std::string digest = MD5String(file);
+  if (told && *told != digest) return {Content::damaged, nullptr};
+  if (!stored_.file.empty() && digest != stored_.file) return {Content::ofOtherLink, nullptr};
+  std::istringstream in(std::move(file));
+  auto tables = ReadTables(in);
+  return {tables ? Content::sound : Content::damaged, std::move(tables)};
+}
+
+bool TProcLink::TakeFile(std::string file) {
+  const auto loading = GetLibrary()->LockLoading();
+  auto tables = ReadContent(std::move(file)).second;
+  if (!tables) return false;
+  const bool isPresent =
+      stored_.sources.empty() ? SuitProcesses(*tables) : stored_.sources == DigestOfSources(GetProcLinkPar());
+  if (isPresent || !CanComputeTables()) SetTables(std::move(tables));
+  return true;
 }
 
 // ---- changing it ----

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <forward_list>
@@ -12,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "devicelink/link_pipeline.h"
@@ -92,6 +94,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   bool CanBeSaved() const { return GetFileType() != ProcLink::FileType::None; }
   // "pl", "mcdl" or "udl"; empty for None.
   static std::string_view GetFileExtension(ProcLink::FileType type);
+  // Those of files that other programs keep beside it, and that nobody here reads. They go with it.
+  static constexpr std::array<std::string_view, 3> kSideFiles{"plcor", "ilut", "ylut"};
   // Where the library lists it, under the name that it has then; null for a link that is not stored.
   const std::shared_ptr<TProcLinkRegAndBuild>& GetRegistration() const { return registration_; }
   void SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration);
@@ -115,6 +119,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // `list` tells the library of the file, with its digest. A failure leaves an old file as it was, and no new
   // one.
   int WriteFile(const fs::path& file, std::string_view tables, const std::function<int()>& list);
+  // Takes over the tables of such a file, which the library need not have. False for a damaged one, and for
+  // one of another link. They are made anew when they were made from something else than the link has.
+  bool TakeFile(std::string file);
   // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer
   // -1 and null.
   virtual int AddPrivateTag(std::string_view, std::string_view) { return -1; }
@@ -172,6 +179,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkConverter> GetTables() const;
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
+  enum class Content { sound, damaged, ofOtherLink };
+  std::pair<Content, std::shared_ptr<const LinkConverter>> ReadContent(std::string file);
   bool AreSourcesChanged();
   // Whether they can have been made of the processes as these are now.
   bool SuitProcesses(const LinkConverter& tables);

@@ -53,6 +53,11 @@ void CountLink(const TProcLinkPar& par, int (TProcFac::*count)(std::string_view)
   processes->Flush();
 }
 
+void RemoveSideFiles(const fs::path& file) {
+  for (const std::string_view extension : TProcLink::kSideFiles)
+    TLibrary::RemoveFile(fs::path(file).replace_extension(std::string(extension)));
+}
+
 }  // namespace
 
 // ---- registries ----
@@ -212,6 +217,7 @@ int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   // What is left of a link of another kind.
   if (!isNew && place != registration) place->Remove(par.name);
   if (oldFile != file) TLibrary::RemoveFile(oldFile);
+  if (older != link) RemoveSideFiles(file);
 
   const bool isRenamed = link != older && IsStored(link);
   PutStored(older, link);
@@ -270,6 +276,7 @@ int TProcLinkFac::DeleteProcLink(std::string_view product, std::string_view name
   if (link->GetRegistration()->Remove(name) != 0) return -1;
   PutStored(link, nullptr);
   CountLink(link->GetProcLinkPar(), &TProcFac::RemoveLinkReference);
+  if (!file.empty()) RemoveSideFiles(file);
   if (!file.empty() && !TLibrary::RemoveFile(file))
     return Fail("TProcLinkFac::DeleteProcLink : Failed to delete pl " +
                 Ostrel::ToUTF8String(file.filename()));

@@ -184,31 +184,32 @@ std::optional<TProcLinkRefinement> TProcLinkRefinement::Make(TQor::InkSet set, s
 // ---- files ----
 
 std::optional<TProcLinkRefinement> TProcLinkRefinement::Read(const fs::path& file, Form form) {
-  const auto read = [&]() -> std::optional<TProcLinkRefinement> {
-    std::istringstream lines(ReadFile(file).value_or(""));
-    lines.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
-    const auto version = form == Form::stored ? NextNumber<double>(lines) : 1;
-    const auto inks = NextNumber<int>(lines);
-    const auto inkSet = version >= kInkSetVersion ? NextNumber<int>(lines) : 0;
-    NextNumber<int>(lines);  // whether it is for a print process
-    if (!version || *version > kInkSetVersion || !inks || *inks < 1 || !inkSet) return std::nullopt;
-    if (form == Form::imported && *inks != 4) return std::nullopt;
-    if (NextNumber<int>(lines) != kRegions) return std::nullopt;
-    std::vector<int> corrections;
-    for (std::int64_t left = std::int64_t{*inks} * kRegions; left > 0; --left) {
-      const auto correction = NextCorrection(lines);
-      if (!correction) return std::nullopt;
-      corrections.push_back(*correction);
-    }
-    return TProcLinkRefinement(*version, *inks, TQor::InkSet{*inkSet}, std::move(corrections));
-  };
-  auto refinement = read();
+  auto refinement = FromText(ReadFile(file).value_or(""), form);
   if (!refinement)
     error_mess_fl((form == Form::stored
                        ? "TProcLinkRefinement::LoadData : Error reading device link refinement file "
                        : "TProcLinkRefinement::ImportData : Error importing device link refinement file ") +
                   Ostrel::ToUTF8String(file));
   return refinement;
+}
+
+std::optional<TProcLinkRefinement> TProcLinkRefinement::FromText(const std::string& text, Form form) {
+  std::istringstream lines(text);
+  lines.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+  const auto version = form == Form::stored ? NextNumber<double>(lines) : 1;
+  const auto inks = NextNumber<int>(lines);
+  const auto inkSet = version >= kInkSetVersion ? NextNumber<int>(lines) : 0;
+  NextNumber<int>(lines);  // whether it is for a print process
+  if (!version || *version > kInkSetVersion || !inks || *inks < 1 || !inkSet) return std::nullopt;
+  if (form == Form::imported && *inks != 4) return std::nullopt;
+  if (NextNumber<int>(lines) != kRegions) return std::nullopt;
+  std::vector<int> corrections;
+  for (std::int64_t left = std::int64_t{*inks} * kRegions; left > 0; --left) {
+    const auto correction = NextCorrection(lines);
+    if (!correction) return std::nullopt;
+    corrections.push_back(*correction);
+  }
+  return TProcLinkRefinement(*version, *inks, TQor::InkSet{*inkSet}, std::move(corrections));
 }
 
 std::string TProcLinkRefinement::ToText() const {
@@ -224,6 +225,10 @@ std::string TProcLinkRefinement::ToText() const {
 
 std::string_view TProcLinkRefinement::GetFileExtension() const {
   return kExtensions[version_ >= kInkSetVersion];
+}
+
+bool TProcLinkRefinement::IsFileExtension(std::string_view extension) {
+  return std::ranges::count(kExtensions, extension) > 0;
 }
 
 int TProcLinkRefinement::GetMinimumVersion() const { return version_ >= kInkSetVersion ? 711 : 79; }

@@ -31,6 +31,7 @@ class TProcLinkRefinement {
   // Nothing, with a message, for a damaged file. Imported ones are of another program, and for four inks.
   enum class Form { stored, imported };
   static std::optional<TProcLinkRefinement> Read(const fs::path& file, Form form);
+  static std::optional<TProcLinkRefinement> FromText(const std::string& text, Form form = Form::stored);
   std::string ToText() const;  // the content of a stored file
 
   int GetNrChannels() const { return inks_; }
@@ -49,6 +50,7 @@ class TProcLinkRefinement {
   // The file of a version, and the first build of the engine that reads it.
   double GetVersion() const { return version_; }
   std::string_view GetFileExtension() const;
+  static bool IsFileExtension(std::string_view extension);
   int GetMinimumVersion() const;
 
  private:

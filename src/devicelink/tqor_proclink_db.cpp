@@ -1,5 +1,6 @@
 #include <iostream>
 
+#include "devicelink/link_archive.h"
 #include "devicelink/link_report.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/exported.h"
@@ -89,6 +90,26 @@ int TQorDB_ProcLinkCopy(LibraryHandle library, const char* product, const char* 
   return WithFactory(library, -1, [&](TProcLinkFac& f) {
     return f.CopyProcessLink(View(product), View(name), View(newName), View(newProduct));
   });
+}
+
+int TQorDB_ProcLinkExport(LibraryHandle library, const char* product, const char* name, const char* archive,
+                          const char* kind, std::string* error) {
+  std::string text = "Device link " + std::string(View(name)) + " is not found in the database.";
+  const int result = WithLink(library, product, name, -1, [&](TProcLink& link) {
+    return ExportLink(link, Ostrel::FromUTF8String(View(archive)), View(kind), text);
+  });
+  if (error) *error = std::move(text);
+  return result;
+}
+
+int TQorDB_ProcLinkImport(LibraryHandle library, const char* archive, const char* name, const char* kind,
+                          std::string* error) {
+  std::string text;
+  const int result = Exported(library, -1, [&](TLibrary& tree) {
+    return ImportLink(tree, Ostrel::FromUTF8String(View(archive)), View(name), View(kind), text);
+  });
+  if (error) *error = std::move(text);
+  return result;
 }
 
 int TQorDB_ProcLinkRemove(LibraryHandle library, const char* product, const char* name) {

@@ -19,6 +19,14 @@ inline void AddProducts(const fs::path& root) {
   }
 }
 
+// Every file with its content, and every folder.
+inline std::map<fs::path, std::string> ContentOf(const fs::path& root) {
+  std::map<fs::path, std::string> content;
+  for (const auto& entry : fs::recursive_directory_iterator(root))
+    content[entry.path()] = ReadFile(entry.path()).value_or("");
+  return content;
+}
+
 // A folder tree that opens as a library and holds nothing of its own. It goes with the object.
 struct LibraryTree {
   LibraryTree() {
@@ -30,13 +38,7 @@ struct LibraryTree {
 
   std::shared_ptr<TQorLibrary> Open() const { return TQor_Init(root.string()); }
 
-  // Every file with its content, and every folder.
-  std::map<fs::path, std::string> Content() const {
-    std::map<fs::path, std::string> content;
-    for (const auto& entry : fs::recursive_directory_iterator(folder.Path()))
-      content[entry.path()] = ReadFile(entry.path()).value_or("");
-    return content;
-  }
+  std::map<fs::path, std::string> Content() const { return ContentOf(folder.Path()); }
 
   const TemporaryFolder folder;
   const fs::path root = folder.Path() / "library";

@@ -1,0 +1,253 @@
+#include "devicelink/link_archive.h"
+
+#include <algorithm>
+#include <array>
+
+#include "devicelink/link_sources.h"
+#include "devicelink/tproc_link_entry.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "devicelink/tproc_link_registration.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/resourcedb/cache_file.h"
+#include "platform/text/digests.h"
+#include "platform/text/names.h"
+#include "platform/text/words.h"
+#include "process/tprocfac.h"
+
+using ProcLink::FileType;
+
+namespace {
+
+constexpr std::array kTypes{FileType::Table, FileType::MultiChannel, FileType::Unified};
+constexpr std::string_view kRefinementItem = "devicelink refinement file", kDigestItem = "archive digest",
+                           kProduct = ": Product=";
+
+constexpr std::string_view kDamaged = "The device link in the archive is damaged";
+
+// What every function here answers when it fails.
+struct Failure {
+  operator bool() const { return false; }
+  template <class T>
+  operator std::optional<T>() const {
+    return std::nullopt;
+  }
+};
+Failure Fail(std::string& error, std::string text) {
+  error = std::move(text);
+  return {};
+}
+Failure Fail(std::string& error, const FilePacker& packer) {
+  packer.GetError(&error);
+  return {};
+}
+
+// Of all but the tables, of which the settings tell it.
+std::string DigestOf(const PackedLink& packed) {
+  std::string all = packed.product + packed.settings.Format("=") + packed.refinement;
+  for (const auto& [extension, bytes] : packed.sideFiles) all.append(extension).append(bytes);
+  return MD5String(all);
+}
+
+// A product is a folder of device links, and not one of another store.
+bool IsForLinks(const TLibrary& library, std::string_view product) {
+  const auto isForOthers = [&](std::string_view area) {
+    const fs::path folder = library.GetPath(product, {}, {}, area);
+    return IsDirectory(folder) && std::ranges::none_of(kTypes, [&](FileType type) {
+             return IsExistingNonDirectory(folder /
+                                           std::string(TProcLinkRegAndBuild::GetResourceFileName(type)));
+           });
+  };
+  return IsPlainName(product) && !isForOthers("w") && !isForOthers("r");
+}
+
+// Stores the refinement of a link, and takes it back unless the link is stored, too.
+class NewRefinement {
+ public:
+  // Under that name, or under another one when the library has something else there.
+  NewRefinement(std::shared_ptr<TProcLinkRefinementFactory> stored, const TProcLinkRefinement& refinement,
+                const std::string& name)
+      : stored_(std::move(stored)), name_(name) {
+    for (int number = 2; !stored_->Find(name_).empty(); ++number) {
+      const auto known = stored_->Load(name_);
+      if (known && known->ToText() == refinement.ToText()) return;
+      name_ = name + " " + std::to_string(number);
+    }
+    isNew_ = stored_->Save(refinement, name_) == 0;
+  }
+  ~NewRefinement() {
+    if (isNew_) stored_->Remove(name_);
+  }
+  NewRefinement(const NewRefinement&) = delete;
+
+  const std::string& GetName() const { return name_; }
+  void Keep() { isNew_ = false; }
+
+ private:
+  const std::shared_ptr<TProcLinkRefinementFactory> stored_;
+  std::string name_;
+  bool isNew_ = false;
+};
+
+}  // namespace
+
+// ---- between a link and its packed form ----
+
+std::optional<PackedLink> PackLink(TProcLink& link, std::string& error) {
+  if (!link.CanBeSaved()) return Fail(error, "This type of device link can't be saved");
+  const TLibrary& library = *link.GetLibrary();
+  const fs::path file = link.GetFilePath();
+  if (file.empty())
+    return Fail(error, "file " +
+                           Ostrel::ToUTF8String(library.GetPath(
+                               link.GetProduct(), link.GetName(),
+                               TProcLink::GetFileExtension(link.GetFileType()), "w", FileName::encoded)) +
+                           " not found");
+  auto tables = link.GetTableBytes();
+  if (!tables) return Fail(error, "Cannot read file " + Ostrel::ToUTF8String(file));
+
+  PackedLink packed{.product = link.GetProduct(), .type = link.GetFileType()};
+  packed.settings = {TQor_EncodeIllegalCharacters(link.GetName()), GetLinkItems(link)};
+  packed.settings.Set("digest", MD5String(*tables));
+  packed.settings.Set("sources", DigestOfSources(link.GetProcLinkPar()));
+  packed.tables = *std::move(tables);
+  for (const std::string_view extension : TProcLink::kSideFiles)
+    if (auto bytes = ReadFile(fs::path(file).replace_extension(std::string(extension))))
+      packed.sideFiles.push_back({std::string(extension), *std::move(bytes)});
+  const auto refinements = library.GetProcLinkRefinementFactory();
+  if (const auto refinement = refinements->Load(link.GetProcLinkPar().refinement))
+    packed.refinement = refinement->ToText();
+  return packed;
+}
+
+bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_view name,
+                std::string& error) {
+  const struct {
+    const char *item, *isMissing, *isUnknown;
+  } roles[] = {{"src_process", "Source process is not defined", "The source process "},
+               {"dst_process", "Destination process is not defined", "The destination process "}};
+  for (const auto& [item, isMissing, isUnknown] : roles) {
+    const std::string* const encoded = packed.settings.Find(item);
+    const std::string process = encoded ? TQor_DecodeIllegalCharacters(*encoded) : "";
+    if (process.empty()) return Fail(error, isMissing);
+    if (!library.GetProcFac()->FindProc(process))
+      return Fail(error, isUnknown + process + " is not found in the database.");
+  }
+  if (!IsForLinks(library, packed.product))
+    return Fail(error, "Product " + packed.product + " is not for device links");
+
+  RdbTopic settings = packed.settings;
+  settings.name = TQor_EncodeIllegalCharacters(name);
+  const auto make = [&] {
+    auto link = MakeLinkOfItems(library, packed.product, packed.type, settings);
+    return link && link->TakeFile(packed.tables) ? link : nullptr;
+  };
+  const auto loading = library.LockLoading();
+  auto link = make();
+  const auto refinement = TProcLinkRefinement::FromText(packed.refinement);
+  const bool hasRefinement = !packed.refinement.empty();
+  if (!link || name.empty() || (hasRefinement && (!refinement || link->GetProcLinkPar().refinement.empty())))
+    return Fail(error, std::string(kDamaged));
+  std::optional<NewRefinement> stored;
+  if (hasRefinement) {
+    stored.emplace(library.GetProcLinkRefinementFactory(), *refinement, link->GetProcLinkPar().refinement);
+    settings.Set(kRefinementItem, TQor_EncodeIllegalCharacters(stored->GetName()));
+    link = make();
+  }
+  const bool isComplete = link && !(hasRefinement && link->GetProcLinkPar().refinementDigest.empty());
+  if (!isComplete || library.GetProcLinkFac()->SaveProcLinkInDB(link) != 0)
+    return Fail(error, "Cannot store the device link " + std::string(name));
+  if (stored) stored->Keep();
+  for (const auto& [extension, bytes] : packed.sideFiles) {
+    const fs::path file = link->GetFilePath().replace_extension(extension);
+    if (!SaveFile(file, bytes)) return Fail(error, "Cannot write to file " + Ostrel::ToUTF8String(file));
+  }
+  return true;
+}
+
+// ---- its archive ----
+
+// First the entry of the registry, then the files, named after the link. The last dot begins an extension.
+
+bool WritePackedLink(FilePacker& packer, const PackedLink& packed, std::string& error) {
+  const std::string folder = packed.product + "/", name = folder + packed.settings.name + ".";
+  const std::string_view registry = TProcLinkRegAndBuild::GetResourceFileName(packed.type);
+  RdbTopic settings = packed.settings;
+  settings.Set(kDigestItem, DigestOf(packed));
+  std::vector<PackedFile> files{
+      {folder + std::string(registry), TCacheFile::TopicAsText(settings)},
+      {name + std::string(TProcLink::GetFileExtension(packed.type)), packed.tables}};
+  for (const auto& [extension, bytes] : packed.sideFiles) files.push_back({name + extension, bytes});
+  if (const auto refinement = TProcLinkRefinement::FromText(packed.refinement))
+    files.push_back(
+        {*packed.settings.Find(kRefinementItem) + "." + std::string(refinement->GetFileExtension()),
+         packed.refinement});
+  return std::ranges::all_of(files,
+                             [&](const PackedFile& file) { return packer.AddFileAsBuffer(file) == 0; }) ||
+         Fail(error, packer);
+}
+
+std::optional<PackedLink> ReadPackedLink(FilePacker& packer, std::string_view product, std::string& error) {
+  PackedLink packed{.product = std::string(product)};
+  PackedFile file;
+  if (packer.UnpackFileAsBuffer(file) != 0) return Fail(error, packer);
+  const auto type = std::ranges::find_if(
+      kTypes, [&](FileType t) { return file.name.ends_with(TProcLinkRegAndBuild::GetResourceFileName(t)); });
+  const auto topics = TopicText::Parse(file.bytes);
+  if (type == kTypes.end() || topics.Topics().empty()) return Fail(error, "Source process is not defined");
+  packed.type = *type;
+  packed.settings = topics.Topics().front();
+
+  int status;
+  while ((status = packer.UnpackFileAsBuffer(file)) == 0) {
+    const std::size_t dot = file.name.rfind('.');
+    if (dot == file.name.npos) return Fail(error, "Error in filepacker format for file " + file.name + "\n");
+    const std::string extension = file.name.substr(dot + 1);
+    if (extension == TProcLink::GetFileExtension(packed.type))
+      packed.tables = std::move(file.bytes);
+    else if (TProcLinkRefinement::IsFileExtension(extension))
+      packed.refinement = std::move(file.bytes);
+    else if (std::ranges::count(TProcLink::kSideFiles, extension) > 0)
+      packed.sideFiles.push_back({extension, std::move(file.bytes)});
+    else
+      return Fail(error,
+                  "Error in filepacker file. Unknown filetype ." + extension + " stored " + file.name + "\n");
+  }
+  if (status != FilePacker::noneLeft) return Fail(error, packer);
+  // Older programs don't write it.
+  const std::string* const told = packed.settings.Find(kDigestItem);
+  const std::string digest = told ? *told : "";
+  packed.settings.Remove(kDigestItem);
+  if (!digest.empty() && digest != DigestOf(packed)) return Fail(error, std::string(kDamaged));
+  return packed;
+}
+
+int ExportLink(TProcLink& link, const fs::path& archive, std::string_view kind, std::string& error) {
+  constexpr std::size_t kLongestDescription = 199;
+  error.clear();
+  const auto packed = PackLink(link, error);
+  if (!packed) return -1;
+  FilePacker packer(
+      archive, FilePacker::write,
+      CutText(std::string(kind) + std::string(kProduct) + packed->product, kLongestDescription));
+  const bool isWritten =
+      WritePackedLink(packer, *packed, error) && (packer.Close() == 0 || Fail(error, packer));
+  return isWritten ? 0 : -1;
+}
+
+int ImportLink(const TLibrary& library, const fs::path& archive, std::string_view name, std::string_view kind,
+               std::string& error) {
+  error.clear();
+  FilePacker packer(archive, FilePacker::read);
+  const auto import = [&]() -> bool {
+    if (packer.GetError() != 0) return Fail(error, packer);
+    std::string_view product = packer.GetDescription();
+    const std::string beginning = std::string(kind) + std::string(kProduct);
+    if (!product.starts_with(beginning)) return Fail(error, "Archive is not " + std::string(kind));
+    product.remove_prefix(beginning.size());
+    const auto packed = ReadPackedLink(packer, product, error);
+    return packed && UnpackLink(library, *packed, name, error);
+  };
+  return import() ? 0 : -1;
+}
