@@ -32,10 +32,11 @@ std::string Joined(std::initializer_list<std::string_view> parts) {
   return text;
 }
 
-std::string KeyOf(std::string_view group) {
-  return TQor_EncodeIllegalCharacters(JsonHelpers::ToLower(group.empty() ? kDesigner : group));
-}
 std::string TopicOf(std::string_view key) { return Joined({"gr_", key}); }
+std::string KeyOf(std::string_view group) {
+  std::string key = TQor_EncodeIllegalCharacters(JsonHelpers::ToLower(group.empty() ? kDesigner : group));
+  return TopicOf(key) == kGlobal ? "~67lobal" : key;  // that topic is the list's own
+}
 std::string FileOf(std::string_view key, std::string_view process) {
   return JsonHelpers::ToLower(Joined({"cdb_", key, "_", process}));
 }

@@ -172,6 +172,16 @@ TEST_F(ColourFolder, KeepsTheFilesOfGroupsApart) {
   EXPECT_EQ(LightnessOf(*Open(), "a_lab"), 50);
 }
 
+// The list keeps its counts in a topic that could be that of a group.
+TEST_F(ColourFolder, MayHaveAGroupOfAnyName) {
+  const auto folder = Open();
+  ASSERT_TRUE(cdb_gr_add_group(*folder, "Global") && cdbi_add_color(*folder, "global", Lab(50)));
+  ASSERT_TRUE(cdb_gr_add_group(*folder, "Next") && cdb_update_group(*folder));
+  EXPECT_EQ(cdbi_gr_list_group(*Open()), (std::vector<std::string>{"global", "next"}));
+  EXPECT_EQ(LightnessOf(*Open(), "Global"), 50);
+  EXPECT_EQ(FindColourGroup(*folder, "next")->GetSettings().type, 102);
+}
+
 // As programs before this one left them: with copies of the colours in further processes, and with amounts of
 // ink that somebody has entered.
 TEST_F(ColourFolder, ReadsWhatOtherProgramsWroteAndLeavesThemNothingOld) {
