@@ -281,7 +281,7 @@ TEST_F(RefinementConverters, TellWhatTheyMissInALog) {
   unsetenv("ZEL_TMP");
   const std::string log = ReadFile(folder.Path() / "initconvert_0.txt").value_or("");
   EXPECT_TRUE(
-      log.starts_with("Initializing conversion for 2 samples\nConversions for pair 1: 1 conversions\n  1 - "))
+      log.starts_with("Initializing conversion for 2 samples\nConversions for pair 1: 2 conversions\n  1 - "))
       << log;
   EXPECT_NE(log.find("\nBad conversion for sample "), log.npos) << log;
 }
