@@ -171,6 +171,19 @@ TEST(StrategySaving, BringsNewStrategiesOfEveryKindBack) {
   }
 }
 
+TEST(StrategySaving, KeepsSetsThatSaveInk) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  const TProcLinkGCRParInkSave::Values values{
+      .mode = TQor::BlackGenMode{2}, .start = 0.25, .maxK = 0.125, .range = 0.75, .tac = 0.8};
+  strategy->SetProcessGCRParam(std::make_shared<TProcLinkGCRParInkSave>("Less ink", values));
+  strategy->SetSpecialGCRParam(std::make_shared<TProcLinkGCRParInkSave>("", values));
+  strategy->SetName("Saving");
+  ASSERT_EQ(strategy->Save("Saving", "w"), 0) << strategy->GetError().text;
+  ExpectEqual(strategy->GetSettings(),
+              TColTransf::Load(library.Get(), ColTransfType::Classic, "Saving")->GetSettings());
+}
+
 // ---- with a device link of its own ----
 
 struct CachedStrategy : StrategyLibrary {

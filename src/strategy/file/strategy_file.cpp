@@ -201,9 +201,22 @@ void VisitClassicSet(File& file, const std::string& use, Values& values) {
   file.Item(use + "gcr_end_cmy", values.endCMY, kForm);
 }
 
+// Older engines pass over what they don't know, and read a classic set.
+template <class File, class Values>
+void VisitInkSavingSet(File& file, const std::string& use, Values& values) {
+  constexpr Decimals kForm{6};
+  file.Item(use + "gcr_mode", values.mode);
+  file.Item(use + "gcr_tac", values.tac, kForm);
+  file.Item(use + "gcr_range", values.range, kForm);
+  file.Item(use + "gcr_start", values.start, kForm);
+  file.Item(use + "gcr_max_k", values.maxK, kForm);
+}
+
 void WriteSetValues(Writer& file, const std::string& use, const TProcLinkGCRPar& set) {
   if (const auto* const classic = dynamic_cast<const TProcLinkGCRParClassic*>(&set))
     VisitClassicSet(file, use, classic->GetValues());
+  if (const auto* const inkSaving = dynamic_cast<const TProcLinkGCRParInkSave*>(&set))
+    VisitInkSavingSet(file, use, inkSaving->GetValues());
   if (set.GetKind() == TProcLinkGCRPar::Kind::Preset) file.Tell(use + "black_generation_type", kPreset);
 }
 
@@ -214,6 +227,11 @@ std::shared_ptr<const TProcLinkGCRPar> ReadSet(Reader& file, const std::string& 
     const auto presets = file.library.GetBlackGenerationPresetFac();
     auto preset = presets ? presets->Find(name) : nullptr;
     return preset ? preset : TProcLinkGCRPar::NewDefault();
+  }
+  if (int mode = 0; file.Item(use + "gcr_mode", mode)) {
+    TProcLinkGCRParInkSave::Values values;
+    VisitInkSavingSet(file, use, values);
+    return std::make_shared<TProcLinkGCRParInkSave>(std::move(name), values, flags.singleColorBlack);
   }
   TProcLinkGCRParClassic::Values values;
   VisitClassicSet(file, use, values);
