@@ -10,6 +10,7 @@
 
 #include "ink/book/book_files.h"
 #include "ink/book/ink_table.h"
+#include "ink/book/packed_book.h"
 #include "ink/book/tinkbook.h"
 #include "platform/files/files.h"
 #include "tqor/json_files.h"
@@ -118,6 +119,8 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   // ---- the whole book under another name, in a stream or archive: tinkbookjson_transfer.cpp ----
   bool SaveAs(std::string_view name, std::string_view guiName) override;
   bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {});
+  // With the inks of these names alone, or with all for none. Nothing when the book must not be copied.
+  std::optional<PackedBook> Pack(const std::vector<std::string>& inks = {});
   bool ExportToArchive(FilePacker& packer, std::string& error);
 
  private:

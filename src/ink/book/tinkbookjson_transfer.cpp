@@ -2,6 +2,7 @@
 #include <iterator>
 #include <nlohmann/json.hpp>
 #include <ostream>
+#include <set>
 
 #include "cloud/json_getters.h"
 #include "ink/book/conversion_tables.h"
@@ -115,76 +116,115 @@ bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
   };
   (*copy->book)["abbreviations"] = std::ranges::any_of((*copy->inks)[kInks], hasAbbreviation);
   (*copy->book)["writeProtected"] = false;
-  return factory->TakeIn(*copy, name, guiName.empty() ? name : guiName, Existing::replace) != nullptr;
+  const auto book = factory->MakeBookOf(*copy, name, guiName.empty() ? name : guiName);
+  return book && factory->Store(book, Existing::replace);
+}
+
+std::optional<PackedBook> TInkBookJson::Pack(const std::vector<std::string>& inks) {
+  const auto documents = CopyAsLocalBook();
+  if (!documents) return std::nullopt;
+  std::set<std::string, std::less<>> chosen;
+  for (const std::string& ink : inks) chosen.emplace(table_.FindKey(ink));
+  for (auto* entries : {&(*documents->inks)[kInks], &(*documents->tints)[kTints]})
+    for (auto entry = entries->begin(); !inks.empty() && entry != entries->end();)
+      entry = chosen.contains(entry.key()) ? std::next(entry) : entries->erase(entry);
+
+  PackedBook packed{std::to_string(kArchiveVersion)};
+  for (const auto& part : kParts)
+    if (!part.inArchive.empty())
+      packed.documents.push_back(
+          {GetBookName() + std::string(part.inArchive), ((*documents).*part.document)->dump()});
+  return packed;
 }
 
 bool TInkBookJson::ExportToArchive(FilePacker& packer, std::string& error) {
-  const auto documents = CopyAsLocalBook();
-  if (!documents) return false;
-  packer.WriteString(std::to_string(kArchiveVersion));
-  for (const auto& part : kParts)
-    if (!part.inArchive.empty() && packer.GetError() == FilePacker::done)
-      packer.AddFileAsBuffer(
-          {GetBookName() + std::string(part.inArchive), ((*documents).*part.document)->dump()});
+  const auto packed = Pack();
+  return packed && WritePackedBook(packer, *packed, error);
+}
+
+bool WritePackedBook(FilePacker& packer, const PackedBook& book, std::string& error) {
+  packer.WriteString(book.version);
+  for (const PackedFile& document : book.documents)
+    if (packer.GetError() == FilePacker::done) packer.AddFileAsBuffer(document);
   return packer.GetError(&error) == FilePacker::done;
 }
 
-std::shared_ptr<TInkBookJson> TInkBookJsonFactory::TakeIn(BookDocuments& documents, std::string_view name,
-                                                          std::string_view guiName, Existing existing) {
+std::optional<PackedBook> ReadPackedBook(FilePacker& packer, std::string& error) {
+  const auto fail = [&error](std::string_view text) {
+    error = text;
+    return std::nullopt;
+  };
+  PackedBook book;
+  if (packer.ReadString(book.version) != FilePacker::done) return fail("Error reading version number");
+  std::string_view digits = book.version;
+  if (ScanNumber<int>(digits).value_or(0) > TInkBookJson::kNewestVersion)
+    return fail("This inkbook is only supported in a newer application version.");
+  for (const auto& part : kParts) {
+    if (part.inArchive.empty()) continue;
+    if (packer.UnpackFileAsBuffer(book.documents.emplace_back()) == FilePacker::done) continue;
+    packer.GetError(&error);
+    return std::nullopt;
+  }
+  return book;
+}
+
+// ---- from outside into a library ----
+
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBookOf(BookDocuments& documents, std::string_view name,
+                                                              std::string_view guiName) {
   if (!documents.book || !documents.inks || !documents.tints || !documents.book->is_object()) return nullptr;
   if (!name.empty()) (*documents.book)["bookName"] = name;
   if (!guiName.empty()) (*documents.book)["guiName"] = guiName;
-  const auto book = MakeBook(*documents.book, 0, TInkBookJson::Origin::created);
+  auto book = MakeBook(*documents.book, 0, TInkBookJson::Origin::created);
   if (!book || book->GetVersionNumber() > TInkBookJson::kNewestVersion ||
       !book->InstallInks(std::move(*documents.inks), documents.tints))
     return nullptr;
   book->conversionTables_ =
       std::make_unique<ConversionTables>(ConversionTables::FromJson(*documents.conversionTables));
+  return book;
+}
 
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::Unpack(const PackedBook& packed, std::string_view name,
+                                                          std::string_view guiName) {
+  BookDocuments documents;
+  auto text = packed.documents.begin();
+  for (const auto& part : kParts)
+    if (!part.inArchive.empty() &&
+        (text == packed.documents.end() || !ReadDocument((text++)->bytes, documents.*part.document)))
+      return nullptr;
+  return MakeBookOf(documents, name, guiName);
+}
+
+bool TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& book, Existing existing) {
   const auto former = FindBook(book->GetBookName());
-  if (former && (existing == Existing::keep || former->GetArea() != 0)) return nullptr;
+  if (former && (existing == Existing::keep || former->GetArea() != 0)) return false;
   const bool isTaken =
       existing == Existing::keep && GetTypeOfStoredBook(*this, book->GetBookName()) != InkBookType::None;
-  if (isTaken || HidesStandardInks(*book)) return nullptr;
+  if (isTaken || HidesStandardInks(*book)) return false;
   if (existing == Existing::replace) {
     book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
-    if (!book->lock_) return nullptr;
+    if (!book->lock_) return false;
   }
-  if (!book->Flush()) return nullptr;
+  if (!book->Flush()) return false;
   if (former) former->Detach();
   List(book);
-  return book;
+  return true;
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& packer, std::string_view name,
                                                                    std::string& error) {
-  constexpr std::string_view kNotTaken = "The ink book in the archive cannot be read or stored";
   const auto fail = [&error](std::string_view text) {
     error = text;
     return std::shared_ptr<TInkBookJson>();
   };
   constexpr std::string_view kExists = "Temporary book name already exists!";
   if (FindBook(name)) return fail(kExists);
-  std::string version;
-  if (packer.ReadString(version) != FilePacker::done) return fail("Error reading version number");
-  std::string_view digits = version;
-  if (ScanNumber<int>(digits).value_or(0) > TInkBookJson::kNewestVersion)
-    return fail("This inkbook is only supported in a newer application version.");
-
-  BookDocuments documents;
-  for (const auto& part : kParts) {
-    PackedFile file;
-    if (part.inArchive.empty()) continue;
-    if (packer.UnpackFileAsBuffer(file) != FilePacker::done) {
-      packer.GetError(&error);
-      return nullptr;
-    }
-    if (!ReadDocument(std::move(file.bytes), documents.*part.document)) return fail(kNotTaken);
-  }
-  const auto own = TQor::JsonGetOptionalString(*documents.book, "bookName", {});
-  if (name.empty() && FindBook(own)) return fail(kExists);
-  const auto book = TakeIn(documents, name, {}, Existing::keep);
-  return book ? book : fail(kNotTaken);
+  const auto packed = ReadPackedBook(packer, error);
+  if (!packed) return nullptr;
+  const auto book = Unpack(*packed, name, {});
+  if (book && FindBook(book->GetBookName())) return fail(kExists);
+  return book && Store(book, Existing::keep) ? book
+                                             : fail("The ink book in the archive cannot be read or stored");
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromBinaryStream(
@@ -195,7 +235,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromBinaryStream(
     BadInputOn(in);
     return nullptr;
   }
-  auto book = TakeIn(documents, name, guiName, existing);
-  if (book && progress) progress(100);
+  const auto book = MakeBookOf(documents, name, guiName);
+  if (!book || !Store(book, existing)) return nullptr;
+  if (progress) progress(100);
   return book;
 }

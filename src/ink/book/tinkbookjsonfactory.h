@@ -39,12 +39,18 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool RemoveBook(std::string_view name);
 
   // ---- books from elsewhere: tinkbookjson_transfer.cpp ----
-  // They are stored and listed when they have been read whole. Empty, with nothing changed, when they are
-  // damaged or cannot be stored, and for a name that would hide an older book or the inks of ink sets.
+  // A book that nobody lists, to read its inks or to store it. Empty names leave its own. Null when it is
+  // damaged or of a later engine.
+  using Existing = TInkBook::Existing;
+  std::shared_ptr<TInkBookJson> Unpack(const PackedBook& packed, std::string_view name,
+                                       std::string_view guiName);
+  // Lists it, too, in the place of one that has its name. False, with nothing changed, when it cannot be
+  // stored, and for a name that would hide an older book or the inks of ink sets.
+  bool Store(const std::shared_ptr<TInkBookJson>& book, Existing existing);
+  // The same at once. Empty, with nothing changed, when that fails.
   std::shared_ptr<TInkBookJson> ReadFromArchive(FilePacker& packer, std::string_view name,
                                                 std::string& error);
   // Empty names leave those in the stream.
-  using Existing = TInkBook::Existing;
   std::shared_ptr<TInkBookJson> ReadFromBinaryStream(std::string_view name, std::string_view guiName,
                                                      std::istream& in, Existing existing,
                                                      const std::function<void(int percent)>& progress = {});
@@ -70,10 +76,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   void List(const std::shared_ptr<TInkBookJson>& book);
   void ListStored(const nlohmann::json& bookDocument, int area);
   void Unlist(std::string_view name);
-  // Makes a book of what was read, stores it, and lists it in the place of the one that has its name. Empty
-  // names leave its own.
-  std::shared_ptr<TInkBookJson> TakeIn(BookDocuments& documents, std::string_view name,
-                                       std::string_view guiName, Existing existing);
+  std::shared_ptr<TInkBookJson> MakeBookOf(BookDocuments& documents, std::string_view name,
+                                           std::string_view guiName);
 
   // Changes what the registry holds once its lock is taken. One that cannot be read is never replaced.
   bool ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "ink/book/conversion_tables.h"
+#include "ink/book/ink_entry.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -181,6 +182,27 @@ TEST_F(InkBookTransfer, BringsInksAndTintsInAnArchive) {
     EXPECT_FALSE(read("New"));
     EXPECT_THAT(error, testing::StartsWith(message));
   }
+}
+
+TEST_F(InkBookTransfer, PacksChosenInksAsTheyAreAndReadsThemWithoutStoringThem) {
+  const auto book = MakeBook("Spots");
+  const auto packed = book->Pack({"MEASURED"});
+  ASSERT_TRUE(packed);
+  const auto before = tree_.Content();
+  const auto read = books_->Unpack(*packed, "Few", "A few");
+  ASSERT_TRUE(read);
+  EXPECT_EQ(read->GetNumberOfInks(), 1);
+  EXPECT_EQ(read->GetPositionOfInk("Measured"), book->GetPositionOfInk("Measured"));
+  const auto spectra = [](TInkBookJson& from) {
+    return TQor::InkBook::MakeTintEntry(*from.GetInk("Measured")).dump();
+  };
+  EXPECT_EQ(spectra(*read), spectra(*book));
+  EXPECT_FALSE(books_->FindBook("Few"));
+  EXPECT_EQ(tree_.Content(), before);
+
+  EXPECT_TRUE(books_->Store(read, Existing::keep));
+  EXPECT_EQ(books_->FindBook("Few"), read);
+  EXPECT_TRUE(TInkBookJsonFactory::Create(library_)->FindBook("Few")->GetInk("Measured"));
 }
 
 // Outside its repository a shared book is a copy.
