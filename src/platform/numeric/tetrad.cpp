@@ -9,18 +9,6 @@ constexpr int kMostInputs = 32;
 constexpr int kMostOutputs = 64;
 constexpr double kMostBytes = 1 << 30;
 
-bool HasValidShape(int inputs, int points, double low, double high) {
-  return inputs >= 1 && inputs <= kMostInputs && points >= 2 && low < high && std::isfinite(high - low);
-}
-
-std::uint64_t NumberOf(const md_tetrad& table, const std::int32_t* index) {
-  std::uint64_t number = 0;
-  for (int i = 0; i < table.inputs; ++i) number = number * table.points + index[i];
-  return number;
-}
-
-std::size_t FilterBit(std::uint64_t number) { return number * 0x9E3779B97F4A7C15 >> 48; }
-
 // Where a colour lies: the vertex at the start of its cell, and how far from there on each input, as a part
 // of the cell. Distances fall, equal ones by rising number of the input, and 0 follows the last.
 struct Position {
@@ -53,9 +41,9 @@ void Locate(const md_tetrad& table, const double* const* in, std::ptrdiff_t offs
 }
 
 // The outputs of a corner, on the way from the start of a cell to its far end.
-class DenseCorner {
+class Corner {
  public:
-  explicit DenseCorner(const md_tetrad& table) : table_(table) {
+  explicit Corner(const md_tetrad& table) : table_(table) {
     std::size_t step = table.outputs;
     for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) steps_[i] = step;
   }
@@ -72,44 +60,44 @@ class DenseCorner {
   std::size_t steps_[kMostInputs], first_ = 0;
 };
 
-class IdentityCorner {
- public:
-  explicit IdentityCorner(const md_tetrad& table) : table_(table) {
-    std::uint64_t step = 1;
-    for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) steps_[i] = step;
-  }
+}  // namespace
 
-  void Begin(const std::int32_t* index) {
-    number_ = NumberOf(table_, index);
-    for (int i = 0; i < table_.inputs; ++i) {
-      index_[i] = index[i];
-      coordinates_[i] = table_.coordinates[index[i]];
-    }
-  }
-  void Raise(int input) {
-    number_ += steps_[input];
-    coordinates_[input] = table_.coordinates[++index_[input]];
-  }
-  const double* Outputs() const {
-    if (!table_.mayBeWritten[FilterBit(number_)]) return coordinates_;
-    const auto vertex = table_.written.find(number_);
-    return vertex == table_.written.end() ? coordinates_ : vertex->second.data();
-  }
+md_tetrad::md_tetrad(int inputs, int outputs, int points, double low, double high)
+    : inputs(inputs), outputs(outputs), points(points), low(low), high(high) {
+  for (int i = 0; i < points; ++i) coordinates.push_back(low + i * (high - low) / (points - 1));
+}
 
- private:
-  const md_tetrad& table_;
-  std::uint64_t steps_[kMostInputs], number_ = 0;
-  std::int32_t index_[kMostInputs] = {};
-  double coordinates_[kMostInputs] = {};
-};
+std::unique_ptr<md_tetrad> md_tetrad_new(int inputs, int outputs, int points, double low, double high) {
+  if (inputs < 1 || inputs > kMostInputs || outputs < 1 || outputs > kMostOutputs || points < 2)
+    return nullptr;
+  if (!(low < high) || !std::isfinite(high - low)) return nullptr;
+  const double size = std::pow(points, inputs) * outputs;
+  if (size * sizeof(double) > kMostBytes) return nullptr;
+  auto table = std::make_unique<md_tetrad>(inputs, outputs, points, low, high);
+  table->vertices.resize(size);
+  return table;
+}
 
-template <class Corner>
-void Interpolate(const md_tetrad& table, const double* const* in, std::ptrdiff_t inStep, double* const* out,
-                 std::ptrdiff_t outStep, std::ptrdiff_t count) {
+double* md_tetrad_vertex_get(md_tetrad& table, const std::int32_t* index) {
+  std::size_t number = 0;
+  for (int i = 0; i < table.inputs; ++i) number = number * table.points + index[i];
+  return &table.vertices[number * table.outputs];
+}
+
+int md_tetrad_scan_vertex(const md_tetrad& table, std::int32_t* index) {
+  for (int i = table.inputs - 1; i >= 0; --i) {
+    if (++index[i] < table.points) return 1;
+    index[i] = 0;
+  }
+  return 0;
+}
+
+void md_tetrad_interp(const md_tetrad& table, const double* const* in, std::ptrdiff_t inStep,
+                      double* const* out, std::ptrdiff_t outStep, std::size_t count) {
   Corner corner(table);
   Position position{};
   double sums[kMostOutputs];
-  for (std::ptrdiff_t p = 0; p < count; ++p) {
+  for (std::ptrdiff_t p = 0; p < static_cast<std::ptrdiff_t>(count); ++p) {
     Locate(table, in, p * inStep, position);
     corner.Begin(position.start);
     std::fill_n(sums, table.outputs, 0.0);
@@ -128,55 +116,9 @@ void Interpolate(const md_tetrad& table, const double* const* in, std::ptrdiff_t
   }
 }
 
-}  // namespace
-
-md_tetrad::md_tetrad(int inputs, int outputs, int points, double low, double high)
-    : inputs(inputs), outputs(outputs), points(points), low(low), high(high) {
-  for (int i = 0; i < points; ++i) coordinates.push_back(low + i * (high - low) / (points - 1));
-}
-
-std::unique_ptr<md_tetrad> md_tetrad_new(int inputs, int outputs, int points, double low, double high) {
-  if (!HasValidShape(inputs, points, low, high) || outputs < 1 || outputs > kMostOutputs) return nullptr;
-  const double size = std::pow(points, inputs) * outputs;
-  if (size * sizeof(double) > kMostBytes) return nullptr;
-  auto table = std::make_unique<md_tetrad>(inputs, outputs, points, low, high);
-  table->vertices.resize(size);
-  return table;
-}
-
-std::unique_ptr<md_tetrad> md_tetrad_new_identity(int inputs, int points, double low, double high) {
-  if (!HasValidShape(inputs, points, low, high) || std::pow(points, inputs) >= 0x1p64) return nullptr;
-  return std::make_unique<md_tetrad>(inputs, inputs, points, low, high);
-}
-
-double* md_tetrad_vertex_get(md_tetrad& table, const std::int32_t* index) {
-  const std::uint64_t number = NumberOf(table, index);
-  if (!table.vertices.empty()) return &table.vertices[number * table.outputs];
-  auto& vertex = table.written[number];
-  if (vertex.empty()) {
-    table.mayBeWritten.set(FilterBit(number));
-    for (int i = 0; i < table.inputs; ++i) vertex.push_back(table.coordinates[index[i]]);
-  }
-  return vertex.data();
-}
-
-int md_tetrad_scan_vertex(const md_tetrad& table, std::int32_t* index) {
-  for (int i = table.inputs - 1; i >= 0; --i) {
-    if (++index[i] < table.points) return 1;
-    index[i] = 0;
-  }
-  return 0;
-}
-
-void md_tetrad_interp(const md_tetrad& table, const double* const* in, std::ptrdiff_t inStep,
-                      double* const* out, std::ptrdiff_t outStep, std::size_t count) {
-  const auto interpolate = table.vertices.empty() ? Interpolate<IdentityCorner> : Interpolate<DenseCorner>;
-  interpolate(table, in, inStep, out, outStep, count);
-}
-
 void md_tetrad_interp(const md_tetrad& table, const double* in, double* out) {
-  const double* inputs[kMostInputs];
-  double* outputs[kMostOutputs];
+  const double* inputs[kMostInputs] = {};
+  double* outputs[kMostOutputs] = {};
   for (int i = 0; i < table.inputs; ++i) inputs[i] = in + i;
   for (int j = 0; j < table.outputs; ++j) outputs[j] = out + j;
   md_tetrad_interp(table, inputs, 0, outputs, 0, 1);

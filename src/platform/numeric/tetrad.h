@@ -1,10 +1,8 @@
 #pragma once
 
-#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 // A table of doubles over a grid of equally many points on every input, all inputs over the same range.
@@ -16,27 +14,18 @@
 // Reading is safe on any number of threads, writing is not.
 class md_tetrad {
  public:
-  // Use md_tetrad_new or md_tetrad_new_identity, which check the numbers.
+  // Use md_tetrad_new, which checks the numbers.
   md_tetrad(int inputs, int outputs, int points, double low, double high);
 
   int inputs, outputs, points;
   double low, high;
   std::vector<double> coordinates;  // of the points on every input
-
-  // Outputs of every vertex, the last input moving fastest. Empty in an identity table, which holds the
-  // vertices that were written by their number, and a filter that spares most searches for others.
-  std::vector<double> vertices;
-  std::unordered_map<std::uint64_t, std::vector<double>> written;
-  std::bitset<1 << 16> mayBeWritten;
+  std::vector<double> vertices;     // outputs of every vertex, the last input moving fastest
 };
 
 // A zeroed table of 1 to 32 inputs, 1 to 64 outputs and at least 2 points on every input. Null outside these
 // limits, for an empty range and above 1 GiB of vertices.
 std::unique_ptr<md_tetrad> md_tetrad_new(int inputs, int outputs, int points, double low, double high);
-
-// A table with as many outputs as inputs, in which every vertex holds its own coordinates until it is
-// written. Only written vertices take memory. Null as above, and for 2^64 vertices or more.
-std::unique_ptr<md_tetrad> md_tetrad_new_identity(int inputs, int points, double low, double high);
 
 // The writable outputs of a vertex.
 double* md_tetrad_vertex_get(md_tetrad& table, const std::int32_t* index);

@@ -68,61 +68,6 @@ TEST(DoubleTable, ReproducesAffineFunctionsAndHoldsThemAtItsEnds) {
   }
 }
 
-TEST(DoubleTable, OfIdentityMovesOnlyColoursNearWrittenVertices) {
-  const int inputs = 7, points = 52;
-  const auto table = md_tetrad_new_identity(inputs, points, 0, 255);
-  std::mt19937 random(2);
-  std::vector<std::vector<std::int32_t>> written(100, std::vector<std::int32_t>(inputs));
-  for (auto& index : written) {
-    for (auto& point : index) point = random() % points;
-    md_tetrad_vertex_get(*table, index.data())[3] += 9;
-  }
-  for (const auto& index : written) {
-    Values colour(inputs), result(inputs);
-    for (int i = 0; i < inputs; ++i) colour[i] = 5 * index[i];
-    md_tetrad_interp(*table, colour.data(), result.data());
-    colour[3] += 9;
-    EXPECT_EQ(result, colour);
-  }
-  for (int p = 0; p < 1000; ++p) {
-    Values colour(inputs), result(inputs);
-    for (double& value : colour) value = random() % 256;
-    const bool isNear = std::ranges::any_of(written, [&](const auto& index) {
-      for (int i = 0; i < inputs; ++i)
-        if (std::abs(colour[i] - 5 * index[i]) >= 5) return false;
-      return true;
-    });
-    if (isNear) continue;
-    md_tetrad_interp(*table, colour.data(), result.data());
-    for (int i = 0; i < inputs; ++i) EXPECT_NEAR(result[i], colour[i], 1e-12 * 255);
-  }
-}
-
-TEST(DoubleTable, OfIdentityEqualsOneThatHoldsEveryVertex) {
-  const int points = 52;
-  const auto identity = md_tetrad_new_identity(3, points, 0, 255),
-             dense = md_tetrad_new(3, 3, points, 0, 255);
-  std::int32_t index[3] = {};
-  do {
-    double* const vertex = md_tetrad_vertex_get(*dense, index);
-    for (int i = 0; i < 3; ++i) vertex[i] = index[i] * 255.0 / 51.0;
-  } while (md_tetrad_scan_vertex(*dense, index));
-  std::mt19937 random(3);
-  for (int written = 0; written < 20'000; ++written) {
-    for (auto& point : index) point = random() % points;
-    const double value = random() % 256;
-    md_tetrad_vertex_get(*identity, index)[1] = value;
-    md_tetrad_vertex_get(*dense, index)[1] = value;
-  }
-  for (int p = 0; p < 10'000; ++p) {
-    const Values colour = RandomValues(3, 0, 255, random);
-    Values expected(3), result(3);
-    md_tetrad_interp(*dense, colour.data(), expected.data());
-    md_tetrad_interp(*identity, colour.data(), result.data());
-    ASSERT_EQ(result, expected);
-  }
-}
-
 TEST(DoubleTable, RefusesShapesBeyondItsLimits) {
   EXPECT_FALSE(md_tetrad_new(0, 3, 9, 0, 1));
   EXPECT_FALSE(md_tetrad_new(33, 1, 2, 0, 1));
@@ -130,6 +75,4 @@ TEST(DoubleTable, RefusesShapesBeyondItsLimits) {
   EXPECT_FALSE(md_tetrad_new(3, 3, 1, 0, 1));
   EXPECT_FALSE(md_tetrad_new(3, 3, 9, 1, 1));
   EXPECT_FALSE(md_tetrad_new(5, 5, 52, 0, 255));
-  EXPECT_FALSE(md_tetrad_new_identity(12, 52, 0, 255));
-  EXPECT_TRUE(md_tetrad_new_identity(11, 52, 0, 255));
 }
