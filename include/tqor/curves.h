@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 #include <string>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -191,98 +192,35 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetDotGainValue(std::shared_ptr<TQor
                                                             double input, double* output);
 
 // ---- the settings of a dot-gain or reference curve ----
-//
-//   Keep0, Keep100                        1: no ink stays none, solid stays solid, whatever was measured
-//   Keep0Range                            with Keep0: the highest input, in percent, that still prints
-//   nothing MinValue, MaxValue                    limits of all other outputs, in percent Optimize 1: a
-//   rounded course between the measured pairs, 0: straight lines SmoothingFactor                       how
-//   far smoothing reaches, in percent of input; 0: off BumpLeft                              1: the
-//   highlights follow a course of their own, which ends at the LeftBumpRange, LeftDerivativeValue    input
-//   LeftBumpRange and begins with the slope LeftDerivativeValue BumpParams                            the
-//   output where it ends LeftMeasuredType, RightMeasuredType   inputs and outputs are 0: percentages, 1:
-//   densities above paper MaxDensity                            the density of solid ink above paper
+// Each has a function that reads and one that changes it, such as TQor_CurveDGCGetKeep0(library, name, type,
+// &value) and TQor_CurveDGCSetKeep0(library, name, type, value). Numbers that tell no unit are percentages.
 
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetKeep0(std::shared_ptr<TQorLibrary> library,
-                                                     const std::string& name, TQor::CurveType type,
-                                                     int* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetKeep0(std::shared_ptr<TQorLibrary> library,
-                                                     const std::string& name, TQor::CurveType type,
-                                                     int value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetKeep100(std::shared_ptr<TQorLibrary> library,
-                                                       const std::string& name, TQor::CurveType type,
-                                                       int* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetKeep100(std::shared_ptr<TQorLibrary> library,
-                                                       const std::string& name, TQor::CurveType type,
-                                                       int value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetKeep0Range(std::shared_ptr<TQorLibrary> library,
-                                                          const std::string& name, TQor::CurveType type,
-                                                          double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetKeep0Range(std::shared_ptr<TQorLibrary> library,
-                                                          const std::string& name, TQor::CurveType type,
-                                                          double value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetMinValue(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetMinValue(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        double value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetMaxValue(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetMaxValue(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        double value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetOptimize(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        int* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetOptimize(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        int value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetSmoothingFactor(std::shared_ptr<TQorLibrary> library,
-                                                               const std::string& name, TQor::CurveType type,
-                                                               double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetSmoothingFactor(std::shared_ptr<TQorLibrary> library,
-                                                               const std::string& name, TQor::CurveType type,
-                                                               double value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetBumpLeft(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        int* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetBumpLeft(std::shared_ptr<TQorLibrary> library,
-                                                        const std::string& name, TQor::CurveType type,
-                                                        int value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetLeftBumpRange(std::shared_ptr<TQorLibrary> library,
-                                                             const std::string& name, TQor::CurveType type,
-                                                             double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetLeftBumpRange(std::shared_ptr<TQorLibrary> library,
-                                                             const std::string& name, TQor::CurveType type,
-                                                             double value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetLeftDerivativeValue(std::shared_ptr<TQorLibrary> library,
-                                                                   const std::string& name,
-                                                                   TQor::CurveType type, double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetLeftDerivativeValue(std::shared_ptr<TQorLibrary> library,
-                                                                   const std::string& name,
-                                                                   TQor::CurveType type, double value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetBumpParams(std::shared_ptr<TQorLibrary> library,
-                                                          const std::string& name, TQor::CurveType type,
-                                                          double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetLeftMeasuredType(std::shared_ptr<TQorLibrary> library,
-                                                                const std::string& name, TQor::CurveType type,
-                                                                int* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetLeftMeasuredType(std::shared_ptr<TQorLibrary> library,
-                                                                const std::string& name, TQor::CurveType type,
-                                                                int value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetRightMeasuredType(std::shared_ptr<TQorLibrary> library,
-                                                                 const std::string& name,
-                                                                 TQor::CurveType type, int* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetRightMeasuredType(std::shared_ptr<TQorLibrary> library,
-                                                                 const std::string& name,
-                                                                 TQor::CurveType type, int value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGetMaxDensity(std::shared_ptr<TQorLibrary> library,
-                                                          const std::string& name, TQor::CurveType type,
-                                                          double* value);
-TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetMaxDensity(std::shared_ptr<TQorLibrary> library,
-                                                          const std::string& name, TQor::CurveType type,
-                                                          double value);
+#define TQOR_CURVE_RESULT(Name, Value)                                                                 \
+  TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCGet##Name(std::shared_ptr<TQorLibrary> library,          \
+                                                        const std::string& name, TQor::CurveType type, \
+                                                        std::add_pointer_t<Value> value)
+#define TQOR_CURVE_SETTING(Name, Value)                  \
+  TQOR_CURVE_RESULT(Name, Value);                        \
+  TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSet##Name( \
+      std::shared_ptr<TQorLibrary> library, const std::string& name, TQor::CurveType type, Value value)
+
+TQOR_CURVE_SETTING(Keep0, int);          // 1: no ink stays none, whatever was measured
+TQOR_CURVE_SETTING(Keep0Range, double);  // with Keep0, the highest input that prints nothing
+TQOR_CURVE_SETTING(Keep100, int);        // 1: solid stays solid
+TQOR_CURVE_SETTING(MinValue, double);    // limits of all other outputs
+TQOR_CURVE_SETTING(MaxValue, double);
+TQOR_CURVE_SETTING(Optimize, int);  // 1: a rounded course between the measured pairs, 0: straight lines
+TQOR_CURVE_SETTING(SmoothingFactor, double);      // how far smoothing reaches along the inputs; 0: off
+TQOR_CURVE_SETTING(BumpLeft, int);                // 1: the highlights follow a course of their own
+TQOR_CURVE_SETTING(LeftBumpRange, double);        // the input where it ends
+TQOR_CURVE_RESULT(BumpParams, double);            // the output there
+TQOR_CURVE_SETTING(LeftDerivativeValue, double);  // the slope with which it begins
+TQOR_CURVE_SETTING(LeftMeasuredType, int);        // inputs are 0: percentages, 1: densities above paper
+TQOR_CURVE_SETTING(RightMeasuredType, int);       // outputs, the same
+TQOR_CURVE_SETTING(MaxDensity, double);           // of solid ink, above paper
+
+#undef TQOR_CURVE_SETTING
+#undef TQOR_CURVE_RESULT
 
 // ---- curve strategies ----
 // Trees of the nodes that TQor::NodeProperties tells. Buffers hold TQor::kCurveNodeTextSize bytes.
