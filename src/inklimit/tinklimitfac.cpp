@@ -5,6 +5,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "inklimit/inklimit_file.h"
+#include "inklimit/inklimit_log.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/names.h"
@@ -87,9 +88,13 @@ void TInkLimitFac::Relist(std::string_view name) {
 // ---- what they hold ----
 
 std::shared_ptr<TInkLimit> TInkLimitFac::Open(const File& file) const {
+  const std::string path = Ostrel::ToUTF8String(file.path);
+  ILLogMessage(4, "API - Opening ink limitation: full path  = %s", path);
   const auto bytes = ReadFile(file.path);
   const auto content = bytes ? ReadInkLimitFile(*bytes) : std::nullopt;
-  return content ? TInkLimit::Make(GetLibrary(), *content, Ostrel::ToUTF8String(file.path)) : nullptr;
+  if (content) return TInkLimit::Make(GetLibrary(), *content, path);
+  ILLogError("TInkLimit::TInkLimit(%s) - error creating reader", path);
+  return nullptr;
 }
 
 TInkLimitFac::Known TInkLimitFac::Read(const std::string& name, const File& file) const {
@@ -163,6 +168,7 @@ bool TInkLimitFac::Write(std::string_view name, const std::string& bytes) {
     return false;
   const fs::path file =
       GetLibrary()->GetPath(kFolder, name, kExtension, "w", FileName::encoded, kShortNameSet);
+  ILLogMessage(4, "API - saving ink limitation: full path = %s", Ostrel::ToUTF8String(file));
   if (!SaveFile(file, bytes)) return false;
   Relist(name);
   return true;

@@ -18,6 +18,7 @@ namespace {
 using QorInkLimit::Step;
 using testing::DoubleNear;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using TQor::SynchronizationResult;
 using Library = std::shared_ptr<TQorLibrary>;
@@ -86,7 +87,12 @@ TEST_F(StoredInkLimitations, ThatCannotBeReadHarmNobody) {
   ASSERT_EQ(Save(library_, "Sound", 300), 0);
   SaveFile(folder_ / "Later.inklimit", "[version 7  @INKLIMITFIELD ]");
   SaveFile(folder_ / "Cut.inklimit", ReadFile(folder_ / "Sound.inklimit")->substr(0, 90));
+  const fs::path log = sample_.root / "log";
+  TQorIL_OpenLogFile(log.c_str());
   EXPECT_THAT(NamesIn(library_), ElementsAre("Sound"));
+  TQorIL_CloseLogFile();
+  for (const char* const file : {"/Cut.inklimit", "/Later.inklimit"})
+    EXPECT_THAT(ReadFile(log).value_or(""), HasSubstr(file));
   EXPECT_THAT(TQorIL_ListAll(library_, false), ElementsAre("Cut", "Sound"));
   EXPECT_THAT(TQorIL_ListAll(library_, true), ElementsAre("Cut", "Later", "Sound"));
   EXPECT_FALSE(TQorIL_InkLimitIsSupported(library_, "Later"));
