@@ -262,10 +262,11 @@ TEST_F(Programs, KilledWhileTheySaveInkLimitationsLeaveTheOldOneOrTheNewOne) {
   const auto library = TQor_Init(root);
   std::mt19937 random(std::random_device{}());
   std::set<double> totals;
+  std::chrono::microseconds shortest{10'000};
   for (int round = 0; round < 25; ++round) {
     const pid_t savers[] = {Start("limits", {"Shared"}), Start("limits", {"Shared"})};
     for (const pid_t saver : savers) {
-      std::this_thread::sleep_for(std::chrono::microseconds(10'000 + random() % 20'000));
+      std::this_thread::sleep_for(shortest + random() % 100 * shortest / 50);
       kill(saver, SIGKILL);
       ResultOf(saver);
       ASSERT_NE(TQor_Synchronize(library), SynchronizationResult::Failed);
@@ -276,6 +277,7 @@ TEST_F(Programs, KilledWhileTheySaveInkLimitationsLeaveTheOldOneOrTheNewOne) {
       totals.insert(values.at(0));
     }
     ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::NothingChanged);
+    if (totals.empty()) shortest *= 2;  // a slow machine
   }
   EXPECT_EQ(totals, (std::set<double>{240, 360}));
 }
