@@ -320,8 +320,7 @@ std::pair<double, double> TQor_ProcGetBump(TProc* proc, const TQor::InkInfo& ink
   const std::pair<double, double> none(1, 1);
   return Guarded(none, [&] {
     auto* const measured = dynamic_cast<TProcData*>(proc);
-    const DataHandle data = measured ? measured->GetData() : nullptr;
-    return data ? data->GetBump(ink) : none;
+    return measured ? measured->GetBump(ink) : none;
   });
 }
 

@@ -134,9 +134,20 @@ void TProcData::SetProofer(std::string_view name) {
   Changed();
 }
 
+TQor::InkInfo TProcData::NameWhenMeasured(const TQor::InkInfo& ink) const {
+  const auto inks = GetInkInfo();
+  const auto found = std::ranges::find(inks, ink);
+  return found == inks.end() ? ink : data_->GetInks()[found - inks.begin()];
+}
+
+std::pair<double, double> TProcData::GetBump(const TQor::InkInfo& ink) {
+  const Data data = GetData();
+  return data ? data->GetBump(NameWhenMeasured(ink)) : std::pair(1.0, 1.0);
+}
+
 bool TProcData::SetBump(const TQor::InkInfo& ink, double cutoff) {
   TProcFileData* const data = Edit();
-  if (!data || !data->SetBump(ink, cutoff)) return false;
+  if (!data || !data->SetBump(NameWhenMeasured(ink), cutoff)) return false;
   Changed();
   return true;
 }

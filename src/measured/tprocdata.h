@@ -36,6 +36,8 @@ class TProcData : public TProc {
   int SetSpectrophotometerName(std::string_view name) override;
   int SetChartName(std::string_view name) override;
   void SetProofer(std::string_view name) override;
+  // By the names that the inks have by now.
+  std::pair<double, double> GetBump(const TQor::InkInfo& ink);
   bool SetBump(const TQor::InkInfo& ink, double cutoff);
 
   std::vector<std::vector<double>> DoGetGridCombinations() override;
@@ -114,6 +116,7 @@ class TProcData : public TProc {
   };
 
   bool ReadData(std::istream& in);
+  TQor::InkInfo NameWhenMeasured(const TQor::InkInfo& ink) const;
   // The measurements for this process alone, to be changed; null when it cannot load. Changed tells that they
   // are.
   TProcFileData* Edit();

@@ -305,6 +305,16 @@ TEST_F(MeasuredPresses, TellTheirSpectra) {
   EXPECT_EQ(press->ToInks().size(), 7);
 }
 
+TEST_F(MeasuredPresses, KnowTheHighlightsOfRenamedInks) {
+  const auto press = Make<TProcNAndK>(FourInks(), offset);
+  const TQor::InkInfo renamed("Mine", "Blue");
+  ASSERT_TRUE(press->SetBump({"process", "Cyan"}, 0.97));
+  ASSERT_EQ(press->SetInks(std::vector(4, renamed)), 0);
+  EXPECT_EQ(press->GetBump(renamed), std::pair(0.97, 0.8));
+  ASSERT_TRUE(press->SetBump(renamed, 0.95));
+  EXPECT_EQ(press->GetBump(renamed), std::pair(0.95, 0.8));
+}
+
 TEST_F(MeasuredPresses, PrintOnOtherPaper) {
   const auto press = Make<TProcNAndK>(FourInks(), offset);
   ASSERT_EQ(press->Save("Press 1", false), 0);
