@@ -181,6 +181,7 @@ ResourcePtr MavelResourceOpen(const LibraryPtr& library, const std::string& name
 
 TQor::CurveResourceHandle MavelHandleOf(const ResourcePtr& curve) {
   if (!curve) return nullptr;
+  const std::scoped_lock lock(curve->library->handlesMutex);
   if (!curve->handle) {
     curve->handle = NextHandle<TQor::CurveResourceHandle>();
     curve->library->handles[curve->handle] = curve;
@@ -190,6 +191,7 @@ TQor::CurveResourceHandle MavelHandleOf(const ResourcePtr& curve) {
 
 ResourcePtr MavelResourceByHandle(const LibraryPtr& library, TQor::CurveResourceHandle handle) {
   if (!library) return nullptr;
+  const std::scoped_lock lock(library->handlesMutex);
   const auto entry = library->handles.find(handle);
   return entry == library->handles.end() ? nullptr : entry->second.lock();
 }

@@ -5,6 +5,7 @@
 #include <bit>
 #include <cstdint>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -74,8 +75,10 @@ class Library {
   std::atomic<int> lastError = 0;
   std::atomic<TQor::CurveLogFunction> log = nullptr;
   std::atomic<bool> opensCalibrationNames = true;
-  // Curves whose handles a host has, and the packs it has not closed.
+  // Curves whose handles a host has. Any thread may let go of a curve.
+  std::mutex handlesMutex;
   std::map<TQor::CurveResourceHandle, std::weak_ptr<Resource>> handles;
+  // The packs that the host has not closed.
   std::map<TQor::CurvePackHandle, Pack> packs;
 
  private:
@@ -87,7 +90,9 @@ class Resource {
   Resource(LibraryPtr owner, CurveFile origin, Content says)
       : library(std::move(owner)), file(std::move(origin)), content(std::move(says)) {}
   ~Resource() {
-    if (handle) library->handles.erase(handle);
+    if (!handle) return;
+    const std::scoped_lock lock(library->handlesMutex);
+    library->handles.erase(handle);
   }
   Resource(const Resource&) = delete;
 
