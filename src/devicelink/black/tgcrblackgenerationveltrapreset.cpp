@@ -125,9 +125,8 @@ int TGcrBlackGenerationVeltraPreset::ReloadFromFile(std::string_view name) {
   return 0;
 }
 
-int TGcrBlackGenerationVeltraPreset::LoadFromFile(const fs::path& path) {
-  const auto text = ReadFile(path);
-  const auto values = text ? ValuesOf(*text, kNoValues) : std::nullopt;
+int TGcrBlackGenerationVeltraPreset::LoadText(const std::string& text) {
+  const auto values = ValuesOf(text, kNoValues);
   if (!values) return -1;
   values_ = *values;
   return 0;

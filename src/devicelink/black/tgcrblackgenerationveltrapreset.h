@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "library/tqorobj.h"
-#include "platform/files/paths.h"
 
 class TProcLinkGCRPar;
 
@@ -39,8 +38,8 @@ class TGcrBlackGenerationVeltraPreset : public TQorObj {
   int LoadPreset();
   // The same for another name, which it takes; an empty one is its own. A file without values empties it.
   int ReloadFromFile(std::string_view name);
-  // Any file. Its own name stays.
-  int LoadFromFile(const fs::path& path);
+  // The content of any such file. Its own name stays.
+  int LoadText(const std::string& text);
   // Into the write area, under any name. Its own one stays.
   int Save(std::string_view name);
 

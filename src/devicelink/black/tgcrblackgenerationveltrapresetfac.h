@@ -10,6 +10,7 @@
 
 #include "library/tqorobj.h"
 #include "platform/files/files.h"
+#include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
 
 class TGcrBlackGenerationVeltraPreset;
@@ -42,6 +43,12 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   int SavePreset(const Preset& preset, std::string_view name, Existing existing);
   // With its file; false without one. Whoever holds the preset goes on with it.
   bool Remove(std::string_view name);
+
+  // ---- archives, with the blocks that a host adds: preset_archive.cpp ----
+  // Of the file as it is. False, with a debug text, when it cannot be done.
+  bool Export(std::string_view name, const fs::path& archive, const ExtraBlocks& blocks) const;
+  // A new preset, which is not stored. Null, with a debug text, for another or a damaged archive.
+  Preset Import(const fs::path& archive, ExtraBlocks& blocks) const;
 
  private:
   mutable std::recursive_mutex mutex_;

@@ -211,9 +211,12 @@ void WriteExtraBlocks(FilePacker& packer, const ExtraBlocks& blocks) {
   }
 }
 
-void ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks) {
+bool ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks) {
   blocks.clear();
   std::string name, size, bytes;
-  while (!packer.ReadString(name) && !packer.ReadString(size) && !packer.ReadBinaryData(bytes))
+  while (packer.ReadString(name) == FilePacker::done) {
+    if (packer.ReadString(size) || packer.ReadBinaryData(bytes)) return false;
     blocks.try_emplace(name, bytes.begin(), bytes.end());
+  }
+  return packer.GetError() != FilePacker::damaged;
 }

@@ -84,7 +84,8 @@ class FilePacker {
 };
 
 // The named blocks that hosts add to an archive, at its current place. Empty ones are not written. Reading
-// ends at the first thing that is no block; of two with one name it keeps the first.
+// ends at the first thing that is no block, and is false where that lies inside one; of two with one name it
+// keeps the first.
 using ExtraBlocks = std::map<std::string, std::vector<char>>;
 void WriteExtraBlocks(FilePacker& packer, const ExtraBlocks& blocks);
-void ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks);
+bool ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks);

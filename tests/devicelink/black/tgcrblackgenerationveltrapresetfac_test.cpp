@@ -159,9 +159,9 @@ TEST(BlackGenerationPresets, TakeTheValuesOfOtherFiles) {
   EXPECT_EQ(preset.ReloadFromFile("B"), 0);
   EXPECT_EQ(preset.GetPresetName(), "B");
   EXPECT_EQ(preset.GetValues(), kValues);
-  EXPECT_EQ(preset.LoadFromFile(sample.own / "C.json"), 0);
+  EXPECT_EQ(preset.LoadText(ReadFile(sample.own / "C.json").value()), 0);
   EXPECT_TRUE(preset.MakeSet()->IsEmpty());
-  EXPECT_EQ(preset.LoadFromFile(sample.own / "none"), -1);
+  EXPECT_EQ(preset.LoadText("none"), -1);
   EXPECT_EQ(preset.Save(""), -1);
   EXPECT_THAT(preset.GetError(), testing::EndsWith("Cannot save preset without name"));
 }
