@@ -56,7 +56,7 @@ struct JointFiles::Plan {
     const auto next = [&] {
       const std::size_t end = std::min(text->find('\0', at), text->size());
       std::string part = text->substr(at, end - at);
-      at = end + 1;
+      at = std::min(end + 1, text->size());  // the last one may be cut
       return part;
     };
     Plan plan{.drafts = next(), .steps = {}};

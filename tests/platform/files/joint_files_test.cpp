@@ -100,7 +100,7 @@ TEST_F(JointFilesTest, IgnoreRecordsThatAreDamagedOrLeadElsewhere) {
                                  text({".tqor-1", "-../kept", ""}),
                                  text({".tqor-1", "-" + (root / "kept").native(), ""}),
                                  text({"../kept", "-1", ""}),
-                                 ".tqor-1\0-kep"};
+                                 text({".tqor-1"}) + "-kep"};
   for (const char* const name : {"all.tmp", "all.new"})
     for (const std::string& record : records) {
       ASSERT_TRUE(SaveFile(root / "inner" / name, record));
