@@ -168,6 +168,12 @@ std::optional<std::array<double, 3>> sfm_read_from_buffer(std::string_view conte
   return ParseColour(record);
 }
 
+void sfm_write_to_buffer(std::string& content, int index, ColorIn xyz) {
+  char* value = &content[OffsetOf(index) + sizeof(std::uint32_t)];
+  for (std::size_t i = 0; i < xyz.size(); ++i, value += sizeof(float))
+    StoreRaw(value, static_cast<float>(xyz[i]));
+}
+
 bool sfm_add_to_raw_data_file(std::unique_ptr<AtomicFile>& file, const fs::path& path,
                               const SFM_PROC_ID& header, int index, ColorIn xyz) {
   if (index == kPaper) {

@@ -1,7 +1,9 @@
 #include <cmath>
 #include <numeric>
+#include <sstream>
 
 #include "cgats/chart.h"
+#include "colourdb/measurement_file.h"
 #include "library/tlibrary.h"
 #include "measured/press_of_charts.h"
 #include "measured/tprocmc.h"
@@ -10,6 +12,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
+#include "process/tproc_xyzdev.h"
 #include "process/tprocempty.h"
 #include "process/tprocfac.h"
 
@@ -165,6 +168,58 @@ bool AreMeasuredAlike(const TProcFileData& a, const TProcFileData& b) {
          a.GetConditions().illuminant == b.GetConditions().illuminant;
 }
 
+// ---- of older presses, which are files of XYZ
+
+bool IsSameChart(const SFM_PROC_ID& a, const SFM_PROC_ID& b) {
+  if (a.version != b.version || a.inkCount != b.inkCount || !EqualsCi(a.illuminant, b.illuminant))
+    return false;
+  for (int index = 0;; ++index) {
+    std::array<double, 4> ofA{}, ofB{};
+    std::array<int, 4> steps{};
+    const bool isEnd = sfm_det_dev_coord(index, a, ofA.data(), steps.data()) != 0;
+    if ((sfm_det_dev_coord(index, b, ofB.data(), steps.data()) != 0) != isEnd || ofA != ofB) return false;
+    if (isEnd) return true;
+  }
+}
+
+// The file of the first one with the colours of all. Nothing when their charts differ.
+std::optional<std::string> MakeMeanFile(std::span<const std::shared_ptr<TProc>> presses,
+                                        std::span<const double> shares) {
+  std::vector<std::string> files;
+  std::optional<SFM_PROC_ID> chart;
+  for (const auto& press : presses) {
+    std::ostringstream file;
+    press->WriteToStream(file);
+    files.push_back(std::move(file).str());
+    const auto header = sfm_read_header_from_buffer(files.back());
+    if (!header || (chart && !IsSameChart(*chart, *header))) return std::nullopt;
+    chart = header;
+  }
+  std::string mean = files.front();
+  const int colours = presses.front()->GetNextSampleToMeasure();
+  for (int index = kPaper; index < colours; ++index) {
+    std::array<double, 3> sum{};
+    for (std::size_t i = 0; i < files.size(); ++i) {
+      const auto xyz = sfm_read_from_buffer(files[i], index);
+      if (!xyz) return std::nullopt;
+      for (int k = 0; k < 3; ++k) sum[k] += shares[i] * (*xyz)[k];
+    }
+    sfm_write_to_buffer(mean, index, sum);
+  }
+  return mean;
+}
+
+int AverageOlder(std::span<const std::shared_ptr<TProc>> presses, std::span<const double> shares,
+                 std::string_view name) {
+  const auto isOne = [&](const auto& press) {
+    return press->IsXYZDevProc() && press->IsPrintProc() &&
+           press->GetInkInfo() == presses.front()->GetInkInfo();
+  };
+  auto file = std::ranges::all_of(presses, isOne) ? MakeMeanFile(presses, shares) : std::nullopt;
+  const auto mean = std::dynamic_pointer_cast<TProcXYZDev>(file ? presses.front()->Copy(name) : nullptr);
+  return mean && mean->SetMeasFile(*std::move(file)) ? mean->Save(name, false) : -1;
+}
+
 }  // namespace
 
 int TProcFac::ProcAverage(std::span<const std::shared_ptr<TProc>> procs, std::span<const double> weights,
@@ -173,6 +228,7 @@ int TProcFac::ProcAverage(std::span<const std::shared_ptr<TProc>> procs, std::sp
   if (procs.empty() || weights.size() != procs.size() || !std::isfinite(sum) || !(sum > 0)) return -1;
   std::vector<double> shares;
   for (const double weight : weights) shares.push_back(weight / sum);
+  if (procs[0]->IsXYZDevProc()) return AverageOlder(procs, shares, name);
 
   std::vector<TProcData::Data> all;
   for (const auto& proc : procs) {

@@ -81,6 +81,14 @@ void TProcXYZDev::FreeLoadedData() {
   TProc::FreeLoadedData();
 }
 
+bool TProcXYZDev::SetMeasFile(std::string bytes) {
+  auto press = PrintModel::FromBytes(std::move(bytes));
+  FreeLoadedData();
+  if (!Hold(std::move(press))) return false;
+  SetLoaded();
+  return true;
+}
+
 std::string TProcXYZDev::GetMeasFile(StreamFor purpose) const {
   if (screen_) return FormatMonitor(*screen_, purpose == StreamFor::Hash ? "" : GetName());
   return press_->GetBytes();

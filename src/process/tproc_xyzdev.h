@@ -37,6 +37,8 @@ class TProcXYZDev : public TProc {
   std::optional<std::string_view> GetFileExtension() const override;
   // A screen cannot have the name of one that the engine knows.
   int Save(std::string_view name, bool overwrite, const Progress& progress = {}) override;
+  // The colours of another press with the same inks. False for what is no measurement file of one.
+  bool SetMeasFile(std::string bytes);
   // Null when it cannot be loaded.
   std::shared_ptr<TProc> Clone() override;
   void Clear() override;

@@ -17,6 +17,7 @@
 #include "support/found_inks.h"
 #include "support/library_tree.h"
 #include "support/measured_press.h"
+#include "support/measurements.h"
 #include "tqor/process.h"
 
 namespace {
@@ -399,6 +400,35 @@ TEST_F(MeasuredPresses, PrintRampsWithoutStepsAlsoWhenMeasuredWithNoise) {
       for (int i = 1; i < 2 * kSteps; ++i)
         ASSERT_TRUE(i == kSteps || Difference(print(i), print(i - 1)) < 0.5) << inks << ' ' << i;
     }
+  }
+}
+
+TEST_F(MeasuredPresses, OfOlderFilesAverageWhenTheirChartsAreEqual) {
+  const Press light("cmyk", {.density = 0.7});
+  const struct {
+    const char* name;
+    const Press& press;
+    int gridSteps;
+  } files[] = {{"Dark", offset, 0}, {"Light", light, 0}, {"Grid", light, 5}};
+  TProcFac& factory = *library->GetProcFac();
+  std::vector<std::shared_ptr<TProc>> presses;
+  for (const auto& [name, press, gridSteps] : files) {
+    SaveMeasurements(tree.root / "w/cmn" / (name + std::string(".meas")), press, ChartFor(press, gridSteps));
+    ProcHeader header = MakeHeaderOfKind("print", "xyzdevproc");
+    header.name = name;
+    header.kInk = 3;
+    for (const auto& ink : FourInks().inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
+    ASSERT_EQ(factory.AddProc(header), 0);
+    presses.push_back(factory.MakeProc(name));
+  }
+  const std::vector weights{1.0, 3.0};
+  ASSERT_EQ(factory.ProcAverage(std::span(presses).first(2), weights, "Mean"), 0);
+  EXPECT_EQ(factory.ProcAverage(std::span(presses).last(2), weights, "None"), -1);
+  for (const std::vector<double>& solid : {std::vector<double>{0, 1, 1, 1}, {0, 0, 1, 1}, {1, 1, 1, 0}}) {
+    const auto dark = offset.XYZ(solid), pale = light.XYZ(solid);
+    std::array<double, 3> mean;
+    ASSERT_EQ(factory.MakeProc("Mean")->ToXYZ(solid, mean, {}), 0);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(mean[i], (dark[i] + 3 * pale[i]) / 4, 0.01);
   }
 }
 
