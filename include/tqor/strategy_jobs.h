@@ -44,9 +44,9 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
 // stops the work. The mask tells which inks of the destination may print; an empty one is that of the
-// strategy. `refinement` names a refinement of the destination's process, null or "None" for none; one that
-// cannot be read is left out, with a warning. `finish` may be null. `withoutTables` suits a few single
-// colours: the whole job takes the exact way, which is slow for images.
+// strategy. `refinement` names a refinement of the destination's press, null or "None" for none; one that
+// cannot be read, or is for other inks, is left out, with a warning. `finish` may be null. `withoutTables`
+// suits a few single colours: the whole job takes the exact way, which is slow for images.
 TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
                                           const std::vector<std::shared_ptr<TInk>>& inks,
                                           const double* opacities, int inStep, int inNoInk, int inSolid,

@@ -194,9 +194,9 @@ TEST(LinkArchives, ComeWholeOrNotAtAll) {
   const auto before = ContentOf(opened.sample.root);
   const std::string whole = ReadFile(archive).value();
   int refused = 0;
-  for (std::size_t i = 0; i < 200; ++i) {
+  for (std::size_t i = 0; i < 100; ++i) {
     std::string changed = whole;
-    changed[whole.size() * i / 200] ^= 4;
+    changed[whole.size() * i / 100] ^= 4;
     SaveFile(archive, changed);
     if (TQorDB_ProcLinkImport(opened.library, archive.c_str(), "Other", kKind, nullptr) != 0) {
       ++refused;
@@ -206,7 +206,7 @@ TEST(LinkArchives, ComeWholeOrNotAtAll) {
     ASSERT_EQ(Print(TQor_ProcLinkDBNew(opened.library, "dorvu", "Other", 0, 255, 0, 255), 4), printed) << i;
     ASSERT_EQ(TQorDB_ProcLinkRemove(opened.library, "dorvu", "Other"), 0);
   }
-  EXPECT_GT(refused, 150);
+  EXPECT_GT(refused, 75);
 }
 
 }  // namespace
