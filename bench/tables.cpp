@@ -3,7 +3,6 @@
 // Prints a line for each case: its name, millions of colours a second on all cores and on one, their ratio.
 
 #include <algorithm>
-#include <memory>
 #include <numeric>
 #include <random>
 #include <string>
@@ -110,18 +109,6 @@ void MeasureDoubles(const Comparison& comparison, const std::string& name, const
   });
 }
 
-// A table in which some vertices moved, as a refinement leaves it.
-std::unique_ptr<md_tetrad> MakeRefinement(int inks) {
-  auto table = md_tetrad_new_identity(inks, 52, 0, 255);
-  std::mt19937 random(1);
-  std::vector<std::int32_t> index(inks);
-  for (int i = 0; i < 4000; ++i) {
-    for (auto& point : index) point = random() % 52;
-    md_tetrad_vertex_get(*table, index.data())[0] += 1;
-  }
-  return table;
-}
-
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -129,8 +116,5 @@ int main(int argc, char** argv) {
   for (const int inks : {4, 5, 6, 7}) MeasureSubTable(comparison, inks, Pixels::OfImages);
   for (const int inks : {4, 5}) MeasureSubTable(comparison, inks, Pixels::Random);
   MeasureLabTable(comparison);
-  MeasureDoubles(comparison, "refinement, 3 inks, dense", *md_tetrad_new(3, 4, 17, 0, 255));
-  for (const int inks : {4, 7})
-    MeasureDoubles(comparison, "refinement, " + std::to_string(inks) + " inks, identity",
-                   *MakeRefinement(inks));
+  MeasureDoubles(comparison, "doubles, 3 inks", *md_tetrad_new(3, 4, 17, 0, 255));
 }
