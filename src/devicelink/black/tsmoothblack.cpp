@@ -66,7 +66,9 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   Colour darkest = DarkestOf(*par.source, par);
   const double printed = DarkestOf(*par.destination, par)[0];
   made->sourceBlack_ = par.source->GetKInk();
-  made->isSourceDarker_ = darkest[0] < printed;
+  // Presses with the same inks differ by what was measured: that must not change colours at once.
+  constexpr double kClearly = 2;
+  made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
   made->darkest_ = std::max(darkest[0], printed);
   made->LimitDarkColour(darkest);
   made->blackOfDarkest_ = BlackNeeded(par, darkest);
@@ -75,8 +77,9 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
 
 void TSmoothBlack::LimitDarkColour(ColorOut lab) const {
   constexpr double kNear = 20, kCalmest = 0.6;
-  if (!isSourceDarker_) return;
-  const double chroma = std::lerp(kCalmest, 1.0, std::clamp((lab[0] - darkest_) / kNear, 0.0, 1.0));
+  if (excess_ == 0) return;
+  const double calmest = std::lerp(1.0, kCalmest, excess_);
+  const double chroma = std::lerp(calmest, 1.0, std::clamp((lab[0] - darkest_) / kNear, 0.0, 1.0));
   lab[0] = std::max(lab[0], darkest_);
   lab[1] *= chroma;
   lab[2] *= chroma;

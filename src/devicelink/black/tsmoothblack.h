@@ -25,7 +25,7 @@ class TSmoothBlack {
   TSmoothBlack() = default;
 
   int sourceBlack_ = -1;
-  bool isSourceDarker_ = false;
+  double excess_ = 0;          // how much darker the source is, from 0 for not at all to 1 for clearly
   double darkest_ = 0;         // lightness that the link prints
   double blackOfDarkest_ = 0;  // the amount without which that cannot be had
 };

@@ -6,7 +6,9 @@
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_par.h"
 #include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
 #include "process/tprocfac.h"
+#include "support/charts.h"
 #include "support/sample_library.h"
 
 namespace {
@@ -48,6 +50,21 @@ TEST_F(SmoothBlack, LiftsWhatTheDestinationCannotPrint) {
   std::array<double, 3> lab{5, 10, -20};
   NewSmoothBlack(Link("Uncoated press.icc", "ISOCoated_v2_eci.icc", smooth))->LimitDarkColour(lab);
   EXPECT_THAT(lab, ElementsAre(5, 10, -20));
+}
+
+// One press measured twice prints a little darker in one of the charts.
+TEST_F(SmoothBlack, LeavesColoursOfTheSamePress) {
+  auto lists = Measure(Press(), FullGrid(4, {0, 50, 100}));
+  const auto makePress = [&] {
+    const TCgats table(lists);
+    return MakePressOfCharts(library, {.tables = {&table}}, nullptr, nullptr);
+  };
+  const auto source = makePress();
+  for (auto& lab : lists.lab) lab[0] += 0.01;
+  const auto par = TProcLinkPar::Make("dorvu", source, makePress(), {.useB2A = false, .gcr = smooth});
+  std::array<double, 3> lab{20, 30, -45};
+  NewSmoothBlack(*par)->LimitDarkColour(lab);
+  EXPECT_THAT(lab, ElementsAre(20, DoubleNear(30, 0.1), DoubleNear(-45, 0.1)));
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {
