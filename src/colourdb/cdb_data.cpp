@@ -210,6 +210,10 @@ std::shared_ptr<CDB_DATA> cdb_open(std::shared_ptr<TLibrary> library, std::strin
 
 // ---- reading ----
 
+void ReadTogether(CDB_DATA& folder, const std::function<void()>& read) {
+  folder.GetFiles().ReadTogether(read);
+}
+
 std::vector<std::string> cdbi_gr_list_group(CDB_DATA& folder) {
   constexpr std::string_view kStart = "gr_";
   std::vector<std::string> names;

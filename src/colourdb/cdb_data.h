@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -38,6 +39,9 @@ std::shared_ptr<CDB_DATA> cdb_open(std::shared_ptr<TLibrary> library, std::strin
 
 // ---- reading ----
 
+// Calls it again when others have written meanwhile. So what it reads here, and in files that change together
+// with the folder, belongs together.
+void ReadTogether(CDB_DATA& folder, const std::function<void()>& read);
 // In order of their making, in lower case. Those functions that take a name take it in any letter case.
 std::vector<std::string> cdbi_gr_list_group(CDB_DATA& folder);
 bool cdb_gr_group_exists(CDB_DATA& folder, std::string_view group);
@@ -65,8 +69,8 @@ bool cdb_lock_for_write(CDB_DATA& folder);
 // Drops what was not written.
 void cdb_unlock(CDB_DATA& folder);
 // Writes the changes and lets go of the lock. When that fails nothing is written, and both stay. Other files
-// of the write area can change together with them: whoever reads those opens the folder first, which finishes
-// what a killed program began.
+// of the write area can change together with them: whoever reads those does it in ReadTogether, which
+// finishes what a killed program began.
 bool cdb_update_group(CDB_DATA& folder, std::span<const JointFiles::Change> others = {});
 
 bool cdb_gr_add_group(CDB_DATA& folder, std::string_view group, ColourGroupSettings settings = {});

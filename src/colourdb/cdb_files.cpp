@@ -53,8 +53,9 @@ void CDB_DATA::Files::ReadTogether(const std::function<void()>& read) {
   constexpr int kMostTimes = 100;
   for (int i = 0; i < kMostTimes; ++i) {
     if (!Refresh()) return;
+    const auto state = state_;  // what is read may read together, too
     read();
-    if (lock_ || IsUnchanged()) return;
+    if (lock_ || (state_ == state && IsUnchanged())) return;
     Forget();
   }
 }
@@ -125,13 +126,16 @@ void CDB_DATA::Files::Forget() {
 }
 
 bool CDB_DATA::Files::Write(std::span<const JointFiles::Change> others) {
+  // The list of groups tells the readers of other files, too, that they have changed.
+  if (!others.empty() && !Lock()) return false;
+  isChanged_ |= !others.empty();
   std::vector<JointFiles::Change> changes(others.begin(), others.end());
   if (isChanged_) {
     for (const auto& [name, text] : edited_)
       changes.push_back({GetWritablePath(name), text ? std::optional(text->Format(kEquals)) : std::nullopt});
     changes.push_back({groupFile_, groups_.Format(kEquals)});
   }
-  if (!changes.empty() && (!Lock() || !files_.Replace(changes))) return false;
+  if (!changes.empty() && !files_.Replace(changes)) return false;
   if (isChanged_) state_ = GetFileState(groupFile_);
   edited_.clear();
   removedColours.clear();

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <array>
 
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
 #include "platform/text/topic_text.h"
+
+using TQor::InkBookType;
 
 namespace {
 
@@ -18,7 +21,11 @@ constexpr std::pair<std::string_view, int TBookDimensions::*> kDimensions[] = {
     {"nr_of_columns", &TBookDimensions::columns},
     {"nr_of_rows", &TBookDimensions::rows}};
 
-int NumberOf(std::string_view text) { return ScanNumber<int>(text).value_or(0); }
+// In the order of look-up.
+constexpr std::pair<const char*, InkBookType> kFiles[] = {
+    {"cb_", InkBookType::PositionFile}, {"sc_", InkBookType::ColourLibrary}, {"ib_", InkBookType::Local}};
+
+std::optional<int> NumberOf(std::string_view text) { return ScanNumber<int>(text); }
 
 std::nullopt_t Refuse(std::string_view reason, std::string_view book) {
   std::string text = "TInkBookRdb::LoadPosFile : ";
@@ -39,6 +46,20 @@ std::string GetInkTopic(std::string_view ink) {
   return (topic[0] == 'G' ? "~47" : "~67") + topic.substr(1);
 }
 
+std::optional<FoundPositions> FindPositions(const TLibrary& library, std::string_view book) {
+  const std::string name = TQor_EncodeIllegalCharacters(book) + "_pos";
+  for (const auto& [prefix, type] : kFiles)
+    if (auto found = library.SearchFile("idb", prefix + name, "res", FileName::plain, ReportMissing::no);
+        found.status == 0)
+      return FoundPositions{std::move(found.path), type};
+  return std::nullopt;
+}
+
+fs::path GetPositionFile(const TLibrary& library, std::string_view book, InkBookType type) {
+  const std::string prefix = type == InkBookType::ColourLibrary ? "sc_" : "cb_";
+  return library.GetPath("idb", prefix + TQor_EncodeIllegalCharacters(book) + "_pos", "res", "w");
+}
+
 std::optional<PositionFile> PositionFile::Parse(std::string_view bytes, std::string_view book) {
   const TopicText text = TopicText::Parse(bytes);
   const RdbTopic* const general = text.Find(kGeneral);
@@ -51,14 +72,15 @@ std::optional<PositionFile> PositionFile::Parse(std::string_view bytes, std::str
   const std::string* const group = general->Find(kGroup);
   if (!group) return missing(kGroup);
   file.group = TQor_DecodeIllegalCharacters(*group);
-  if (const std::string* const version = general->Find(kVersion)) file.version = NumberOf(*version);
+  if (const std::string* const version = general->Find(kVersion))
+    file.version = NumberOf(*version).value_or(0);
   if (const std::string* const guiName = general->Find(kGuiName)) file.guiName = *guiName;
   for (const auto& [item, dimension] : kDimensions) {
     const std::string* const value = general->Find(item);
     if (!value) return missing(item);
     constexpr int kMost = 1'000'000;  // positions are numbered through
-    const int number = NumberOf(*value);
-    file.dimensions.*dimension = std::clamp(number, 1, kMost);
+    const std::optional<int> number = NumberOf(*value);
+    file.dimensions.*dimension = std::clamp(number.value_or(1), 1, kMost);
     file.isWhole &= number == file.dimensions.*dimension;
   }
   const std::string* const count = general->Find(kInkCount);
@@ -76,7 +98,7 @@ std::optional<PositionFile> PositionFile::Parse(std::string_view bytes, std::str
     file.isWhole &= IsWithin(position, file.dimensions);
     file.inks.emplace_back(TQor_DecodeIllegalCharacters(topic.name), position);
   }
-  file.isWhole &= file.inks.size() == static_cast<std::size_t>(NumberOf(*count));
+  file.isWhole &= NumberOf(*count) == static_cast<int>(file.inks.size());
   return file;
 }
 

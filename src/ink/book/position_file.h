@@ -7,14 +7,25 @@
 #include <vector>
 
 #include "ink/book/tinkbook.h"
+#include "platform/files/paths.h"
 
 // The topic of an ink in the files of an older book. That of the book itself is "General", whatever inks are
 // called.
 std::string GetInkTopic(std::string_view ink);
 
+// Where the library has the positions of an older book, and what that tells of the book. Nothing when it has
+// no such book.
+struct FoundPositions {
+  fs::path file;
+  TQor::InkBookType type;  // PositionFile for most
+};
+std::optional<FoundPositions> FindPositions(const TLibrary& library, std::string_view book);
+// Where they are written.
+fs::path GetPositionFile(const TLibrary& library, std::string_view book, TQor::InkBookType type);
+
 // What lays out an older ink book: a text of topics, one for the book and one for each ink.
 struct PositionFile {
-  std::string group;  // in whose files the inks are
+  std::string group{};  // in whose files the inks are
   std::string guiName{};
   int version = 0;
   TBookDimensions dimensions{};

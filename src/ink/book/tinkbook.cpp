@@ -1,5 +1,6 @@
 #include "ink/book/tinkbook.h"
 
+#include "ink/book/position_file.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
@@ -27,12 +28,6 @@ InkBookType GetTypeOfStoredBook(const TInkBookJsonFactory& jsonBooks, std::strin
   const bool isJsonBook = jsonBooks.FindBook(name) != nullptr;
   if (isJsonBook && jsonBooks.IsRegistryLoaded()) return InkBookType::Cloud;
 
-  const TLibrary& library = *jsonBooks.GetLibrary();
-  constexpr std::pair<const char*, InkBookType> kOlderFiles[] = {
-      {"cb_", InkBookType::PositionFile}, {"sc_", InkBookType::ColourLibrary}, {"ib_", InkBookType::Local}};
-  for (const auto& [prefix, type] : kOlderFiles) {
-    const std::string file = prefix + TQor_EncodeIllegalCharacters(name) + "_pos";
-    if (library.SearchFile("idb", file, "res", FileName::plain, ReportMissing::no).status == 0) return type;
-  }
+  if (const auto positions = FindPositions(*jsonBooks.GetLibrary(), name)) return positions->type;
   return isJsonBook ? InkBookType::Cloud : InkBookType::None;
 }

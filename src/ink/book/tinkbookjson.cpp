@@ -39,7 +39,7 @@ std::string WithoutZeroFractions(std::string_view text) {
 
 TInkBookJson::TInkBookJson(const std::shared_ptr<TInkBookJsonFactory>& factory, Json bookDocument, int area,
                            Origin origin)
-    : TInkBook(factory->GetLibrary()),
+    : InkTableBook(factory->GetLibrary()),
       factory_(factory),
       area_(area),
       isStored_(origin == Origin::stored),
@@ -109,43 +109,8 @@ std::int64_t TInkBookJson::GetLastModificationDate() {
 
 // ---- its inks ----
 
-int TInkBookJson::GetNumberOfInks() { return LoadInks() ? static_cast<int>(table_.GetCount()) : 0; }
-
-std::vector<InkHandle> TInkBookJson::GetInks() {
-  return LoadInks() ? table_.GetInks() : std::vector<InkHandle>();
-}
-
-InkHandle TInkBookJson::GetInk(std::string_view nameOrAbbreviation) {
-  return LoadInks() ? table_.GetInk(table_.FindKey(nameOrAbbreviation)) : nullptr;
-}
-
-InkHandle TInkBookJson::FindInk(TBookPosition position) {
-  return LoadInks() ? table_.GetInk(table_.GetKeyAt(position)) : nullptr;
-}
-
-TBookPosition TInkBookJson::GetPositionOfInk(std::string_view name) {
-  return LoadInks() ? table_.GetPosition(ToLower(name)) : TBookPosition();
-}
-
 std::string TInkBookJson::GetInkGuiName(std::string_view ink) {
   if (!LoadInks()) return {};
   const Json& inks = JsonHelpers::FindConstJsonRefInJson(*inks_, kInks);
   return TQor::JsonGetOptionalString(JsonHelpers::FindConstJsonRefInJson(inks, ToLower(ink)), "guiName", {});
-}
-
-TBookPosition TInkBookJson::GetFreePosition(TBookPosition start, WhenFull whenFull) {
-  if (!LoadInks()) return {};
-  const TBookPosition free = table_.FindFree(start);
-  if (free || whenFull == WhenFull::fail) return free;
-  const TBookPosition newPage{GetDimensions().pages, 0, 0};
-  return AddPage() ? table_.FindFree(newPage) : free;
-}
-
-TBookPosition TInkBookJson::GetFreePositionAtEnd() {
-  return LoadInks() ? table_.FindFreeAtEnd() : TBookPosition();
-}
-
-void TInkBookJson::FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most,
-                                   Closest& closest, const Progress& progress) {
-  if (LoadInks()) table_.FindClosest(reference, difference, most, closest, progress);
 }

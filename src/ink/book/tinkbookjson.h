@@ -9,9 +9,8 @@
 #include <vector>
 
 #include "ink/book/book_files.h"
-#include "ink/book/ink_table.h"
+#include "ink/book/ink_table_book.h"
 #include "ink/book/packed_book.h"
-#include "ink/book/tinkbook.h"
 #include "platform/files/files.h"
 #include "tqor/json_files.h"
 
@@ -30,7 +29,7 @@ class ConversionTables;
 // An ink book that is kept as JSON documents: one in the registry of all books, which describes it, and files
 // of its own for the inks, their tints, its conversion tables and, for a book shared through a repository,
 // the changes that are not published yet. Each is read when it is needed.
-class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<TInkBookJson> {
+class TInkBookJson final : public InkTableBook, public std::enable_shared_from_this<TInkBookJson> {
  public:
   using Json = nlohmann::json;
   static constexpr int kNewestVersion = 26200;       // later books are listed, but not read
@@ -57,19 +56,10 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   TQor::EncryptionType GetEncryptionType() const;
   const Json& GetBookDocument() const { return *book_; }
 
-  int GetNumberOfInks() override;
-  std::vector<InkHandle> GetInks() override;
-  InkHandle GetInk(std::string_view nameOrAbbreviation) override;
-  InkHandle FindInk(TBookPosition position) override;
-  TBookPosition GetPositionOfInk(std::string_view name) override;
   std::string GetInkGuiName(std::string_view ink) override;
-  TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) override;
-  TBookPosition GetFreePositionAtEnd() override;
-  void FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most, Closest& closest,
-                       const Progress& progress = {}) override;
 
   // ---- reading, and following the files: tinkbookjson_load.cpp ----
-  bool LoadInks();
+  bool LoadInks() override;
   bool LoadTintsAndOverprints();
   // The tints of one ink; null when they cannot be read.
   std::shared_ptr<const TRealInk> LoadInkTints(std::string_view key);
@@ -194,7 +184,6 @@ class TInkBookJson final : public TInkBook, public std::enable_shared_from_this<
   int area_;
   bool isStored_;
   std::shared_ptr<Json> book_, inks_, tints_;  // the last two null until they are read
-  InkTable table_;
   struct {
     bool book = false, inks = false, tints = false, conversionTables = false;
   } changed_;

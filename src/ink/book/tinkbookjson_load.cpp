@@ -77,11 +77,17 @@ std::shared_ptr<const TRealInk> TInkBookJson::LoadInkTints(std::string_view key)
 
 InkHandle TInkBookJson::MakeInk(const Json& entry) {
   const std::string key = ToLower(TQor::JsonGetOptionalString(entry, "inkName", {}));
-  return TQor::InkBook::MakeInk(GetLibrary(), GetBookName(), GetInkBookType(), entry,
-                                [book = weak_from_this(), key] {
-                                  const auto open = book.lock();
-                                  return open ? open->LoadInkTints(key) : nullptr;
-                                });
+  InkHandle ink = TQor::InkBook::MakeInk(GetLibrary(), GetBookName(), GetInkBookType(), entry,
+                                         [book = weak_from_this(), key] {
+                                           const auto open = book.lock();
+                                           return open ? open->LoadInkTints(key) : nullptr;
+                                         });
+  // Only books that were older ones once tell it.
+  std::string technique = TQor::JsonGetOptionalString(*book_, "printingTechnique", {});
+  if (!ink || technique.empty()) return ink;
+  TInk::Description description = ink->GetDescription();
+  description.printingTechnique = std::move(technique);
+  return ink->WithDescription(std::move(description));
 }
 
 bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {

@@ -1,25 +1,26 @@
 #pragma once
 
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
-#include "ink/book/ink_table.h"
+#include "ink/book/ink_table_book.h"
 #include "ink/book/tidbgroup.h"
-#include "ink/book/tinkbook.h"
 #include "platform/files/files.h"
 
 class CDB_DATA;
 class FileLock;
-struct PositionFile;
 
 // An ink book of the older kind: one resource file lays out its pages, others tell of its inks, and their
 // colours lie in a colour folder. All of them change together.
 //
 // In the read area its inks are what they are; only pages and positions can change.
-class TInkBookRdb final : public TInkBook, public std::enable_shared_from_this<TInkBookRdb> {
+class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_this<TInkBookRdb> {
  public:
   struct Description {
     std::string name, guiName{};
@@ -29,11 +30,13 @@ class TInkBookRdb final : public TInkBook, public std::enable_shared_from_this<T
   };
   // In memory until Flush, but with the lock of its files. Null, with a message, for a name that makes no
   // files, for a book without a place, and for types that such books don't have.
-  static std::shared_ptr<TInkBookRdb> Create(std::shared_ptr<TLibrary> library, Description description);
+  static std::shared_ptr<TInkBookRdb> Create(std::shared_ptr<TLibrary> library, const Description& book);
   // Null, with a message, when it has no files or their lists of inks are damaged.
   static std::shared_ptr<TInkBookRdb> Open(std::shared_ptr<TLibrary> library, std::string_view name);
-  // Deletes the files of the write area. False when somebody is changing them, or they stay.
+  // Deletes its files. False when they cannot be changed now.
   static bool Destroy(const std::shared_ptr<TLibrary>& library, std::string_view name);
+  // Moves its files of the write area into a folder: then it is gone. False when they stay.
+  bool MoveFiles(const fs::path& folder);
   ~TInkBookRdb() override;
 
   // ---- what it is: tinkbookrdb.cpp ----
@@ -51,27 +54,22 @@ class TInkBookRdb final : public TInkBook, public std::enable_shared_from_this<T
   bool IsWriteProtected() const override { return group_.isWriteProtected; }
   bool IsSystemWriteProtected() const { return group_.isSystemWriteProtected; }
 
-  int GetNumberOfInks() override;
-  std::vector<InkHandle> GetInks() override;
-  InkHandle GetInk(std::string_view nameOrAbbreviation) override;
-  InkHandle FindInk(TBookPosition position) override;
-  TBookPosition GetPositionOfInk(std::string_view name) override;
   std::string GetInkGuiName(std::string_view) override { return {}; }
-  TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) override;
-  TBookPosition GetFreePositionAtEnd() override;
-  void FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most, Closest& closest,
-                       const Progress& progress = {}) override;
 
-  // ---- reading, and following the files ----
+  // ---- reading, and following the files: tinkbookrdb_load.cpp ----
+  bool LoadInks() override;
   bool IsLockedFromOutside() const override;
   bool IsModifiedOnDisk() const override;
-  // Takes over what others have written, unless it has changes of its own.
+  // Takes over what others have written, unless it is being changed here.
   void ReloadFromDisk();
+  // With what a press prints the ink, when somebody has given that by hand.
+  std::optional<std::vector<double>> GetGivenValues(std::string_view ink, std::string_view process);
+  bool PrepareForEdit() override;
+  bool IsBeingEdited() const { return lock_ != nullptr; }
   void Detach() override;
 
   // ---- changing it: tinkbookrdb_edit.cpp ----
-  bool PrepareForEdit() override;
-  bool SetWriteProtected(bool isProtected) override;  // at once, in the file
+  bool SetWriteProtected(bool isProtected) override;  // at once, and only a stored book
   bool AddPage() override;
   using TInkBook::AddInk;
   bool AddInk(const TInk& ink, TBookPosition position, std::string_view name, AddInkOptions options) override;
@@ -85,11 +83,59 @@ class TInkBookRdb final : public TInkBook, public std::enable_shared_from_this<T
   bool SaveAs(std::string_view name, std::string_view guiName) override;
 
  private:
+  TInkBookRdb(std::shared_ptr<TLibrary> library, std::string_view name);
+
+  // The files by which others notice changes.
+  using FileStates = std::map<fs::path, std::optional<FileState>>;
+  static FileStates LookAgain(FileStates files);
+
+  // What was read at one time: the lists of inks, with all that the files tell of them, or with their solids.
+  enum class Depth { lists, texts, inks };
+  struct Content;
+  std::optional<Content> Read(Depth depth);
+  std::optional<Content> ReadFiles(Depth depth);
+  void ReadInks(Content& content);
+  void Install(Content content);
+  InkHandle MakeInk(const TIdbGroup& group, const TIdbGroup::Ink& stored);
+  // Null when the files no longer have an ink of that name and solid.
+  std::shared_ptr<const TRealInk> LoadInkTints(const std::string& name, const Spectrum& solid);
+  fs::path GetLockFile() const;
+  bool Lock();
+
+  // Makes a change once the files are locked. Unless it is made, the lock ends with it.
+  bool Change(const std::function<bool()>& change);
+  bool ChangeInks(const std::function<bool()>& change);
+  // Whether an ink can have the name, in the place of the one that has the key.
+  bool CanTakeInk(const std::string& name, std::string_view formerKey) const;
+  void PutInk(InkHandle ink, TBookPosition position);
+  void TakeInk(const std::string& key);
+
+  std::vector<std::pair<TBookPosition, InkHandle>> GetPlacedInks() const;  // in order of positions
+  std::string FormatPositions() const;
+  bool StorePositions();
+  bool StoreEverything();
+  bool MakeColourFolder();
+  void RemoveColourFolder();
+  std::optional<TIdbGroup> StoreColours() const;
+  bool BecomeCopy(const TInkBookRdb& other, const Description& description);
+
   std::string name_, guiName_;
+  std::string groupName_;  // after which the other files and the colour folder are named
   TQor::InkBookType type_ = TQor::InkBookType::Local;
   TBookDimensions dimensions_;
   int version_ = 0, area_ = 0;
-  bool isStored_ = false;
-  TIdbGroup group_;  // as it is stored
-  InkTable table_;
+  bool isStored_ = false, isDetached_ = false;
+
+  std::shared_ptr<CDB_DATA> colours_;  // null when there is no such folder
+  TIdbGroup group_;                    // as the files tell it
+  FileStates groupSeen_;               // when that was read or written
+
+  std::map<std::string, std::string> keysOfColours_;  // of inks, by the name that their colours have
+  FileStates lastSeen_;                               // when the inks were read or written
+  bool isRead_ = false;
+  bool isWhole_ = true;  // damaged files can be read as far as possible, but nothing is stored over them
+
+  std::shared_ptr<FileLock> lock_;  // from the first change to Flush
+  bool isChanged_ = false;
+  std::set<std::string> changedInks_;  // their keys, also of those that are gone
 };
