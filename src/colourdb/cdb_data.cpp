@@ -45,6 +45,11 @@ bool Contains(const std::vector<std::string>& processes, std::string_view proces
   return std::ranges::any_of(processes, [&](const std::string& name) { return EqualsCi(name, process); });
 }
 
+// Lists and entries are words, and other programs take a full stop for an extension.
+bool CanBeListed(std::string_view process) {
+  return IsPlainName(process) && process.find_first_of(" \t\r\n.") == process.npos;
+}
+
 // ---- the list of groups ----
 
 const RdbTopic* FindTopic(const Files& files, std::string_view key) {
@@ -282,8 +287,12 @@ std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view g
 bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::string_view group) {
   folder.GetFiles().Refresh();
   const auto settings = FindSettings(folder.GetFiles(), KeyOf(group));
-  if (!settings || !settings->processes) return folder.GetLibrary()->GetProcFac()->GetCDBSupp(process);
+  if (!settings || !settings->processes) return GroupsSupportProcess(*folder.GetLibrary(), process);
   return Contains(*settings->processes, process);
+}
+
+bool GroupsSupportProcess(const TLibrary& library, std::string_view process) {
+  return CanBeListed(process) && library.GetProcFac()->GetCDBSupp(process);
 }
 
 // ---- changing ----
@@ -321,11 +330,6 @@ bool AreFilesTaken(const Files& files, std::string_view key) {
 void AddProcess(ColourGroupSettings& settings, std::string_view process) {
   if (settings.processes && !Contains(*settings.processes, process))
     settings.processes->emplace_back(process);
-}
-
-// Lists and entries are words, and other programs take a full stop for an extension.
-bool CanBeListed(std::string_view process) {
-  return IsPlainName(process) && process.find_first_of(" \t\r\n.") == process.npos;
 }
 
 // Whether the file of the process can be that of this group.
@@ -381,6 +385,11 @@ bool cdb_update_group(CDB_DATA& folder, std::span<const JointFiles::Change> othe
   return files.Write(others) || Refuse("cdb_update_group : Unable to write the colour groups");
 }
 
+bool CanNameColourGroup(std::string_view group) {
+  constexpr std::string_view kLongestStandardProcess = "calibrator";
+  return IsPlainName(FileOf(KeyOf(group), kLongestStandardProcess) + ".res");
+}
+
 bool cdb_gr_add_group(CDB_DATA& folder, std::string_view group, ColourGroupSettings settings) {
   return Change(folder, [&](Files& files) {
     const std::string key = KeyOf(group), colours = FileOf(key, kColours);
@@ -388,8 +397,7 @@ bool cdb_gr_add_group(CDB_DATA& folder, std::string_view group, ColourGroupSetti
       reuse_warn(1, Joined({"cdbi_gr_add_group : Colour group ", group, " already exists, not overwritten"}));
       return false;
     }
-    // Those of the longest standard process, too.
-    if (!IsPlainName(FileOf(key, "calibrator") + ".res"))
+    if (!CanNameColourGroup(group))
       return Refuse(
           Joined({"cdbi_gr_add_group : The files of colour group ", group, " have too long names"}));
     if (files.IsOnlyReadable(colours) || AreFilesTaken(files, key))

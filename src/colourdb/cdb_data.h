@@ -59,6 +59,8 @@ std::optional<std::vector<double>> cdbi_get_col(CDB_DATA& folder, std::string_vi
 std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view group, std::uint16_t code);
 // Whether the group keeps colours that are entered in the process; others it keeps as XYZ.
 bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::string_view group);
+// The same for groups without processes of their own, whatever their folder.
+bool GroupsSupportProcess(const TLibrary& library, std::string_view process);
 
 // ---- changing ----
 
@@ -73,6 +75,8 @@ void cdb_unlock(CDB_DATA& folder);
 // finishes what a killed program began.
 bool cdb_update_group(CDB_DATA& folder, std::span<const JointFiles::Change> others = {});
 
+// Whether the files of such a group can have names.
+bool CanNameColourGroup(std::string_view group);
 bool cdb_gr_add_group(CDB_DATA& folder, std::string_view group, ColourGroupSettings settings = {});
 // With its colours.
 bool cdb_gr_rem_group(CDB_DATA& folder, std::string_view group);

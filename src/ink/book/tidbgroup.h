@@ -39,7 +39,8 @@ struct TIdbGroup {
   };
   struct Tints {
     std::string colourGroup;
-    std::vector<double> fractions;  // of the ground that stays free: from 0 for the solid to 1
+    // Of the ground that stays free: from 0 for the solid to 1. Without any the solid and the ground are all.
+    std::vector<double> fractions;
     bool operator==(const Tints&) const = default;
   };
   struct Ink {
@@ -56,12 +57,16 @@ struct TIdbGroup {
     bool operator==(const Ink&) const = default;
   };
 
+  // As the files will give it back.
+  static double RoundFraction(double fraction);
+
   bool isWriteProtected = false, isSystemWriteProtected = false;
   std::string printingTechnique, measurementCondition;
   std::map<std::string, Ink, LessCi> inks;  // by name
+  bool isDamaged = false;                   // a text was cut off, or had words in the place of numbers
 
-  // Adds what a file tells: first the inks, then in any order more of them. False, with a message that names
-  // the book, for a damaged text.
+  // Adds what a file tells: first the inks, then in any order more of them. False, with a message, for a text
+  // that lacks something; the inks before that place then have what it tells.
   bool Read(File file, std::string_view text, std::string_view book);
   std::string Format(File file) const;
   // Whether the files told everything of every ink. What was read of damaged ones must not be stored.
