@@ -99,11 +99,9 @@ class TProcDataStructure {
     double residual;  // what the weights lack to 1
   };
   Mixture GetSeriesWeights(std::span<const double> device) const;
-
-  // The same for many samples in planes of ink bytes, 0 for none and 255 for solid, as images have them.
-  // FindSeries of each.
-  std::vector<int> FindSeriesOfSamples(std::span<const std::uint8_t* const> planes, std::size_t count) const;
-  // Weight series * count + sample of mixtures that add up to 1, and to less where hardly any series is near.
+  // Such a mixture for each of many samples, as the correction of images takes it: in planes of ink bytes, 0
+  // for none and 255 for solid. Weight series * count + sample. They add up to 1, and to less where hardly
+  // any series is near.
   std::vector<double> GetSeriesWeights8(std::span<const std::uint8_t* const> planes, std::size_t count) const;
 
   // ---- other structures from this one

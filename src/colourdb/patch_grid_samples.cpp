@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <optional>
 
 #include "colourdb/patch_grid.h"
 
@@ -23,39 +22,23 @@ void TurnGradesIntoWeights(std::span<double> grades, double best) {
   for (double& grade : grades) grade *= share / sum;
 }
 
-// How much a sample has of an ink that the series lacks, and lacks of one that it prints fully, is its byte ^
-// this. Nothing for an ink that varies.
-std::optional<std::uint8_t> GetFlip(int key) {
-  if (key >= TProcDataStructure::kPrimary) return std::nullopt;
-  return key == TProcDataStructure::kSolid ? 255 : 0;
-}
-
 }  // namespace
-
-std::vector<int> TProcDataStructure::FindSeriesOfSamples(std::span<const std::uint8_t* const> planes,
-                                                         std::size_t count) const {
-  std::vector<int> found(count, -1);
-  for (int series = static_cast<int>(series_.size()); series-- > 0;) {
-    std::vector<std::uint8_t> others(count);
-    for (int ink = 0; ink < inks_; ++ink)
-      if (const auto flip = GetFlip(series_[series].keys[ink]))
-        for (std::size_t i = 0; i < count; ++i) others[i] |= planes[ink][i] ^ *flip;
-    for (std::size_t i = 0; i < count; ++i)
-      if (others[i] == 0) found[i] = series;
-  }
-  return found;
-}
 
 std::vector<double> TProcDataStructure::GetSeriesWeights8(std::span<const std::uint8_t* const> planes,
                                                           std::size_t count) const {
+  // What each sample has of inks that a series lacks, and lacks of those that it prints fully.
   const std::size_t candidates = CountMixedSeries();
   std::vector<std::uint16_t> distances(candidates * count);
   for (std::size_t series = 0; series < candidates; ++series) {
     std::uint16_t* const distance = &distances[series * count];
-    for (int ink = 0; ink < inks_; ++ink)
-      if (const auto flip = GetFlip(series_[series].keys[ink]))
-        for (std::size_t i = 0; i < count; ++i)
-          distance[i] = static_cast<std::uint16_t>(distance[i] + (planes[ink][i] ^ *flip));
+    for (int ink = 0; ink < inks_; ++ink) {
+      const int key = series_[series].keys[ink];
+      const std::uint8_t* const plane = planes[ink];
+      if (key > kAbsent) continue;
+      const std::uint8_t flip = key == kSolid ? 255 : 0;
+      for (std::size_t i = 0; i < count; ++i)
+        distance[i] = static_cast<std::uint16_t>(distance[i] + (plane[i] ^ flip));
+    }
   }
 
   std::vector<double> weights(series_.size() * count), grades(candidates);

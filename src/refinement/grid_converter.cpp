@@ -22,12 +22,6 @@ Bytes ToInkBytes(std::span<const double> device) {
   return bytes;
 }
 
-std::vector<const std::uint8_t*> PointersTo(const std::vector<ByteCurve>& curves) {
-  std::vector<const std::uint8_t*> pointers;
-  for (const ByteCurve& curve : curves) pointers.push_back(curve.data());
-  return pointers;
-}
-
 // What is printed over a grid of inks, each of which has its own levels, from 0 to 255.
 struct Grid {
   std::vector<Bytes> levels;  // of each ink
@@ -166,10 +160,18 @@ std::optional<md_tetrab> MakeChartTable(const ChartGrid& chart, int series,
   const auto isVaried = [](int key) { return key >= TProcDataStructure::kPrimary; };
   const auto primary = std::count_if(keys.begin(), keys.begin() + chart.grid.GetPrimaryInk(series), isVaried);
   md_tetrab table = MakeTable(grid, primary);
-  md_tetrab_LUT(table, {}, PointersTo(curves.out));
-  for (int input = 0; input < inks; ++input)
-    md_tetrab_place_points(table, input, input == primary ? allBlacks : values, curves.in.data());
+  std::vector<Bytes> levelsOfInputs(inks, values);
+  levelsOfInputs[primary] = allBlacks;
+  SetLevels(table, levelsOfInputs, curves);
   return table;
+}
+
+void SetLevels(md_tetrab& table, std::span<const Bytes> levels, const ImageCurves& curves) {
+  std::vector<const std::uint8_t*> outputs;
+  for (const ByteCurve& curve : curves.out) outputs.push_back(curve.data());
+  md_tetrab_LUT(table, {}, outputs);
+  for (int input = 0; input < table.inputs; ++input)
+    md_tetrab_place_points(table, input, levels[input], curves.in.data());
 }
 
 std::shared_ptr<const GridConverter> GridConverter::Make(std::span<const RefinedColour> colours,

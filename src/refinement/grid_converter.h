@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "devicelink/link_pixels.h"
 #include "platform/numeric/tetrab.h"
@@ -18,6 +19,10 @@ TCgats MakeChart(std::span<const RefinedColour> colours);
 // inks. `colours` are the rows of the chart. Nothing when it would be too large.
 std::optional<md_tetrab> MakeChartTable(const ChartGrid& chart, int series,
                                         std::span<const RefinedColour> colours, const ImageCurves& curves);
+
+// For images: the inputs of the table take inks in these levels, from 0 to 255.
+void SetLevels(md_tetrab& table, std::span<const std::vector<std::uint8_t>> levels,
+               const ImageCurves& curves);
 
 // Corrects all colours of three or four inks, by colours that make a whole chart.
 class GridConverter : public LinkConverter {

@@ -14,6 +14,7 @@ ImageCurves ImageCurves::Plain(int inks) {
 std::vector<MissedColour> FindMissedColours(const LinkConverter& converter,
                                             std::span<const RefinedColour> colours) {
   std::vector<MissedColour> missed;
+  if (!converter.Prepare()) return missed;
   for (std::size_t number = 0; number < colours.size(); ++number) {
     const auto& [inks, refined] = colours[number];
     const auto count = static_cast<int>(inks.size());

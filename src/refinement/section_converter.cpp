@@ -2,22 +2,19 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <string>
 #include <utility>
 
 #include "cgats/chart.h"
 #include "platform/colour/tcgats.h"
 #include "platform/numeric/bytes.h"
+#include "platform/parallel/parallel_for.h"
 #include "refinement/grid_converter.h"
 
 namespace {
 
-template <class Planes>
-std::vector<const std::uint8_t*> PointersTo(const Planes& planes) {
-  std::vector<const std::uint8_t*> pointers;
-  for (const auto& plane : planes) pointers.push_back(plane.data());
-  return pointers;
-}
+constexpr std::size_t kMostPixels = 1024;
 
 }  // namespace
 
@@ -44,20 +41,73 @@ std::shared_ptr<const SectionConverter> SectionConverter::Make(TLibrary& library
 SectionConverter::SectionConverter(ChartGrid chart, std::vector<md_tetrab> sections, ImageCurves curves)
     : chart_(std::move(chart)), sections_(std::move(sections)), curves_(std::move(curves)) {}
 
+bool SectionConverter::Prepare() const {
+  std::call_once(isPrepared_, [this] { joined_ = JoinSections(); });
+  return true;
+}
+
+// For each ink those of all sections, rising.
+std::vector<SectionConverter::Levels> SectionConverter::CollectLevels() const {
+  std::vector<Levels> levels(chart_.grid.GetNrOfInks(), {0, 255});
+  for (std::size_t section = 0; section < sections_.size(); ++section)
+    for (std::size_t ink = 0, input = 0; ink < levels.size(); ++ink) {
+      if (chart_.grid.GetSeries()[section].keys[ink] < TProcDataStructure::kPrimary) continue;
+      const auto& positions = sections_[section].positions[input++];
+      for (int byte = 0; byte < 256; ++byte)
+        if (positions[byte] % 255 == 0) levels[ink].push_back(static_cast<std::uint8_t>(byte));
+    }
+  for (Levels& ofInk : levels) {
+    std::ranges::sort(ofInk);
+    ofInk.erase(std::unique(ofInk.begin(), ofInk.end()), ofInk.end());
+  }
+  return levels;
+}
+
+std::unique_ptr<md_tetrab> SectionConverter::JoinSections() const {
+  constexpr double kMostBytes = 1 << 27;
+  const std::vector<Levels> levels = CollectLevels();
+  const int inks = chart_.grid.GetNrOfInks();
+  const std::size_t points = std::ranges::max(levels, {}, &Levels::size).size();
+  if (std::pow(points, inks) * inks > kMostBytes) return nullptr;
+
+  auto table = std::make_unique<md_tetrab>(inks, inks, static_cast<int>(points));
+  const SectionConverter plain(chart_, sections_, ImageCurves::Plain(inks));
+  const auto fill = [&](int first, int end) {
+    std::vector<std::uint8_t> colours;  // of the vertices, side by side
+    for (int vertex = first; vertex < end; ++vertex) {
+      colours.resize(colours.size() + inks);
+      for (int ink = inks, rest = vertex; ink-- > 0; rest /= static_cast<int>(points))
+        colours[colours.size() - inks + ink] = levels[ink][std::min(rest % points, levels[ink].size() - 1)];
+    }
+    return plain.Convert({.in = PlanesOf<const std::uint8_t>(colours.data(), inks),
+                          .inStep = inks,
+                          .out = PlanesOf(table->vertices.data() + std::size_t(first) * inks, inks),
+                          .outStep = inks,
+                          .count = static_cast<std::size_t>(end - first)});
+  };
+  TQor::ParallelFor(fill, static_cast<int>(md_tetrab_get_nrpoints(*table)), kMostPixels);
+  SetLevels(*table, levels, curves_);
+  return table;
+}
+
 // What a call works with.
 struct SectionConverter::Room {
-  explicit Room(std::size_t inks, std::size_t sections)
-      : inks(inks), mixed(inks), taken(inks), corrected(inks), members(sections) {}
+  explicit Room(std::size_t inks) : asked(inks), taken(inks), corrected(inks), sums(inks) {}
 
-  Planes inks;              // bytes: asked for at first, then corrected
-  Planes mixed;             // of the pixels between the sections
-  Planes taken, corrected;  // of the pixels that a section corrects
-  std::vector<Pixels> members;
-  Pixels others;
+  template <class Value>
+  using Planes = std::vector<std::array<Value, kMostPixels>>;
+  Planes<std::uint8_t> asked;             // ink bytes
+  Planes<std::uint8_t> taken, corrected;  // of the pixels that belong to a section
+  Planes<double> sums;
 };
 
 int SectionConverter::Convert(const LinkPixels& pixels) const {
-  Room room(pixels.in.size(), sections_.size());
+  if (joined_) {
+    md_tetrab_interp(*joined_, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
+                     pixels.count);
+    return 0;
+  }
+  Room room(pixels.in.size());
   for (std::size_t first = 0; first < pixels.count; first += kMostPixels)
     ConvertSome(PartOfPixels(pixels, first, std::min(first + kMostPixels, pixels.count)).Get(), room);
   return 0;
@@ -65,74 +115,51 @@ int SectionConverter::Convert(const LinkPixels& pixels) const {
 
 void SectionConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
   const auto& [in, inStep, out, outStep, count] = pixels;
-  for (std::size_t ink = 0; ink < in.size(); ++ink)
-    LookUpBytes(in[ink], inStep, room.inks[ink].data(), 1, count, curves_.in.data());
-
-  room.others.clear();
-  for (Pixels& members : room.members) members.clear();
-  const std::vector<int> sections = chart_.grid.FindSeriesOfSamples(PointersTo(room.inks), count);
-  for (std::size_t i = 0; i < sections.size(); ++i)
-    (sections[i] < 0 ? room.others : room.members[sections[i]]).push_back(static_cast<std::uint16_t>(i));
-  for (std::size_t section = 0; section < sections_.size(); ++section) {
-    const Pixels& members = room.members[section];
-    if (members.empty()) continue;
-    Correct(section, room.inks, members, room);
-    for (std::size_t ink = 0; ink < in.size(); ++ink)
-      for (std::size_t i = 0; i < members.size(); ++i) room.inks[ink][members[i]] = room.corrected[ink][i];
+  std::vector<const std::uint8_t*> planes;
+  for (std::size_t ink = 0; ink < in.size(); ++ink) {
+    LookUpBytes(in[ink], inStep, room.asked[ink].data(), 1, count, curves_.in.data());
+    planes.push_back(room.asked[ink].data());
   }
-  if (!room.others.empty()) MixSections(room);
-
+  const std::vector<double> weights = chart_.grid.GetSeriesWeights8(planes, count);
+  // What no section corrects stays as it is. Sums are cut off in the end.
+  constexpr double kRounding = 0.5;
+  for (std::size_t i = 0; i < count; ++i) {
+    double left = 1;
+    for (std::size_t section = 0; section < sections_.size(); ++section) left -= weights[section * count + i];
+    for (std::size_t ink = 0; ink < in.size(); ++ink)
+      room.sums[ink][i] = left * room.asked[ink][i] + kRounding;
+  }
+  for (std::size_t section = 0; section < sections_.size(); ++section)
+    AddSection(section, std::span(weights).subspan(section * count, count), room);
   for (std::size_t ink = 0; ink < in.size(); ++ink)
-    if (out[ink]) LookUpBytes(room.inks[ink].data(), 1, out[ink], outStep, count, curves_.out[ink].data());
+    for (std::size_t i = 0; out[ink] && i < count; ++i)
+      out[ink][static_cast<std::ptrdiff_t>(i) * outStep] =
+          curves_.out[ink][static_cast<std::uint8_t>(room.sums[ink][i])];
 }
 
-// Some pixels of the source, by the inks that the section varies.
-void SectionConverter::Correct(std::size_t section, const Planes& source, const Pixels& pixels,
-                               Room& room) const {
+// Inks that the section doesn't vary keep their distance from what it has of them.
+void SectionConverter::AddSection(std::size_t section, std::span<const double> weights, Room& room) const {
+  std::vector<std::uint16_t> pixels;
+  for (std::size_t i = 0; i < weights.size(); ++i)
+    if (weights[i] > 0) pixels.push_back(static_cast<std::uint16_t>(i));
+  if (pixels.empty()) return;
+
   const std::vector<int>& keys = chart_.grid.GetSeries()[section].keys;
   std::vector<const std::uint8_t*> in;
   std::vector<std::uint8_t*> out;
   for (std::size_t ink = 0; ink < keys.size(); ++ink) {
     out.push_back(room.corrected[ink].data());
     if (keys[ink] < TProcDataStructure::kPrimary) continue;
-    for (std::size_t i = 0; i < pixels.size(); ++i) room.taken[ink][i] = source[ink][pixels[i]];
+    for (std::size_t i = 0; i < pixels.size(); ++i) room.taken[ink][i] = room.asked[ink][pixels[i]];
     in.push_back(room.taken[ink].data());
   }
   md_tetrab_interp(sections_[section], in.data(), 1, out.data(), 1, pixels.size());
-}
-
-// Pixels that no section has are corrected by those that are near. Inks that a section doesn't vary keep
-// their distance from what it has of them.
-void SectionConverter::MixSections(Room& room) const {
-  const std::size_t inks = room.inks.size(), count = room.others.size();
-  for (std::size_t ink = 0; ink < inks; ++ink)
-    for (std::size_t i = 0; i < count; ++i) room.mixed[ink][i] = room.inks[ink][room.others[i]];
-  const std::vector<double> weights = chart_.grid.GetSeriesWeights8(PointersTo(room.mixed), count);
-
-  // As sums of changes, which are cut off in the end.
-  std::vector<double> changes(inks * count, 0.5);
-  for (std::size_t section = 0; section < sections_.size(); ++section) {
-    const double* const weightOf = &weights[section * count];
-    Pixels pixels;
-    for (std::size_t i = 0; i < count; ++i)
-      if (weightOf[i] > 0) pixels.push_back(static_cast<std::uint16_t>(i));
-    if (pixels.empty()) continue;
-    Correct(section, room.mixed, pixels, room);
-    for (std::size_t ink = 0; ink < inks; ++ink) {
-      const int key = chart_.grid.GetSeries()[section].keys[ink];
-      const int held = key == TProcDataStructure::kSolid ? 255 : 0;
-      const std::uint8_t* const asked = room.mixed[ink].data();
-      const std::uint8_t* const corrected = room.corrected[ink].data();
-      double* const change = &changes[ink * count];
-      for (std::size_t i = 0; i < pixels.size(); ++i) {
-        const std::size_t pixel = pixels[i];
-        const int distance = key < TProcDataStructure::kPrimary ? asked[pixel] - held : 0;
-        change[pixel] += weightOf[pixel] * (std::clamp(corrected[i] + distance, 0, 255) - asked[pixel]);
-      }
+  for (std::size_t ink = 0; ink < keys.size(); ++ink) {
+    const bool isVaried = keys[ink] >= TProcDataStructure::kPrimary;
+    const int held = keys[ink] == TProcDataStructure::kSolid ? 255 : 0;
+    for (std::size_t i = 0; i < pixels.size(); ++i) {
+      const int distance = isVaried ? 0 : room.asked[ink][pixels[i]] - held;
+      room.sums[ink][pixels[i]] += weights[pixels[i]] * std::clamp(out[ink][i] + distance, 0, 255);
     }
   }
-  for (std::size_t ink = 0; ink < inks; ++ink)
-    for (std::size_t i = 0; i < count; ++i)
-      room.inks[ink][room.others[i]] =
-          static_cast<std::uint8_t>(room.mixed[ink][i] + changes[ink * count + i]);
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -25,20 +25,23 @@ class SectionConverter : public LinkConverter {
   // Which inks vary together.
   const TProcDataStructure& GetStructure() const { return chart_.grid; }
 
+  // Joins the sections into one table, unless that would be too large.
+  bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
 
  private:
-  static constexpr std::size_t kMostPixels = 1024;
-  using Planes = std::vector<std::array<std::uint8_t, kMostPixels>>;
-  using Pixels = std::vector<std::uint16_t>;  // by number
+  using Levels = std::vector<std::uint8_t>;
   struct Room;
 
   SectionConverter(ChartGrid chart, std::vector<md_tetrab> sections, ImageCurves curves);
+  std::vector<Levels> CollectLevels() const;
+  std::unique_ptr<md_tetrab> JoinSections() const;
   void ConvertSome(const LinkPixels& pixels, Room& room) const;
-  void Correct(std::size_t section, const Planes& source, const Pixels& pixels, Room& room) const;
-  void MixSections(Room& room) const;
+  void AddSection(std::size_t section, std::span<const double> weights, Room& room) const;
 
   const ChartGrid chart_;
   const std::vector<md_tetrab> sections_;  // over ink bytes, one for each series of the chart
   const ImageCurves curves_;
+  mutable std::once_flag isPrepared_;
+  mutable std::unique_ptr<const md_tetrab> joined_;  // over all inks; null without one
 };

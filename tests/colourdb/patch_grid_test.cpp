@@ -115,34 +115,31 @@ TEST(PatchGrid, DescribesOtherMixturesBySeries) {
   EXPECT_THAT(outside.series[0].absentInks, ElementsAre(std::vector<double>{1, 1, 0.9, 1}));
 }
 
-TEST(PatchGrid, FindsAndWeighsTheSeriesOfManySamples) {
+TEST(PatchGrid, WeighsTheSeriesOfManySamples) {
   const auto levels = Levels(kHalves, kHalves);
   const auto grid = *Structure::Make(
       5, {{{1, 2, -1, -1, 0}, levels}, {{-1, 1, 2, -1, 0}, levels}, {{1, -1, -2, -1, 0}, levels}});
   const struct {
     std::array<std::uint8_t, 5> inks;
-    int series;
     std::array<double, 3> weights;
-  } cases[] = {{{0, 0, 0, 0, 9}, 0, {1, 0, 0}},         // in two series: the first one
-               {{0, 9, 9, 0, 9}, 1, {0, 1, 0}},         //
-               {{9, 0, 255, 0, 9}, 2, {0, 0, 1}},       //
-               {{40, 9, 40, 0, 9}, -1, {0.5, 0.5, 0}},  // as near to one as to the other
-               {{9, 9, 90, 0, 0}, -1, {0, 1, 0}},       // much nearer to one
-               {{9, 9, 9, 255, 0}, -1, {0, 0, 0}}};     // near none
+  } cases[] = {{{0, 0, 0, 0, 9}, {1, 0, 0}},        // in two series: the first one
+               {{0, 9, 9, 0, 9}, {0, 1, 0}},        //
+               {{9, 0, 255, 0, 9}, {0, 0, 1}},      //
+               {{40, 9, 40, 0, 9}, {0.5, 0.5, 0}},  // as near to one as to the other
+               {{9, 9, 90, 0, 0}, {0, 1, 0}},       // much nearer to one
+               {{9, 9, 9, 255, 0}, {0, 0, 0}}};     // near none
   std::array<std::array<std::uint8_t, std::size(cases)>, 5> planes;
   std::vector<const std::uint8_t*> starts;
   for (std::size_t ink = 0; ink < planes.size(); ++ink) {
     for (std::size_t i = 0; i < std::size(cases); ++i) planes[ink][i] = cases[i].inks[ink];
     starts.push_back(planes[ink].data());
   }
-  const auto series = grid.FindSeriesOfSamples(starts, std::size(cases));
-  for (std::size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(series[i], cases[i].series) << "sample " << i;
   const auto weights = grid.GetSeriesWeights8(starts, std::size(cases));
   ASSERT_EQ(weights.size(), 3 * std::size(cases));
   for (std::size_t i = 0; i < std::size(cases); ++i)
-    for (std::size_t k = 0; k < 3; ++k)
-      EXPECT_NEAR(weights[k * std::size(cases) + i], cases[i].weights[k], 1e-12)
-          << "sample " << i << ", series " << k;
+    for (std::size_t series = 0; series < 3; ++series)
+      EXPECT_NEAR(weights[series * std::size(cases) + i], cases[i].weights[series], 1e-12)
+          << "sample " << i << ", series " << series;
 }
 
 TEST(PatchGrid, RefusesWhatNoChartHas) {

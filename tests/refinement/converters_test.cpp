@@ -91,9 +91,10 @@ Colours SingleColours() {
 class RefinementConverters : public testing::Test {
  protected:
   std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal, ImageCurves curves) const {
-    return MakeColourConverter(
+    auto converter = MakeColourConverter(
         *opened_->Get(), {.colours = colours.Get(), .inkSet = TQor::InkSet::CMYKOGV, .isGlobal = isGlobal},
         std::move(curves));
+    return converter && converter->Prepare() ? converter : nullptr;
   }
   std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal = true) const {
     return Make(colours, isGlobal, ImageCurves::Plain(static_cast<int>(colours.Get()[0].inks.size())));
