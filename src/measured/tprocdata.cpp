@@ -308,9 +308,12 @@ std::optional<int> TProcData::GetGamutData(std::vector<double>* vertices, const 
   if (firstFourOnly && (!IsMCProc() || inks <= kBlack ||
                         std::ranges::none_of(data_->GetStructure().GetSeries(), holdsFirstFour)))
     return std::nullopt;
-  return MakeGamutSurface(*this, gridSize_ + 1, DarkEnd::fans,
-                          firstFourOnly ? std::vector(kBlack + 1, true) : inkMask)
-      .ToLab(*this, {.illuminant = illuminant}, vertices);
+  // Where all inks never printed together, nobody knows what they print.
+  const bool knowsAll = data_->GetStructure().FindAllInkSeries() >= 0;
+  auto surface = MakeGamutSurface(*this, gridSize_ + 1, knowsAll ? DarkEnd::fans : DarkEnd::fansOfFirstFour,
+                                  firstFourOnly ? std::vector(kBlack + 1, true) : inkMask);
+  surface.RemoveUnknown(*this);
+  return surface.ToLab(*this, {.illuminant = illuminant}, vertices);
 }
 
 std::unique_ptr<TOneMeasurement> TProcData::ToMeasurement(std::span<const double> device, bool spectral) {

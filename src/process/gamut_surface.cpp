@@ -50,12 +50,24 @@ void GamutSurface::AddStrips(Pair pair) {
   }
 }
 
-void GamutSurface::AddFans(Pair pair) {
+void GamutSurface::AddFans(Pair pair, int solidInks) {
   for (int i = 0; i < last_; ++i)
     for (const auto [solid, varied] : {pair, Pair{pair[1], pair[0]}}) {
       Add({{{i, last_}, {i + 1, last_}, {last_, last_}}}, {varied, kBlack}, {solid});
-      std::fill(corners_.end() - inks_, corners_.end(), 0.0);
+      std::fill(std::fill_n(corners_.end() - inks_, solidInks, 0.0), corners_.end(), 1.0);
     }
+}
+
+void GamutSurface::RemoveUnknown(TProc& proc) {
+  const auto isKnown = [&](std::span<const double> triangle) {
+    for (; !triangle.empty(); triangle = triangle.subspan(inks_))
+      if (!proc.AcceptsChannelValues(triangle.first(inks_))) return false;
+    return true;
+  };
+  std::vector<double> known;
+  for (auto triangle = corners_.begin(); triangle != corners_.end(); triangle += 3 * inks_)
+    if (isKnown({triangle, triangle + 3 * inks_})) known.insert(known.end(), triangle, triangle + 3 * inks_);
+  corners_ = std::move(known);
 }
 
 void GamutSurface::Add(const Triangle& triangle, Pair varied, const std::vector<int>& solids) {
@@ -95,13 +107,14 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
   if (inks < 3) return surface;
   for (const auto pair : kPairs) surface.AddFace(pair);
   const bool hasBlack = prints(kBlack);
+  const int solidInks = darkEnd == DarkEnd::fans ? inks : std::min(inks, kBlack + 1);
   if (hasBlack)
     for (const auto pair : kPairs) surface.AddStrips(pair);
   for (const auto pair : kPairs) {
     if (!hasBlack)
       surface.AddFace(pair, {ThirdInk(pair)});
-    else if (darkEnd == DarkEnd::fans)
-      surface.AddFans(pair);
+    else if (darkEnd != DarkEnd::faces)
+      surface.AddFans(pair, solidInks);
     else
       surface.AddFace(pair, {ThirdInk(pair), kBlack});
   }
@@ -115,8 +128,8 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
     for (const auto pair : pairs) surface.AddFace(pair);
     if (!hasBlack) continue;
     for (const auto pair : pairs) surface.AddStrips(pair);
-    if (darkEnd == DarkEnd::fans)
-      for (const auto pair : pairs) surface.AddFans(pair);
+    if (darkEnd != DarkEnd::faces)
+      for (const auto pair : pairs) surface.AddFans(pair, solidInks);
   }
   return surface;
 }

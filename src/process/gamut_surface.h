@@ -19,8 +19,10 @@ class GamutSurface {
   void AddFace(Pair pair, const std::vector<int>& solids = {});
   // Where one ink of a pair is solid, down to the solid black.
   void AddStrips(Pair pair);
-  // From there to where all inks are solid.
-  void AddFans(Pair pair);
+  // From there to where so many inks, from the first one on, are solid.
+  void AddFans(Pair pair, int solidInks);
+  // Takes out the triangles at whose corners inks print that the process doesn't know together.
+  void RemoveUnknown(TProc& proc);
 
   // As TProc::GetGamutData answers it.
   std::optional<int> ToLab(TProc& proc, const TProc::ToXYZPar& par, std::vector<double>* vertices) const;
@@ -36,10 +38,10 @@ class GamutSurface {
 
 // The surface of a process that prints any mixture of its inks: cyan, magenta and yellow, then black and up
 // to three others. Others than the standard ones stay out of it. Where black is solid it is closed by whole
-// faces, or by fans that lead straight to the darkest colour.
+// faces, or by fans that lead straight to the darkest colour: of all inks, or of the first four.
 //
 // A mask that is not empty tells for each ink whether it may print. It counts for black and the extra inks.
-enum class DarkEnd { faces, fans };
+enum class DarkEnd { faces, fans, fansOfFirstFour };
 GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
                               const std::vector<bool>& inkMask = {});
 

@@ -235,6 +235,10 @@ TEST_F(MeasuredPresses, HaveAProfileOfFourInksAsLongAsTheyAreThere) {
 TEST_F(MeasuredPresses, HaveAGamutOfTheInksThatMayPrint) {
   const auto four = Make<TProcNAndK>(FourInks(), offset);
   const auto seven = Make<TProcMC>(SevenInks(), sevenInks);
+  const auto apart =
+      Make<TProcMC>(LayoutOf(TQor::InkSet::CMYKOG, {SeriesOf("cmykog", "omyk", kFiveLevels, kFiveLevels),
+                                                    SeriesOf("cmykog", "cgyk", kFiveLevels, kFiveLevels)}),
+                    Press("cmykog"));
   // Faces, strips down to black, and fans. The first press was measured at six levels, the other at five.
   constexpr int kFour = 6 * 25 + 12 * 25 + 6 * 5, kFirstFour = 6 * 16 + 12 * 16 + 6 * 4;
   constexpr int kExtraFaces = 4 * 16, kExtraInk = kExtraFaces + 8 * 16 + 4 * 4;
@@ -249,12 +253,22 @@ TEST_F(MeasuredPresses, HaveAGamutOfTheInksThatMayPrint) {
                {seven, false, {}, kFirstFour + 3 * kExtraInk},
                {seven, false, {true, true, true, true, false, true, false}, kFirstFour + kExtraInk},
                {seven, false, {true, true, true, false, true, false, false}, 12 * 16 + kExtraFaces},
-               {seven, true, {}, kFirstFour}};
+               {seven, true, {}, kFirstFour},
+               // Cyan and magenta were never measured together, nor were all first inks.
+               {apart, false, {}, kFirstFour - 2 * 16 - 2 * 32 - 6 * 4 + 2 * (kExtraInk - 4 * 4)}};
   for (const auto& [press, firstFourOnly, mask, triangles] : cases) {
     std::vector<double> vertices;
     EXPECT_EQ(press->GetGamutData(&vertices, nullptr, firstFourOnly, mask), triangles);
     EXPECT_EQ(std::ssize(vertices), 9 * triangles.value_or(0));
   }
+  // No colour is darker than the solids that were measured together.
+  const std::vector<double> solids{0, 0, 0, 0, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1,
+                                   0, 1, 0, 0, 1, 0, 1, 0, 0, 1, 0, 1, 1, 0};
+  std::vector<double> labs(12), vertices;
+  ASSERT_EQ(seven->ToLab(solids, labs, {}), 0);
+  seven->GetGamutData(&vertices, nullptr, false, {});
+  const double darkest = std::min({labs[0], labs[3], labs[6], labs[9]});
+  for (std::size_t i = 0; i < vertices.size(); i += 3) ASSERT_GE(vertices[i], darkest);
 }
 
 TEST_F(MeasuredPresses, TravelAsBytes) {
