@@ -64,7 +64,7 @@ std::vector<SectionConverter::Levels> SectionConverter::CollectLevels() const {
 }
 
 std::unique_ptr<md_tetrab> SectionConverter::JoinSections() const {
-  constexpr double kMostBytes = 1 << 27;
+  constexpr double kMostBytes = 1 << 26;
   const std::vector<Levels> levels = CollectLevels();
   const int inks = chart_.grid.GetNrOfInks();
   const std::size_t points = std::ranges::max(levels, {}, &Levels::size).size();
