@@ -37,6 +37,11 @@ bool PutInkPress(const Library& library, bool isSecond) {
   return TQor_ProcSave(press, "Ink press", true, nullptr, nullptr) == 0;
 }
 
+// Of two kinds, whose files have other extensions.
+bool PutMeasuredPress(const Library& library, bool isSecond) {
+  return TQorDB_ProcCopy(library, isSecond ? "crom_offs" : "Sample press", "Measured press", true) == 0;
+}
+
 class HeldPresses : public testing::Test {
  protected:
   Library OpenAnew() const { return TQor_Init(sample.root.string(), "", nullptr, false, true); }
@@ -49,7 +54,8 @@ TEST_F(HeldPresses, StayAsTheyAreAndAreSavedAsThat) {
   constexpr struct {
     const char* name;
     bool (*put)(const Library& library, bool isSecond);
-  } kPresses[] = {{"Press.icc", PutProfile}, {"Ink press", PutInkPress}};
+  } kPresses[] = {
+      {"Press.icc", PutProfile}, {"Ink press", PutInkPress}, {"Measured press", PutMeasuredPress}};
   for (const auto& [press, put] : kPresses) {
     const std::pair<const char*, std::function<bool()>> cases[] = {
         {"replaced", [&] { return put(library, true); }},
