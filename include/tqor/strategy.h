@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "tqor/kinds.h"
@@ -19,6 +21,37 @@
 // answer 0 when done and -1 when not, which TQor_ColTransfGetError explains.
 
 class TColTransf;
+
+namespace TQor {
+
+// Settings of Classic strategies that Digital ones don't have.
+enum class ColTransfFeature : std::int32_t {
+  Illuminant = 0,  // another one than D50
+  SubstrateColor = 1,
+  InkModifications = 2,
+  RenderingIntent = 3,      // another one than the relative
+  BlackGeneration = 4,      // of process inks, where it doesn't suit the press
+  ProcessInksByColour = 6,  // instead of by the tables of the press's profile
+  GamutMapping = 7,
+  CmykPolicy = 8,
+  DeviceLinkPolicy = 9,
+  DeviceLinkRefinement = 10,
+  RefinedSpotColors = 11,
+  MatchInks = 12,  // rather than solids
+  SpecialGamutMapping = 13,
+  SpecialBlackSet = 14,
+  SpecialInksByColour = 15,
+  MaxCoverage = 16,
+  OptimizedDotGain = 17,
+  TuningCurves = 18,
+  InkMappings = 19  // of single inks
+};
+
+struct ColTransfConversionParameters {
+  std::string BlackSet{};  // for a strategy that has none; empty for none
+};
+
+}  // namespace TQor
 
 // ---- making and finding strategies (an empty one) ----
 
@@ -43,6 +76,15 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNew(std::shared_ptr<TQor
 // the copy over it.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<TQorLibrary> library,
                                                                 const char* name);
+// The stored one as another kind, without a name; the very same when it is of that kind. Inks that were
+// modified, or were to follow the output profile, get the values that they printed with. What a Digital
+// strategy lacks of a Classic one is set to what it works with. Messages call the new one by `newName`.
+TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNewConvertType(
+    std::shared_ptr<TQorLibrary> library, const char* name, TQor::ColTransfType type, const char* newName,
+    const TQor::ColTransfConversionParameters& parameters);
+// What would be lost so (an empty set).
+TQOR_EXPORT std::shared_ptr<std::set<TQor::ColTransfFeature>> TQor_ColTransfGetUnsupportedFeatures(
+    std::shared_ptr<TColTransf> strategy, TQor::ColTransfType type);
 // Names of stored strategies, one at each call, as TQorDB_ColTransfList finds them: the first when the marker
 // is 0, which becomes 1, and null after the last. The inks count when the flag is set.
 TQOR_EXPORT const char* TQor_ColtransfScan(std::shared_ptr<TQorLibrary> library, int* marker, int inks,

@@ -113,8 +113,8 @@ class TColTransf : public TQorObj {
                          TQor::ColTransfRecalculateAdvItem level, const Progress& progress,
                          const TQor::ColTransfProfileUpdateSettings& update);
   // Empty names stay as they are. A named link brings its settings. When it becomes a cached one, it can be
-  // copied to begin with.
-  enum class NamedLink { forget, copy };
+  // copied to begin with, or leave its processes.
+  enum class NamedLink { forget, copy, keepProcesses };
   void SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy policy, std::string_view product,
                            std::string_view link, NamedLink namedLink = NamedLink::forget);
   void SetRenderingIntent(TQor::RenderingIntent intent);

@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/names.h"
+#include "strategy/change_of_kind.h"
 #include "strategy/file/strategy_file.h"
 
 TColTransfFac::TColTransfFac(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {
@@ -116,6 +117,12 @@ TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share
     copies_[strategy->GetName()] = strategy;
   }
   return strategy;
+}
+
+TColTransfFac::Strategy TColTransfFac::NewConvertType(std::string_view name, TQor::ColTransfType type,
+                                                      std::string_view newName,
+                                                      const TQor::ColTransfConversionParameters& parameters) {
+  return ChangeType(GetColTransf(name), type, newName, parameters);
 }
 
 void TColTransfFac::PutShared(const Strategy& strategy) {

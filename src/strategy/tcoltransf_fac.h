@@ -17,6 +17,7 @@
 #include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/inkset.h"
+#include "tqor/strategy.h"
 
 struct StrategyFile;
 
@@ -47,6 +48,9 @@ class TColTransfFac : public TQorObj {
   enum class Share { own, copy };
   // Null for an unknown one. A copy is as the file is, under a new name.
   Strategy GetColTransf(std::string_view name, Share share = Share::own);
+  // As another kind; null when that fails.
+  Strategy NewConvertType(std::string_view name, TQor::ColTransfType type, std::string_view newName,
+                          const TQor::ColTransfConversionParameters& parameters);
   bool Exists(std::string_view name) const;
 
   // ---- saving and removing: tcoltransf_fac_store.cpp ----

@@ -31,6 +31,7 @@ bool HasFurtherInks(const std::shared_ptr<TProc>& press) {
 
 // Null for an unknown name.
 BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
+  if (name.empty()) return nullptr;  // of which the presets make a new one
   const auto sets = library.GetGCRParFac();
   if (const BlackSet set = sets ? sets->Find(name) : nullptr) return set;
   const auto presets = library.GetBlackGenerationPresetFac();
@@ -87,7 +88,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   std::string name(policy == Policy::Named ? link : "");
   if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
     // A strategy that was made over a link has no other processes.
-    if (settings_.source.empty()) {
+    if (settings_.source.empty() || namedLink == NamedLink::keepProcesses) {
       const Profiles ofLink = GetSrcDstProfileNames();
       settings_.source = ofLink.source;
       settings_.destination = ofLink.destination;

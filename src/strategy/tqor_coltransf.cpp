@@ -1,5 +1,6 @@
 #include "library/rendering_intents.h"
 #include "process/tprocfac.h"
+#include "strategy/change_of_kind.h"
 #include "strategy/exported_strategy.h"
 #include "strategy/tcoltransf_fac.h"
 #include "tqor/strategy.h"
@@ -84,6 +85,22 @@ StrategyHandle TQor_ColTransfDBNew(LibraryHandle library, const char* name) {
 
 StrategyHandle TQor_ColTransfDBNewCopy(LibraryHandle library, const char* name) {
   return GetStored(library, name, TColTransfFac::Share::copy);
+}
+
+StrategyHandle TQor_ColTransfNewConvertType(LibraryHandle library, const char* name, ColTransfType type,
+                                            const char* newName,
+                                            const TQor::ColTransfConversionParameters& parameters) {
+  return Exported(IsKind(type) ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
+    const auto strategies = tree.GetColTransfFac();
+    return strategies ? strategies->NewConvertType(View(name), type, View(newName), parameters) : nullptr;
+  });
+}
+
+std::shared_ptr<std::set<TQor::ColTransfFeature>> TQor_ColTransfGetUnsupportedFeatures(
+    StrategyHandle strategy, ColTransfType type) {
+  using Features = std::set<TQor::ColTransfFeature>;
+  return std::make_shared<Features>(
+      Exported(strategy, Features(), [&](TColTransf& s) { return GetUnsupportedFeatures(s, type); }));
 }
 
 const char* TQor_ColtransfScan(LibraryHandle library, int* marker, int inks, bool countsInks, bool,

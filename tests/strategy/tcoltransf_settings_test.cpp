@@ -49,6 +49,7 @@ TEST_F(ChangedStrategy, KeepsItsLinkWhereTheChangeDoesNotMatter) {
        true},
       {"default black", [](TColTransf& s) { s.SetProcessGCRParam(nullptr); }, true},
       {"unknown black", [](TColTransf& s) { EXPECT_EQ(s.SetProcessGCRByName("nothing"), -1); }, true},
+      {"black without a name", [](TColTransf& s) { EXPECT_EQ(s.SetProcessGCRByName(""), -1); }, true},
       {"strong black", [](TColTransf& s) { EXPECT_EQ(s.SetProcessGCRByName("gcr strong"), 0); }, false},
       {"spot colours", [](TColTransf& s) { s.SetConvertOpaqueInks(0); }, true},
   };
