@@ -108,8 +108,10 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
 
   // ---- the whole book under another name, in a stream or archive: tinkbookjson_transfer.cpp ----
   bool SaveAs(std::string_view name, std::string_view guiName) override;
-  bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {});
-  // With the inks of these names alone, or with all for none. Nothing when the book must not be copied.
+  // The next two write the inks of these names alone, or all for none. The second answers nothing when the
+  // book must not be copied.
+  bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {},
+                      const std::vector<std::string>& inks = {});
   std::optional<PackedBook> Pack(const std::vector<std::string>& inks = {});
   bool ExportToArchive(FilePacker& packer, std::string& error);
 
@@ -151,7 +153,10 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // Reads inks and tints as they belong together.
   bool LoadWhole();
   // Null when the book must not be copied.
-  std::unique_ptr<BookDocuments> CopyAsLocalBook();
+  std::unique_ptr<BookDocuments> CopyAsLocalBook(const std::vector<std::string>& inks = {});
+  // The document with the entries of these inks alone; itself for none.
+  std::shared_ptr<Json> Select(const std::shared_ptr<Json>& document, const char* member,
+                               const std::vector<std::string>& inks) const;
   // What describes a shared book from now on describes a protected local copy.
   static void EndSharing(Json& bookDocument);
 

@@ -1,8 +1,6 @@
 #include <algorithm>
-#include <iterator>
 #include <nlohmann/json.hpp>
 #include <ostream>
-#include <set>
 
 #include "cloud/json_getters.h"
 #include "ink/book/conversion_tables.h"
@@ -13,6 +11,7 @@
 #include "platform/streams/field_stream.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
 #include "platform/text/numbers.h"
 
 // Whole books under another name, in streams and archives.
@@ -76,11 +75,23 @@ bool HidesStandardInks(TInkBookJson& book) {
 
 }  // namespace
 
-bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress) {
+std::shared_ptr<Json> TInkBookJson::Select(const std::shared_ptr<Json>& document, const char* member,
+                                           const std::vector<std::string>& inks) const {
+  if (inks.empty()) return document;
+  const Json& entries = JsonHelpers::FindConstJsonRefInJson(*document, member);
+  Json chosen = Json::object();
+  for (const std::string& ink : inks)
+    if (const auto entry = entries.find(table_.FindKey(ink)); entry != entries.end())
+      chosen[entry.key()] = *entry;
+  return std::make_shared<Json>(Json{{member, std::move(chosen)}});
+}
+
+bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress,
+                                  const std::vector<std::string>& inks) {
   if (!LoadWhole()) return false;
   auto book = std::make_shared<Json>(*book_);
   if (GetInkBookType() == InkBookType::Cloud) EndSharing(*book);
-  const BookDocuments documents{std::move(book), inks_, tints_,
+  const BookDocuments documents{std::move(book), Select(inks_, kInks, inks), Select(tints_, kTints, inks),
                                 std::make_shared<Json>(GetConversionTables().ToJson())};
   out << OpenBracket;
   for (const auto& part : kParts) {
@@ -93,12 +104,13 @@ bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(in
   return out.good();
 }
 
-std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook() {
+std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook(const std::vector<std::string>& inks) {
   const InkBookType type = GetInkBookType();
   const bool isShared = type == InkBookType::Cloud;
   if (type == InkBookType::UsedToBeCloud || (isShared && IsWriteProtected()) || !LoadWhole()) return nullptr;
   const auto copy = [](Json document) { return std::make_shared<Json>(std::move(document)); };
-  auto documents = std::make_unique<BookDocuments>(copy(*book_), copy(*inks_), copy(*tints_),
+  auto documents = std::make_unique<BookDocuments>(copy(*book_), copy(*Select(inks_, kInks, inks)),
+                                                   copy(*Select(tints_, kTints, inks)),
                                                    copy(GetConversionTables().ToJson()));
   if (isShared) {
     (*documents->book)["origin"] = static_cast<unsigned>(InkBookType::Local);
@@ -121,14 +133,8 @@ bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
 }
 
 std::optional<PackedBook> TInkBookJson::Pack(const std::vector<std::string>& inks) {
-  const auto documents = CopyAsLocalBook();
+  const auto documents = CopyAsLocalBook(inks);
   if (!documents) return std::nullopt;
-  std::set<std::string, std::less<>> chosen;
-  for (const std::string& ink : inks) chosen.emplace(table_.FindKey(ink));
-  for (auto* entries : {&(*documents->inks)[kInks], &(*documents->tints)[kTints]})
-    for (auto entry = entries->begin(); !inks.empty() && entry != entries->end();)
-      entry = chosen.contains(entry.key()) ? std::next(entry) : entries->erase(entry);
-
   PackedBook packed{std::to_string(kArchiveVersion)};
   for (const auto& part : kParts)
     if (!part.inArchive.empty())

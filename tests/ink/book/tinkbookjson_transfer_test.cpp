@@ -87,6 +87,18 @@ TEST_F(InkBookTransfer, BringsTheWholeBookInAStream) {
   EXPECT_EQ(stored->GetConversionTables().ToJson(), book->GetConversionTables().ToJson());
 }
 
+TEST_F(InkBookTransfer, BringsTheWantedInksAlone) {
+  const auto book = MakeBook("Spots");
+  const std::string whole = HashOf(*book);
+  std::stringstream stream;
+  ASSERT_TRUE(book->ToBinaryStream(stream, {}, {"MEASURED", "unknown"}));
+  const auto copy = books_->ReadFromBinaryStream("Copy", {}, stream, Existing::keep);
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(copy->GetNumberOfInks(), 1);
+  EXPECT_EQ(copy->FindInk({0, 0, 0})->GetRealInk()->GetTints().size(), 2u);
+  EXPECT_EQ(HashOf(*book), whole);
+}
+
 TEST_F(InkBookTransfer, ChangesNothingWhenTheStreamIsDamaged) {
   const auto book = MakeBook("Spots");
   ASSERT_TRUE(book->Flush());

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <nlohmann/json.hpp>
+#include <vector>
+
+#include "platform/cloud/values.h"
+
+// A shared ink book is one node, and each of its inks a node below it, named by the ink in lower case. Their
+// properties hold what the documents of the book hold here. Only source files include this.
+namespace TQor::Cloud {
+
+using Properties = std::vector<::Cloud::Property>;
+
+// The description of a book.
+Properties InkBookJsonToProperties(const nlohmann::json& book);
+// The entry of an ink with that of its tints, null for none; and its solid, unless its colour is unknown.
+struct SolidValues {
+  std::vector<double> sRgb, labD50;
+};
+Properties InkJsonToProperties(const nlohmann::json& ink, const nlohmann::json& tints,
+                               const SolidValues& solid);
+// Properties that an ink may lack.
+inline constexpr const char* kOptionalInkProperties[] = {"standardization", "tintsAndOverprintData",
+                                                         "solidSRgb", "solidLabD50"};
+
+// Back, from an object of properties as searches find them. What is missing or of another kind is empty.
+nlohmann::json PropertiesToInkBookJson(const nlohmann::json& properties);
+nlohmann::json PropertiesToInkJson(const nlohmann::json& properties);
+nlohmann::json PropertiesToTintJson(const nlohmann::json& properties);  // null without tints
+
+// With the time of the change, and who owns what is published here.
+::Cloud::Node MakeInkBookNode(const nlohmann::json& book, std::int64_t time);
+::Cloud::Node MakeInkNode(const Properties& ink, std::int64_t time);
+::Cloud::Property DateProperty(std::int64_t time);
+::Cloud::Property OwnerProperty();
+
+}  // namespace TQor::Cloud
