@@ -302,7 +302,8 @@ std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const d
     // Black stays, unless the others can't do without it.
     const double missed =
         RefineInksFromAfar(print, aim, values, group.hasBlack ? std::optional(values.back()) : std::nullopt);
-    if (!std::isfinite(missed) || (best && best->missed <= missed)) continue;
+    // Other inks have to gain something: colours beside this one, and jobs that lack them, do without.
+    if (!std::isfinite(missed) || (best && best->missed - kVisible <= missed)) continue;
     put(values);
     best = {std::move(device), missed};
   }

@@ -99,8 +99,8 @@ ByteCurve MakeToneTable(std::span<const double> curve) {
   return table;
 }
 
-std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full,
-                                                                   bool withCurves) const {
+std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, bool withCurves,
+                                                                   std::span<const int> barredInks) const {
   if (pairs_.empty() && curves_.empty()) return nullptr;
   const EncodingCurves encoding({.inNoInk = zero, .inSolid = full, .outNoInk = zero, .outSolid = full});
   ImageCurves curves{encoding.in, std::vector(what_.inks, encoding.out)};
@@ -109,7 +109,10 @@ std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int
   if (pairs_.empty()) return MakeCurveConverter(curves);
 
   RefinedColours refined{.colours = {}, .inkSet = what_.inkSet, .isGlobal = what_.isGlobal};
-  for (const TRefinementPair& pair : pairs_) refined.colours.push_back({pair.GetInput(), pair.GetOutput()});
+  std::vector<std::vector<std::uint8_t>> printed;
+  for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutputWithout(barredInks));
+  for (std::size_t i = 0; i < pairs_.size(); ++i)
+    refined.colours.push_back({pairs_[i].GetInput(), printed[i]});
   LogConversion(*GetLibrary(), refined, iteration_);
   return MakeColourConverter(*GetLibrary(), refined, std::move(curves));
 }

@@ -42,6 +42,16 @@ TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<st
                                  const LabColour& target, std::vector<RefinementRound> rounds)
     : input_(std::move(input)), output_(std::move(output)), target_(target), rounds_(std::move(rounds)) {}
 
+std::vector<std::uint8_t> TRefinementPair::GetOutputWithout(std::span<const int> inks) const {
+  const auto doesWithout = [&](const std::vector<std::uint8_t>& printed) {
+    return std::ranges::all_of(inks, [&](int ink) { return printed[ink] == 0; });
+  };
+  if (doesWithout(output_)) return output_;
+  for (const RefinementRound& round : rounds_ | std::views::reverse)
+    if (auto printed = InkBytes(round.device, true); !printed.empty() && doesWithout(printed)) return printed;
+  return input_;
+}
+
 const LabColour* TRefinementPair::GetLastMeasurement(bool skipOvershoot) const {
   for (const RefinementRound& round : rounds_ | std::views::reverse)
     if (round.measured && !(skipOvershoot && round.action == RefinementAction::OvershootCorrected))

@@ -80,6 +80,8 @@ class TRefinementPair {
   // Bytes, 0 for no ink and 255 for solid.
   const std::vector<std::uint8_t>& GetInput() const { return input_; }
   const std::vector<std::uint8_t>& GetOutput() const { return output_; }
+  // For a job that may not use some inks: the last print that did without them, or the input.
+  std::vector<std::uint8_t> GetOutputWithout(std::span<const int> inks) const;
   const LabColour& GetTarget() const { return target_; }
   // What a spot colour shall become, where the inks don't reach it: it is judged against this.
   const std::optional<LabColour>& GetIdeal() const { return ideal_; }

@@ -104,9 +104,10 @@ class TProcRefinement : public TQorObj {
 
   // ---- for images: refinement_converter.cpp ----
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
-  // and `full` are the bytes for no ink and solid. Null without colours and curves, and when the colours make
-  // no whole chart where one is needed.
-  std::shared_ptr<const LinkConverter> GetConverter(int zero, int full, bool withCurves = true) const;
+  // and `full` are the bytes for no ink and solid. Corrections bring in none of the barred inks. Null without
+  // colours and curves, and when the colours make no whole chart where one is needed.
+  std::shared_ptr<const LinkConverter> GetConverter(int zero, int full, bool withCurves = true,
+                                                    std::span<const int> barredInks = {}) const;
 
   // The same for hosts that convert with the refinement itself. Answer 0 or -1.
   int InitConvert(int zero, int full);

@@ -217,4 +217,16 @@ TEST_F(PairCorrection, BringsInFurtherInksAsThePolicyAllows) {
   }
 }
 
+// They would not print between the colours beside this one.
+TEST_F(PairCorrection, BringsInNoInkThatTheColourCanDoWithout) {
+  const auto corrector = MakeFor("Seven inks.icc");
+  ASSERT_TRUE(corrector);
+  for (const double magenta : {0.2, 0.4, 0.6, 0.8})
+    for (const double yellow : {0.2, 0.4, 0.6, 0.8}) {
+      auto pair = StartPair(*corrector, {1, magenta, yellow, 1, 1, 1, 1});
+      corrector->RefinePair(pair, Off(pair, {-2, 3, 2}), 0);
+      EXPECT_EQ(pair.GetLast().device[4], 1) << magenta << ", " << yellow;
+    }
+}
+
 }  // namespace

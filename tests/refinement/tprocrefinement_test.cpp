@@ -79,6 +79,35 @@ class ProcRefinement : public testing::Test {
     }
   }
 
+  // All colours of a chart, until the press prints them as its profile says.
+  TProcRefinement RefineChart(const char* process, std::string_view inks, TQor::InkSet inkSet,
+                              const Patches& patches) {
+    print_ = MakePrint(inks);
+    TProcRefinement refinement(GetLibrary(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
+    EXPECT_EQ(refinement.InitForProfile(process, false, "", ""), 0);
+    EXPECT_EQ(refinement.SetBaseChart(TCgats(Measure(Press(inks), patches)), 10'000), 0);
+    const auto chart = refinement.GetBaseChart();
+    Patches begin;
+    for (int i = 0; i < chart->GetNrSamples(); ++i) {
+      const auto percent = chart->GetCoordinates(i);
+      begin.emplace_back(percent.begin(), percent.end());
+    }
+    Begin(refinement, begin);
+    PrintRounds(refinement, 4);
+    return refinement;
+  }
+
+  // How far a colour is from what the process says of it, when it is printed through a converter.
+  double Difference(TProc& process, const Bytes& colour, const LinkConverter& converter) const {
+    Bytes printed = colour;
+    const auto planes = PlanesOf(printed.data(), static_cast<int>(colour.size()));
+    const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+    EXPECT_EQ(converter.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}), 0);
+    LabColour wanted;
+    process.ToLab(DeviceOf(colour), wanted, {});
+    return Distance(print_.LabOf(printed), wanted);
+  }
+
   double MeanDifference(const TProcRefinement& refinement) const {
     double sum = 0;
     for (const TRefinementPair& pair : refinement.GetPairs())
@@ -126,37 +155,34 @@ TEST_F(ProcRefinement, BringsAllColoursOfAPressToItsProfile) {
                {"Seven inks.icc", "cmykogv", TQor::InkSet::CMYKOGV, ChartOfSevenInks(), 4, 1}};
   for (const auto& [name, inks, inkSet, patches, before, after] : cases) {
     SCOPED_TRACE(inks);
-    print_ = MakePrint(inks);
-    const int count = static_cast<int>(std::string_view(inks).size());
-    TProcRefinement refinement(GetLibrary(), {.inks = count, .inkSet = inkSet});
-    ASSERT_EQ(refinement.InitForProfile(name, false, "", ""), 0);
-    ASSERT_EQ(refinement.SetBaseChart(TCgats(Measure(Press(inks), patches)), 10'000), 0);
-    const auto chart = refinement.GetBaseChart();
-    Patches begin;
-    for (int i = 0; i < chart->GetNrSamples(); ++i) {
-      const auto percent = chart->GetCoordinates(i);
-      begin.emplace_back(percent.begin(), percent.end());
-    }
-    Begin(refinement, begin);
-    PrintRounds(refinement, 4);
-
+    const TProcRefinement refinement = RefineChart(name, inks, inkSet, patches);
     const auto process = GetLibrary()->GetProcFac()->MakeProc(name);
-    ASSERT_EQ(refinement.InitConvert(0, 255), 0);
+    const auto converter = refinement.GetConverter(0, 255);
+    ASSERT_TRUE(converter);
     double without = 0, with = 0;
-    const auto colours = RandomColours(count);
+    const auto colours = RandomColours(refinement.GetNrInks());
     for (const Bytes& colour : colours) {
-      Bytes printed = colour;
-      const auto planes = PlanesOf(printed.data(), count);
-      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-      ASSERT_EQ(refinement.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}), 0);
       LabColour wanted;
       process->ToLab(DeviceOf(colour), wanted, {});
       without += Distance(print_.LabOf(colour), wanted) / static_cast<double>(colours.size());
-      with += Distance(print_.LabOf(printed), wanted) / static_cast<double>(colours.size());
+      with += Difference(*process, colour, *converter) / static_cast<double>(colours.size());
     }
     EXPECT_GT(without, before);
     EXPECT_LT(with, after);
   }
+}
+
+// Reds that the press prints too pale get orange, which some jobs may not use.
+TEST_F(ProcRefinement, CorrectsJobsThatLackAnInk) {
+  constexpr int kOrange = 4;
+  const char* const press = "Seven inks.icc";
+  const TProcRefinement refinement = RefineChart(press, "cmykogv", TQor::InkSet::CMYKOGV, ChartOfSevenInks());
+  const auto process = GetLibrary()->GetProcFac()->MakeProc(press);
+  const auto converter = refinement.GetConverter(0, 255, true, std::array{kOrange});
+  ASSERT_TRUE(converter);
+  std::vector<Bytes> colours = RandomColours(refinement.GetNrInks());
+  std::erase_if(colours, [](const Bytes& colour) { return colour[kOrange] > 0; });
+  for (const Bytes& colour : colours) EXPECT_LT(Difference(*process, colour, *converter), 7);
 }
 
 TEST_F(ProcRefinement, GoesOnAfterItWasStored) {

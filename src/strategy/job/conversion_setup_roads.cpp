@@ -209,8 +209,10 @@ void ConversionSetup::AddPress() {
   if (name.empty() || EqualsCi(name, "None")) return;
   const auto refinement = TProcRefinement::Load(strategy_.GetLibrary(), name);
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
+  std::vector<int> barred = FindBarredInks();
   auto converter =
-      suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid) : nullptr;
+      suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid, true, barred)
+            : nullptr;
   if (!converter || !converter->Prepare()) {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
@@ -219,7 +221,7 @@ void ConversionSetup::AddPress() {
     reuse_warn(kWarningLevel, kText);
     return;
   }
-  job_->press = {.refinement = std::move(converter), .barred = FindBarredInks()};
+  job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
   if (settings_.maxCoverage > 0) job_->press->limit = MakeLimit();
 }
 
