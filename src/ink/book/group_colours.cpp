@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 #include "platform/text/topic_text.h"
+#include "process/tprocfac.h"
 
 using JsonHelpers::ToLower;
 
@@ -227,6 +228,10 @@ bool HasColours(CDB_DATA& folder, const TIdbGroup::Ink& ink) {
     const auto group = FindColourGroup(folder, solids);
     const ColourGroup::Colour* const found = group ? group->Find(solid) : nullptr;
     if (!found || !found->colour) return false;
+    // One that was cut off has fewer values.
+    const int channels = folder.GetLibrary()->GetProcFac()->GetNrs(found->entry.process);
+    if (channels > 0 && found->colour->GetStoredValues().size() != static_cast<std::size_t>(channels))
+      return false;
   }
   return !ink.IsMeasured() || cdb_gr_group_exists(folder, ink.grounds->colourGroup);
 }

@@ -64,7 +64,8 @@ template <class T>
 std::optional<T> FindNumber(const RdbTopic& topic, std::string_view item) {
   const std::string* const value = topic.Find(item);
   std::string_view text = value ? std::string_view(*value) : std::string_view();
-  return ScanNumber<T>(text);
+  const auto number = ScanNumber<T>(text);
+  return text.empty() ? number : std::nullopt;
 }
 
 // ---- the inks ----
@@ -118,8 +119,7 @@ std::optional<Ink> ReadInk(const RdbTopic& topic, bool& isDamaged) {
     } else if (item == kAbbreviation) {
       ink.abbreviation = value;
     } else if (item == kOpacity) {
-      std::string_view text = value;
-      const auto opacity = ScanNumber<double>(text);
+      const auto opacity = FindNumber<double>(topic, kOpacity);
       isDamaged |= !opacity;
       ink.opacity = opacity.value_or(0);
     } else {
