@@ -66,8 +66,8 @@ TQOR_EXPORT bool TIDB_BookIsCloudBook(std::shared_ptr<TQorLibrary> library, cons
 // Whether somebody else is changing it (false).
 TQOR_EXPORT bool TIDB_BookIsLockedFromOutside(std::shared_ptr<TQorLibrary> library, const char* book);
 
-// Books and their changes are in memory until they are saved. They are stored as JSON, whatever the flag
-// says.
+// Books and their changes are in memory until they are saved. They are stored as JSON, or else in the files
+// of older programs, which know no books shared through a repository.
 TQOR_EXPORT int TIDB_CreateInkBook(std::shared_ptr<TQorLibrary> library, const char* name,
                                    const char* guiName, int pages, int rows, int columns,
                                    TQor::InkBookType type, bool json, const char* measurementCondition);
@@ -82,6 +82,9 @@ TQOR_EXPORT int TIDB_ExportInkBook(std::shared_ptr<TQorLibrary> library, const c
                                    const char* archive, char* error);
 TQOR_EXPORT int TIDB_ImportInkBook(std::shared_ptr<TQorLibrary> library, const char* archive,
                                    const char* name, char* error);
+// A book in the files of older programs becomes a JSON book of the same name; its files are kept below
+// "w/idb/migrated". 0 for a JSON book, too. After a failure `error`, unless null, tells why.
+TQOR_EXPORT int TIDB_MigrateBook(std::shared_ptr<TQorLibrary> library, const char* book, char* error);
 // Forgets everything that is not saved, and reads the list of books again.
 TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
 

@@ -165,10 +165,11 @@ bool TIDB_BookIsLockedFromOutside(LibraryHandle library, const char* book) {
 }
 
 int TIDB_CreateInkBook(LibraryHandle library, const char* name, const char* guiName, int pages, int rows,
-                       int columns, InkBookType type, bool, const char* measurementCondition) {
+                       int columns, InkBookType type, bool json, const char* measurementCondition) {
   return StatusOf(library, [&](TInkDatabase& inks) {
     return inks.CreateBook(View(name), {.pages = pages, .columns = columns, .rows = rows}, type,
-                           View(measurementCondition), View(guiName));
+                           View(measurementCondition), View(guiName),
+                           json ? TInkDatabase::BookFormat::json : TInkDatabase::BookFormat::resourceFiles);
   });
 }
 
@@ -199,6 +200,14 @@ int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* n
   const int status = StatusOf(library, [&](TInkDatabase& inks) {
     return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
   });
+  Write(error, reason);
+  return status;
+}
+
+int TIDB_MigrateBook(LibraryHandle library, const char* book, char* error) {
+  std::string reason;
+  const int status =
+      StatusOf(library, [&](TInkDatabase& inks) { return inks.MigrateBook(View(book), reason); });
   Write(error, reason);
   return status;
 }

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/older_books.h"
 #include "ink/database/standardinks.h"
 #include "library/tlibrary.h"
 
@@ -32,7 +33,8 @@ TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library)
     : TQorObj(std::move(library)),
       standardInks_(MakeStandardInks(GetLibrary())),
       jsonBooks_(TInkBookJsonFactory::Create(GetLibrary())),
-      bookFolders_{GetLibrary()->GetPath("idb", {}, {}, "r"), GetLibrary()->GetPath("idb", {}, {}, "w")} {}
+      olderBooks_(std::make_unique<OlderBooks>(GetLibrary())),
+      hasOlderStandardBook_(HasOlderStandardBook()) {}
 TInkDatabase::~TInkDatabase() { CloseStandardBooks(); }
 
 std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> library) {

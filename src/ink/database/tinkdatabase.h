@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
@@ -11,7 +12,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -19,13 +19,15 @@
 #include "ink/database/looseinks.h"
 #include "ink/tink.h"
 #include "library/tqorobj.h"
-#include "platform/files/files.h"
+#include "platform/files/paths.h"
 #include "process/tprocfac.h"
 #include "tqor/inkinfo.h"
 
 class FilePacker;
+class OlderBooks;
 class TInkBookJson;
 class TInkBookJsonFactory;
+class TInkBookRdb;
 struct TInkModification;
 
 // Answers what begins with the name of a book or an ink. Names are compared in any letter case; a book is
@@ -72,9 +74,12 @@ class TInkDatabase : public TQorObj {
   std::string GetBookContentHash(std::string_view book, bool& failed) const;        // (a text that tells why)
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
 
-  // In memory until it is saved. False, with a message, for a name that is empty, known or makes no file.
+  // In memory until it is saved. False, with a message, for a name that is empty, known or makes no file, and
+  // for a type that the format doesn't have.
+  enum class BookFormat { json, resourceFiles };
   bool CreateBook(std::string_view name, TBookDimensions dimensions, TQor::InkBookType type,
-                  std::string_view measurementCondition = {}, std::string_view guiName = {});
+                  std::string_view measurementCondition = {}, std::string_view guiName = {},
+                  BookFormat format = BookFormat::json);
   bool SaveBook(std::string_view book);
   // Stores a copy under the new name.
   using Existing = TInkBook::Existing;
@@ -170,6 +175,9 @@ class TInkDatabase : public TQorObj {
   // At the packer's current place.
   bool ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error);
   std::shared_ptr<TInkBook> ImportJsonBookFP(FilePacker& packer, std::string_view name, std::string& error);
+  // A book of the older kind becomes a JSON book of the same name. Its files go into a folder for backups.
+  // True for a JSON book.
+  bool MigrateBook(std::string_view book, std::string& error);
   // An archive of its own.
   bool ExportBook(std::string_view book, const fs::path& archive, std::string& error);
   std::shared_ptr<TInkBook> ImportBook(const fs::path& archive, std::string_view name, std::string& error);
@@ -194,7 +202,11 @@ class TInkDatabase : public TQorObj {
   // ---- everything about books goes under the lock ----
   // In the order of look-up. Null without a message.
   std::shared_ptr<TInkBook> FindBook(std::string_view name) const;
+  std::shared_ptr<TInkBook> FindBookByGuiName(std::string_view guiName) const;
   std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view name) const;
+  // In memory only, and not listed. Null when its inks cannot be read.
+  std::shared_ptr<TInkBookJson> CopyAsJsonBook(TInkBookRdb& book) const;
+  std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name) const;  // the book itself if it is one
   // Not by the name that people see.
   std::shared_ptr<TInkBook> FindBookItself(std::string_view name) const;
   std::vector<std::shared_ptr<TInkBook>> ListBooks(
@@ -215,12 +227,10 @@ class TInkDatabase : public TQorObj {
   }
   // Whether a new book cannot have the name.
   bool IsTaken(std::string_view name) const;
-  // Books of the older kind keep their names, but are not read.
-  TQor::InkBookType GetTypeOfOlderBook(std::string_view name) const;
-
   // A library without a book "process" or "ClassicColors" of its own has the standard inks there. They are
   // found without the lock; a book is made of them when somebody wants one.
   bool HasStandardInksOnly(std::string_view book) const;
+  bool HasOlderStandardBook() const;
   std::shared_ptr<TInkBookJson> GetStandardBook(std::string_view name) const;
   void CloseStandardBooks();
 
@@ -230,13 +240,8 @@ class TInkDatabase : public TQorObj {
   mutable std::mutex jsonBooksMutex_;  // guards the pointer alone
   std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
 
-  // The names that were sought, as long as the folders don't change.
-  struct OlderBooks {
-    std::array<std::optional<FileState>, 2> folders;
-    std::unordered_map<std::string, TQor::InkBookType> types;
-  };
-  mutable OlderBooks olderBooks_;
-  const std::array<fs::path, 2> bookFolders_;
+  std::unique_ptr<OlderBooks> olderBooks_;
+  std::atomic<bool> hasOlderStandardBook_;
 
   TLooseInks looseInks_;
 };

@@ -2,6 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/older_books.h"
 #include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -34,6 +35,8 @@ int TInkDatabase::Reload() {
   const auto lock = Lock();
   auto books = TInkBookJsonFactory::Create(GetLibrary());
   CloseStandardBooks();
+  olderBooks_ = std::make_unique<OlderBooks>(GetLibrary());
+  hasOlderStandardBook_ = HasOlderStandardBook();
   {
     const std::scoped_lock pointer(jsonBooksMutex_);
     jsonBooks_.swap(books);
@@ -44,12 +47,14 @@ int TInkDatabase::Reload() {
 
 bool TInkDatabase::AnyBookIsChangedFromOutside() const {
   const auto lock = Lock();
-  return GetJsonBookFactory()->AnyBookIsChangedFromOutside();
+  return GetJsonBookFactory()->AnyBookIsChangedFromOutside() || olderBooks_->AnyBookIsChangedFromOutside();
 }
 
 int TInkDatabase::Synchronize() {
   const auto lock = Lock();
   GetJsonBookFactory()->ReloadRegistry();
+  olderBooks_->Synchronize();
+  hasOlderStandardBook_ = HasOlderStandardBook();
   return 0;
 }
 
@@ -68,33 +73,34 @@ std::vector<std::string> TInkDatabase::GetBooks(InkBookType type) const {
 void TInkDatabase::Flush() {
   const auto lock = Lock();
   for (const auto& book : GetJsonBookFactory()->GetBooks()) book->Flush();
+  for (const auto& book : olderBooks_->GetBooks()) book->Flush();
 }
 
 // ---- finding a book ----
 
 std::vector<std::shared_ptr<TInkBook>> TInkDatabase::ListBooks(InkBookType type) const {
   std::vector<std::shared_ptr<TInkBook>> books;
-  std::ranges::copy(GetJsonBookFactory()->GetBooks(), std::back_inserter(books));
+  const auto list = [&](const std::shared_ptr<TInkBook>& book) {
+    if (FindBook(book->GetBookName()) == book) books.push_back(book);  // or another one hides it
+  };
+  std::ranges::for_each(GetJsonBookFactory()->GetBooks(), list);
+  std::ranges::for_each(olderBooks_->GetBooks(), list);
   for (const std::string_view name : kStandardInkBooks)
-    if (!GetJsonBookFactory()->FindBook(name)) books.push_back(GetStandardBook(name));
+    if (!GetJsonBookFactory()->FindBook(name) && !olderBooks_->Contains(name))
+      books.push_back(GetStandardBook(name));
   if (type != InkBookType::None && type != InkBookType::PositionFile)
     std::erase_if(books, [type](const auto& book) { return book->GetInkBookType() != type; });
   std::ranges::sort(books, LessCi(), &TInkBook::GetBookName);
   return books;
 }
 
-InkBookType TInkDatabase::GetTypeOfOlderBook(std::string_view name) const {
-  std::array<std::optional<FileState>, 2> folders;
-  for (std::size_t i = 0; i < folders.size(); ++i) folders[i] = GetFileState(bookFolders_[i]);
-  if (folders != olderBooks_.folders) olderBooks_ = {folders, {}};
-
-  const auto [known, isNew] = olderBooks_.types.try_emplace(JsonHelpers::ToLower(name));
-  if (isNew) known->second = GetTypeOfStoredBook(*GetJsonBookFactory(), name);
-  return known->second == InkBookType::Cloud ? InkBookType::None : known->second;
+bool TInkDatabase::HasOlderStandardBook() const {
+  return std::ranges::any_of(kStandardInkBooks,
+                             [this](std::string_view name) { return olderBooks_->Contains(name); });
 }
 
 bool TInkDatabase::HasStandardInksOnly(std::string_view name) const {
-  return IsStandardInkBook(name) && !GetJsonBookFactory()->FindBook(name);
+  return IsStandardInkBook(name) && !hasOlderStandardBook_ && !GetJsonBookFactory()->FindBook(name);
 }
 
 std::shared_ptr<TInkBookJson> TInkDatabase::GetStandardBook(std::string_view name) const {
@@ -132,26 +138,29 @@ std::shared_ptr<TInkBook> TInkDatabase::FindBookItself(std::string_view name) co
 std::shared_ptr<TInkBook> TInkDatabase::FindBook(std::string_view name) const {
   if (name.empty()) return nullptr;
   const auto books = GetJsonBookFactory();
-  const auto book = books->FindBook(name);
-  if (IsStandardInkBook(name)) return book ? book : GetStandardBook(name);
-  if (book && books->IsRegistryLoaded()) return book;
-  if (GetTypeOfOlderBook(name) != InkBookType::None) return nullptr;
-  if (book) return book;
+  const auto jsonBook = books->FindBook(name);
+  if (jsonBook && books->IsRegistryLoaded()) return jsonBook;
+  if (olderBooks_->Contains(name)) return olderBooks_->FindBook(name);
+  if (jsonBook) return jsonBook;
+  return IsStandardInkBook(name) ? GetStandardBook(name) : FindBookByGuiName(name);
+}
 
-  std::shared_ptr<TInkBookJson> first;
-  for (const auto& other : books->GetBooks()) {
-    const std::string otherName = other->GetBookName();
+std::shared_ptr<TInkBook> TInkDatabase::FindBookByGuiName(std::string_view guiName) const {
+  std::shared_ptr<TInkBook> first;
+  const auto compare = [&](const std::shared_ptr<TInkBook>& book) {
+    const std::string name = book->GetBookName();
     // What an import keeps for a moment has the display name of the book that it may become.
-    if (!otherName.starts_with("_tmp_") && EqualsCi(other->GetGuiName(), name) &&
-        (!first || strcmp_ci(otherName, first->GetBookName()) < 0))
-      first = other;
-  }
+    if (!name.starts_with("_tmp_") && EqualsCi(book->GetGuiName(), guiName) &&
+        (!first || strcmp_ci(name, first->GetBookName()) < 0) && FindBook(name) == book)
+      first = book;
+  };
+  std::ranges::for_each(GetJsonBookFactory()->GetBooks(), compare);
+  std::ranges::for_each(olderBooks_->GetBooks(), compare);
   return first;
 }
 
 bool TInkDatabase::IsTaken(std::string_view name) const {
-  return IsStandardInkBook(name) || GetJsonBookFactory()->FindBook(name) ||
-         GetTypeOfOlderBook(name) != InkBookType::None;
+  return IsStandardInkBook(name) || GetJsonBookFactory()->FindBook(name) || olderBooks_->Contains(name);
 }
 
 std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) const {
@@ -189,8 +198,10 @@ InkBookType TInkDatabase::GetTypeOfBook(std::string_view name) const {
   if (IsLooseBook(name) || HasStandardInksOnly(name)) return InkBookType::Local;
   const auto lock = Lock();
   if (const auto book = FindBook(name)) return book->GetInkBookType();
-  const InkBookType older = GetTypeOfOlderBook(name);
-  return older == InkBookType::PositionFile ? InkBookType::Local : older;
+  if (!olderBooks_->Contains(name)) return InkBookType::None;
+  // Its files are damaged, but their names tell.
+  const InkBookType type = GetTypeOfStoredBook(*GetJsonBookFactory(), name);
+  return type == InkBookType::PositionFile ? InkBookType::Local : type;
 }
 
 TBookDimensions TInkDatabase::GetBookDimensions(std::string_view name) const {
@@ -237,11 +248,19 @@ bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences&
 // ---- making, saving and removing books ----
 
 bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions, InkBookType type,
-                              std::string_view measurementCondition, std::string_view guiName) {
+                              std::string_view measurementCondition, std::string_view guiName,
+                              BookFormat format) {
   const auto lock = Lock();
-  const auto books = GetJsonBookFactory();
-  if (!IsTaken(name) && books->CreateBook(name, dimensions, type, guiName, measurementCondition)) return true;
-  return Refuse("CreateBook : Can not create book ", name);
+  const auto create = [&]() -> std::shared_ptr<TInkBook> {
+    if (format == BookFormat::json)
+      return GetJsonBookFactory()->CreateBook(name, dimensions, type, guiName, measurementCondition);
+    return olderBooks_->CreateBook({.name = std::string(name),
+                                    .guiName = std::string(guiName),
+                                    .type = type,
+                                    .dimensions = dimensions,
+                                    .measurementCondition = std::string(measurementCondition)});
+  };
+  return (!IsTaken(name) && create()) || Refuse("CreateBook : Can not create book ", name);
 }
 
 bool TInkDatabase::SaveBook(std::string_view name) {
@@ -256,9 +275,15 @@ bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, s
   const auto lock = Lock();
   const auto book = GetBook(name);
   if (!book) return false;
-  const bool isFree = canBeStored && (existing == Existing::replace || !IsTaken(newName));
-  if (!newName.empty() && !newGuiName.empty() && isFree && book->SaveAs(newName, newGuiName)) return true;
-  return Refuse("SaveBookAs : Can not save as book ", newName);
+  // A book takes the place of its own kind only.
+  const auto former = FindBookItself(newName);
+  const auto isJson = [](const auto& any) { return std::dynamic_pointer_cast<TInkBookJson>(any) != nullptr; };
+  const bool isFree =
+      !IsTaken(newName) || (existing == Existing::replace && former && isJson(former) == isJson(book));
+  if (newName.empty() || newGuiName.empty() || !canBeStored || !isFree || !book->SaveAs(newName, newGuiName))
+    return Refuse("SaveBookAs : Can not save as book ", newName);
+  olderBooks_->Synchronize();
+  return true;
 }
 
 bool TInkDatabase::CloseBook(std::string_view name) {
@@ -267,7 +292,10 @@ bool TInkDatabase::CloseBook(std::string_view name) {
   if (!book) return false;
   for (auto& standard : standardBooks_)
     if (standard == book) standard.reset();
-  GetJsonBookFactory()->CloseBook(name);
+  if (std::dynamic_pointer_cast<TInkBookRdb>(book))
+    olderBooks_->CloseBook(name);
+  else
+    GetJsonBookFactory()->CloseBook(name);
   book->Detach();  // a standard book is not listed
   return true;
 }
@@ -279,7 +307,9 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
     return false;
   if (!WaitForFiles(name)) return false;
   const auto lock = Lock();
-  return FindBookItself(name) && GetJsonBookFactory()->RemoveBook(name);
+  const auto book = FindBookItself(name);
+  if (std::dynamic_pointer_cast<TInkBookJson>(book)) return GetJsonBookFactory()->RemoveBook(name);
+  return olderBooks_->Contains(name) && olderBooks_->RemoveBook(name);  // if only what is damaged
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {

@@ -1,11 +1,20 @@
 #include "colourdb/colour_files.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/book/tinkbookrdb.h"
 #include "ink/database/cio_import.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/streams/file_packer.h"
 
+std::shared_ptr<TInkBookJson> TInkDatabase::GetJsonForm(std::string_view name) const {
+  const auto book = FindBook(name);
+  const auto older = std::dynamic_pointer_cast<TInkBookRdb>(book);
+  return older ? CopyAsJsonBook(*older) : std::dynamic_pointer_cast<TInkBookJson>(book);
+}
+
 bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress) {
-  return AskJsonBook(book, false, [&](TInkBookJson& found) { return found.ToBinaryStream(out, progress); });
+  const auto lock = Lock();
+  const auto found = GetJsonForm(book);
+  return found && found->ToBinaryStream(out, progress);
 }
 
 std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view name, std::string_view guiName,
@@ -18,8 +27,9 @@ std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view na
 bool TInkDatabase::ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error) {
   if (packer.GetError(&error) != FilePacker::done) return false;
   error = "Can not export ink book " + std::string(book);
-  const bool isExported =
-      AskJsonBook(book, false, [&](TInkBookJson& found) { return found.ExportToArchive(packer, error); });
+  const auto lock = Lock();
+  const auto found = GetJsonForm(book);
+  const bool isExported = found && found->ExportToArchive(packer, error);
   if (isExported) error.clear();
   return isExported;
 }

@@ -1,0 +1,96 @@
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+#include <nlohmann/json.hpp>
+
+#include "colourdb/tcolorrep.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/older_books.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/text/names.h"
+#include "process/conversion_tables.h"
+#include "process/tprocfac.h"
+
+// Older books as JSON books.
+
+namespace {
+
+// The amounts of ink that somebody has given for presses.
+void CopyConversionTables(TInkBookRdb& from, TInkBookJson& to) {
+  const auto& library = from.GetLibrary();
+  const TProcFac& processes = *library->GetProcFac();
+  for (const std::string& table : GetConversionTableProcesses(processes, {.book = from.GetBookName()})) {
+    const auto process = processes.FindProc(table);
+    if (!process) continue;
+    for (const InkHandle& ink : from.GetInks())
+      if (auto amounts = from.GetGivenValues(ink->GetName(), table);
+          amounts && cdb_color_scale_to_proc(library, table, *amounts))
+        to.SetConversionTableValues(process->GetInkSet(false), table, process->GetGuiName(), ink->GetName(),
+                                    std::move(*amounts));
+  }
+}
+
+}  // namespace
+
+std::shared_ptr<TInkBookJson> TInkDatabase::CopyAsJsonBook(TInkBookRdb& book) const {
+  const auto [pages, columns, rows] = book.GetDimensions();
+  nlohmann::json description{{"bookName", book.GetBookName()},
+                             {"guiName", book.GetGuiName().empty() ? book.GetBookName() : book.GetGuiName()},
+                             {"dimensions", {pages, columns, rows}},
+                             {"versionNumber", 17000},
+                             {"measurementCondition", book.GetMeasurementCondition()},
+                             {"writeProtected", false},
+                             {"origin", static_cast<unsigned>(book.GetInkBookType())}};
+  if (book.GetPrintingTechnique() != TInk::Description().printingTechnique)
+    description["printingTechnique"] = book.GetPrintingTechnique();
+  auto copy = std::make_shared<TInkBookJson>(GetJsonBookFactory(), std::move(description), 0,
+                                             TInkBookJson::Origin::created);
+  if (!book.LoadInks()) return nullptr;
+  std::vector<InkHandle> inks = book.GetInks();
+  // Those without a place come last, so that they take nobody else's.
+  const auto positionOf = [&](const InkHandle& ink) { return book.GetPositionOfInk(ink->GetName()); };
+  std::ranges::stable_partition(inks, [&](const InkHandle& ink) { return bool(positionOf(ink)); });
+  for (const InkHandle& ink : inks)
+    if (!copy->AddInk(*ink, positionOf(ink), ink->GetName())) return nullptr;
+  CopyConversionTables(book, *copy);
+  if (book.IsWriteProtected() || book.IsSystemWriteProtected()) copy->SetWriteProtected(true);
+  return copy;
+}
+
+bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
+  error.clear();
+  const bool isFree = WaitForFiles(name);
+  const auto lock = Lock();
+  const auto fail = [&](std::string_view reason) {
+    error = "Can not migrate ink book " + std::string(name) + ": " + std::string(reason);
+    return false;
+  };
+  const auto found = FindBookItself(name);
+  if (std::dynamic_pointer_cast<TInkBookJson>(found)) return true;
+  const auto book = std::dynamic_pointer_cast<TInkBookRdb>(found);
+  if (!book) return fail("it is unknown or damaged");
+  if (!isFree || !book->PrepareForEdit()) return fail("somebody is changing it, or its files are damaged");
+
+  // Older books hide JSON books of their names unless the read area has a registry. So until the old files
+  // are gone either the old or the new book is there whole.
+  const auto jsonBooks = GetJsonBookFactory();
+  constexpr int kReadOnlyArea = 1;
+  if (book->GetArea() == kReadOnlyArea && !jsonBooks->IsRegistryLoaded())
+    return fail("its files can only be read");
+  const std::string bookName = book->GetBookName();
+  const fs::path backup =
+      GetLibrary()->GetPath("idb.migrated", {}, {}, "w") / TQor_EncodeIllegalCharacters(bookName);
+  // A killed program has left the new book beside the old one. Any other is somebody's own.
+  if (jsonBooks->FindBook(bookName) && !(IsDirectory(backup) && jsonBooks->RemoveBook(bookName)))
+    return fail("another book has its name");
+  boost::system::error_code failure;
+  fs::create_directories(backup, failure);
+  const auto copy = failure ? nullptr : CopyAsJsonBook(*book);
+  if (!copy || !copy->Flush()) return fail("the new book cannot be stored");
+  if (!book->MoveFiles(backup)) {
+    jsonBooks->RemoveBook(bookName);
+    return fail("the old files cannot be moved");
+  }
+  olderBooks_->CloseBook(bookName);
+  return true;
+}

@@ -1,0 +1,169 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <random>
+#include <sstream>
+#include <thread>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/streams/file_packer.h"
+#include "support/library_tree.h"
+#include "tqor/inkdatabase.h"
+
+using TQor::InkBookType;
+using Existing = TInkBook::Existing;
+
+namespace {
+
+// A library whose inks lie in the files of older programs.
+class OlderInkBooks : public testing::Test {
+ protected:
+  InkHandle Measured(double solid) const {
+    const auto flat = [](double value) {
+      Spectrum spectrum;
+      spectrum.fill(value);
+      return spectrum;
+    };
+    return std::make_shared<TInk>(handle->Get(), TInk::Description{.type = TInk::Type::Raster},
+                                  TRealInk::Make({{0, flat(solid), flat(solid / 2), flat(0.01)},
+                                                  {0.5, flat(0.5), flat(0.2), flat(0.01)},
+                                                  {1, flat(0.9), flat(0.4), flat(0.01)}}));
+  }
+  void MakeBook(const char* name, const char* guiName = "", const char* ink = "Blue") const {
+    ASSERT_EQ(TIDB_CreateInkBook(handle, name, guiName, 1, 2, 1, InkBookType::Local, false, "M1"), 0);
+    ASSERT_EQ(TIDB_AddInk(handle, name, 0, 1, 0, Measured(0.2), ink, false), 0);
+    ASSERT_EQ(TIDB_SaveBook(handle, name), 0);
+  }
+  bool Migrate(const std::string& name) const {
+    std::string error;
+    const bool isDone = handle->Get()->GetInkDatabase()->MigrateBook(name, error);
+    EXPECT_EQ(error.empty(), isDone) << error;
+    return isDone;
+  }
+
+  const LibraryTree tree;
+  const std::shared_ptr<TQorLibrary> handle = tree.Open();
+  const std::shared_ptr<TInkDatabase> inks = handle->Get()->GetInkDatabase();
+};
+
+}  // namespace
+
+TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
+  EXPECT_EQ(TIDB_CreateInkBook(handle, "Shared", "", 1, 1, 1, InkBookType::UsedToBeCloud, false, ""), -1);
+  MakeBook("Spots", "My spots");
+  EXPECT_EQ(TIDB_CreateInkBook(handle, "SPOTS", "", 1, 1, 1, InkBookType::Local, true, ""), -1);
+  EXPECT_FALSE(inks->BookUsesNewFileFormat("Spots"));
+  EXPECT_EQ(inks->GetTypeOfBook("Spots"), InkBookType::Local);
+  EXPECT_EQ(inks->GetBooks(), (std::vector<std::string>{"ClassicColors", "process", "Spots"}));
+  EXPECT_EQ(inks->ResolveBookName("my SPOTS"), "Spots");
+  EXPECT_TRUE(inks->NewInkByName("my spots", "blue"));
+
+  // Another program, which has the book open, too.
+  const auto other = TInkDatabase::Create(handle->Get());
+  EXPECT_TRUE(other->NewInkByName("Spots", "Blue"));
+  EXPECT_TRUE(inks->RenameInk("Spots", "Blue", "Sky"));
+  EXPECT_TRUE(other->BookIsLockedFromOutside("Spots"));
+  EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
+  inks->Flush();
+  EXPECT_TRUE(other->AnyBookIsChangedFromOutside());
+  EXPECT_EQ(other->Synchronize(), 0);
+  EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
+  EXPECT_TRUE(other->NewInkByName("Spots", "Sky"));
+
+  EXPECT_TRUE(inks->SaveBookAs("Spots", "Copy", "A copy"));
+  EXPECT_FALSE(inks->SaveBookAs("Spots", "Copy", "A copy"));
+  EXPECT_TRUE(inks->NewInkByName("Copy", "Sky"));
+  EXPECT_TRUE(inks->RemoveInk("Spots", "Sky") &&
+              inks->SaveBookAs("Spots", "Copy", "Empty", Existing::replace));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Copy"), 0);
+  EXPECT_TRUE(inks->CloseBook("Spots"));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Spots"), 1);
+  // A book takes the place of its own kind only.
+  ASSERT_TRUE(inks->CreateBook("New", {1, 1, 1}, InkBookType::Local) && inks->SaveBook("New"));
+  EXPECT_FALSE(inks->SaveBookAs("New", "Copy", "New", Existing::replace));
+  EXPECT_FALSE(inks->SaveBookAs("Spots", "New", "New", Existing::replace));
+
+  EXPECT_EQ(TIDB_RemoveBook(handle, "Spots", false), 0);
+  EXPECT_FALSE(inks->ResolveBookName("Spots"));
+  other->Synchronize();
+  EXPECT_FALSE(other->NewInkByName("Spots", "Sky"));
+}
+
+TEST_F(OlderInkBooks, CountBeforeTheInksThatAreInAnyLibrary) {
+  EXPECT_TRUE(inks->NewInkByName("process", "Cyan")->IsSingleMeasurementInk());
+  MakeBook("Press", "", "Cyan");
+  // As other programs may have put it there.
+  const fs::path folder = tree.root / "w/idb";
+  std::string text = ReadFile(folder / "cb_Press_pos.res").value();
+  ASSERT_TRUE(SaveFile(folder / "cb_process_pos.res", text));
+  EXPECT_EQ(inks->Reload(), 0);
+  EXPECT_TRUE(inks->NewInkByName("process", "Cyan")->IsRealInk());
+  EXPECT_FALSE(inks->NewInkByName("process", "Magenta"));
+  EXPECT_TRUE(inks->NewInkByName("ClassicColors", "Red"));
+}
+
+TEST_F(OlderInkBooks, AreExchangedAsJsonBooks) {
+  MakeBook("Spots");
+  std::stringstream stream;
+  EXPECT_TRUE(inks->ExportBookToStream("Spots", stream));
+  EXPECT_TRUE(inks->ImportBookFromStream("From stream", "", stream, Existing::keep));
+  const std::string archive = (tree.folder.Path() / "archive").string();
+  EXPECT_EQ(TIDB_ExportInkBook(handle, "Spots", archive.c_str(), nullptr), 0);
+  EXPECT_EQ(TIDB_ImportInkBook(handle, archive.c_str(), "From archive", nullptr), 0);
+  for (const char* const name : {"From stream", "From archive"}) {
+    EXPECT_TRUE(inks->BookUsesNewFileFormat(name));
+    const InkHandle ink = inks->NewInkByName(name, "Blue");
+    ASSERT_TRUE(ink && ink->GetRealInk()) << name;
+    EXPECT_EQ(ink->GetRealInk()->GetTints().size(), 3u);
+  }
+}
+
+TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
+  MakeBook("My spots", "Spots");
+  const InkHandle before = inks->NewInkByName("My spots", "Blue");
+  EXPECT_TRUE(Migrate("My spots"));
+  EXPECT_TRUE(Migrate("My spots"));
+  EXPECT_FALSE(Migrate("missing"));
+  const auto book = inks->GetBook("My spots");
+  ASSERT_TRUE(book);
+  EXPECT_TRUE(inks->BookUsesNewFileFormat("My spots"));
+  EXPECT_EQ(book->GetGuiName(), "Spots");
+  EXPECT_EQ(book->GetMeasurementCondition(), "M1");
+  EXPECT_EQ(book->GetDimensions(), (TBookDimensions{1, 1, 2}));
+  EXPECT_EQ(book->GetPositionOfInk("Blue"), (TBookPosition{0, 0, 1}));
+  EXPECT_TRUE(book->GetInk("Blue")->IsSameInk(*before));
+  for (const fs::path& file : ListFiles(tree.root / "w/idb", "res")) ADD_FAILURE() << file;
+  EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/cb_My~20spots_pos.res"));
+  EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/My~20spots_cdb/cdb_group.res"));
+}
+
+// A book that was migrated when its program was killed is the old or the new one, and can be migrated then.
+TEST_F(OlderInkBooks, AreThereWhenAProgramIsKilledWhileItMigratesThem) {
+  std::mt19937 random(std::random_device{}());
+  int migrated = 0;
+  constexpr int kRounds = 30;
+  for (int round = 0; round < kRounds; ++round) {
+    const std::string name = "Book " + std::to_string(round);
+    MakeBook(name.c_str());
+    const pid_t program = fork();
+    if (program == 0) {
+      std::string error;
+      TInkDatabase::Create(handle->Get())->MigrateBook(name, error);
+      _exit(0);
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 60'000));
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+    inks->Synchronize();
+    const InkHandle ink = inks->NewInkByName(name, "Blue");
+    ASSERT_TRUE(ink && ink->GetRealInk()) << name;
+    migrated += inks->BookUsesNewFileFormat(name);
+    ASSERT_TRUE(Migrate(name));
+    ASSERT_TRUE(inks->NewInkByName(name, "Blue")->IsSameInk(*ink));
+  }
+  EXPECT_GT(migrated, 0);
+  EXPECT_LT(migrated, kRounds);
+}
