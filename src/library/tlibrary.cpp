@@ -4,6 +4,7 @@
 #include <boost/algorithm/string/join.hpp>
 #include <boost/filesystem/operations.hpp>
 
+#include "cloud/cloud_state.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/text/fold.h"
@@ -52,7 +53,9 @@ fs::path NormalizeRootPath(const fs::path& path) {
 }
 
 TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
-    : root_(NormalizeRootPath(root)), curveRoot_(NormalizeRootPath(curveRoot)) {
+    : root_(NormalizeRootPath(root)),
+      curveRoot_(NormalizeRootPath(curveRoot)),
+      cloudStates_(std::make_unique<TQor::CloudStates>(*this)) {
   InitLogging();
   if (!IsDirectory(GetPath({}, {}, {}, "r")) || !IsDirectory(GetPath({}, {}, {}, "w"))) {
     error_mess_fl("TLibrary::TLibrary : Expected subfolder structure under " + Ostrel::ToUTF8String(root_) +

@@ -28,6 +28,9 @@ class TProcLinkFac;
 class TProcLinkGCRParFac;
 class TProcLinkRefinementFactory;
 class TRealPitCache;
+namespace TQor {
+class CloudStates;
+}
 
 // How a name becomes a file name: as it is, or with the characters escaped that the place does not allow.
 enum class FileName { plain, encoded };
@@ -134,6 +137,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   void UseStoredCredentials();
   // Takes over a change of the store; those of a session stay.
   void LoadStoredCloudCredentials();
+  // What the library keeps about that repository, by the names of its objects.
+  TQor::CloudStates& GetCloudStates() const { return *cloudStates_; }
 
   // ---- lights, which outlive the unloading: processes that a host keeps still convert ----
   std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const { return illuminants_; }
@@ -161,6 +166,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
+  const std::unique_ptr<TQor::CloudStates> cloudStates_;
 
   std::shared_ptr<TIlluminantFactory> illuminants_;
   const TIlluminant* defaultIlluminant_ = nullptr;

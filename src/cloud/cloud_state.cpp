@@ -1,0 +1,72 @@
+#include "cloud/cloud_state.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "cloud/cloud_metadata.h"
+#include "platform/text/fold.h"
+
+namespace TQor {
+
+CloudState::Record CloudState::GetRecord() {
+  const std::scoped_lock lock(mutex_);
+  auto state = file_.empty() ? std::nullopt : GetFileState(file_);
+  if (!state) {
+    file_ = GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current);
+    state = GetFileState(file_);
+    if (!state) file_.clear();
+  }
+  if (state == seen_) return record_;
+  record_ = state ? LoadCloudMetaData(library_, name_, area_, kind_) : nullptr;
+  // Reading brings old records up to date. One that cannot be read now is tried again.
+  seen_ = record_ ? GetFileState(file_) : std::nullopt;
+  return record_;
+}
+
+bool CloudState::SetRecord(const Record& record) {
+  const std::scoped_lock lock(mutex_);
+  if (record && !SaveCloudMetaData(*record, library_, name_, area_, kind_)) return false;
+  if (!record) RemoveCloudMetaData(library_, name_, area_, kind_);
+  return record || !GetFileState(GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current));
+}
+
+CloudState::Record CloudState::GetRecordOfCopy() {
+  Record record = GetRecord();
+  return record && !record->nodeId.empty() ? record : nullptr;
+}
+
+bool CloudState::HasLocalChanges() {
+  const Record record = GetRecordOfCopy();
+  return record && record->HasLocalChanges();
+}
+
+bool CloudState::MarkChanged() {
+  const Record record = GetRecordOfCopy();
+  return !record || SetRecord(std::make_shared<const TCloudColorObjectMetaData>(
+                        record->WithLocalModificationDate(GetTimeOfChange(record->lastUploaded))));
+}
+
+std::optional<bool> CloudState::GetEditRights() const {
+  const std::scoped_lock lock(mutex_);
+  return editRights_;
+}
+
+void CloudState::SetEditRights(bool rights) {
+  const std::scoped_lock lock(mutex_);
+  editRights_ = rights;
+}
+
+CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjectKind kind) {
+  const std::scoped_lock lock(mutex_);
+  const int place = area == 1 ? 1 : 0;
+  return states_.try_emplace(std::tuple(kind, place, JsonHelpers::ToLower(name)), library_, name, place, kind)
+      .first->second;
+}
+
+std::int64_t GetTimeOfChange(std::int64_t lastUploaded) {
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return std::max<std::int64_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count(),
+                                lastUploaded + 1);
+}
+
+}  // namespace TQor

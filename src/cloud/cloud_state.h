@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+
+#include "platform/files/files.h"
+
+class TLibrary;
+
+namespace TQor {
+
+enum class CloudMetaDataObjectKind;
+struct TCloudColorObjectMetaData;
+
+// What a library keeps under one name about the repository of shared colours: the record of the object that
+// the local one is a copy of, and whether the signed-in user may edit it. All objects of that name share it,
+// and it follows what other programs write. Any thread may ask.
+class CloudState {
+ public:
+  using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
+
+  // Area 1 is "r", any other "w".
+  CloudState(const TLibrary& library, std::string_view name, int area, CloudMetaDataObjectKind kind)
+      : library_(library), name_(name), area_(area), kind_(kind) {}
+
+  Record GetRecord();  // null without one
+  // Null removes it. False when the file cannot be written: what was there then stays.
+  bool SetRecord(const Record& record);
+
+  // The next answer nothing and false for an object that is no copy.
+  Record GetRecordOfCopy();
+  bool IsCopy() { return GetRecordOfCopy() != nullptr; }
+  bool HasLocalChanges();
+  // The local object was changed just now. True when that is written, or when there is nothing to tell.
+  bool MarkChanged();
+
+  // Nothing until somebody has told: each kind of object has its own answer then.
+  std::optional<bool> GetEditRights() const;
+  void SetEditRights(bool rights);
+
+ private:
+  const TLibrary& library_;
+  const std::string name_;
+  const int area_;
+  const CloudMetaDataObjectKind kind_;
+
+  mutable std::mutex mutex_;
+  fs::path file_;  // once it was there
+  std::optional<FileState> seen_;
+  Record record_;
+  std::optional<bool> editRights_;
+};
+
+// Those of a library, which hands them out by TLibrary::GetCloudStates. They live as long as it does.
+class CloudStates {
+ public:
+  explicit CloudStates(const TLibrary& library) : library_(library) {}
+
+  CloudState& Get(std::string_view name, int area, CloudMetaDataObjectKind kind);
+
+ private:
+  const TLibrary& library_;
+  std::mutex mutex_;
+  std::map<std::tuple<CloudMetaDataObjectKind, int, std::string>, CloudState> states_;  // names in lower case
+};
+
+// When an object is changed now whose copy was sent or fetched at that time, which may lie ahead. Both are
+// milliseconds since 1970.
+std::int64_t GetTimeOfChange(std::int64_t lastUploaded);
+
+}  // namespace TQor

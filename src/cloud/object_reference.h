@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <string_view>
+
+#include "tqor/cloud_objects.h"
+
+class TLibrary;
+
+namespace TQor {
+
+struct TCloudColorObjectMetaData;
+
+// The record of a local object that is a copy, read without loading the object. Null for any other, and for
+// screens.
+std::shared_ptr<const TCloudColorObjectMetaData> GetCachedCloudMetaData(const TLibrary& library,
+                                                                        std::string_view name,
+                                                                        Cloud::ColorObjectType type);
+
+// How an object that is published names another one that it needs. Null for what no repository has. For ink
+// books that the library lacks, the repository is asked for standard ones: hold no lock.
+nlohmann::json MakeCloudObjectReference(const TLibrary& library, std::string_view name,
+                                        Cloud::ColorObjectType type);
+
+}  // namespace TQor

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <nlohmann/json_fwd.hpp>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tqor/referenced_objects.h"
+
+namespace TQor {
+
+// What a record of versions keeps of one object that a strategy or a curve depends on. It is a plain value:
+// what it says of the library was true when somebody looked last.
+struct ReferencedObject {
+  ReferencedObjectInfo info{};  // as hosts see it; of an ink with the name of its book
+  // The content that was published or downloaded last, and the date of the local object then.
+  std::string cloudHash{};
+  std::int64_t cloudLastModificationDate = -1;
+  // Of an ink book: nobody needs to look at its inks before the book changes.
+  bool allReferencedObjectsAreUnchanged = false;
+  std::vector<ReferencedObject> referencedObjects{};  // the inks that are used of a book
+
+  // With all that it says about that type, empty or unknown.
+  static ReferencedObject OfType(ReferencedObjectType type);
+
+  bool IsUnchanged() const;  // the local content is the one of the repository; letter case doesn't count
+  void SetCloudStateFromLocalState();  // that of its inks, too
+
+  // Others are told nothing of the local content.
+  enum class For { library, repository };
+  nlohmann::json ToJson(For reader) const;
+  // Whatever is missing or of another kind is empty or unknown. Nothing for a type that is not recorded.
+  static std::optional<ReferencedObject> FromJson(const nlohmann::json& document);
+};
+
+}  // namespace TQor

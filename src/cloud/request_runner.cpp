@@ -1,0 +1,84 @@
+#include "cloud/request_runner.h"
+
+#include <algorithm>
+#include <chrono>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <thread>
+
+namespace TQor::Cloud {
+
+namespace {
+
+using std::chrono::steady_clock;
+
+constexpr int kDone = 200, kStopped = 400, kSlowDown = 420;
+constexpr std::size_t kMostInBulk = 100;
+constexpr std::chrono::milliseconds kStep(200);
+constexpr std::chrono::seconds kLongestRepetition(120);
+
+// Repeats a request that the repository wants later, and waits twice as long each time. Nothing when it is
+// stopped, else the last status.
+std::optional<int> Repeat(::Cloud::RepoAPIFunction& request, int percent, const Progress& progress) {
+  int status = kSlowDown;
+  const auto begin = steady_clock::now();
+  for (int steps = 2; status == kSlowDown && steady_clock::now() - begin < kLongestRepetition; steps *= 2) {
+    for (int step = 0; step < steps; ++step) {
+      std::this_thread::sleep_for(kStep);
+      if (IsStopped(progress, percent)) return std::nullopt;
+    }
+    request.ResetResponse();
+    status = request().get().status();
+  }
+  return status;
+}
+
+}  // namespace
+
+RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& context,
+                              std::span<const ::Cloud::Request> more, int percent, const Progress& progress) {
+  (*first)();
+  std::vector<::Cloud::Request> all{first};
+  all.insert(all.end(), more.begin(), more.end());
+  for (const ::Cloud::Request& request : all) {
+    int status = request->GetResponse().get().status();
+    if (IsStopped(progress, percent)) return {kStopped, {}};
+    if (status == kSlowDown) {
+      const auto last = Repeat(*request, percent, progress);
+      if (!last) return {kStopped, {}};
+      status = *last;
+    }
+    if (status != kDone) return {status, context + ": " + request->GetResponse().get().message()};
+  }
+  return {};
+}
+
+std::vector<BulkGroup> MakeBulkFunctions(const ::Cloud::RepoAPI& repository,
+                                         std::span<const ::Cloud::Request> requests) {
+  std::vector<BulkGroup> groups;
+  for (; !requests.empty(); requests = requests.subspan(std::min(kMostInBulk, requests.size()))) {
+    const auto part = requests.first(std::min(kMostInBulk, requests.size()));
+    std::vector<::Cloud::Request> children(part.begin(), part.end());
+    auto bulk = repository.Bulk(::Cloud::BulkMode::Independent, children);
+    groups.emplace_back(std::move(bulk), std::move(children));
+  }
+  return groups;
+}
+
+void RunNodeInfoBatches(std::span<const BulkGroup> groups) {
+  for (const auto& [bulk, requests] : groups)
+    RunRepoFunction(bulk, "Error getting node information", requests);
+}
+
+int PatchRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
+                     ::Cloud::Role role, const ::Cloud::Path& path) {
+  const ::Cloud::Property members{::Cloud::RoleName(role), principals, ::Cloud::PropertyType::Members};
+  return (*repository.JsonPatchNode(path, members))().get().status();
+}
+
+int DeleteRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
+                      ::Cloud::Role role, const ::Cloud::Path& path) {
+  return (*repository.DeletePropertyValues(path, ::Cloud::RoleName(role), principals))().get().status();
+}
+
+}  // namespace TQor::Cloud

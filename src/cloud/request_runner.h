@@ -1,0 +1,42 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "cloud/progress.h"
+#include "platform/cloud/connection.h"
+
+// How prepared requests are sent. Only source files include this: requests are JSON.
+namespace TQor::Cloud {
+
+// 200 without a message: all succeeded. 400 without one: the progress function asked to stop, also when the
+// request was carried out. Who undoes something asks the request's own response, and gives no progress
+// function.
+struct RequestResult {
+  int status = 200;
+  std::string message;  // the context, ": " and what the repository said
+};
+
+// Sends the first request and waits for it and for those that go with it, as the children of a bulk. Requests
+// that are to come later are repeated for two minutes; the progress function is asked every 200 ms meanwhile.
+RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& context,
+                              std::span<const ::Cloud::Request> more = {}, int percent = 100,
+                              const Progress& progress = {});
+
+// A bulk, and the requests in it.
+using BulkGroup = std::pair<::Cloud::Request, std::vector<::Cloud::Request>>;
+// At most 100 requests in each, in order.
+std::vector<BulkGroup> MakeBulkFunctions(const ::Cloud::RepoAPI& repository,
+                                         std::span<const ::Cloud::Request> requests);
+// The answers are read from the requests.
+void RunNodeInfoBatches(std::span<const BulkGroup> groups);
+
+// Give and take a role of principals on a node; the status.
+int PatchRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
+                     ::Cloud::Role role, const ::Cloud::Path& path);
+int DeleteRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
+                      ::Cloud::Role role, const ::Cloud::Path& path);
+
+}  // namespace TQor::Cloud

@@ -1,0 +1,149 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "cloud/progress.h"
+#include "tqor/cloud_account.h"
+#include "tqor/cloud_objects.h"
+#include "tqor/cloud_operations.h"
+#include "tqor/kinds.h"
+
+class TLibrary;
+struct TVanuCloudCredentials;
+
+namespace Cloud {
+class Connection;
+struct Property;
+}  // namespace Cloud
+
+namespace TQor {
+
+struct TCloudColorObjectMetaData;
+
+namespace Cloud {
+
+struct TColorObjectDownloadData;  // download_data.h
+
+// What an object is made of in a repository: what searches find it by, and whole files by name. Its owner
+// takes both as they are at one moment, before the first request.
+struct TObjectContent {
+  std::vector<::Cloud::Property> properties;
+  std::map<std::string, std::string> streams;
+  // Makes the stream "content" of an object whose main file is another one: a record that names the versions
+  // which the other streams get. Called once, before anybody else sees any of them.
+  std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord;
+};
+
+template <class Result>
+struct TPublished {
+  Result result{};
+  std::string message;
+  // Only after success.
+  std::vector<TContentStreamInfo> streams;
+  std::shared_ptr<const TCloudColorObjectMetaData> metaData;  // what to keep beside the local object
+  // Also after a failure: the node that was made for a new object, as long as it may be there. Whoever does
+  // without the object deletes it by this, and never by name: that may be a colleague's.
+  std::string nodeId;
+};
+
+struct TDownloaded {
+  DownloadResult result{};
+  std::string message;
+  std::shared_ptr<TColorObjectDownloadData> data;  // only after success
+};
+
+}  // namespace Cloud
+
+// A client of the repository of shared colours, made for one operation and used by one thread. It keeps the
+// credentials that were valid then. Requests take as long as the network does: no lock is held around them.
+class TCloudAPI {
+ public:
+  using Key = Cloud::TColorObjectTypeNameAndUBA;
+  using Account = ::Cloud::BasicUbaInfo;
+
+  explicit TCloudAPI(const TLibrary& library);
+  explicit TCloudAPI(const TVanuCloudCredentials& credentials);
+
+  // ---- who asks, and where: tcloudapi.cpp ----
+  const std::string& GetDomain() const { return domain_; }
+  ::Cloud::CheckCredentialsResult CheckCredentials() const;
+  ::Cloud::UbaInfo GetUbaInfoForAccount(const std::string& accountId) const;
+  std::shared_ptr<const ::Cloud::UbaInfo> GetStandardColorDataAccount() const;  // null when unknown
+  std::vector<std::string> GetGroupMembership() const;
+
+  // ---- finding and fetching: tcloudapi_search.cpp ----
+  // Null unless exactly one object has that name.
+  std::shared_ptr<Cloud::TColorObjectInfo> GetColorObjectInfo(const Key& key) const;
+  bool ColorObjectExists(const Key& key) const { return GetColorObjectInfo(key) != nullptr; }
+  // Whether the repository has nothing newer than the local copy with that record.
+  bool IsColorObjectUpToDate(const Key& key,
+                             const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
+  std::string GetNodeId(const Key& key) const;  // empty without one
+  // The name and 200, or a message and another status.
+  std::pair<std::string, int> GetColorObjectNameById(const Account& account, const std::string& nodeId) const;
+  bool ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
+                             const std::string& nodeId) const;
+  // With the values of `more` among the properties; null for what the object lacks.
+  Cloud::TDownloaded DownloadColorObject(const Key& key, const std::vector<::Cloud::Property>& more = {},
+                                         const Cloud::Progress& progress = {}) const;
+  // What the user can see, and the status. An empty account stands for all of them; `everybodys` adds what is
+  // not owned by users.
+  std::pair<std::vector<std::shared_ptr<Cloud::TColorObjectInfo>>, int> ListAllColorObjects(
+      const std::string& accountId, Cloud::ColorObjectType type, bool everybodys) const;
+  auto ListAllColorObjects(Cloud::ColorObjectType type, bool everybodys) const {
+    return ListAllColorObjects({}, type, everybodys);
+  }
+
+  // ---- publishing: tcloudapi_publish.cpp. Owners go through publication.h ----
+  Cloud::TPublished<Cloud::PublishResult> PublishColorObjectDataWithContentStreams(
+      const Key& key, const Cloud::TObjectContent& content, const Cloud::Progress& progress) const;
+  // `local` is the record of the copy that was changed. NotUpToDate, with nothing changed, when somebody else
+  // has published since. Streams that the content leaves out stay.
+  Cloud::TPublished<Cloud::PublishChangesResult> PublishColorObjectChanges(
+      const Key& key, const Cloud::TObjectContent& content, const TCloudColorObjectMetaData& local,
+      const Cloud::Progress& progress) const;
+
+  // ---- users, rights and settings: tcloudapi_rights.cpp ----
+  std::pair<ListOfCloudUsersResult, std::map<::Cloud::UserInfo, ::Cloud::Role>> GetListOfUsersForColorObject(
+      const Key& key) const;
+  Cloud::AdminRightsResult HaveAdminRights(const Key& key) const;
+  Cloud::EditRightsResult HaveEditRights(const Key& key) const;
+  std::map<Key, Cloud::EditRightsResult> HaveEditRightsForColorObjects(const std::vector<Key>& keys) const;
+  // For each user the role until now, and the new one.
+  using RoleChanges = std::map<::Cloud::UserInfo, std::pair<::Cloud::Role, ::Cloud::Role>>;
+  Cloud::ChangeAccessRightsResult SetAccessRights(const Key& key, const RoleChanges& changes) const;
+  bool SetRoleAccessList(const Account& account) const;
+
+  std::pair<::Cloud::ListOfUsersForUBAResult, std::vector<::Cloud::UserInfo>> GetListOfUsersForAccount(
+      const Account& account, const ::Cloud::PagingSettings& paging, int* total,
+      std::optional<::Cloud::UserType> type, const std::string& text) const;
+  std::vector<std::string> GetPrincipals() const;
+  ::Cloud::UserInfo GetUserInfo() const;
+  std::vector<::Cloud::UbaInfo> ListAccounts(::Cloud::CloudAccountFilter filter) const;
+
+  // Statuses as the repository gives them; 400 for an incomplete account.
+  std::pair<bool, int> GetHpColorResourceFlag(const Account& account) const;
+  int SetHpColorResourceFlag(const Account& account) const;
+  MeasurementCondition GetPantoneMeasurementCondition(const Account& account) const;
+  int SetPantoneMeasurementCondition(const Account& account, MeasurementCondition condition) const;
+
+  // PreconditionFailed when an id is given and another object has the name by now.
+  Cloud::DeleteResult DeleteColorObject(const Key& key, const std::string& nodeId) const;
+  Cloud::DeleteResult DeleteNodeById(const std::string& repositoryId, const std::string& nodeId) const;
+
+  // For what has requests of its own.
+  const ::Cloud::Connection& GetConnection() const { return *connection_; }
+
+ private:
+  std::string domain_;
+  std::shared_ptr<const ::Cloud::Connection> connection_;
+};
+
+}  // namespace TQor
