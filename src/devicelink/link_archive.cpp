@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "devicelink/link_sources.h"
 #include "devicelink/tproc_link_entry.h"
@@ -50,18 +51,6 @@ std::string DigestOf(const PackedLink& packed) {
   return MD5String(all);
 }
 
-// A product is a folder of device links, and not one of another store.
-bool IsForLinks(const TLibrary& library, std::string_view product) {
-  const auto isForOthers = [&](std::string_view area) {
-    const fs::path folder = library.GetPath(product, {}, {}, area);
-    return IsDirectory(folder) && std::ranges::none_of(kTypes, [&](FileType type) {
-             return IsExistingNonDirectory(folder /
-                                           std::string(TProcLinkRegAndBuild::GetResourceFileName(type)));
-           });
-  };
-  return IsPlainName(product) && !isForOthers("w") && !isForOthers("r");
-}
-
 // Stores the refinement of a link, and takes it back unless the link is stored, too.
 class NewRefinement {
  public:
@@ -94,11 +83,22 @@ class NewRefinement {
 
 // ---- between a link and its packed form ----
 
+bool IsForLinks(const TLibrary& library, std::string_view product) {
+  const auto isForOthers = [&](std::string_view area) {
+    const fs::path folder = library.GetPath(product, {}, {}, area);
+    return IsDirectory(folder) && std::ranges::none_of(kTypes, [&](FileType type) {
+             return IsExistingNonDirectory(folder /
+                                           std::string(TProcLinkRegAndBuild::GetResourceFileName(type)));
+           });
+  };
+  return IsPlainName(product) && !isForOthers("w") && !isForOthers("r");
+}
+
 std::optional<PackedLink> PackLink(TProcLink& link, std::string& error) {
   if (!link.CanBeSaved()) return Fail(error, "This type of device link can't be saved");
   const TLibrary& library = *link.GetLibrary();
   const fs::path file = link.GetFilePath();
-  if (file.empty())
+  if (file.empty() && !link.HoldsFile())
     return Fail(error, "file " +
                            Ostrel::ToUTF8String(library.GetPath(
                                link.GetProduct(), link.GetName(),
@@ -121,8 +121,11 @@ std::optional<PackedLink> PackLink(TProcLink& link, std::string& error) {
   return packed;
 }
 
-bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_view name,
-                std::string& error) {
+namespace {
+
+// What is needed to make the link; `finish` then stores it or not, and a link that fails leaves nothing.
+bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view name, std::string& error,
+            const std::function<bool(const std::shared_ptr<TProcLink>&)>& finish) {
   const struct {
     const char *item, *isMissing, *isUnknown;
   } roles[] = {{"src_process", "Source process is not defined", "The source process "},
@@ -143,7 +146,6 @@ bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_v
     auto link = MakeLinkOfItems(library, packed.product, packed.type, settings);
     return link && link->TakeFile(packed.tables) ? link : nullptr;
   };
-  const auto loading = library.LockLoading();
   auto link = make();
   const auto refinement = TProcLinkRefinement::FromText(packed.refinement);
   const bool hasRefinement = !packed.refinement.empty();
@@ -156,14 +158,38 @@ bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_v
     link = make();
   }
   const bool isComplete = link && !(hasRefinement && link->GetProcLinkPar().refinementDigest.empty());
-  if (!isComplete || library.GetProcLinkFac()->SaveProcLinkInDB(link) != 0)
-    return Fail(error, "Cannot store the device link " + std::string(name));
+  if (!isComplete || !finish(link)) return Fail(error, "Cannot store the device link " + std::string(name));
   if (stored) stored->Keep();
+  return true;
+}
+
+}  // namespace
+
+bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_view name,
+                std::string& error) {
+  const auto loading = library.LockLoading();
+  std::shared_ptr<TProcLink> link;
+  const bool isStored = Unpack(library, packed, name, error, [&](const auto& made) {
+    link = made;
+    return library.GetProcLinkFac()->SaveProcLinkInDB(made) == 0;
+  });
+  if (!isStored) return false;
   for (const auto& [extension, bytes] : packed.sideFiles) {
     const fs::path file = link->GetFilePath().replace_extension(extension);
     if (!SaveFile(file, bytes)) return Fail(error, "Cannot write to file " + Ostrel::ToUTF8String(file));
   }
   return true;
+}
+
+std::shared_ptr<TProcLink> UnpackLoosely(const TLibrary& library, const PackedLink& packed,
+                                         std::string& error) {
+  const auto loading = library.LockLoading();
+  std::shared_ptr<TProcLink> link;
+  Unpack(library, packed, TProcLinkFac::MakeUniqueName(), error, [&](const auto& made) {
+    library.GetProcLinkFac()->List(link = made);
+    return true;
+  });
+  return link;
 }
 
 // ---- its archive ----
@@ -214,7 +240,7 @@ std::optional<PackedLink> ReadPackedLink(FilePacker& packer, std::string_view pr
       return Fail(error,
                   "Error in filepacker file. Unknown filetype ." + extension + " stored " + file.name + "\n");
   }
-  if (status != FilePacker::noneLeft) return Fail(error, packer);
+  if (status != FilePacker::noneLeft && status != FilePacker::otherItem) return Fail(error, packer);
   // Older programs don't write it.
   const std::string* const told = packed.settings.Find(kDigestItem);
   const std::string digest = told ? *told : "";

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,6 +31,11 @@ std::optional<PackedLink> PackLink(TProcLink& link, std::string& error);
 // of the refinement stands for another one there, the link gets its own under a new name. A link that is
 // damaged, or lacks a process here, changes nothing.
 bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_view name, std::string& error);
+// The same, but the link is not stored: it has a name of its own, and is known as long as somebody holds it.
+std::shared_ptr<TProcLink> UnpackLoosely(const TLibrary& library, const PackedLink& packed,
+                                         std::string& error);
+// A product is a folder of device links, and not one of another store.
+bool IsForLinks(const TLibrary& library, std::string_view product);
 
 // At the current place of an archive; reading takes all that is left there.
 bool WritePackedLink(FilePacker& packer, const PackedLink& packed, std::string& error);

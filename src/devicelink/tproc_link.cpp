@@ -181,8 +181,9 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const auto loading = GetLibrary()->LockLoading();
   auto tables = find();
   if (tables) return tables;
-  const bool isOutdated = wanted == Tables::storedOrNew && IsPermanent() && AreSourcesChanged();
-  if (wanted == Tables::storedOrNew && IsPermanent() && !isOutdated) tables = ReadFile();
+  const bool hasFile = wanted == Tables::storedOrNew && (IsPermanent() || HoldsFile()),
+             isOutdated = hasFile && AreSourcesChanged();
+  if (hasFile && !isOutdated) tables = ReadFile();
   if (!tables && CanComputeTables()) tables = ComputeTables();
   if (!tables) return nullptr;
   SetTables(tables);
@@ -270,7 +271,7 @@ int TProcLink::MakeAcceleration(Tables tables) {
 }
 
 void TProcLink::UnloadAcceleration() {
-  if (GetProcLinkPar().isUserDefined && !IsPermanent()) return;
+  if (GetProcLinkPar().isUserDefined && !IsPermanent() && !HoldsFile()) return;
   const std::scoped_lock lock(madeMutex_);
   tables_.reset();
 }
@@ -314,6 +315,7 @@ void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registrati
   Assign([&] {
     registration_.swap(registration);
     fileName_ = GetProcLinkPar().name;
+    if (registration_) heldFile_.reset();
   });
 }
 
@@ -355,6 +357,7 @@ int TProcLink::WriteFile(const fs::path& path, std::string_view tables, const st
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
+  if (HoldsFile()) return ReadContent(*heldFile_).second;
   const fs::path file = GetFilePath();
   auto bytes = file.empty() ? std::nullopt : ::ReadFile(file);
   if (!bytes) return nullptr;
@@ -382,12 +385,29 @@ std::pair<TProcLink::Content, std::shared_ptr<const LinkConverter>> TProcLink::R
 
 bool TProcLink::TakeFile(std::string file) {
   const auto loading = GetLibrary()->LockLoading();
-  auto tables = ReadContent(std::move(file)).second;
+  auto tables = ReadContent(file).second;
   if (!tables) return false;
   const bool isPresent =
       stored_.sources.empty() ? SuitProcesses(*tables) : stored_.sources == DigestOfSources(GetProcLinkPar());
-  if (isPresent || !CanComputeTables()) SetTables(std::move(tables));
+  if (!isPresent && CanComputeTables()) return true;
+  SetTables(std::move(tables));
+  heldFile_ = std::make_shared<const std::string>(std::move(file));
   return true;
+}
+
+std::shared_ptr<TProcLink> TProcLink::Copy(std::string_view name) {
+  auto tables = GetTableBytes();
+  TProcLinkPar par = GetProcLinkPar();
+  par.name = name;
+  auto copy = MakeLinkOfKind(std::move(par));
+  copy->SetStored({.sources = DigestOfSources(GetProcLinkPar())});
+  return tables && copy->TakeFile(*std::move(tables)) ? copy : nullptr;
+}
+
+void TProcLink::ShareFile(const TProcLink& other) {
+  SetRegistration(other.registration_);
+  SetStored(other.stored_);
+  heldFile_ = other.heldFile_;
 }
 
 // ---- changing it ----

@@ -119,9 +119,15 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // `list` tells the library of the file, with its digest. A failure leaves an old file as it was, and no new
   // one.
   int WriteFile(const fs::path& file, std::string_view tables, const std::function<int()>& list);
-  // Takes over the tables of such a file, which the library need not have. False for a damaged one, and for
-  // one of another link. They are made anew when they were made from something else than the link has.
+  // Reads its tables from the content of such a file, which the library need not have, until it is stored.
+  // False for a damaged one, and for one of another link. Tables that were made from something else than the
+  // link has are made anew.
   bool TakeFile(std::string file);
+  bool HoldsFile() const { return heldFile_ != nullptr; }
+  // With the same tables, and not stored. Null when they cannot be made.
+  std::shared_ptr<TProcLink> Copy(std::string_view name);
+  // For a link with other bytes: it reads the tables of this one, wherever they are.
+  void ShareFile(const TProcLink& other);
   // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer
   // -1 and null.
   virtual int AddPrivateTag(std::string_view, std::string_view) { return -1; }
@@ -199,6 +205,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::string fileName_;
   Digests stored_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
+  std::shared_ptr<const std::string> heldFile_;  // of a link that is not stored yet
   Progress progress_;
 
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone.

@@ -76,7 +76,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::FindPresentLink(std::string_view produc
 
 TProcLinkFac::Links TProcLinkFac::FindVariants(const TProcLink& stored) const {
   return Select(Among::others, [&](const TProcLink& link) {
-    return link.IsPermanent() && link.GetRegistration() == stored.GetRegistration() &&
+    return (link.IsPermanent() || link.HoldsFile()) && link.GetRegistration() == stored.GetRegistration() &&
            link.GetFileName() == stored.GetFileName() && link.GetStored() == stored.GetStored();
   });
 }
@@ -148,13 +148,14 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
                                                       const LinkEncoding& encoding) {
   const auto link = FindPresentLink(product, name);
   if (link && link->GetProcLinkPar().encoding == encoding) return link;
-  if (!link || (link->GetProcLinkPar().isUserDefined && !link->IsPermanent())) {
+  const bool hasFile = link && (link->IsPermanent() || link->HoldsFile());
+  if (!link || (link->GetProcLinkPar().isUserDefined && !hasFile)) {
     error_mess_fl("TProcLinkFac::MakeProcLink : No such process link in database");
     return nullptr;
   }
   TProcLinkPar wanted = link->GetProcLinkPar();
   wanted.encoding = encoding;
-  if (!link->IsPermanent()) return MakeProcLink(std::move(wanted), Existing::reuse);
+  if (!hasFile) return MakeProcLink(std::move(wanted), Existing::reuse);
 
   const auto find = [&]() -> std::shared_ptr<TProcLink> {
     for (auto& variant : FindVariants(*link))
@@ -165,8 +166,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
   const auto loading = GetLibrary()->LockLoading();
   if (auto same = find()) return same;
   auto variant = MakeLinkOfKind(std::move(wanted));
-  variant->SetRegistration(link->GetRegistration());
-  variant->SetStored(link->GetStored());
+  variant->ShareFile(*link);
   variant->SetName(MakeUniqueName());
   List(variant);
   return variant;

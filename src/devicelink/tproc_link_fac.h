@@ -59,6 +59,8 @@ class TProcLinkFac : public TQorObjFac {
   // when it is saved.
   std::shared_ptr<TProcLink> MakeProcLinkFromBinaryStream(std::istream& in, const TProcLink::Names& names,
                                                           IfExists ifExists);
+  // Others find the link as long as somebody holds it.
+  void List(const std::shared_ptr<TProcLink>& link);
   // For a link that nobody has named: no other has it.
   static std::string MakeUniqueName();
   // Whether stored links are left out when one is looked for that does what is asked for. Answers what it was
@@ -150,7 +152,6 @@ class TProcLinkFac : public TQorObjFac {
   std::shared_ptr<TProcLink> FindPresentLink(std::string_view product, std::string_view name);
   std::shared_ptr<TProcLink> FindMatchingProcLink(const TProcLinkPar& wanted) const;
   std::shared_ptr<TProcLink> BuildProcLink(TProcLinkPar par, Existing existing);
-  void List(const std::shared_ptr<TProcLink>& link);
   bool IsStored(const std::shared_ptr<TProcLink>& link) const;
   // Whoever holds a stored link whose file goes, or a variant of it, goes on with the tables.
   void KeepTables(const std::shared_ptr<TProcLink>& stored);
