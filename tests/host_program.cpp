@@ -8,6 +8,7 @@
 #include <tqor/measured.h>
 #include <tqor/process.h>
 #include <tqor/strategy.h>
+#include <tqor/strategy_archives.h>
 #include <tqor/tqor_db.h>
 #include <unistd.h>
 
@@ -203,6 +204,13 @@ int StoreStrategies(const Library& library, Arguments names) {
   return 0;
 }
 
+// From an archive, under another name.
+int ImportStrategy(const Library& library, Arguments names) {
+  const auto strategy = TQor_ColTransfNew(library, TQor_ColTransfGetImportType(library, names[0]));
+  if (TQor_ColTransfImport(strategy, names[0], nullptr, nullptr, nullptr) != 0) return 2;
+  return TQor_ColTransfSave(strategy, names[1], nullptr, true, false) == 0 ? 0 : 3;
+}
+
 // Whether the ink of a book prints the colours that another program got.
 int CompareTint(const Library& library, Arguments names) {
   const auto colours = PrintTintOnPapers(library, TIDB_GetInk(library, names[0], names[1]));
@@ -271,7 +279,8 @@ constexpr struct {
                  {"open twice", OpenTwice},
                  {"send curve", SendCurve},
                  {"take curve", TakeCurve},
-                 {"strategies", StoreStrategies}};
+                 {"strategies", StoreStrategies},
+                 {"import", ImportStrategy}};
 
 }  // namespace
 

@@ -71,6 +71,14 @@ class TProcRefinement : public TQorObj {
   // 0 or -1, like the next ones. Colours are stored from the third round on.
   int Save(std::string_view name) const;
   static int Remove(const TLibrary& library, std::string_view name);
+  // What is stored of one, for archives.
+  struct StoredFiles {
+    std::string name, refinement;
+    std::optional<std::string> measurements{};  // of its curves
+  };
+  static std::vector<StoredFiles> ListForStrategy(const TLibrary& library, std::string_view strategy);
+  static bool AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files);
+  static int Store(const TLibrary& library, const StoredFiles& files);  // in place of one that has the name
   int SaveReport(const fs::path& file, std::string_view measurementMode) const;
   // The folder for the logs of all refinements. Without one it is what the logical name "ZEL_TMP" stands for.
   static int SetLogPath(const fs::path& folder);

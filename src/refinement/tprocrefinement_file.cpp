@@ -151,6 +151,32 @@ int TProcRefinement::Save(std::string_view name) const {
   return lock && stored.Replace(FormatFile(), measurements) ? 0 : -1;
 }
 
+std::vector<TProcRefinement::StoredFiles> TProcRefinement::ListForStrategy(const TLibrary& library,
+                                                                           std::string_view strategy) {
+  std::vector<StoredFiles> all;
+  for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension)) {
+    const std::string name = TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem()));
+    auto [refinement, measurements] = StoredRefinement(library, name).Read();
+    std::string ofStrategy;
+    if (refinement) str_search_rdb(TopicText::Parse(*refinement), "General", "Strategy", ofStrategy);
+    if (!ofStrategy.empty() && EqualsCi(ofStrategy, strategy))
+      all.push_back({name, *std::move(refinement), std::move(measurements)});
+  }
+  return all;
+}
+
+bool TProcRefinement::AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files) {
+  return TProcRefinement(library, NewRefinement{}).ReadFrom(TopicText::Parse(files.refinement)) &&
+         (!files.measurements || TCgats::FromText(*files.measurements).GetErrorCode() == TCgats::kSound);
+}
+
+int TProcRefinement::Store(const TLibrary& library, const StoredFiles& files) {
+  const StoredRefinement stored(library, files.name);
+  if (stored.GetFile().empty() || library.MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0) return -1;
+  const auto lock = stored.Lock();
+  return lock && stored.Replace(files.refinement, files.measurements) ? 0 : -1;
+}
+
 int TProcRefinement::Remove(const TLibrary& library, std::string_view name) {
   const StoredRefinement stored(library, name);
   if (stored.GetFile().empty()) return -1;

@@ -1,10 +1,14 @@
 #include "strategy/tcoltransf.h"
 
+#include <algorithm>
+#include <array>
+
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/job/conversion_setup.h"
 #include "tqor/conversion_log.h"
@@ -122,6 +126,15 @@ std::shared_ptr<TProc> TColTransf::LoadSrcProc() {
 
 std::shared_ptr<TProc> TColTransf::LoadDstProc() {
   return LoadProc(GetSrcDstProfileNames().WithDefaults().destination, "LoadDstProc", "destination");
+}
+
+bool TColTransf::HasCloudProcesses() const {
+  const auto processes = GetLibrary()->GetProcFac();
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  return processes && std::ranges::any_of(std::array{names.source, names.destination}, [&](const auto& name) {
+           const auto process = processes->FindProc(name);
+           return process && (process->IsCloudCache() || process->IsUsedToBeCloud());
+         });
 }
 
 std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() const {

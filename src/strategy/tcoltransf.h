@@ -382,6 +382,8 @@ class TColTransf : public TQorObj {
   int LoadCMYKProcLink(const LinkRequest& request);
   const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
   void DeleteCachedDeviceLink();
+  // Whether one of its processes is or was a copy from a repository.
+  bool HasCloudProcesses() const;
   // Frees memory, and changes no setting.
   void Unload();
 
@@ -403,9 +405,14 @@ class TColTransf : public TQorObj {
   int GetRequiredEngineVersion();
   // For a hash, what says nothing about the colours is left out.
   enum class TextFor { Storage, Hash };
+  // The same for strategies that convert alike, whatever they are called. It changes with every setting.
+  std::string GetContentHash();
   void WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose = TextFor::Storage);
   // All settings anew, for a strategy that has nothing loaded.
   void ReadText(const TopicText& text);
+  // All settings anew from another strategy, whose cached link comes along. Without one it is made anew: what
+  // the library has under that name belongs to somebody else.
+  void TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink = {});
 
   // ---- what it refers to: referenced_inks.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
@@ -461,7 +468,10 @@ class TColTransf : public TQorObj {
   void UpdateSpecialBlackGeneration(int mode);
 
   // ---- tcoltransf_load.cpp ----
+  void ForgetSettings();
   void TakeFile(const StrategyFile& file);
+  // The rest follows from processes.
+  void TakeSettings(const TopicText& text, StrategySettings settings);
   // What the file does not tell, or tells only for the inks of the destination; null without that.
   void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
   void CheckStoredTables();
@@ -519,6 +529,7 @@ class TColTransf : public TQorObj {
   struct {
     std::string product{}, name{};
   } formerLink_;
+  std::shared_ptr<TProcLink> cachedLink_;  // that came along, until it is stored
   std::optional<TTimeStamp> fileTime_;
 
   // Made of the settings on first use.

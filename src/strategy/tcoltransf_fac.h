@@ -20,6 +20,9 @@
 #include "tqor/strategy.h"
 
 struct StrategyFile;
+namespace TQor {
+struct ColTransfImportInfo;
+}
 
 // The conversion tables of an ink book for one ink set, both lists in the same order.
 struct ConversionTableNames {
@@ -84,6 +87,12 @@ class TColTransfFac : public TQorObj {
   const std::string* Scan(bool restart, const Criteria& criteria);
   // Also those with errors.
   std::vector<std::string> ListAll(TQor::ColTransfType type = {}) const;
+
+  // What an archive of a strategy holds, and what of it the library has: strategy_import_info.cpp
+  // Unknown, or null with a message, for what is none, or not of the kind expected; Unknown expects any.
+  static TQor::ColTransfType GetImportType(const fs::path& archive);
+  std::shared_ptr<TQor::ColTransfImportInfo> GetImportInfo(const fs::path& archive,
+                                                           TQor::ColTransfType expected) const;
 
   // Those that use a resource.
   std::vector<std::string> ListForProfile(std::string_view process) const;

@@ -213,6 +213,7 @@ TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const T
 
 void TColTransf::UnloadLinks() {
   links_ = {};
+  cachedLink_.reset();
   if (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty())
     formerLink_ = {settings_.linkProduct, std::exchange(settings_.linkName, {})};
 }

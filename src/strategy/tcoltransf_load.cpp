@@ -57,20 +57,25 @@ std::shared_ptr<TColTransf> TColTransf::Load(std::shared_ptr<TLibrary> library, 
   return strategy;
 }
 
+void TColTransf::ForgetSettings() {
+  SetError({}, false);
+  settings_ = StrategySettings(type_);
+  SetResolution(settings_.resolution);
+  Discard(kNothingElse);
+}
+
 void TColTransf::ReloadFromFile(std::string_view name) {
   ReleaseLoadedObjects();
   const bool isOwn = name.empty() || EqualsCi(name, name_);
   if (isOwn) {
     formerLink_ = {};
+    cachedLink_.reset();
     isSaved_ = false;
     fileTime_.reset();
   } else {
     UnloadLinks();
   }
-  SetError({}, false);
-  settings_ = StrategySettings(type_);
-  SetResolution(settings_.resolution);
-  Discard(kNothingElse);
+  ForgetSettings();
 
   const std::string source(isOwn ? name_ : name);
   if (source.empty()) return UpdateSpecialInkConversionTables(TableChoice::reset);
@@ -95,8 +100,23 @@ void TColTransf::TakeFile(const StrategyFile& file) {
 }
 
 void TColTransf::ReadText(const TopicText& text) {
-  SetError({}, false);
+  TakeSettings(text, ReadSettings(text, type_, *GetLibrary()));
+}
+
+void TColTransf::TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink) {
+  ReleaseLoadedObjects();
+  UnloadLinks();
+  ForgetSettings();
   StrategySettings settings = ReadSettings(text, type_, *GetLibrary());
+  if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached) {
+    settings.linkName = cachedLink ? cachedLink->GetName() : "";
+    cachedLink_ = std::move(cachedLink);
+  }
+  TakeSettings(text, std::move(settings));
+}
+
+void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) {
+  SetError({}, false);
   settings.resolution = settings_.resolution;
   settings_ = std::move(settings);
   if (std::string value; !str_search_rdb(text, "put opaque inks last", "value", value))

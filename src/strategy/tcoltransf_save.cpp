@@ -5,6 +5,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/resourcedb/resource_file.h"
+#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -83,6 +84,7 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   DeleteFormerLink(name, hasLink);
   if (!EqualsCi(name, name_)) return 0;
   if (hasLink) settings_.linkName = name;
+  cachedLink_.reset();
   formerLink_ = {};
   fileTime_.emplace(path, false);
   isSaved_ = true;
@@ -90,14 +92,15 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
 }
 
 bool TColTransf::StoreLink(std::string_view name) {
-  TProcLink& link = *links_.process;
-  const std::string former = link.GetName();
-  link.SetName(name);
-  if (GetLibrary()->GetProcLinkFac()->SaveProcLinkInDB(links_.process) == 0) {
-    link.UnloadAcceleration();
+  // Under a name that it has already, this strategy or another one finds it.
+  const auto link = settings_.linkName.empty() ? links_.process : links_.process->Copy(name);
+  const std::string former = links_.process->GetName();
+  if (link) link->SetName(name);
+  if (link && GetLibrary()->GetProcLinkFac()->SaveProcLinkInDB(link) == 0) {
+    link->UnloadAcceleration();
     return true;
   }
-  link.SetName(former);
+  links_.process->SetName(former);
   Fail("TColTransf::WriteColTransf : " + std::string(settings_.linkName.empty() ? "Saving" : "Copying") +
        " of cmykproclink goes wrong");
   return false;
@@ -110,10 +113,19 @@ void TColTransf::DeleteFormerLink(std::string_view name, bool hasLink) {
   formerLink_ = {};
 }
 
+std::string TColTransf::GetContentHash() {
+  const Error error = error_;  // asking for processes may leave one
+  const auto text = rdb_open();
+  WriteRdbOutput(*text, settings_.linkName, TextFor::Hash);
+  error_ = error;
+  return MD5String(rdb_text(*text).Format("=\t"));
+}
+
 void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose) {
   const bool isForStorage = purpose == TextFor::Storage;
   const StrategyFacts facts{type_, GetRequiredEngineVersion(), NeedsDeviceLink(), isForStorage};
   const auto warn = [&](const std::string& text) {
+    if (!isForStorage) return;
     SetError("TColTransf::WriteRdbOutput : " + text, true);
     error_mess_fl(error_.text);
   };
@@ -126,7 +138,7 @@ void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor pu
       warn("Missing extra output ink " + namesOf(extra.ink));
   std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
     constexpr std::size_t kMost = 50;  // that older engines have room for
-    if (modification.labOffsets.size() <= kMost) return false;
+    if (!isForStorage || modification.labOffsets.size() <= kMost) return false;
     warn("Too many percentages of ink " + namesOf(modification.ink));
     return true;
   });

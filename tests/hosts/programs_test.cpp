@@ -23,6 +23,9 @@
 #include "tqor/inklimit.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
+#include "tqor/strategy_archives.h"
+#include "tqor/strategy_inks.h"
+#include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
 using TQor::SynchronizationResult;
@@ -39,7 +42,10 @@ class Programs : public testing::Test {
   const std::string root = sample.root.string();
 
   pid_t Start(const char* command, std::vector<std::string> names) const {
-    names.insert(names.begin(), {TQOR_HOST_PROGRAM, command, root});
+    return StartOn(root, command, std::move(names));
+  }
+  static pid_t StartOn(const std::string& library, const char* command, std::vector<std::string> names) {
+    names.insert(names.begin(), {TQOR_HOST_PROGRAM, command, library});
     std::vector<char*> arguments;
     for (std::string& name : names) arguments.push_back(name.data());
     arguments.push_back(nullptr);
@@ -222,6 +228,74 @@ TEST_F(Programs, KilledWhileTheySavePressesAndProfilesLeaveTheOldOnesOrTheNewOne
   EXPECT_TRUE(hasSeenAll());
   const auto library = TQor_Init(root, "", nullptr, false, true);
   EXPECT_EQ(TQorDB_ProcGetCachedICCProcName(library, "Shared"), profile);
+}
+
+// Strategies with a cached device link, a press, and different inks of one book.
+std::vector<std::string> PackStrategies(const fs::path& folder) {
+  const SampleCopy sender;
+  const auto library = TQor_Init(sender.root.string());
+  EXPECT_EQ(TQorDB_ProcCopy(library, kUncoated, kShared, true), 0);
+  EXPECT_EQ(TIDB_CreateInkBook(library, "Shared", "", 5, 5, 1, TQor::InkBookType::Local, true, ""), 0);
+  std::vector<std::string> archives;
+  for (const char* const ink : {"Cyan", "Magenta"}) {
+    EXPECT_EQ(TIDB_AddInk(library, "Shared", -1, -1, -1, TIDB_GetInk(library, "process", ink), ink, false),
+              0);
+    const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "coltrfrmpl", kCoated,
+                                            kShared, {}, TQor::BlackGeneration::Separation,
+                                            TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
+    TQor_ColTransfSetDeviceLinkPolicy(strategy, TQor::ColTransfDeviceLinkPolicy::Cached, "coltrfrmpl", "");
+    TQor_ColTransfAddInkMapping(strategy, "goec", "Brick", "Shared", ink);
+    EXPECT_EQ(TQor_ColTransfSave(strategy, ink, nullptr, true, false), 0);
+    archives.push_back((folder / ink).string());
+    EXPECT_EQ(TQor_ColTransfExport(TQor_ColTransfDBNew(library, ink), archives.back().c_str(), nullptr,
+                                   nullptr, 31, {}, {}),
+              0);
+  }
+  return archives;
+}
+
+TEST_F(Programs, ImportStrategiesIntoOneBookAtOnce) {
+  const TemporaryFolder folder;
+  const auto archives = PackStrategies(folder.Path());
+  for (int round = 0; round < 20; ++round) {
+    const pid_t programs[] = {Start("import", {archives[0], "A"}), Start("import", {archives[1], "B"})};
+    for (const pid_t program : programs) ASSERT_EQ(ResultOf(program), 0) << round;
+    const auto library = TQor_Init(root, "", nullptr, false, true);
+    for (const char* const ink : {"Cyan", "Magenta"})
+      ASSERT_TRUE(TIDB_GetInk(library, "Shared", ink)) << round;
+    ASSERT_EQ(TIDB_RemoveBook(library, "Shared", true), 0);
+  }
+}
+
+TEST_F(Programs, KilledWhileTheyImportStrategiesLeaveNothingHalf) {
+  const TemporaryFolder folder;
+  const std::string archive = PackStrategies(folder.Path())[0];
+  std::mt19937 random(std::random_device{}());
+  std::set<int> found;  // how many of the things that come along
+  std::chrono::milliseconds longest{300};
+  for (int round = 0; round < 50; ++round) {
+    const SampleCopy target;
+    const pid_t program = StartOn(target.root.string(), "import", {archive, "A"});
+    std::this_thread::sleep_for(longest * (random() % 100) / 100);
+    kill(program, SIGKILL);
+    ResultOf(program);
+    const auto library = TQor_Init(target.root.string(), "", nullptr, false, true);
+    ASSERT_TRUE(library);
+    const auto press = TQor_ProcDBNew(library, kShared);
+    const bool hasBook = !TIDB_GetInksInBook(library, "Shared").empty();
+    const auto strategy = TQor_ColTransfDBNew(library, "A");
+    if (press) Green(press);
+    EXPECT_TRUE(!hasBook || TInk_IsProfiledInk(TIDB_GetInk(library, "Shared", "Cyan")));
+    // Who finds the strategy finds all that it needs.
+    if (strategy) {
+      ASSERT_TRUE(press && hasBook);
+      EXPECT_TRUE(fs::exists(target.root / "w/coltrfrmpl/A.pl"));
+      EXPECT_EQ(TQor_ColTransfGetError(strategy, nullptr), "");
+    }
+    EXPECT_EQ(ResultOf(StartOn(target.root.string(), "import", {archive, "A"})), 0) << "round " << round;
+    found.insert((press != nullptr) + hasBook + (strategy != nullptr));
+  }
+  EXPECT_GT(found.size(), 1u);
 }
 
 TEST_F(Programs, PrintTheSameWithAnInkThatOthersSaved) {

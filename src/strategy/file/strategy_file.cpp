@@ -254,7 +254,8 @@ void WriteBlack(Writer& file, const StrategySettings& settings) {
   file.Item("process_useB2A", settings.process.useB2A);
   file.Item("process_blackgen", settings.process.blackGeneration);
   if (!special.GetName().empty()) file.Item("special_gcr_name", special.GetName(), Text::name);
-  WriteSetValues(file, "special_", special);
+  // Sets without black are alike, whatever their kind.
+  if (file.facts.isForStorage || !special.IsEmpty()) WriteSetValues(file, "special_", special);
   file.Tell("special_usesmoothblack", special.GetUseSmoothBlack());
   file.Item("special_useB2A", settings.special.useB2A);
   if (type != ColTransfType::Classic) file.Item("special_blackgen2", specialBlack);

@@ -1,0 +1,244 @@
+#include <algorithm>
+#include <sstream>
+
+#include "curve/tcorrectionpit.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "ink/book/tinkbookjson.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/resourcedb/resource_file.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "process/tproc.h"
+#include "refinement/tprocrefinement.h"
+#include "strategy/job/referenced_inks.h"
+#include "strategy/strategy_transfer.h"
+#include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
+
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+using TQor::InkBookType;
+using TQor::InkInfo;
+
+std::string ExportToStream(TColTransf& strategy) {
+  const auto text = rdb_open();
+  strategy.WriteRdbOutput(*text, strategy.GetSettings().linkName);
+  return rdb_text(*text).Format("=\t");
+}
+
+namespace {
+
+// Gathers all that an archive is to hold, before anything is written.
+class Packing {
+ public:
+  Packing(TColTransf& strategy, const StrategyExport& request)
+      : strategy_(strategy),
+        settings_(strategy.GetSettings()),
+        library_(*strategy.GetLibrary()),
+        request_(request) {}
+
+  // Nothing, with the error in the strategy.
+  std::optional<StrategyArchive> Pack() {
+    if (strategy_.GetName().empty()) return Fail("No name defined - cannot export");
+    archive_.type = strategy_.GetType();
+    archive_.text = ExportToStream(strategy_);
+    Report(10);
+    archive_.engineVersion = strategy_.GetRequiredEngineVersion();
+    archive_.isReadOnly = library_.GetColTransfFac()->IsWriteProtected(strategy_.GetName());
+    Report(15);
+    const bool isPacked = PackPresets() && (!Wants(StrategyExport::inks) || PackInks()) &&
+                          (!Wants(StrategyExport::profiles) || PackProfiles()) &&
+                          (!Wants(StrategyExport::refinements) || PackRefinements()) &&
+                          (!Wants(StrategyExport::deviceLink) || PackLinkOfStrategy()) &&
+                          (!Wants(StrategyExport::curves) || PackCurves());
+    if (!isPacked) return std::nullopt;
+    return std::move(archive_);
+  }
+
+ private:
+  // What every function here answers when it fails.
+  struct Failure {
+    operator bool() const { return false; }
+    operator std::optional<StrategyArchive>() const { return std::nullopt; }
+  };
+  Failure Fail(const std::string& text) {
+    strategy_.Fail("TColTransf::Export : " + text);
+    return {};
+  }
+  bool Wants(StrategyExport::Content content) const { return (request_.contents & content) != 0; }
+  void Report(float percent) {
+    percent_ = percent;
+    if (request_.progress) request_.progress(percent);
+  }
+
+  bool PackPresets() {
+    for (const auto& set : {settings_.process.gcr, settings_.special.gcr}) {
+      const std::string& name = set->GetName();
+      const bool isPreset = set->GetKind() == TProcLinkGCRPar::Kind::Preset;
+      if (name.empty()) continue;
+      archive_.presetNames.push_back({name, isPreset ? "veltra" : "classic"});
+      const std::string file = name + ".json";
+      if (!isPreset || std::ranges::count(archive_.presets, file, &PackedFile::name) > 0) continue;
+      const auto found = library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no);
+      auto bytes = ReadFile(found.path);
+      if (!bytes) return Fail(file + " not found");
+      archive_.presets.push_back({file, *std::move(bytes)});
+    }
+    return true;
+  }
+
+  // ---- inks ----
+
+  bool PackInks() {
+    const auto& inks = strategy_.GetReferencedInks();
+    if (inks.empty()) return Fail("GetReferencedInks failed for strategy " + strategy_.GetName());
+    Report(20);
+    Report(30);
+    archive_.inkNames.emplace();
+    std::map<std::string, std::vector<std::string>, LessCi> books;
+    const auto count = static_cast<int>(inks.size());
+    int added = 0;
+    for (const InkInfo& ink : inks) {
+      const auto place = FindPlace(ink);
+      if (place == Place::missing) return false;
+      if (place == Place::process) continue;
+      archive_.inkNames->push_back(ink);
+      if (place == Place::isProtected) continue;
+      books[ink.GetBookName()].push_back(ink.GetInkName());
+      Report(static_cast<float>(30 + 20 * ++added / count));
+    }
+    Report(50);
+    for (const auto& [book, names] : books) {
+      if (!PackBook(book, names)) return false;
+      Report(static_cast<float>(50 + 20 * archive_.books.size() / books.size()));
+    }
+    Report(70);
+    return true;
+  }
+
+  // Where the ink is: in a book that comes along, in one that every library has as it is, or in a process
+  // alone, as the colours of a screen.
+  enum class Place { book, isProtected, process, missing };
+  Place FindPlace(const InkInfo& ink) {
+    const auto database = library_.GetInkDatabase();
+    const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
+    if (database->NewInkByInfo(ink)) {
+      if (database->BookIsWriteProtected(book)) return Place::isProtected;
+      if (database->GetTypeOfBook(book) == InkBookType::Local) return Place::book;
+      Fail("Could not find originating ink book " + book + " for ink " + name);
+      return Place::missing;
+    }
+    const auto isIt = [&](const InkInfo& named) { return named == ink; };
+    if (!AnyReferencedInk(strategy_, WithProcessInks::no, isIt)) return Place::process;
+    Fail(name + " in book " + book + " not found");
+    return Place::missing;
+  }
+
+  bool PackBook(const std::string& name, const std::vector<std::string>& inks) {
+    const auto database = library_.GetInkDatabase();
+    const auto lock = database->Lock();
+    const auto book = std::dynamic_pointer_cast<TInkBookJson>(database->GetBook(name));
+    auto content = book ? book->Pack(inks) : std::nullopt;
+    if (!content) return Fail("Can not export ink book " + name);
+    archive_.books.push_back({book->GetBookName(), book->GetGuiName(), *std::move(content)});
+    return true;
+  }
+
+  // ---- what it converts between, and with ----
+
+  bool PackProfiles() {
+    const auto names = strategy_.GetSrcDstProfileNames().WithDefaults();
+    archive_.profileNames = {names.source, names.destination};
+    const auto source = strategy_.LoadSrcProc(), destination = strategy_.LoadDstProc();
+    if (!PackProfile(names.source, source, request_.sourceTags)) return false;
+    Report(75);
+    if (destination != source && !PackProfile(names.destination, destination, request_.destinationTags))
+      return false;
+    Report(85);
+    return true;
+  }
+  bool PackProfile(const std::string& name, const std::shared_ptr<TProc>& process,
+                   const StrategyArchive::Tags& tags) {
+    std::ostringstream stream;
+    if (!process || process->Export(stream, {}) != 0) return Fail("Cannot export process " + name);
+    archive_.profiles.push_back({name, std::move(stream).str()});
+    if (!tags.empty()) archive_.privateTags[name] = tags;
+    return true;
+  }
+
+  bool PackRefinements() {
+    const auto refinements = library_.GetProcLinkRefinementFactory();
+    if (const auto refinement = refinements->Load(settings_.linkRefinement))
+      archive_.linkRefinement = {settings_.linkRefinement + "." + std::string(refinement->GetFileExtension()),
+                                 refinement->ToText()};
+    for (auto& [name, text, measurements] : TProcRefinement::ListForStrategy(library_, strategy_.GetName()))
+      archive_.refinements.push_back({std::move(name), std::move(text), std::move(measurements)});
+    Report(percent_ + 5);
+    return true;
+  }
+
+  bool PackLinkOfStrategy() {
+    const std::string &product = settings_.linkProduct, &name = settings_.linkName;
+    archive_.linkNames.emplace();
+    if (settings_.linkPolicy != Policy::FromSettings && !name.empty()) {
+      const auto links = library_.GetProcLinkFac();
+      const auto listed = links->FindProcLink(product, name);
+      const auto link =
+          listed ? links->MakeProcLink(product, name, listed->GetProcLinkPar().encoding) : nullptr;
+      if (!link) {
+        error_mess_fl("TColTransf::Export : Error finding device link " + name);
+        return false;
+      }
+      std::string error;
+      archive_.link = PackLink(*link, error);
+      link->UnloadAcceleration();
+      if (!archive_.link) return Fail(error);
+      archive_.linkNames->push_back({product, name});
+    }
+    Report(95);
+    return true;
+  }
+
+  bool PackCurves() {
+    archive_.curveNames.emplace();
+    if (!settings_.defaultDgc.empty() && !PackCurve(settings_.defaultDgc)) return false;
+    for (const auto* const uses : {&settings_.inkBasedDgcs, &settings_.tuningCurves})
+      for (const InkCurve& use : *uses)
+        if (!PackCurve(use.curve ? use.curve->GetNames().dotGainCurve : "")) return false;
+    Report(percent_ + 5);
+    return true;
+  }
+  bool PackCurve(std::string name) {
+    constexpr std::string_view kExtension = ".dgc";
+    const std::size_t end = name.size() - std::min(name.size(), kExtension.size());
+    if (EqualsCi(std::string_view(name).substr(end), kExtension)) name.resize(end);
+    archive_.curveNames->push_back(name);
+    const std::string file = name + std::string(kExtension);
+    if (name.empty() || std::ranges::count(archive_.curves, file, &PackedFile::name) > 0) return true;
+    auto bytes = ReadFile(library_.GetCurvePath(name, "dgc"));
+    if (!bytes) return Fail("dgc file " + name + " could not be found");
+    archive_.curves.push_back({file, *std::move(bytes)});
+    return true;
+  }
+
+  TColTransf& strategy_;
+  const StrategySettings& settings_;
+  const TLibrary& library_;
+  const StrategyExport& request_;
+  StrategyArchive archive_;
+  float percent_ = 0;
+};
+
+}  // namespace
+
+int ExportStrategy(TColTransf& strategy, const fs::path& archive, const StrategyExport& request) {
+  strategy.SetError({}, false);
+  const auto packed = Packing(strategy, request).Pack();
+  if (!packed) return -1;
+  if (ArchiveFailure failure; !WriteStrategyArchive(archive, *packed, failure))
+    return strategy.Fail("TColTransf::Export : " + failure.text);
+  if (request.progress) request.progress(100);
+  return 0;
+}

@@ -1,0 +1,338 @@
+#include <algorithm>
+#include <array>
+#include <sstream>
+
+#include "curve/tcurvefactory.h"
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/link_sources.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/curves/mavel.h"
+#include "platform/curves/pondi.h"
+#include "process/tprocfac.h"
+#include "refinement/tprocrefinement.h"
+#include "strategy/file/strategy_file.h"
+#include "strategy/strategy_transfer.h"
+#include "strategy/tcoltransf.h"
+
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+using TQor::CurveType;
+
+int ImportFromStream(TColTransf& strategy, std::string_view text) {
+  strategy.TakeText(TopicText::Parse(text));
+  return 0;
+}
+
+namespace {
+
+// Everything is looked at before anything is stored, so that a damaged archive changes nothing. What is then
+// stored is whole in itself: a program that is killed leaves a library that opens.
+class Importing {
+ public:
+  Importing(TColTransf& strategy, const fs::path& file, StrategyArchive archive,
+            const TransferProgress& progress)
+      : strategy_(strategy),
+        library_(*strategy.GetLibrary()),
+        text_{TopicText::Parse(archive.text), TTimeStamp(file, false)},
+        archive_(std::move(archive)),
+        progress_(progress) {}
+
+  bool Import() {
+    Report(10);
+    const bool isSound = CheckText() && CheckPresets() && CheckBooks() && CheckProfiles() &&
+                         CheckRefinements() && CheckLink() && CheckCurves();
+    if (!isSound) return false;
+    Report(15);
+    return StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() && StoreLink() &&
+           StoreCurves() && TakeText();
+  }
+
+ private:
+  bool Fail(const std::string& text) {
+    strategy_.Fail("TColTransf::Import : " + text);
+    return false;
+  }
+  void Report(float percent) {
+    constexpr float kMost = 100;
+    percent_ = std::min(percent, kMost);
+    if (progress_) progress_(percent_);
+  }
+  void Advance() { Report(percent_ + 5); }
+
+  // The strategy itself.
+  bool CheckText() {
+    if (archive_.type != strategy_.GetType() || text_.GetType() != archive_.type)
+      return Fail("Archive is not a Color Strategy.");
+    if (std::max(archive_.engineVersion, text_.GetEngineVersion()) > kEngineVersion)
+      return Fail("The strategy needs a newer version of the engine");
+    return true;
+  }
+  bool TakeText() {
+    strategy_.SetName("_tmp_");
+    strategy_.TakeText(text_.text, std::move(cachedLink_));
+    if (!strategy_.IsUsable()) return false;
+    if (!warning_.empty()) strategy_.SetError(warning_, true);
+    return true;
+  }
+
+  // ---- black presets ----
+
+  bool CheckPresets() {
+    for (const PackedFile& file : archive_.presets) {
+      const std::string name = WithoutExtension(file.name);
+      if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0)
+        continue;
+      auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(strategy_.GetLibrary(), name);
+      if (name.empty() || preset->LoadText(file.bytes) != 0) return FailAbout("black preset", name);
+      presets_.push_back(std::move(preset));
+    }
+    return true;
+  }
+  bool StorePresets() {
+    const auto presets = library_.GetBlackGenerationPresetFac();
+    for (const auto& preset : presets_) {
+      if (presets->SavePreset(preset, {}, TGcrBlackGenerationVeltraPresetFac::Existing::keep) != 0)
+        return FailToStore("black preset", preset->GetPresetName());
+      Advance();
+    }
+    return true;
+  }
+
+  // ---- ink books ----
+
+  bool CheckBooks() {
+    const auto database = library_.GetInkDatabase();
+    const auto lock = database->Lock();
+    for (const auto& [name, guiName, content] : archive_.books) {
+      auto book = database->GetJsonBookFactory()->Unpack(content, name, guiName);
+      if (!book) return FailAbout("ink book", name);
+      books_.push_back(std::move(book));
+    }
+    return true;
+  }
+  bool StoreBooks() {
+    for (const auto& book : books_) {
+      if (!StoreBook(book)) return false;
+      constexpr float kAllBooks = 50;
+      Report(percent_ + kAllBooks / static_cast<float>(books_.size()));
+    }
+    return true;
+  }
+  bool StoreBook(const std::shared_ptr<TInkBookJson>& book) {
+    const auto database = library_.GetInkDatabase();
+    const std::string name = book->GetBookName();
+    // Another program may have stored one of that name meanwhile.
+    for (int attempt = 0; attempt < 2; ++attempt) {
+      if (const auto known = FindBook(*book)) return AddMissingInks(*book, *known);
+      {
+        const auto lock = database->Lock();
+        if (database->GetJsonBookFactory()->Store(book, TInkBook::Existing::keep)) return true;
+      }
+      database->Synchronize();
+    }
+    return FailToStore("ink book", name);
+  }
+  // The library's own one, which may be known by the name that people see.
+  std::optional<std::string> FindBook(const TInkBook& book) const {
+    const auto database = library_.GetInkDatabase();
+    const auto known = database->ResolveBookName(book.GetBookName());
+    return known ? known : database->ResolveBookName(book.GetGuiName());
+  }
+  bool AddMissingInks(TInkBook& from, const std::string& target) {
+    const auto database = library_.GetInkDatabase();
+    const auto has = [&](const InkHandle& ink) {
+      return database->NewInkByName(target, ink->GetName()) != nullptr;
+    };
+    if (database->BookIsWriteProtected(target) || std::ranges::all_of(from.GetInks(), has)) return true;
+    const auto book = database->GetBook(target, TInkDatabase::OpenBook::toEdit);
+    if (!book) return Fail("Could not flush inkbook " + target);
+    const auto lock = database->Lock();
+    std::vector<std::string> added;
+    const auto takeBack = [&] {
+      for (const std::string& ink : added) book->RemoveInk(ink);
+    };
+    for (const InkHandle& ink : from.GetInks()) {
+      if (has(ink)) continue;  // perhaps since a moment ago
+      if (!book->AddInk(*ink, {}, ink->GetName())) {
+        takeBack();
+        return Fail("Could not add ink " + ink->GetName() + " to book " + target);
+      }
+      added.push_back(ink->GetName());
+    }
+    if (book->Flush()) return true;
+    takeBack();
+    return Fail("Could not flush inkbook " + target);
+  }
+
+  // ---- processes ----
+
+  bool CheckProfiles() {
+    const auto processes = library_.GetProcFac();
+    for (const auto& [name, bytes] : archive_.profiles) {
+      if (processes->FindProc(name)) continue;
+      std::istringstream in(bytes);
+      auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Refuse);
+      if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
+      processes_.push_back(std::move(process));
+    }
+    return true;
+  }
+  bool StoreProfiles() {
+    for (auto& process : processes_) {
+      const std::string name = process->GetName();
+      if (process->Save(name, false) != 0) {
+        // Another program may have stored it meanwhile.
+        process.reset();
+        library_.SynchronizeICCProfiles();
+        if (!library_.GetProcFac()->FindProc(name)) return FailToStore("process", name);
+      }
+      Advance();
+    }
+    return true;
+  }
+
+  // ---- refinements ----
+
+  bool CheckRefinements() {
+    if (const auto& file = archive_.linkRefinement) {
+      linkRefinement_ = TProcLinkRefinement::FromText(file->bytes);
+      if (!linkRefinement_ || WithoutExtension(file->name).empty())
+        return FailAbout("device link refinement", file->name);
+    }
+    for (const auto& [name, text, measurements] : archive_.refinements)
+      if (name.empty() || !TProcRefinement::AreSound(strategy_.GetLibrary(), {name, text, measurements}))
+        return FailAbout("refinement", name);
+    return true;
+  }
+  bool StoreRefinements() {
+    const auto refinements = library_.GetProcLinkRefinementFactory();
+    if (linkRefinement_) {
+      const std::string name = WithoutExtension(archive_.linkRefinement->name);
+      if (refinements->Find(name).empty() && refinements->Save(*linkRefinement_, name) != 0)
+        return FailToStore("device link refinement", name);
+      Advance();
+    }
+    for (const auto& [name, text, measurements] : archive_.refinements)
+      if (!TProcRefinement::Load(strategy_.GetLibrary(), name) &&
+          TProcRefinement::Store(library_, {name, text, measurements}) != 0)
+        return FailToStore("refinement", name);
+    return true;
+  }
+
+  // ---- the device link ----
+
+  bool CheckLink() {
+    return !archive_.link || IsForLinks(library_, archive_.link->product) ||
+           Fail("Could not import device link " + archive_.link->settings.name + " - Product " +
+                archive_.link->product + " is not for device links");
+  }
+  bool StoreLink() {
+    if (!archive_.link) return true;
+    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
+    const std::string &product = archive_.link->product, &name = settings.linkName;
+    std::string error;
+    const auto fail = [&] { return Fail("Could not import device link " + name + " - " + error); };
+    if (settings.linkPolicy == Policy::Named) {
+      const auto links = library_.GetProcLinkFac();
+      const bool isKnown = links->FindProcLink(product, name) || links->IsProcLinkPresent(product, name);
+      if (!isKnown && !UnpackLink(library_, *archive_.link, name, error)) return fail();
+    } else if (settings.linkPolicy == Policy::Cached) {
+      auto link = UnpackLoosely(library_, *archive_.link, error);
+      if (!link) return fail();
+      TellOfOtherSources(*link);
+      if (link->HoldsFile()) cachedLink_ = std::move(link);
+    }
+    Advance();
+    return true;
+  }
+  // Tables of the engine are made anew for the processes that the library has.
+  void TellOfOtherSources(const TProcLink& link) {
+    const TProcLinkPar& par = link.GetProcLinkPar();
+    if (!par.isUserDefined || link.GetStored().sources == DigestOfSources(par)) return;
+    warning_ =
+        "TColTransf::Import : The device link has the colours of a function, and was made for other "
+        "processes than the library has. Make it again.";
+  }
+
+  // ---- curves ----
+
+  bool CheckCurves() {
+    for (const PackedFile& file : archive_.curves) {
+      const std::string name = WithoutExtension(file.name);
+      const fs::path path = library_.GetCurvePath(name, "dgc");
+      if (!path.empty() && dgcif_load(path)) continue;
+      constexpr std::array kTypes{CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy};
+      const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {
+        return MavelCheckContent(file.bytes, CurveTypeToMavelType(t)) == Mavel::Done;
+      });
+      if (name.empty() || path.empty() || type == kTypes.end()) return FailAbout("curve", file.name);
+      curves_.push_back({name + ".dgc", *type, &file.bytes});
+    }
+    return true;
+  }
+  bool StoreCurves() {
+    for (const auto& [name, type, bytes] : curves_) {
+      std::istringstream in(*bytes);
+      if (!library_.GetCurveFactory()->WriteCurveFromStream(name, type, in))
+        return FailToStore("curve", name);
+      Advance();
+    }
+    return true;
+  }
+
+  bool FailAbout(const std::string& what, const std::string& name) {
+    return Fail("The " + what + " " + name + " in the archive cannot be read");
+  }
+  bool FailToStore(const std::string& what, const std::string& name) {
+    return Fail("The " + what + " " + name + " cannot be stored");
+  }
+  static std::string WithoutExtension(const std::string& file) { return file.substr(0, file.rfind('.')); }
+
+  TColTransf& strategy_;
+  TLibrary& library_;
+  const StrategyFile text_;
+  const StrategyArchive archive_;
+  const TransferProgress& progress_;
+  float percent_ = 0;
+  std::string warning_;
+
+  // What the library lacks.
+  std::vector<std::shared_ptr<TGcrBlackGenerationVeltraPreset>> presets_;
+  std::vector<std::shared_ptr<TInkBookJson>> books_;
+  std::vector<std::shared_ptr<TProc>> processes_;
+  std::optional<TProcLinkRefinement> linkRefinement_;
+  std::shared_ptr<TProcLink> cachedLink_;
+  struct Curve {
+    std::string name;
+    CurveType type;
+    const std::string* bytes;
+  };
+  std::vector<Curve> curves_;
+};
+
+std::string ExplainFailure(const ArchiveFailure& failure, const fs::path& file) {
+  if (failure.at == ArchiveFailure::description) return "Archive is not a Color Strategy.";
+  if (failure.at == ArchiveFailure::opening && failure.status == FilePacker::noArchive)
+    return "The file is not a valid archive, or the archive is not a Color Strategy - " +
+           Ostrel::ToUTF8String(file);
+  return failure.text;
+}
+
+}  // namespace
+
+int ImportStrategy(TColTransf& strategy, const fs::path& file, const TransferProgress& progress,
+                   std::map<std::string, StrategyArchive::Tags>& privateTags) {
+  privateTags.clear();
+  ArchiveFailure failure;
+  auto archive = ReadStrategyArchive(file, ArchivePart::all, failure);
+  if (!archive) return strategy.Fail("TColTransf::Import : " + ExplainFailure(failure, file));
+  auto tags = std::move(archive->privateTags);
+  if (!Importing(strategy, file, *std::move(archive), progress).Import()) return -1;
+  privateTags = std::move(tags);
+  if (progress) progress(100);
+  return 0;
+}

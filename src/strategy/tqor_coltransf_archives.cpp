@@ -1,0 +1,74 @@
+#include <cstdlib>
+#include <cstring>
+
+#include "strategy/exported_strategy.h"
+#include "strategy/strategy_transfer.h"
+#include "tqor/strategy_archives.h"
+
+// Strategies between libraries, for hosts.
+
+namespace {
+
+using ExportedProgress = int (*)(void* context, float percent);
+
+TransferProgress ToProgress(ExportedProgress progress, void* context) {
+  if (!progress) return {};
+  return [=](float percent) { progress(context, percent); };
+}
+
+}  // namespace
+
+int TQor_ColTransfExport(StrategyHandle strategy, const char* archive, void* context,
+                         ExportedProgress progress, int contents,
+                         const std::map<std::string, std::vector<char>>& sourceTags,
+                         const std::map<std::string, std::vector<char>>& destinationTags) {
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    return ExportStrategy(s, Ostrel::FromUTF8String(View(archive)),
+                          {contents, sourceTags, destinationTags, ToProgress(progress, context)});
+  });
+}
+
+int TQor_ColTransfImport(StrategyHandle strategy, const char* archive, void* context,
+                         ExportedProgress progress,
+                         std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags) {
+  std::map<std::string, StrategyArchive::Tags> tags;
+  const int result = Exported(strategy, -1, [&](TColTransf& s) {
+    return ImportStrategy(s, Ostrel::FromUTF8String(View(archive)), ToProgress(progress, context), tags);
+  });
+  if (privateTags) *privateTags = std::move(tags);
+  return result;
+}
+
+TQor::ColTransfType TQor_ColTransfGetImportType(std::shared_ptr<TQorLibrary> library, const char* archive) {
+  return Exported(library, TQor::ColTransfType::Unknown, [&](TLibrary&) {
+    return TColTransfFac::GetImportType(Ostrel::FromUTF8String(View(archive)));
+  });
+}
+
+std::shared_ptr<TQor::ColTransfImportInfo> TQor_ColTransfGetImportInfo(std::shared_ptr<TQorLibrary> library,
+                                                                       const std::string& archive,
+                                                                       TQor::ColTransfType expected) {
+  using Info = std::shared_ptr<TQor::ColTransfImportInfo>;
+  return Exported(library, Info(), [&](TLibrary& tree) {
+    const auto strategies = tree.GetColTransfFac();
+    return strategies ? strategies->GetImportInfo(Ostrel::FromUTF8String(archive), expected) : nullptr;
+  });
+}
+
+int TQor_ColTransfExportToStream(StrategyHandle strategy, char** text) {
+  if (text) *text = nullptr;
+  return Exported(text ? strategy : nullptr, -1, [&](TColTransf& s) {
+    const std::string exported = ExportToStream(s);
+    *text = strdup(exported.c_str());
+    return *text ? static_cast<int>(exported.size()) : -1;
+  });
+}
+
+int TQor_ColTransfImportFromStream(StrategyHandle strategy, const char* text) {
+  return Exported(strategy, -1, [&](TColTransf& s) { return ImportFromStream(s, View(text)); });
+}
+
+std::string TQor_ColTransfGetContentHash(StrategyHandle strategy, bool* failed) {
+  if (failed) *failed = false;
+  return Exported(strategy, std::string(), [](TColTransf& s) { return s.GetContentHash(); });
+}

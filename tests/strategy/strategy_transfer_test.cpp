@@ -1,0 +1,417 @@
+#include "strategy/strategy_transfer.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <boost/filesystem/operations.hpp>
+#include <cstdlib>
+#include <cstring>
+#include <random>
+
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/table/tproc_link_pl.h"
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
+#include "platform/streams/file_packer.h"
+#include "strategies.h"
+#include "strategy/tcoltransf_fac.h"
+#include "support/library_tree.h"
+#include "tqor/strategy_archives.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using TQor::ColTransfType;
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+using Strategy = std::shared_ptr<TColTransf>;
+
+constexpr const char *kCurve = "gain15", *kPreset = "Much black. 2", *kRefinement = "Less red, 1.5",
+                     *kSpots = "House colours";
+
+// A library whose strategies refer to things that no other one has.
+struct Sender : StrategyLibrary {
+  Sender() {
+    const auto database = Get()->GetInkDatabase();
+    EXPECT_TRUE(database->CreateBook(kSpots, {2, 5, 5}, TQor::InkBookType::Local, {}, "The house's colours"));
+    for (const InkHandle& ink : database->GetInks("goec"))
+      EXPECT_TRUE(database->AddInk(kSpots, {}, *ink, "House " + ink->GetName()));
+    EXPECT_TRUE(database->SaveBook(kSpots));
+    using Preset = TGcrBlackGenerationVeltraPreset;
+    Preset preset(Get(), Preset::Values{.totalInkCoverage = 250, .blackStart = 10});
+    EXPECT_EQ(preset.Save(kPreset), 0);
+    std::vector<int> corrections(TProcLinkRefinement::kRegions * 4, 5);
+    EXPECT_EQ(Get()->GetProcLinkRefinementFactory()->Save(
+                  *TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections), kRefinement),
+              0);
+  }
+
+  fs::path Export(const Strategy& strategy, const char* name) const {
+    const fs::path archive = copy.root / (std::string(name) + ".archive");
+    strategy->SetName(name);
+    EXPECT_EQ(ExportStrategy(*strategy, archive, {}), 0) << strategy->GetError().text;
+    return archive;
+  }
+};
+
+// One that knows neither the other presses nor the curves of the sender.
+struct Receiver : StrategyLibrary {
+  Receiver() {
+    for (const char* const profile : {kUncoated, kSevenInks, kScreen})
+      fs::remove(copy.root / "r/icc" / profile);
+    EXPECT_TRUE(fs::remove(Get()->GetCurvePath(kCurve, "dgc")));
+    handle = TQor_Init(copy.root.string(), "", nullptr, false, true);
+  }
+
+  Strategy Import(const fs::path& archive, ColTransfType type) const {
+    auto strategy = TColTransf::New(Get(), type);
+    std::map<std::string, StrategyArchive::Tags> tags;
+    EXPECT_EQ(ImportStrategy(*strategy, archive, {}, tags), 0) << strategy->GetError().text;
+    return strategy;
+  }
+};
+
+// Pixels of all kinds, with a plane for each process ink of the source, and behind them some of spot inks.
+Bytes Print(const StrategyLibrary& library, TColTransf& strategy, const std::vector<TQor::InkInfo>& spots) {
+  std::vector<InkHandle> inks;
+  for (const auto& ink : strategy.LoadSrcProc()->GetInks())
+    if (ink) inks.push_back(ink);  // a screen has none
+  for (const auto& spot : spots) inks.push_back(library.Get()->GetInkDatabase()->NewInkByInfo(spot));
+  constexpr int kPixels = 2000;
+  std::minstd_rand random(1);
+  Bytes colours(kPixels * inks.size());
+  for (std::uint8_t& ink : colours) ink = random() % 3 == 0 ? static_cast<std::uint8_t>(random() % 256) : 0;
+  const int count = static_cast<int>(inks.size());
+  EXPECT_EQ(strategy.InitConvert({.inks = inks, .inStep = count, .outStep = 32}), 0)
+      << strategy.GetError().text;
+  Bytes printed(kPixels * 32);
+  EXPECT_EQ(strategy.ConvertAligned(colours.data(), printed.data(), kPixels), 0);
+  strategy.EndConvert();
+  return printed;
+}
+
+const std::vector<TQor::InkInfo> kHouseInks{{kSpots, "House Brick"}, {kSpots, "House Moss"}};
+
+struct Trip {
+  const char* name;
+  ColTransfType type;
+  const char *source, *destination;
+  Policy policy;
+};
+
+TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
+  const Sender sender;
+  const Receiver receiver;
+  for (const auto& [name, type, source, destination, policy] :
+       {Trip{"Classic", ColTransfType::Classic, kCoated, kUncoated, Policy::Cached},
+        {"Orlend", ColTransfType::Orlend, kCoated, kSevenInks, Policy::FromSettings},
+        {"Digital", ColTransfType::Digital, kCoated, kUncoated, Policy::Cached},
+        {"Proof", ColTransfType::Proof, kCoated, kUncoated, Policy::FromSettings},
+        {"Screen", ColTransfType::Classic, kScreen, kCoated, Policy::FromSettings}}) {
+    SCOPED_TRACE(name);
+    const auto strategy = sender.New(source, destination, type);
+    strategy->SetDeviceLinkPolicy(policy, "coltrfrmpl", {});
+    const std::vector<double> values(strategy->GetNumberOfInksInDstProc(), 0.5);
+    strategy->AdvItemAdd(-1, {.ink = kHouseInks[0], .values = values},
+                         TQor::ColTransfInkOption::CustomValues);
+    strategy->AdvItemAdd(-1, {.ink = kHouseInks[1]}, TQor::ColTransfInkOption::OutputProfile);
+    strategy->SetDefaultDGC(kCurve);
+    if (type == ColTransfType::Digital) {
+      strategy->SetProcessGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
+      strategy->SetSpecialGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
+    }
+    if (policy == Policy::FromSettings) strategy->SetProcLinkRefinementFile(kRefinement);
+    strategy->SetName(name);
+    ASSERT_EQ(strategy->Save(name, "w"), 0) << strategy->GetError().text;
+    const Bytes printed = Print(sender, *strategy, kHouseInks);
+
+    const auto arrived = receiver.Import(sender.Export(strategy, name), type);
+    EXPECT_EQ(arrived->GetName(), "_tmp_");
+    EXPECT_EQ(arrived->GetContentHash(), strategy->GetContentHash());
+    EXPECT_TRUE(Print(receiver, *arrived, kHouseInks) == printed);
+    const auto strategies = receiver.Get()->GetColTransfFac();
+    ASSERT_EQ(strategies->SaveColTransf(arrived, name, TColTransfFac::Existing::keep), 0)
+        << arrived->GetError().text;
+    EXPECT_TRUE(Print(receiver, *arrived, kHouseInks) == printed);
+    EXPECT_EQ(arrived->GetError().text, "");
+  }
+  const StrategyLibrary* const later = &receiver;
+  const auto reopened = TQor_Init(later->copy.root.string(), "", nullptr, false, true);
+  EXPECT_TRUE(reopened->Get()->GetColTransfFac()->GetColTransf("Digital"));
+}
+
+// Tables of a function of the host can't be made anew.
+std::shared_ptr<TProcLink> StoreLinkOfHost(const StrategyLibrary& library, std::string_view name) {
+  const auto links = library.Get()->GetProcLinkFac();
+  const auto processes = library.Get()->GetProcFac();
+  const auto like = links->MakeProcLink("coltrfrmpl", processes->MakeProc(kCoated),
+                                        processes->MakeProc(kUncoated), TQor::ProcLinkPar{});
+  const auto link =
+      links->MakeUserDefinedProcLink(*like, TQor::BlackGeneration::Separation,
+                                     [](std::span<const double> in, std::span<double> out, double*) {
+                                       std::ranges::reverse_copy(in, out.begin());
+                                       return 0;
+                                     },
+                                     {});
+  link->SetName(name);
+  EXPECT_EQ(links->SaveProcLinkInDB(link), 0);
+  return link;
+}
+
+TEST(StrategyArchives, BringNamedLinksAndThoseOfHosts) {
+  const Sender sender;
+  StoreLinkOfHost(sender, "Swap");
+  for (const bool isCached : {false, true}) {
+    SCOPED_TRACE(isCached ? "cached" : "named");
+    const Receiver receiver;
+    const auto strategy = sender.New();
+    strategy->SetName("A");
+    strategy->SetDeviceLinkPolicy(Policy::Named, "coltrfrmpl", "Swap");
+    if (isCached)
+      strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {}, TColTransf::NamedLink::copy);
+    const auto arrived = receiver.Import(sender.Export(strategy, "A"), ColTransfType::Classic);
+    EXPECT_TRUE(receiver.Get()->GetProcLinkFac()->FindProcLink("coltrfrmpl", "Swap").get() ? !isCached
+                                                                                           : isCached);
+    const auto printWith = [](const StrategyLibrary& library, TColTransf& s, LinkEncoding encoding) {
+      const Bytes in{255, 128, 64, 0, 0, 10, 200, 255};
+      Bytes out(in.size());
+      EXPECT_EQ(s.InitConvert({.inks = library.Get()->GetProcFac()->MakeProc(kCoated)->GetInks(),
+                               .encoding = encoding,
+                               .inStep = 4,
+                               .outStep = 4}),
+                0)
+          << s.GetError().text;
+      EXPECT_EQ(s.ConvertAligned(in.data(), out.data(), 2), 0);
+      s.EndConvert();
+      return out;
+    };
+    for (const LinkEncoding encoding : {LinkEncoding{}, LinkEncoding{255, 0, 0, 255}})
+      EXPECT_EQ(printWith(receiver, *arrived, encoding), printWith(sender, *strategy, encoding));
+    ASSERT_EQ(receiver.Get()->GetColTransfFac()->SaveColTransf(arrived, "B", TColTransfFac::Existing::keep),
+              0)
+        << arrived->GetError().text;
+    const auto saved = receiver.Get()->GetColTransfFac()->GetColTransf("B");
+    for (const auto& each : {arrived, saved})
+      EXPECT_EQ(printWith(receiver, *each, {}), printWith(sender, *strategy, {}));
+  }
+}
+
+// The target has a strategy, links, a process, an ink and a curve of the same names, all with other content.
+TEST(StrategyArchives, LeaveWhatALibraryHas) {
+  const Sender sender, receiver;
+  const auto strategy = sender.New();
+  strategy->SetName("A");
+  strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  strategy->AdvItemAdd(-1, {.ink = kHouseInks[0]}, TQor::ColTransfInkOption::OutputProfile);
+  ASSERT_EQ(strategy->Save("A", "w"), 0);
+  const fs::path archive = sender.Export(strategy, "A");
+
+  const auto theirs = receiver.New(kCoated, kSevenInks);
+  theirs->SetName("A");
+  theirs->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  ASSERT_EQ(theirs->Save("A", "w"), 0);
+  const auto inks = receiver.Get()->GetInkDatabase();
+  ASSERT_TRUE(inks->AddInk(kSpots, {}, *receiver.Ink("goec", "Petrol"), "House Brick",
+                           TInkDatabase::Existing::replace));
+  ASSERT_TRUE(inks->RemoveInk(kSpots, "House Moss") && inks->SaveBook(kSpots));
+  const fs::path press = receiver.copy.root / "r/icc" / kUncoated;
+  fs::copy_file(receiver.copy.root / "r/icc" / kCoated, press, fs::copy_options::overwrite_existing);
+  const auto handle = TQor_Init(receiver.copy.root.string(), "", nullptr, false, true);
+  const auto before = ContentOf(receiver.copy.root);
+
+  const auto arrived = TColTransf::New(handle->Get(), ColTransfType::Classic);
+  std::map<std::string, StrategyArchive::Tags> tags;
+  ASSERT_EQ(ImportStrategy(*arrived, archive, {}, tags), 0) << arrived->GetError().text;
+  EXPECT_TRUE(ContentOf(receiver.copy.root) == before);
+  // Tables that were made for other processes are made anew.
+  ASSERT_EQ(arrived->LoadCMYKProcLink({.makesTables = true}), 0);
+  const auto& par = arrived->GetProcLink()->GetProcLinkPar();
+  EXPECT_EQ(par.destination, handle->Get()->GetProcFac()->FindProc(kUncoated));
+  const Bytes in{200, 30, 90, 0};
+  Bytes out(4);
+  std::vector<double> device(4), exact(4);
+  par.source->BytesToDevice(in, 0, 255, device);
+  ASSERT_EQ(arrived->GetProcLink()->CalculateSamples(device, exact), 0);
+  ASSERT_EQ(arrived->GetProcLink()->ConvertAligned(in.data(), 4, out.data(), 4, 1), 0);
+  for (int ink = 0; ink < 4; ++ink) EXPECT_NEAR(out[ink], 255 * (1 - exact[ink]), 3) << ink;
+}
+
+// ---- damaged archives ----
+
+struct Item {
+  enum Kind { string, block, file } kind;
+  PackedFile content;
+};
+
+std::vector<Item> ReadItems(const fs::path& archive) {
+  FilePacker packer(archive, FilePacker::read);
+  std::vector<Item> items;
+  for (PackedFile file;; items.back().content = std::move(file), file = {}) {
+    if (packer.ReadString(file.bytes) == 0)
+      items.push_back({Item::string, {}});
+    else if (packer.ReadBinaryData(file.bytes) == 0)
+      items.push_back({Item::block, {}});
+    else if (packer.UnpackFileAsBuffer(file) == 0)
+      items.push_back({Item::file, {}});
+    else
+      return items;
+  }
+}
+
+void WriteItems(const fs::path& archive, std::span<const Item> items,
+                std::string_view description = "Color Strategy Archive ver1.0: _tmp_") {
+  FilePacker packer(archive, FilePacker::write, description);
+  for (const auto& [kind, content] : items) {
+    if (kind == Item::string) packer.WriteString(content.bytes);
+    if (kind == Item::block) packer.WriteBinaryData(content.bytes);
+    if (kind == Item::file) packer.AddFileAsBuffer(content);
+  }
+  ASSERT_EQ(packer.Close(), 0);
+}
+
+class DamagedArchives : public testing::Test {
+ protected:
+  void Refuse(const std::string& what) {
+    const auto strategy = TColTransf::New(receiver_.Get(), ColTransfType::Classic);
+    const std::string hash = strategy->GetContentHash();
+    std::map<std::string, StrategyArchive::Tags> tags;
+    EXPECT_EQ(ImportStrategy(*strategy, changed_, {}, tags), -1) << what;
+    EXPECT_TRUE(strategy->GetError().text.starts_with("TColTransf::Import : ")) << what;
+    EXPECT_GT(strategy->GetError().text.size(), 25) << what;
+    EXPECT_EQ(strategy->GetContentHash(), hash) << what;
+    ASSERT_TRUE(ContentOf(receiver_.copy.root) == before_) << what;
+  }
+
+  const Sender sender_;
+  const Receiver receiver_;
+  const fs::path changed_ = sender_.copy.root / "changed";
+  std::map<fs::path, std::string> before_ = ContentOf(receiver_.copy.root);
+};
+
+TEST_F(DamagedArchives, ChangeNothing) {
+  const auto strategy = sender_.New();
+  strategy->SetName("A");
+  strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  strategy->AdvItemAdd(-1, {.ink = kHouseInks[0]}, TQor::ColTransfInkOption::OutputProfile);
+  strategy->SetProcLinkRefinementFile(kRefinement);
+  strategy->SetDefaultDGC(kCurve);
+  ASSERT_EQ(strategy->Save("A", "w"), 0);
+  const fs::path archive = sender_.Export(strategy, "A");
+
+  const std::string whole = ReadFile(archive).value();
+  for (std::size_t i = 0; i < 20; ++i) {
+    SaveFile(changed_, whole.substr(0, whole.size() * i / 20));
+    Refuse("cut after part " + std::to_string(i));
+  }
+  const std::vector<Item> items = ReadItems(archive);
+  for (std::size_t count = 0; count < items.size(); ++count) {
+    WriteItems(changed_, std::span(items).first(count));
+    Refuse("cut behind item " + std::to_string(count));
+  }
+  WriteItems(changed_, items, "Orlend Strategy Archive ver1.0: _tmp_");
+  Refuse("another kind");
+  const auto change = [&](std::string_view record, int place, std::string_view text) {
+    auto changed = items;
+    const auto key = std::find_if(changed.rbegin(), changed.rend(),
+                                  [&](const Item& item) { return item.content.bytes == record; });
+    ASSERT_NE(key, changed.rend()) << record;
+    key.base()[place - 1].content.bytes = text;
+    WriteItems(changed_, changed);
+    Refuse(std::string(record) + " " + std::string(text));
+  };
+  change("qorversion", 1, "26201");
+  change("deviceLinkProfile", 2, "../x");
+  change("deviceLinkProfile", 2, "icc");
+  change("curve", 1, "../../x.dgc");
+  change("curve", 2, "no curve");
+  change("inkBookJson", 1, "../../x");
+  change("inkBookJson", 4, "{");
+  change("profile", 3, "no profile");
+  change("devicelinkrefinement", 2, "none");
+  change("nrOfContents", 1, "2000000000");
+}
+
+// ---- for hosts ----
+
+TEST(StrategyArchives, TellWhatTheyBringAndWhatIsThere) {
+  const Sender sender;
+  const Receiver receiver;
+  const auto strategy = sender.New(kCoated, kUncoated, ColTransfType::Digital);
+  strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  strategy->AdvItemAdd(-1, {.ink = kHouseInks[0]}, TQor::ColTransfInkOption::OutputProfile);
+  strategy->AdvItemAdd(-1, {.ink = {"goec", "Brick"}}, TQor::ColTransfInkOption::OutputProfile);
+  strategy->SetDefaultDGC("gain15.dgc");
+  strategy->SetProcLinkRefinementFile(kRefinement);
+  strategy->SetProcessGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
+  strategy->SetName("A");
+  ASSERT_EQ(strategy->Save("A", "w"), 0);
+  const std::string archive = sender.Export(strategy, "A").string();
+
+  for (const StrategyLibrary* const library :
+       {static_cast<const StrategyLibrary*>(&sender), static_cast<const StrategyLibrary*>(&receiver)}) {
+    const int isThere = library == &sender;
+    const auto before = ContentOf(library->copy.root);
+    EXPECT_EQ(TQor_ColTransfGetImportType(library->handle, archive.c_str()), ColTransfType::Digital);
+    EXPECT_FALSE(TQor_ColTransfGetImportInfo(library->handle, archive, ColTransfType::Classic));
+    const auto info = TQor_ColTransfGetImportInfo(library->handle, archive, ColTransfType::Unknown);
+    ASSERT_TRUE(info);
+    using testing::Contains;
+    using testing::ElementsAre;
+    using Three = std::tuple<std::string, std::string, int>;
+    EXPECT_FALSE(info->needsNewerEngine || info->readOnly);
+    EXPECT_THAT(info->profiles, ElementsAre(std::pair(kCoated, 1), std::pair(kUncoated, isThere)));
+    EXPECT_THAT(info->curves, ElementsAre(std::pair(kCurve, isThere)));
+    EXPECT_THAT(info->inkBooks, Contains(Three(kSpots, "The house's colours", isThere)));
+    EXPECT_THAT(info->inks, Contains(Three(kSpots, "House Brick", isThere)));
+    EXPECT_THAT(info->deviceLinks, ElementsAre(Three("A", "coltrfrmpl", isThere)));
+    EXPECT_EQ(info->deviceLinkRefinement.second, isThere);
+    EXPECT_THAT(info->blackGenerationPresets, ElementsAre(Three(kPreset, "veltra", isThere)));
+    EXPECT_TRUE(ContentOf(library->copy.root) == before);
+  }
+}
+
+TEST(StrategyTexts, BringTheSettingsToAnotherStrategy) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  strategy->SetName("A");
+  ASSERT_EQ(strategy->Save("A", "w"), 0);
+  const std::string hash = TQor_ColTransfGetContentHash(strategy, nullptr);
+  strategy->SetMaxCoverage(250);
+  EXPECT_NE(TQor_ColTransfGetContentHash(strategy, nullptr), hash);
+
+  char* text = nullptr;
+  const int length = TQor_ColTransfExportToStream(strategy, &text);
+  ASSERT_TRUE(text);
+  EXPECT_EQ(length, static_cast<int>(std::strlen(text)));
+  const auto other = library.New(kCoated, kSevenInks);
+  other->SetName("B");
+  EXPECT_EQ(TQor_ColTransfImportFromStream(other, text), 0);
+  std::free(text);
+  EXPECT_EQ(other->GetName(), "B");
+  EXPECT_EQ(other->GetContentHash(), strategy->GetContentHash());
+  // The cached link is that of the other strategy, as it was before.
+  EXPECT_EQ(other->GetSettings().linkName, "");
+}
+
+TEST(StrategyTexts, KnowWhetherAProcessCameFromARepository) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  EXPECT_FALSE(strategy->HasCloudProcesses());
+  library.Get()->GetProcFac()->FindProc(kUncoated)->SetUsedToBeCloud(true);
+  EXPECT_TRUE(strategy->HasCloudProcesses());
+}
+
+TEST(StrategyTexts, AnswerForNoStrategy) {
+  char* text = nullptr;
+  bool failed = true;
+  EXPECT_EQ(TQor_ColTransfExport(nullptr, "a", nullptr, nullptr, 31, {}, {}), -1);
+  EXPECT_EQ(TQor_ColTransfImport(nullptr, "a", nullptr, nullptr, nullptr), -1);
+  EXPECT_EQ(TQor_ColTransfExportToStream(nullptr, &text), -1);
+  EXPECT_EQ(TQor_ColTransfImportFromStream(nullptr, ""), -1);
+  EXPECT_EQ(TQor_ColTransfGetContentHash(nullptr, &failed), "");
+  EXPECT_EQ(TQor_ColTransfGetImportType(nullptr, "a"), ColTransfType::Unknown);
+  EXPECT_FALSE(TQor_ColTransfGetImportInfo(nullptr, "a", ColTransfType::Unknown));
+}
+
+}  // namespace
