@@ -25,6 +25,7 @@
 // Whatever is asked of an empty strategy gives the value in brackets. Functions that answer an int answer 0
 // when done and -1 when not, unless told otherwise; TQor_ColTransfGetError tells why.
 
+class TCgats;
 class TColTransf;
 class TInk;
 class TProc;
@@ -88,6 +89,27 @@ TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(
 TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type,
                                                                std::shared_ptr<TProc> source,
                                                                std::shared_ptr<TProc> destination);
+
+// ---- tables of samples ----
+
+// Makes a new table of the samples of another one. With `converts`, it has what the strategy prints for them,
+// as it converts images; `before` is a strategy that converts them first, or null. Without, it has their own
+// values, for the inks of the strategy's destination. `refinement` is as above.
+//
+// Unless it is to have values alone, it also tells the colours of the samples: with `converts` those that
+// they are to have, on the source of the strategy (after `before`) with its dot gain; else those on its
+// destination. Its values then are at most four for each sample, or seven named ones, and stand for the
+// sample: 66.6 % of each tell of further inks, and spot inks come as the default press shows them.
+//
+// Columns of process inks are those of the source, in its order; columns of spot inks name them as
+// "book/ink". Answers 0, or -1 for a table in error, -2 for one without samples or inks, -3 without a source
+// or for an unknown spot ink, -4 when the source has fewer inks than the table, -5 when a strategy cannot
+// convert or the refinement is for other inks, -7 without a destination, -8 for a colour that cannot be told,
+// -9 for a new table in error, -10 for spot inks that are not converted, and -11 without a strategy.
+TQOR_EXPORT int TQor_ColTransfConvertCgats(
+    std::shared_ptr<TColTransf> strategy, const std::shared_ptr<TCgats>& table,
+    std::shared_ptr<TCgats>& converted, int converts, int valuesOnly, const char* refinement,
+    const std::function<int(void* link, int total, int done)>& progress, std::shared_ptr<TColTransf> before);
 
 // ---- the log, which holds all samples of the jobs that begin from now on ----
 

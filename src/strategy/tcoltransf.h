@@ -299,6 +299,8 @@ class TColTransf : public TQorObj {
   // ---- converting: tcoltransf_convert.cpp, tcoltransf_queries.cpp ----
   // Several jobs can run at once; RunningJobs tells which thread works with which.
   int InitConvert(const ConversionRequest& request);
+  // A job for its holder alone, which no thread joins. Null, with the error set.
+  std::shared_ptr<ConversionJob> PrepareJob(const ConversionRequest& request);
   // Steps of 0 stay as they are, and without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
@@ -516,7 +518,6 @@ class TColTransf : public TQorObj {
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
-  std::shared_ptr<ConversionJob> PrepareJob(const ConversionRequest& request);  // null, with the error set
   int Run(int count, const std::function<int()>& convert);
 
   const TQor::ColTransfType type_;
