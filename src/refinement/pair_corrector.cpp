@@ -258,15 +258,16 @@ std::vector<PairCorrector::InkGroup> PairCorrector::GetGroups(std::span<const do
   };
   if (count <= 4) return {makeGroup([](int) { return true; })};
 
-  std::vector<InkGroup> groups;
+  std::vector<InkGroup> groups, others;
   for (const std::vector<int>& codes : inkOrder_) {
     bool fits = true;
     for (int ink = 0; ink < count; ++ink)
       fits &= codes[ink] >= 0 || device[ink] == (codes[ink] == TProcDataStructure::kAbsent ? 1 : 0);
     InkGroup group = makeGroup([&](int ink) { return codes[ink] >= 0; });
-    if (fits && group.inks.size() <= 4) groups.push_back(std::move(group));
+    if (group.inks.size() <= 4) (fits ? groups : others).push_back(std::move(group));
   }
-  return groups;
+  // Profiles and hosts know builds of more inks than that: some stay as they are.
+  return groups.empty() ? others : groups;
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,

@@ -229,4 +229,16 @@ TEST_F(PairCorrection, BringsInNoInkThatTheColourCanDoWithout) {
     }
 }
 
+// As profiles propose them for spot colours.
+TEST_F(PairCorrection, CorrectsBuildsOfMoreInksThanChartsPrintTogether) {
+  const auto corrector = MakeFor("Seven inks.icc");
+  ASSERT_TRUE(corrector);
+  MeasuredPrint press(Press("cmykogv", {.gain = 0.08, .density = 0.95}), 0);
+  std::vector pairs{StartPair(*corrector, {0.4, 0.85, 0.2, 0.6, 0.9, 0.45, 1}),
+                    StartPair(*corrector, {0.45, 0.4, 0.9, 0.85, 1, 0.95, 0.8})};
+  const auto differences = MeanDifferences(*corrector, pairs, press, 4);
+  EXPECT_GT(differences.front(), 3);
+  EXPECT_LT(differences.back(), 0.6);
+}
+
 }  // namespace
