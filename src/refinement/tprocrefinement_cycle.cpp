@@ -198,7 +198,6 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 }
 
 int TProcRefinement::Iterate(int mode) {
-  const bool isFirst = mode == 0 && iteration_ == 0;
   if (mode == 0 && what_.isGlobal && what_.inks > 4) {
     const auto sections = SettleSections();
     if (!sections) return -1;
@@ -208,7 +207,7 @@ int TProcRefinement::Iterate(int mode) {
   }
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
-  iteration_ += isFirst && !link_ ? 2 : 1;
+  iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
   return 0;
 }
 

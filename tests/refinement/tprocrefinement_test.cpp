@@ -255,6 +255,7 @@ TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   EXPECT_EQ(refinement.ProcessGridPoint(device, {}, 0), -2) << "it has no neighbours";
   EXPECT_EQ(refinement.GenerateForProcLink(device), -2);
   EXPECT_THAT(refinement.GetIndicesToRefine(), ElementsAre(0));
+  EXPECT_NE(refinement.Generate(device, print_.Measure(device)), -5) << "the next round has begun";
 
   const auto curves = TProcRefinement::MakeLinearization(GetLibrary(), {.inks = 4}, {});
   EXPECT_EQ(curves->InitForProfile(kPress, false, "", ""), -1);
