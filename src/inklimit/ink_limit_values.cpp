@@ -1,6 +1,7 @@
 #include "inklimit/ink_limit_values.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 
 namespace {
@@ -30,4 +31,9 @@ bool InkLimitValues::AreSound() const {
                              }) &&
          (!reach ||
           std::ranges::all_of(*reach, [](const auto& row) { return AllLieBetween(kLeastReach, row, 1); }));
+}
+
+double WithoutBlur(double limit) {
+  constexpr double kDigits = 1e9;
+  return std::round(limit * kDigits) / kDigits;
 }

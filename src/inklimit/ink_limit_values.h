@@ -26,3 +26,6 @@ struct InkLimitValues {
   // Whether everything is finite and within its range: for values from hosts and files.
   bool AreSound() const;
 };
+
+// Limits have few digits, which calculating blurs. What was found is the same as what its file tells.
+double WithoutBlur(double limit);

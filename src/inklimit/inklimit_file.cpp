@@ -1,7 +1,6 @@
 #include "inklimit/inklimit_file.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <sstream>
 
@@ -159,12 +158,6 @@ std::optional<Fields> ReadAll(const std::string& bytes) {
   return fields;
 }
 
-// Shares and percents have few digits, which multiplying has blurred.
-double Unscale(double stored, double scale) {
-  constexpr double kDigits = 1e9;
-  return std::round(stored / scale * kDigits) / kDigits;
-}
-
 }  // namespace
 
 std::string WriteInkLimitFile(const InkLimitContent& content) {
@@ -197,17 +190,17 @@ std::optional<InkLimitContent> ReadInkLimitFile(const std::string& bytes) {
   values.version = fields->version;
   content.referenceProfile = Take(fields->texts, "ReferenceProfile");
   if (const auto white = Take(fields->numbers, "White"); !white.empty())
-    values.white = Unscale(white[0], 100);
+    values.white = WithoutBlur(white[0] / 100);
   for (const double percent : Take(fields->numbers, "Step1"))
-    values.singleLimits.push_back(Unscale(percent, 100));
+    values.singleLimits.push_back(WithoutBlur(percent / 100));
   for (int ink = 0; ink < GetNrInksInInkSet(values.inkSet); ++ink)
     values.curves.push_back(Take(fields->numbers, NameOfCurve(ink)));
   // They count only when every ink has one.
   if (std::ranges::any_of(values.curves, &std::vector<double>::empty)) values.curves.clear();
   if (const auto totals = Take(fields->numbers, "Step3"); !totals.empty()) {
     values.step = 3;
-    values.total = Unscale(totals[0], kPercent);
-    if (totals.size() > 1) values.secondaries = Unscale(totals[1], kPercent);
+    values.total = WithoutBlur(totals[0] / kPercent);
+    if (totals.size() > 1) values.secondaries = WithoutBlur(totals[1] / kPercent);
   }
   content.charts = {.singleInks = Take(fields->charts, "Step1"), .tones = Take(fields->charts, "Step2")};
   for (std::size_t group = 0; group < content.charts.overprints.size(); ++group)

@@ -82,6 +82,9 @@ void RaiseVersionForTotal(InkLimitValues& values) {
 
 int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
   if (!values.AreSound()) return kRefused;
+  for (double& limit : values.singleLimits) limit = WithoutBlur(limit);
+  for (double* const limit : {&values.total, &values.secondaries, &values.white})
+    *limit = WithoutBlur(*limit);
   auto limiter = values.step > 0 ? InkLimiter::Make(values) : nullptr;
   if (values.step > 0 && !limiter) return kRefused;
   values_ = std::move(values);

@@ -323,7 +323,7 @@ TEST_F(InkLimitSteps, GiveTheSameBytesInOtherPrograms) {
   const struct {
     const char* inks;
     InkSet inkSet;
-  } cases[] = {{"cmyk", InkSet::CMYK}, {"cmykogv", InkSet::CMYKOGV}};
+  } cases[] = {{"cmyk", InkSet::CMYK}, {"cmyko", InkSet::CMYKO}, {"cmykogv", InkSet::CMYKOGV}};
   for (const auto& [inks, inkSet] : cases) {
     const Press press(inks, {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}, .mostInk = 3});
     const Limit limit = TQorIL_InkLimitNew(openAnew(), inkSet);
@@ -333,6 +333,7 @@ TEST_F(InkLimitSteps, GiveTheSameBytesInOtherPrograms) {
     ASSERT_EQ(TQorIL_InkLimitSave(limit, inks), 0);
     const Limit stored = TQorIL_InkLimitDBNew(openAnew(), inks);
     ASSERT_TRUE(stored);
+    EXPECT_TRUE(TQorIL_InkLimitEquals(stored, limit)) << inks;
 
     constexpr int kColours = 20000;
     const int count = static_cast<int>(press.InkCount());
