@@ -8,6 +8,7 @@
 #include <cstring>
 #include <random>
 
+#include "cloud/cloud_metadata.h"
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/table/tproc_link_pl.h"
@@ -398,7 +399,9 @@ TEST(StrategyTexts, KnowWhetherAProcessCameFromARepository) {
   const StrategyLibrary library;
   const auto strategy = library.New();
   EXPECT_FALSE(strategy->HasCloudProcesses());
-  library.Get()->GetProcFac()->FindProc(kUncoated)->SetUsedToBeCloud(true);
+  library.Get()->GetProcFac()->FindProc(kUncoated)->SetCloudInfo(
+      std::make_shared<const TQor::TCloudColorObjectMetaData>(
+          TQor::TCloudColorObjectMetaData{.nodeId = "node"}));
   EXPECT_TRUE(strategy->HasCloudProcesses());
 }
 
