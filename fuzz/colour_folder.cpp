@@ -1,27 +1,11 @@
-#include <boost/filesystem/operations.hpp>
 #include <cstdint>
 #include <cstdlib>
 #include <string>
 
 #include "colourdb/cdb_data.h"
-#include "library/tlibrary.h"
-#include "platform/colour/illuminantfactory.h"
-#include "platform/files/files.h"
+#include "empty_library.h"
 
 namespace {
-
-// In memory, as thousands of files are written in a second.
-const TemporaryFolder folder("/dev/shm");
-const fs::path root = folder.Path(), files = root / "w/idb/Spots_cdb";
-
-std::shared_ptr<TLibrary> MakeLibrary() {
-  for (const fs::path& place : {root / "r/cmn", root / "w/cmn", files}) fs::create_directories(place);
-  SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
-  TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn");
-  auto library = std::make_shared<TLibrary>(root, fs::path());
-  library->Load();
-  return library;
-}
 
 std::shared_ptr<CDB_DATA> Open(const std::shared_ptr<TLibrary>& library) {
   return cdb_open(library, "idb.Spots_cdb");
@@ -42,7 +26,10 @@ void ExpectSame(const ColourGroup& before, const ColourGroup& after, std::string
 
 // Takes the list of groups, the colours of "spots", and their values in "lab", with a zero byte between them.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const auto library = MakeLibrary();
+  static const EmptyLibrary empty;
+  static const auto& library = empty.library;
+  static const fs::path files = empty.root / "w/idb/Spots_cdb";
+  fs::create_directories(files);
   std::string_view rest(reinterpret_cast<const char*>(data), size);
   for (const char* const name : {"cdb_group.res", "cdb_spots_gen.res", "cdb_spots_lab.res"}) {
     const std::string_view text = rest.substr(0, rest.find('\0'));

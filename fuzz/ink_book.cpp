@@ -1,30 +1,15 @@
-#include <boost/filesystem/operations.hpp>
 #include <cstdint>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
 #include <sstream>
 
+#include "empty_library.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjsonfactory.h"
-#include "library/tlibrary.h"
-#include "platform/colour/illuminantfactory.h"
 
 using nlohmann::json;
 
 namespace {
-
-// In memory, as thousands of books are written in a second.
-const TemporaryFolder folder("/dev/shm");
-const fs::path root = folder.Path();
-
-std::shared_ptr<TLibrary> MakeLibrary() {
-  for (const char* const place : {"r/cmn", "w/cmn", "w/idb"}) fs::create_directories(root / place);
-  SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
-  TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn");
-  auto library = std::make_shared<TLibrary>(root, fs::path());
-  library->Load();
-  return library;
-}
 
 std::string HashOf(TInkBookJson& book) {
   bool failed = false;
@@ -54,11 +39,11 @@ void Examine(TInkBookJsonFactory& books, TInkBookJson& book) {
 // Takes a stream, or the documents of a stored book, one a line: its entry in the registry, its inks, their
 // tints and its conversion tables.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const auto library = MakeLibrary();
+  static const EmptyLibrary empty;
   std::istringstream in(std::string(reinterpret_cast<const char*>(data), size));
 
   if (in.peek() == '[') {
-    const auto books = TInkBookJsonFactory::Create(library);
+    const auto books = TInkBookJsonFactory::Create(empty.library);
     const auto book = books->ReadFromBinaryStream("Spots", {}, in, TInkBookJsonFactory::Existing::replace);
     if (book) Examine(*books, *book);
     return 0;
@@ -68,13 +53,13 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   json entry = json::parse(line, nullptr, false);
   if (entry.is_discarded()) return 0;
   if (entry.is_object()) entry["bookName"] = "Spots";
-  SaveFile(root / "w/idb/inkbooks.json", json{{"inkBooks", {{"spots", entry}}}}.dump());
+  SaveFile(empty.root / "w/idb/inkbooks.json", json{{"inkBooks", {{"spots", entry}}}}.dump());
   for (const char* const place : {"inks", "tintsandoverprints", "conversiontables"}) {
     std::getline(in, line);
-    fs::create_directories(root / "w/idb" / place);
-    SaveFile(root / "w/idb" / place / "Spots.json", line);
+    fs::create_directories(empty.root / "w/idb" / place);
+    SaveFile(empty.root / "w/idb" / place / "Spots.json", line);
   }
-  const auto books = TInkBookJsonFactory::Create(library);
+  const auto books = TInkBookJsonFactory::Create(empty.library);
   if (const auto book = books->FindBook("Spots")) Examine(*books, *book);
   return 0;
 }

@@ -1,14 +1,11 @@
-#include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <sstream>
 
-#include "library/tlibrary.h"
+#include "empty_library.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
-#include "platform/colour/illuminantfactory.h"
-#include "platform/files/files.h"
 
 // Whatever is taken for a measured press tells colours that are numbers, and reads back with the same
 // measurements.
@@ -30,21 +27,10 @@ void Read(const std::shared_ptr<TLibrary>& library, const std::string& bytes) {
     std::abort();
 }
 
-std::shared_ptr<TLibrary> MakeLibrary() {
-  static const TemporaryFolder folder;
-  const fs::path root = folder.Path();
-  for (const char* const cmn : {"r/cmn", "w/cmn"}) fs::create_directories(root / cmn);
-  SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
-  TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn");
-  auto library = std::make_shared<TLibrary>(root, fs::path());
-  library->Load();
-  return library;
-}
-
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const auto library = MakeLibrary();
+  static const EmptyLibrary empty;
   const std::string bytes(reinterpret_cast<const char*>(data), size);
-  Read<TProcMC>(library, bytes);
-  Read<TProcNAndK>(library, bytes);
+  Read<TProcMC>(empty.library, bytes);
+  Read<TProcNAndK>(empty.library, bytes);
   return 0;
 }

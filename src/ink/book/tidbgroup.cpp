@@ -221,7 +221,7 @@ bool ReadTints(const RdbTopic& topic, std::string_view book, Ink& ink) {
     const std::string item = Numbered("rp", 3, i);
     const auto percentage = FindNumber<double>(topic, item);
     if (!percentage) return refuse(item);
-    tints.fractions.push_back(FractionOf(*percentage));
+    tints.fractions.push_back(TIdbGroup::RoundFraction(FractionOf(*percentage)));
   }
   const auto cuts = FindNumber<int>(topic, kCutCount);
   if (!cuts) return refuse(kCutCount);
