@@ -17,11 +17,12 @@ inline InkHandle MeasureInk(const std::shared_ptr<TLibrary>& library, char lette
   return std::make_shared<TInk>(library, std::move(description), std::move(measured), std::move(dotGain));
 }
 
-// Under D50, after CIE 2000.
-inline double Difference(const Spectrum& a, const Spectrum& b) {
+// Under D50.
+inline double Difference(const Spectrum& a, const Spectrum& b,
+                         TQor::DifferenceFunction function = TQor::DifferenceFunction::CIE2000) {
   static const ObserverWeights d50 = StandardIlluminants().front().GetWeights(TObserver("2 degree"));
   std::array<double, 3> xyzA, xyzB;
   d50.GetXYZ(a, xyzA);
   d50.GetXYZ(b, xyzB);
-  return TLabSpace(WhiteOfD50()).CalcDeltaE(xyzA, xyzB, TQor::DifferenceFunction::CIE2000);
+  return TLabSpace(WhiteOfD50()).CalcDeltaE(xyzA, xyzB, function);
 }
