@@ -8,7 +8,10 @@
 #include "cloud/cloud_names.h"
 #include "cloud/json_getters.h"
 #include "ink/book/tint_text.h"
+#include "ink/tink.h"
+#include "library/tlibrary.h"
 #include "platform/text/json_helpers.h"
+#include "process/tprocfac.h"
 
 using JsonHelpers::FindConstJsonRefInJson;
 using nlohmann::json;
@@ -137,6 +140,19 @@ json TintsToRecords(const json& ink, const json& tints) {
 
 }  // namespace
 
+SolidValues GetSolidValues(const TInk& ink) {
+  const auto lab = ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+  if (!lab) return {};
+  SolidValues solid{.sRgb = std::vector<double>(3), .labD50 = {lab->begin(), lab->end()}};
+  double quality;
+  const TProc::FromLabOptions options{.intent = RenderingIntent::Relative, .resolution = Resolution{2}};
+  const auto screen = ink.GetLibrary()->GetProcFac()->MakeProc("srgb.icc");
+  const bool isShown =
+      screen && screen->GetNrInks() == 3 && screen->FromLab(*lab, solid.sRgb, {&quality, 1}, options) == 0;
+  if (!isShown) solid.sRgb.clear();  // the library has no screen to show it on
+  return solid;
+}
+
 Properties InkBookJsonToProperties(const json& book) { return ToProperties(kBookMembers, book); }
 
 Properties InkJsonToProperties(const json& ink, const json& tints, const SolidValues& solid) {
@@ -150,18 +166,28 @@ Properties InkJsonToProperties(const json& ink, const json& tints, const SolidVa
   return properties;
 }
 
+json AsInRepository(const json& ink) {
+  json found;
+  for (auto& [name, value, type] : ToProperties(kInkMembers, ink)) found[name] = std::move(value);
+  return PropertiesToInkJson(found);
+}
+
 json PropertiesToInkBookJson(const json& properties) { return ToDocument(kBookMembers, properties); }
 json PropertiesToInkJson(const json& properties) { return ToDocument(kInkMembers, properties); }
 
-json PropertiesToTintJson(const json& properties) {
-  const json& records = FindConstJsonRefInJson(properties, kTints);
-  if (records.is_null()) return nullptr;
+std::vector<Tint> PropertiesToTints(const json& properties) {
   std::vector<Tint> tints;
-  for (const json& record : records) {
+  for (const json& record : FindConstJsonRefInJson(properties, kTints)) {
     Tint& tint =
         tints.emplace_back(Tint{1 - JsonGetOptionalNumber(record, kPercentage, 0) / 100, {}, {}, {}});
     for (const auto& [name, spectrum] : kGrounds) tint.*spectrum = JsonGetOptionalSpectrum(record, name, {});
   }
+  return tints;
+}
+
+json PropertiesToTintJson(const json& properties) {
+  if (FindConstJsonRefInJson(properties, kTints).is_null()) return nullptr;
+  const std::vector<Tint> tints = PropertiesToTints(properties);
   return GetDefinition(properties) == InkDefinition::SolidAndTints ? InkBook::TintsOnWhiteToJson(tints)
                                                                    : InkBook::TintsToJson(tints);
 }

@@ -4,10 +4,13 @@
 #include <nlohmann/json.hpp>
 #include <vector>
 
+#include "ink/trealink.h"
 #include "platform/cloud/values.h"
 
 // A shared ink book is one node, and each of its inks a node below it, named by the ink in lower case. Their
 // properties hold what the documents of the book hold here. Only source files include this.
+class TInk;
+
 namespace TQor::Cloud {
 
 using Properties = std::vector<::Cloud::Property>;
@@ -20,6 +23,7 @@ struct SolidValues {
 };
 Properties InkJsonToProperties(const nlohmann::json& ink, const nlohmann::json& tints,
                                const SolidValues& solid);
+SolidValues GetSolidValues(const TInk& ink);
 // Properties that an ink may lack.
 inline constexpr const char* kOptionalInkProperties[] = {"standardization", "tintsAndOverprintData",
                                                          "solidSRgb", "solidLabD50"};
@@ -28,6 +32,9 @@ inline constexpr const char* kOptionalInkProperties[] = {"standardization", "tin
 nlohmann::json PropertiesToInkBookJson(const nlohmann::json& properties);
 nlohmann::json PropertiesToInkJson(const nlohmann::json& properties);
 nlohmann::json PropertiesToTintJson(const nlohmann::json& properties);  // null without tints
+std::vector<TRealInk::Tint> PropertiesToTints(const nlohmann::json& properties);
+// The entry of an ink as everybody has it who fetches the book.
+nlohmann::json AsInRepository(const nlohmann::json& ink);
 
 // With the time of the change, and who owns what is published here.
 ::Cloud::Node MakeInkBookNode(const nlohmann::json& book, std::int64_t time);

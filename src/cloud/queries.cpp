@@ -8,6 +8,12 @@
 
 namespace TQor::Cloud {
 
+std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
+                                   std::vector<::Cloud::Field> more) {
+  for (const char* const name : names) more.emplace_back(type, name);
+  return more;
+}
+
 ::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
                                        const PrintingParameters::value_type& parameter) {
   const ::Cloud::Field field(::Cloud::PropertyType::Nested,

@@ -1,14 +1,20 @@
 #pragma once
 
+#include <initializer_list>
 #include <map>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/cloud/repo_api.h"
 #include "platform/cloud/search_api.h"
 
 namespace TQor::Cloud {
+
+// What a search gives back: these fields of one type, and more.
+std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
+                                   std::vector<::Cloud::Field> more = {});
 
 // How an ink is printed, "substrate" or "inkType" for instance, and with what.
 using PrintingParameters = std::map<std::string, std::string>;

@@ -4,11 +4,10 @@
 #include <array>
 #include <chrono>
 
+#include "cloud/ink_nodes.h"
 #include "ink/tink.h"
-#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
-#include "process/tprocfac.h"
 
 using JsonHelpers::FindConstJsonRefInJson;
 using nlohmann::json;
@@ -58,17 +57,6 @@ constexpr Kind kKinds[] = {
     {kSetInkGuiName, {{kInkName, {"inkGuiName", IsText}}}},
 };
 
-// Empty when the library has no screen to show it on.
-std::vector<double> ToSRgb(const TLibrary& library, const std::array<double, 3>& lab) {
-  const auto screen = library.GetProcFac()->MakeProc("srgb.icc");
-  std::vector<double> rgb(3);
-  double quality;
-  const TProc::FromLabOptions options{.intent = RenderingIntent::Relative, .resolution = Resolution{2}};
-  const bool isShown =
-      screen && screen->GetNrInks() == 3 && screen->FromLab(lab, rgb, {&quality, 1}, options) == 0;
-  return isShown ? rgb : std::vector<double>();
-}
-
 const Kind* Find(std::string_view type) {
   const auto kind = std::ranges::find(kKinds, type, &Kind::type);
   return kind == std::end(kKinds) ? nullptr : kind;
@@ -83,11 +71,7 @@ TEvent TEvent::Now(std::string_view type, json data) {
 }
 
 TEvent TEvent::AddInk(const TInk& ink, json entry, json tints, bool isReplace) {
-  std::vector<double> rgb, lab;
-  if (const auto solid = ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light)) {
-    lab.assign(solid->begin(), solid->end());
-    rgb = ToSRgb(*ink.GetLibrary(), *solid);
-  }
+  const auto [rgb, lab] = Cloud::GetSolidValues(ink);
   json data{{"inkName", ink.GetName()},
             {"inkData", std::move(entry)},
             {"isReplace", isReplace},

@@ -30,21 +30,6 @@ TInk::Type GetMeasuredType(InkBookType book, InkDefinition definition) {
   return definition == InkDefinition::SolidAndTints ? TInk::Type::LwInk : TInk::Type::Raster;
 }
 
-InkStandard StandardizationFromJson(const json& stored) {
-  InkStandard standard;
-  const std::string type = JsonGetOptionalString(stored, "standardsType", {});
-  standard.isMaster = type == kMaster;
-  const json& master = JsonHelpers::FindConstJsonRefInJson(stored, "masterStandard");
-  const json& parameters = JsonHelpers::FindConstJsonRefInJson(stored, "printingParameters");
-  if (type != kDependent || !master.is_object() || !parameters.is_object()) return standard;
-  standard.master.Set(JsonGetOptionalString(master, "bookName", {}),
-                      JsonGetOptionalString(master, "inkName", {}));
-  standard.cloudAccount = JsonGetOptionalString(master, "cloudAccount", {});
-  for (const auto& [name, value] : parameters.items())
-    if (value.is_string()) standard.printingParameters.emplace(name, value.get<std::string>());
-  return standard;
-}
-
 }  // namespace
 
 json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position, InkBookType book) {
@@ -86,6 +71,21 @@ json StandardizationToJson(const InkStandard& standard) {
             {"inkName", standard.master.GetInkName()},
             {"cloudAccount", standard.cloudAccount}}},
           {"printingParameters", standard.printingParameters}};
+}
+
+InkStandard StandardizationFromJson(const json& stored) {
+  InkStandard standard;
+  const std::string type = JsonGetOptionalString(stored, "standardsType", {});
+  standard.isMaster = type == kMaster;
+  const json& master = JsonHelpers::FindConstJsonRefInJson(stored, "masterStandard");
+  const json& parameters = JsonHelpers::FindConstJsonRefInJson(stored, "printingParameters");
+  if (type != kDependent || !master.is_object() || !parameters.is_object()) return standard;
+  standard.master.Set(JsonGetOptionalString(master, "bookName", {}),
+                      JsonGetOptionalString(master, "inkName", {}));
+  standard.cloudAccount = JsonGetOptionalString(master, "cloudAccount", {});
+  for (const auto& [name, value] : parameters.items())
+    if (value.is_string()) standard.printingParameters.emplace(name, value.get<std::string>());
+  return standard;
 }
 
 InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view bookName, InkBookType book,

@@ -15,6 +15,7 @@ nlohmann::json MakeInkEntry(const TInk& ink, std::string_view name, TBookPositio
 // Null for an ink that was not measured, or whose tints cannot be read.
 nlohmann::json MakeTintEntry(const TInk& ink);
 nlohmann::json StandardizationToJson(const InkStandard& standard);  // null for none
+InkStandard StandardizationFromJson(const nlohmann::json& stored);
 
 // Null without a name, and for a measured ink without its solid. An ink of a process that the library lacks
 // has no colour.

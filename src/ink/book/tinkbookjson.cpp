@@ -85,7 +85,7 @@ std::string TInkBookJson::GetMeasurementCondition() const {
 int TInkBookJson::GetVersionNumber() const { return TQor::JsonGetOptionalInt(*book_, "versionNumber", 0); }
 
 bool TInkBookJson::IsWriteProtected() const {
-  return !hasEditRights_ && TQor::JsonGetOptionalBool(*book_, "writeProtected", true);
+  return !HasEditRights() && TQor::JsonGetOptionalBool(*book_, "writeProtected", true);
 }
 
 TQor::EncryptionType TInkBookJson::GetEncryptionType() const {

@@ -19,7 +19,10 @@ class FilePacker;
 struct BookDocuments;  // of a whole book: tinkbookjson_transfer.cpp
 class TInkBookJsonFactory;
 namespace TQor {
+class CloudState;
 struct TCloudColorObjectMetaData;
+struct TInkBookDownloadData;
+struct TInkBookUploadData;
 namespace InkBook {
 struct TEvent;
 class ConversionTables;
@@ -96,15 +99,30 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
                                 std::string_view ink, std::vector<double> values);
 
   // ---- a book that is shared through a repository: tinkbookjson_cloud.cpp ----
-  // Whoever may change it there may change it here.
+  // Whoever may change it there may change it here. False for any other book.
   bool SetHasEditRights(bool rights);
+  bool HasEditRights() const;
   bool SetUsedToBeCloud();    // from now on a protected local copy
   bool ConvertToLocalBook();  // from now on a local book like any other; writes it
-  std::shared_ptr<const TQor::TCloudColorObjectMetaData> GetCloudMetaData();
+  using CloudMetaData = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
+  CloudMetaData GetCloudMetaData() const;
   // Changes that are not published: those since the last Flush, and those in the file.
   const std::vector<TQor::InkBook::TEvent>& GetEvents() const { return events_; }
   const std::vector<TQor::InkBook::TEvent>& GetStoredEvents();
   bool HasEventsForInk(std::string_view name);
+
+  // As it is now. Null when it cannot be read.
+  std::unique_ptr<TQor::TInkBookUploadData> GetUploadData();
+  // From now on a shared book, of which that was published: whatever has changed since is an event. Writes
+  // it.
+  bool BeginSharing(const TQor::TInkBookUploadData& published, CloudMetaData record);
+  // As long as somebody holds this, no other program changes a stored book; this one may. Null when somebody
+  // else does.
+  std::shared_ptr<FileLock> HoldFiles();
+  // Puts these into the place of the first stored events, and the record into that of the present one; the
+  // caller holds the files. False when there are fewer, and when that cannot be written.
+  bool ReplaceStoredEvents(std::size_t count, std::vector<TQor::InkBook::TEvent> events,
+                           const CloudMetaData& record);
 
   // ---- the whole book under another name, in a stream or archive: tinkbookjson_transfer.cpp ----
   bool SaveAs(std::string_view name, std::string_view guiName) override;
@@ -179,6 +197,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // From its entry among the inks; its tints are read when they are needed.
   InkHandle MakeInk(const Json& entry);
   InkBookFiles GetFiles() const;
+  TQor::CloudState& GetCloudState() const;
   // Only for a shared book.
   void RecordEvent(TQor::InkBook::TEvent event);
 
@@ -193,11 +212,11 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
     bool book = false, inks = false, tints = false, conversionTables = false;
   } changed_;
   std::shared_ptr<FileLock> lock_;                 // of a stored book; held from the first change to Flush
+  std::weak_ptr<FileLock> heldLock_;               // the same, for those who hold the files
   FileStates lastSeen_;                            // when they were read or written
   std::chrono::steady_clock::time_point nextTry_;  // to read inks that are damaged
   std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
   std::vector<TQor::InkBook::TEvent> events_, storedEvents_;
   std::optional<FileState> eventsFile_;  // as last read
-  std::shared_ptr<const TQor::TCloudColorObjectMetaData> cloudMetaData_;
-  bool hasEditRights_ = false;
+  CloudMetaData newCloudMetaData_;       // until the next Flush
 };

@@ -2,9 +2,12 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "cloud/json_getters.h"
+#include "cloud/tinkbookcloudapi.h"
 #include "ink/book/events.h"
 #include "ink/book/tinkbookjson.h"
+#include "library/tlibrary.h"
 #include "platform/text/json_helpers.h"
 
 // What only books have that are, or were, shared through a repository.
@@ -12,10 +15,18 @@
 using TQor::InkBookType;
 using TQor::InkBook::TEvent;
 
+TQor::CloudState& TInkBookJson::GetCloudState() const {
+  return GetLibrary()->GetCloudStates().Get(GetBookName(), area_, TQor::CloudMetaDataObjectKind::InkBook);
+}
+
 bool TInkBookJson::SetHasEditRights(bool rights) {
   if (GetInkBookType() != InkBookType::Cloud) return false;
-  hasEditRights_ = rights;
+  GetCloudState().SetEditRights(rights);
   return true;
+}
+
+bool TInkBookJson::HasEditRights() const {
+  return GetInkBookType() == InkBookType::Cloud && GetCloudState().GetEditRights().value_or(false);
 }
 
 void TInkBookJson::EndSharing(Json& bookDocument) {
@@ -28,7 +39,6 @@ void TInkBookJson::EndSharing(Json& bookDocument) {
 bool TInkBookJson::SetUsedToBeCloud() {
   return Change([this] {
     EndSharing(*book_);
-    hasEditRights_ = false;
     changed_.book = true;
     return true;
   });
@@ -41,19 +51,15 @@ bool TInkBookJson::ConvertToLocalBook() {
   if (!edit) return false;
   (*book_)["origin"] = static_cast<unsigned>(InkBookType::Local);
   (*book_)["writeProtected"] = false;
-  hasEditRights_ = false;
   changed_.book = true;
   events_.clear();
   edit.Done();
   return Flush();
 }
 
-std::shared_ptr<const TQor::TCloudColorObjectMetaData> TInkBookJson::GetCloudMetaData() {
-  if (GetInkBookType() != InkBookType::Cloud || GetVersionNumber() > kNewestVersion) return nullptr;
-  if (!cloudMetaData_)
-    cloudMetaData_ =
-        TQor::LoadCloudMetaData(*GetLibrary(), GetBookName(), area_, TQor::CloudMetaDataObjectKind::InkBook);
-  return cloudMetaData_;
+TInkBookJson::CloudMetaData TInkBookJson::GetCloudMetaData() const {
+  const bool hasRecord = GetInkBookType() == InkBookType::Cloud && GetVersionNumber() <= kNewestVersion;
+  return hasRecord ? GetCloudState().GetRecord() : nullptr;
 }
 
 void TInkBookJson::RecordEvent(TEvent event) {
@@ -75,4 +81,61 @@ const std::vector<TEvent>& TInkBookJson::GetStoredEvents() {
 bool TInkBookJson::HasEventsForInk(std::string_view name) {
   const auto concernsInk = [name](const TEvent& event) { return event.ConcernsInk(name); };
   return std::ranges::any_of(events_, concernsInk) || std::ranges::any_of(GetStoredEvents(), concernsInk);
+}
+
+// ---- publishing ----
+
+std::unique_ptr<TQor::TInkBookUploadData> TInkBookJson::GetUploadData() {
+  if (!LoadWhole()) return nullptr;
+  return std::make_unique<TQor::TInkBookUploadData>(
+      TQor::TInkBookUploadData{*book_, *inks_, *tints_, table_.GetInks()});
+}
+
+bool TInkBookJson::BeginSharing(const TQor::TInkBookUploadData& published, CloudMetaData record) {
+  Edit edit(*this);
+  if (!edit || !LoadWhole()) return false;
+  (*book_)["origin"] = static_cast<unsigned>(InkBookType::Cloud);
+  (*book_)["writeProtected"] = true;
+  SetHasEditRights(true);
+
+  using JsonHelpers::FindConstJsonRefInJson;
+  const Json &oldInks = FindConstJsonRefInJson(published.inks, kInks),
+             &oldTints = FindConstJsonRefInJson(published.tints, kTints),
+             &inks = FindConstJsonRefInJson(*inks_, kInks), &tints = FindConstJsonRefInJson(*tints_, kTints);
+  if (FindConstJsonRefInJson(published.book, "dimensions") != (*book_)["dimensions"])
+    RecordEvent(TEvent::Now(TQor::InkBook::kAddPage, {{"inkBookData", *book_}}));
+  for (const auto& [key, entry] : oldInks.items())
+    if (!inks.contains(key))
+      RecordEvent(TEvent::Now(TQor::InkBook::kRemoveInk, {{"inkName", entry["inkName"]}}));
+  Json shared = Json::object();
+  for (const auto& [key, entry] : inks.items()) {
+    const Json &oldEntry = FindConstJsonRefInJson(oldInks, key), &tint = FindConstJsonRefInJson(tints, key);
+    if (entry != oldEntry || tint != FindConstJsonRefInJson(oldTints, key))
+      RecordEvent(TEvent::AddInk(*table_.GetInk(key), entry, tint, !oldEntry.is_null()));
+    shared[key] = TQor::Cloud::AsInRepository(entry);
+  }
+  // Everybody has the same from now on, also of what an older program has written.
+  if (!shared.empty()) InstallInks({{kInks, std::move(shared)}}, tints_);
+
+  changed_ = {true, true, true, true};
+  newCloudMetaData_ = std::move(record);
+  edit.Done();
+  return Flush();
+}
+
+std::shared_ptr<FileLock> TInkBookJson::HoldFiles() {
+  const Edit edit(*this);
+  if (edit) heldLock_ = lock_;
+  return heldLock_.lock();
+}
+
+bool TInkBookJson::ReplaceStoredEvents(std::size_t count, std::vector<TEvent> events,
+                                       const CloudMetaData& record) {
+  const std::vector<TEvent>& stored = GetStoredEvents();
+  if (stored.size() < count) return false;
+  events.insert(events.end(), stored.begin() + count, stored.end());
+  Json entries = Json::array();
+  for (const TEvent& event : events) entries.push_back(event.ToJson());
+  const auto document = std::make_shared<Json>(Json{{"events", std::move(entries)}});
+  return GetFiles().Write({{InkBookFiles::Document::events, document}}) && GetCloudState().SetRecord(record);
 }

@@ -1,5 +1,6 @@
 #include <nlohmann/json.hpp>
 
+#include "cloud/ink_nodes.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"
@@ -177,6 +178,8 @@ bool TInkBookJson::ChangeInk(std::string_view name, std::string_view event, Json
     if (key.empty() || !CanBeStored(data)) return false;
     Json& entry = (*inks_)[kInks][key];
     change(entry);
+    // Whoever fetches a shared book gets the same.
+    if (GetInkBookType() == InkBookType::Cloud) entry = TQor::Cloud::AsInRepository(entry);
     table_.Put(key, MakeInk(entry), PositionFromJson(entry));
     changed_.inks = true;
     data["inkName"] = entry["inkName"];
@@ -207,8 +210,11 @@ bool TInkBookJson::SetInkMeasurementCondition(std::string_view name, std::string
 }
 
 bool TInkBookJson::SetInkAsMasterStandard(std::string_view name) {
-  return ChangeInk(name, kSetInkAsMasterStandard, Json::object(),
-                   [](Json& entry) { entry[kStandard]["standardsType"] = "master"; });
+  return ChangeInk(name, kSetInkAsMasterStandard, Json::object(), [this](Json& entry) {
+    // A local book keeps the former master. A repository doesn't.
+    if (GetInkBookType() == InkBookType::Cloud) entry.erase(kStandard);
+    entry[kStandard]["standardsType"] = "master";
+  });
 }
 
 bool TInkBookJson::SetInkAsDependentStandard(std::string_view name, const InkStandard& standard) {

@@ -136,7 +136,6 @@ void TInkBookJson::Forget() {
   inks_.reset();
   tints_.reset();
   conversionTables_.reset();
-  cloudMetaData_.reset();
   nextTry_ = {};
 }
 
@@ -156,7 +155,9 @@ void TInkBookJson::Detach() {
 
 // ---- locking ----
 
-bool TInkBookJson::IsLockedFromOutside() const { return isStored_ && !lock_ && GetFiles().IsLocked(); }
+bool TInkBookJson::IsLockedFromOutside() const {
+  return isStored_ && !lock_ && heldLock_.expired() && GetFiles().IsLocked();
+}
 
 bool TInkBookJson::PrepareForEdit() {
   if (IsWriteProtected()) return false;
@@ -171,6 +172,8 @@ bool TInkBookJson::Lock() {
   const auto factory = factory_.lock();
   if (!factory) return false;
   if (!isStored_) return true;  // nobody else knows the book
+  lock_ = heldLock_.lock();
+  if (lock_) return true;
   const auto lock = GetFiles().Lock();
   if (!lock) return false;
   // What others wrote before is read only now that they can't write any more. The description is read in any

@@ -1,6 +1,6 @@
 #include <nlohmann/json.hpp>
 
-#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/tinkbookjson.h"
@@ -8,7 +8,6 @@
 #include "platform/text/json_helpers.h"
 
 using JsonHelpers::FindConstJsonRefInJson;
-using TQor::CloudMetaDataObjectKind;
 using TQor::InkBookType;
 using enum InkBookFiles::Document;
 
@@ -31,8 +30,10 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
     if (!tables.IsEmpty() || IsExistingNonDirectory(GetFiles().GetPath(conversionTables)))
       documents[conversionTables] = std::make_shared<Json>(tables.ToJson());
   }
-  if (!events_.empty()) {
-    auto stored = GetFiles().Read(events);
+  // Those of an earlier book of that name go, too.
+  const bool hasOtherEvents = !isStored_ && IsExistingNonDirectory(GetFiles().GetPath(events));
+  if (!events_.empty() || hasOtherEvents) {
+    auto stored = isStored_ ? GetFiles().Read(events) : nullptr;
     if (!stored || !FindConstJsonRefInJson(*stored, "events").is_array())
       stored = std::make_shared<Json>(Json{{"events", Json::array()}});
     for (const TQor::InkBook::TEvent& event : events_) (*stored)["events"].push_back(event.ToJson());
@@ -45,10 +46,7 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
 // killed before it can leave inks on a new page that the registry doesn't tell of: they have no place then.
 bool TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
   if (!changed_.inks && !TouchFile(GetFiles().GetPath(inks))) return false;
-  if (GetInkBookType() == InkBookType::Cloud && cloudMetaData_ &&
-      !TQor::SaveCloudMetaData(*cloudMetaData_, *GetLibrary(), GetBookName(), area_,
-                               CloudMetaDataObjectKind::InkBook))
-    return false;
+  if (newCloudMetaData_ && !GetCloudState().SetRecord(newCloudMetaData_)) return false;
   if (changed_.book) return factory.WriteBookDocument(*book_, area_);
   factory.TouchRegistry();
   return true;
@@ -65,21 +63,24 @@ bool TInkBookJson::Flush() {
   if (!LockToStore(*factory)) return false;
   const InkBookFiles files = GetFiles();
   const InkBookFiles::Documents documents = GetChangedDocuments();
+  const CloudMetaData record = GetCloudState().GetRecord();
   if (!files.Write(documents)) return false;
   if (!TellOthers(*factory)) {
     files.TakeBack(documents);
+    if (newCloudMetaData_) GetCloudState().SetRecord(record);
     return false;
   }
   // What is left of the time when it was shared.
   if (GetInkBookType() == InkBookType::Local) {
     files.Remove(events);
-    TQor::RemoveCloudMetaData(*GetLibrary(), GetBookName(), area_, CloudMetaDataObjectKind::InkBook);
+    if (record) GetCloudState().SetRecord(nullptr);
   }
 
   lastSeen_ = GetFileStates();
   isStored_ = true;
   changed_ = {};
   events_.clear();
+  newCloudMetaData_.reset();
   Unlock();
   return true;
 }

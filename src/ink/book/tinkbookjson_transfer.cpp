@@ -3,6 +3,7 @@
 #include <ostream>
 
 #include "cloud/json_getters.h"
+#include "cloud/tinkbookcloudapi.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
@@ -187,6 +188,14 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBookOf(BookDocuments& doc
     return nullptr;
   book->conversionTables_ =
       std::make_unique<ConversionTables>(ConversionTables::FromJson(*documents.conversionTables));
+  return book;
+}
+
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeDownloaded(TQor::TInkBookDownloadData& data) {
+  const auto take = [](Json& document) { return std::make_shared<Json>(std::move(document)); };
+  BookDocuments documents{take(data.book), take(data.inks), take(data.tints)};
+  auto book = MakeBookOf(documents, {}, {});
+  if (book) book->newCloudMetaData_ = data.metaData;
   return book;
 }
 

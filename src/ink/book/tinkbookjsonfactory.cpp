@@ -6,7 +6,7 @@
 #include <nlohmann/json.hpp>
 #include <set>
 
-#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "cloud/json_getters.h"
 #include "ink/database/looseinks.h"
 #include "library/json_files.h"
@@ -142,7 +142,7 @@ bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
   book->Detach();
   Unlist(bookName);
   if (!isStored) return true;
-  TQor::RemoveCloudMetaData(*GetLibrary(), bookName, kWritable, TQor::CloudMetaDataObjectKind::InkBook);
+  book->GetCloudState().SetRecord(nullptr);
   return files.RemoveAll();
 }
 

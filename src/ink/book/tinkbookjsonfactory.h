@@ -13,6 +13,8 @@
 
 #include "ink/book/tinkbookjson.h"
 #include "platform/files/files.h"
+#include "tqor/cloud_objects.h"
+#include "tqor/cloud_operations.h"
 
 // Holds the JSON ink books of a library, and the registries in which they are listed: one in each area. A
 // book in the read area hides one of that name in the write area. Whoever calls holds the lock of the ink
@@ -55,6 +57,25 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
                                                      std::istream& in, Existing existing,
                                                      const std::function<void(int percent)>& progress = {});
 
+  // ---- books of a repository of shared colours: tinkbookjsonfactory_cloud.cpp ----
+  // Hold no lock: these take it, but never while they wait for the repository.
+  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
+  using CancelFunction = std::function<bool(int percent)>;
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadBookFromCloud(const Key& key,
+                                                                            const CancelFunction& progress);
+  // Changes of a copy that are not published are gone afterwards.
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadChangedCloudContent(
+      std::string_view name, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
+  // The repository has nothing newer. True for a book that is no copy.
+  bool IsUpToDateWithCloud(std::string_view name) const;
+  // The local book becomes a copy of the new one.
+  std::pair<TQor::Cloud::PublishResult, std::string> PublishBookToCloud(const Key& key,
+                                                                        const CancelFunction& progress);
+  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudInkBookChanges(
+      std::string_view name, const CancelFunction& progress);
+  TQor::Cloud::DeleteResult RemoveCloudBook(const Key& key, const std::string& nodeId,
+                                            TQor::Cloud::RemoveMode mode);
+
   // ---- the registry on disk ----
   std::optional<nlohmann::json> ReadBookDocument(std::string_view name, int area) const;
   // Adds or replaces one entry, whatever others wrote meanwhile, and lists the book when it is new.
@@ -78,6 +99,11 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   void Unlist(std::string_view name);
   std::shared_ptr<TInkBookJson> MakeBookOf(BookDocuments& documents, std::string_view name,
                                            std::string_view guiName);
+  // In the place of the copy of that node; of none for a new book.
+  std::pair<TQor::Cloud::DownloadResult, std::string> Download(const Key& key, const std::string& copyOf,
+                                                               const CancelFunction& progress);
+  // Null when it describes no book.
+  std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 
   // Changes what the registry holds once its lock is taken. One that cannot be read is never replaced.
   bool ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);

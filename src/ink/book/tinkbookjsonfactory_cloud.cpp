@@ -1,0 +1,170 @@
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/json_getters.h"
+#include "cloud/tinkbookcloudapi.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "library/tlibrary.h"
+#include "platform/files/locks.h"
+#include "platform/text/fold.h"
+
+// Books of a repository of shared colours. Hosts go on while it is asked, so a book is looked up again
+// afterwards.
+
+using TQor::InkBookType;
+using TQor::TInkBookCloudAPI;
+using TQor::Cloud::ColorObjectType;
+using TQor::Cloud::DownloadResult;
+using TQor::Cloud::PublishChangesResult;
+using TQor::Cloud::PublishResult;
+using TQor::InkBook::TEvent;
+using CloudMetaData = TInkBookJson::CloudMetaData;
+
+namespace {
+
+const std::string kChangesError = "Download changes error - ";
+
+bool IsCopy(const std::shared_ptr<TInkBookJson>& book) {
+  return book && book->GetInkBookType() == InkBookType::Cloud;
+}
+
+TInkBookJsonFactory::Key KeyOf(const TInkBookJson& book, const CloudMetaData& record) {
+  return {book.GetBookName(), ColorObjectType::InkBook, record->accountInfo};
+}
+
+bool IsUpToDate(const TInkBookCloudAPI& client, const TInkBookJsonFactory::Key& key,
+                const CloudMetaData& record) {
+  const auto book = client.FindBook(key);
+  return book.result == DownloadResult::Success && record->lastUploaded >= book.Date();
+}
+
+}  // namespace
+
+// ---- from the repository ----
+
+std::pair<DownloadResult, std::string> TInkBookJsonFactory::Download(const Key& key,
+                                                                     const std::string& copyOf,
+                                                                     const CancelFunction& progress) {
+  using enum DownloadResult;
+  const auto [result, message, data] = TInkBookCloudAPI(*GetLibrary()).DownloadInkBook(key, progress);
+  if (result != Success) return {result, message};
+  if (TQor::JsonGetOptionalInt(data->book, "versionNumber", 0) > TInkBookJson::kNewestVersion)
+    return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
+  if (!copyOf.empty() && !EqualsCi(copyOf, data->metaData->nodeId))
+    return {CloudIdMismatch, "Update error - Cloud ID mismatch"};
+
+  const auto lock = GetLibrary()->LockLoading();
+  const auto book = MakeDownloaded(*data);
+  if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
+  if (!Store(book, copyOf.empty() ? Existing::keep : Existing::replace))
+    return {LocalStoreFailed, "Could not save the downloaded ink book"};
+  return {};
+}
+
+std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadBookFromCloud(
+    const Key& key, const CancelFunction& progress) {
+  if (FindBook(key.name)) return {DownloadResult::LocalObjectExists, "Local color object already exists"};
+  return Download(key, {}, progress);
+}
+
+std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadChangedCloudContent(
+    std::string_view name, const TQor::Cloud::TDownloadOptions& /*options*/, const CancelFunction& progress) {
+  using enum DownloadResult;
+  Key key;
+  CloudMetaData record;
+  {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(name);
+    if (!IsCopy(book)) return {NotCloudObject, kChangesError + "Not a cloud color object"};
+    const bool hasChanges = !book->GetEvents().empty() || !book->GetStoredEvents().empty();
+    if (hasChanges && book->IsWriteProtected())
+      return {ReadOnlyWithLocalChanges, kChangesError + "Read only color object with local changes"};
+    record = book->GetCloudMetaData();
+    if (record) key = KeyOf(*book, record);
+  }
+  if (!record || IsUpToDate(TInkBookCloudAPI(*GetLibrary()), key, record))
+    return {UpToDate, kChangesError + "Is up to date"};
+  return Download(key, record->nodeId, progress);
+}
+
+bool TInkBookJsonFactory::IsUpToDateWithCloud(std::string_view name) const {
+  Key key;
+  CloudMetaData record;
+  {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(name);
+    record = book ? book->GetCloudMetaData() : nullptr;
+    if (record) key = KeyOf(*book, record);
+  }
+  return !record || IsUpToDate(TInkBookCloudAPI(*GetLibrary()), key, record);
+}
+
+// ---- to the repository ----
+
+std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
+    const Key& key, const CancelFunction& progress) {
+  using enum PublishResult;
+  if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
+  const TInkBookCloudAPI client(*GetLibrary());
+  if (client.FindBook(key).result == DownloadResult::Success) return {CloudObjectExists, {}};
+
+  std::unique_ptr<TQor::TInkBookUploadData> data;
+  std::shared_ptr<FileLock> files;
+  {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(key.name);
+    if (!book) return {LocalObjectNotFound, {}};
+    if (book->GetInkBookType() != InkBookType::Local) return {AlreadyCloudObject, {}};
+    if (book->IsWriteProtected() || (!book->IsStored() && !book->Flush())) return {NotLockable, {}};
+    files = book->HoldFiles();
+    if (!files) return {NotLockable, {}};
+    data = book->GetUploadData();
+    if (!data) return {Error, {}};
+  }
+  constexpr int kStopped = 400, kNotAuthorized = 401;
+  const auto [status, message, record] =
+      client.PublishInkBookData(key.name, key.accountInfo, *data, progress);
+  if (status == kNotAuthorized) return {NotAuthorized, message};
+  if (status == kStopped && message.empty()) return {Cancelled, {}};
+  if (!record) return {RepositoryFailed, message + " (HTTP status code: " + std::to_string(status) + ")"};
+
+  const auto lock = GetLibrary()->LockLoading();
+  const auto book = FindBook(key.name);
+  const bool isSame = book && book->GetInkBookType() == InkBookType::Local;
+  return {isSame && book->BeginSharing(*data, record) ? Success : LocalUpdateFailed, {}};
+}
+
+std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudInkBookChanges(
+    std::string_view name, const CancelFunction& progress) {
+  using enum PublishChangesResult;
+  Key key;
+  CloudMetaData record;
+  std::shared_ptr<FileLock> files;
+  std::vector<TEvent> events;
+  {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(name);
+    if (!book) return {LocalObjectNotFound, {}};
+    if (!IsCopy(book)) return {NotCloudObject, {}};
+    files = book->IsWriteProtected() ? nullptr : book->HoldFiles();
+    if (!files) return {Error, "Error attempting to lock book"};
+    if (!book->GetEvents().empty() && !book->Flush()) return {Error, "Error saving the unsaved events"};
+    // Only now: another program may have published them.
+    record = book->GetCloudMetaData();
+    if (!record) return {Error, "Error loading cloud meta data"};
+    key = KeyOf(*book, record);
+    events = book->GetStoredEvents();
+  }
+
+  std::size_t stored = events.size();
+  const auto keep = [&](const std::vector<TEvent>& unpublished, const CloudMetaData& metaData) {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(name);
+    const bool isKept = IsCopy(book) && book->ReplaceStoredEvents(stored, unpublished, metaData);
+    stored = unpublished.size();
+    return isKept;
+  };
+  const auto half = TQor::Cloud::PartOf(progress, 0, 50);
+  return TInkBookCloudAPI(*GetLibrary()).PublishInkBookEvents(key, events, record, keep, half);
+}
