@@ -7,6 +7,7 @@
 #include <sstream>
 #include <thread>
 
+#include "ink/book/tinkbookrdb.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/streams/file_packer.h"
@@ -92,6 +93,31 @@ TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
   EXPECT_FALSE(other->NewInkByName("Spots", "Sky"));
 }
 
+TEST_F(OlderInkBooks, LoseNoInkOfSeveralPrograms) {
+  MakeBook("Spots");
+  constexpr int kPrograms = 4, kInks = 5;
+  for (int program = 0; program < kPrograms; ++program)
+    if (fork() == 0) {
+      const auto mine = TInkDatabase::Create(handle->Get());
+      bool isAdded = true;
+      for (int i = 0; i < kInks; ++i)
+        isAdded &= mine->AddInk("Spots", {}, *Measured(0.1 * i), std::to_string(program * kInks + i)) &&
+                   mine->SaveBook("Spots");
+      _exit(isAdded ? 0 : 1);
+    }
+  for (int program = 0, result = -1; program < kPrograms; ++program) {
+    wait(&result);
+    EXPECT_EQ(result, 0);
+  }
+  inks->Synchronize();
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Spots"), 1 + kPrograms * kInks);
+  for (int i = 0; i < kPrograms * kInks; ++i) {
+    const InkHandle ink = inks->NewInkByName("Spots", std::to_string(i));
+    ASSERT_TRUE(ink && ink->GetRealInk()) << i;
+    EXPECT_EQ(ink->GetRealInk()->GetSolid()[0], 0.1 * (i % kInks)) << i;
+  }
+}
+
 TEST_F(OlderInkBooks, CountBeforeTheInksThatAreInAnyLibrary) {
   EXPECT_TRUE(inks->NewInkByName("process", "Cyan")->IsSingleMeasurementInk());
   MakeBook("Press", "", "Cyan");
@@ -138,6 +164,15 @@ TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
   for (const fs::path& file : ListFiles(tree.root / "w/idb", "res")) ADD_FAILURE() << file;
   EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/cb_My~20spots_pos.res"));
   EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/My~20spots_cdb/cdb_group.res"));
+
+  // The dot gain of its inks is that of its printing technique.
+  const auto news = TInkBookRdb::Create(
+      handle->Get(), {.name = "News", .dimensions = {1, 1, 1}, .printingTechnique = "newspaper"});
+  ASSERT_TRUE(news->AddInk(*Measured(0.2), {}, "Blue") && news->Flush());
+  ASSERT_TRUE(Migrate("News"));
+  EXPECT_EQ(
+      TInkDatabase::Create(handle->Get())->NewInkByName("News", "Blue")->GetDescription().printingTechnique,
+      "newspaper");
 }
 
 // A book that was migrated when its program was killed is the old or the new one, and can be migrated then.

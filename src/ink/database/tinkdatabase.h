@@ -196,6 +196,8 @@ class TInkDatabase : public TQorObj {
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
   // before the lock. False when it takes too long.
   bool WaitForFiles(std::string_view book) const;
+  // The same for an attempt to change it, which is made again when somebody was faster.
+  bool TryWhenFree(std::string_view book, const std::function<bool()>& attempt) const;
   // False, with a message, for an unknown book.
   bool Change(std::string_view book, const std::function<bool(TInkBook&)>& change);
 

@@ -172,24 +172,39 @@ std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) 
 
 std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook purpose) const {
   if (IsLooseBook(name)) return nullptr;
-  const bool isToRead = purpose == OpenBook::toRead, isFree = isToRead || WaitForFiles(name);
-  const auto lock = Lock();
-  const auto book = FindBook(name);
-  if (book && isFree && (isToRead || book->PrepareForEdit())) return book;
+  std::shared_ptr<TInkBook> book;
+  const auto find = [&] {
+    const auto lock = Lock();
+    book = FindBook(name);
+    return book && (purpose == OpenBook::toRead || book->PrepareForEdit());
+  };
+  if (purpose == OpenBook::toRead ? find() : TryWhenFree(name, find)) return book;
   Refuse("GetBook : Can not load book ", name);
   return nullptr;
 }
 
-bool TInkDatabase::WaitForFiles(std::string_view name) const {
+bool TInkDatabase::TryWhenFree(std::string_view name, const std::function<bool()>& attempt) const {
   constexpr std::chrono::seconds kPatience(3);
-  return ThreadHelpers::TryWithTimeout([&] { return !BookIsLockedFromOutside(name); }, kPatience);
+  bool isDone = false;
+  const auto tryOnce = [&] {
+    if (BookIsLockedFromOutside(name)) return false;
+    isDone = attempt();
+    return isDone || !BookIsLockedFromOutside(name);
+  };
+  ThreadHelpers::TryWithTimeout(tryOnce, kPatience);
+  return isDone;
+}
+
+bool TInkDatabase::WaitForFiles(std::string_view name) const {
+  return TryWhenFree(name, [] { return true; });
 }
 
 bool TInkDatabase::Change(std::string_view name, const std::function<bool(TInkBook&)>& change) {
-  if (!WaitForFiles(name)) return false;
-  const auto lock = Lock();
-  const auto book = GetBook(name);
-  return book && change(*book);
+  return TryWhenFree(name, [&] {
+    const auto lock = Lock();
+    const auto book = GetBook(name);
+    return book && change(*book);
+  });
 }
 
 // ---- one book ----
