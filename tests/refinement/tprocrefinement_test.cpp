@@ -201,6 +201,25 @@ TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   EXPECT_LT(MeanDifference(*refinement), before / 2);
 }
 
+// Also with colours that are measured on their paper.
+TEST_F(ProcRefinement, KnowsWhatMeasurementsAreWhenItWasStored) {
+  const Device colour{0.5, 0.6, 0.7, 1};
+  for (const bool isRelative : {false, true}) {
+    TProcRefinement begun(GetLibrary(), {.inks = 4});
+    ASSERT_EQ(begun.InitForProfile("Uncoated press.icc", isRelative, "", ""), 0);
+    for (const LabColour& measured : {LabColour{60, 10, 5}, {63, 8, 4}}) {
+      begun.Generate(colour, measured);
+      begun.Iterate(1);
+    }
+    ASSERT_EQ(begun.Save("Press"), 0);
+    const auto stored = TProcRefinement::Load(GetLibrary(), "Press");
+    ASSERT_TRUE(stored);
+    constexpr LabColour kNext{66, 6, 3};
+    EXPECT_EQ(stored->Generate(colour, kNext), begun.Generate(colour, kNext));
+    EXPECT_EQ(stored->GetPairs()[0].GetOutput(), begun.GetPairs()[0].GetOutput()) << isRelative;
+  }
+}
+
 TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
   const Patches chart = FullGrid(4, {0, 50, 100});
   TProcRefinement may = Make();
