@@ -4,7 +4,6 @@
 #include "curve/tcorrectionpit.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "ink/book/tinkbookjson.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -126,7 +125,8 @@ class Packing {
     const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
     if (database->NewInkByInfo(ink)) {
       if (database->BookIsWriteProtected(book)) return Place::isProtected;
-      if (database->GetTypeOfBook(book) == InkBookType::Local) return Place::book;
+      const InkBookType type = database->GetTypeOfBook(book);
+      if (type == InkBookType::Local || type == InkBookType::PositionFile) return Place::book;
       Fail("Could not find originating ink book " + book + " for ink " + name);
       return Place::missing;
     }
@@ -138,11 +138,9 @@ class Packing {
 
   bool PackBook(const std::string& name, const std::vector<std::string>& inks) {
     const auto database = library_.GetInkDatabase();
-    const auto lock = database->Lock();
-    const auto book = std::dynamic_pointer_cast<TInkBookJson>(database->GetBook(name));
-    auto content = book ? book->Pack(inks) : std::nullopt;
+    auto content = database->PackInks(name, inks);
     if (!content) return Fail("Can not export ink book " + name);
-    archive_.books.push_back({book->GetBookName(), book->GetGuiName(), *std::move(content)});
+    archive_.books.push_back({name, database->GetBookGuiName(name), *std::move(content)});
     return true;
   }
 

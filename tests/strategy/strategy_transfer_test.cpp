@@ -14,6 +14,7 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "platform/colour/tcgats.h"
 #include "platform/streams/file_packer.h"
 #include "strategies.h"
 #include "strategy/tcoltransf_fac.h"
@@ -28,7 +29,23 @@ using Policy = TQor::ColTransfDeviceLinkPolicy;
 using Strategy = std::shared_ptr<TColTransf>;
 
 constexpr const char *kCurve = "gain15", *kPreset = "Much black. 2", *kRefinement = "Less red, 1.5",
-                     *kSpots = "House colours";
+                     *kSpots = "House colours", *kOldSpots = "Old colours", *kPressRefinement = "Night shift";
+
+// Tone curves by which inks print half as much, for the strategy "Classic".
+std::string PressRefinement() {
+  std::string text =
+      "[General]\nVersion=\t102\nStrategy=\tClassic\nNrInks=\t4\nInkSet=\t0\nNrPairs=\t0\n"
+      "DifferenceFunction=\t0\nGlobal=\t1\n";
+  for (const char ink : {'c', 'm', 'y', 'k'}) {
+    text += std::string("[LinearizationForInk_") + ink + "]\n";
+    for (int first = 1; first < 101; first += 20) {
+      text += "MappingForPercentages_" + std::to_string(first) + "-" + std::to_string(first + 19) + "=\t";
+      for (int percent = first; percent < first + 20; ++percent) text += std::to_string(percent / 2) + " ";
+      text.back() = '\n';
+    }
+  }
+  return text;
+}
 
 // A library whose strategies refer to things that no other one has.
 struct Sender : StrategyLibrary {
@@ -38,6 +55,15 @@ struct Sender : StrategyLibrary {
     for (const InkHandle& ink : database->GetInks("goec"))
       EXPECT_TRUE(database->AddInk(kSpots, {}, *ink, "House " + ink->GetName()));
     EXPECT_TRUE(database->SaveBook(kSpots));
+    // In the files of older programs.
+    EXPECT_TRUE(database->CreateBook(kOldSpots, {1, 1, 1}, TQor::InkBookType::PositionFile, {}, {},
+                                     TInkDatabase::BookFormat::resourceFiles));
+    EXPECT_TRUE(database->AddInk(kOldSpots, {}, *Ink("goec", "Petrol"), "Old Petrol"));
+    EXPECT_TRUE(database->SaveBook(kOldSpots));
+    const fs::path refinements = copy.root / "w/procref";
+    EXPECT_TRUE(SaveFile(refinements / "Night~20shift.procref", PressRefinement()));
+    TCgats measured(TCgats::Lists{.device = {{0, 0, 0, 0}}, .lab = {{95, 0, 0}}});
+    EXPECT_EQ(measured.SaveAs(refinements / "Night~20shift_relin.txt"), 0);
     using Preset = TGcrBlackGenerationVeltraPreset;
     Preset preset(Get(), Preset::Values{.totalInkCoverage = 250, .blackStart = 10});
     EXPECT_EQ(preset.Save(kPreset), 0);
@@ -73,7 +99,8 @@ struct Receiver : StrategyLibrary {
 };
 
 // Pixels of all kinds, with a plane for each process ink of the source, and behind them some of spot inks.
-Bytes Print(const StrategyLibrary& library, TColTransf& strategy, const std::vector<TQor::InkInfo>& spots) {
+Bytes Print(const StrategyLibrary& library, TColTransf& strategy, const std::vector<TQor::InkInfo>& spots,
+            const char* refinement = "") {
   std::vector<InkHandle> inks;
   for (const auto& ink : strategy.LoadSrcProc()->GetInks())
     if (ink) inks.push_back(ink);  // a screen has none
@@ -83,7 +110,7 @@ Bytes Print(const StrategyLibrary& library, TColTransf& strategy, const std::vec
   Bytes colours(kPixels * inks.size());
   for (std::uint8_t& ink : colours) ink = random() % 3 == 0 ? static_cast<std::uint8_t>(random() % 256) : 0;
   const int count = static_cast<int>(inks.size());
-  EXPECT_EQ(strategy.InitConvert({.inks = inks, .inStep = count, .outStep = 32}), 0)
+  EXPECT_EQ(strategy.InitConvert({.inks = inks, .inStep = count, .outStep = 32, .refinement = refinement}), 0)
       << strategy.GetError().text;
   Bytes printed(kPixels * 32);
   EXPECT_EQ(strategy.ConvertAligned(colours.data(), printed.data(), kPixels), 0);
@@ -91,7 +118,8 @@ Bytes Print(const StrategyLibrary& library, TColTransf& strategy, const std::vec
   return printed;
 }
 
-const std::vector<TQor::InkInfo> kHouseInks{{kSpots, "House Brick"}, {kSpots, "House Moss"}};
+const std::vector<TQor::InkInfo> kHouseInks{
+    {kSpots, "House Brick"}, {kSpots, "House Moss"}, {kOldSpots, "Old Petrol"}};
 
 struct Trip {
   const char* name;
@@ -115,7 +143,8 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
     const std::vector<double> values(strategy->GetNumberOfInksInDstProc(), 0.5);
     strategy->AdvItemAdd(-1, {.ink = kHouseInks[0], .values = values},
                          TQor::ColTransfInkOption::CustomValues);
-    strategy->AdvItemAdd(-1, {.ink = kHouseInks[1]}, TQor::ColTransfInkOption::OutputProfile);
+    for (int i : {1, 2})
+      strategy->AdvItemAdd(-1, {.ink = kHouseInks[i]}, TQor::ColTransfInkOption::OutputProfile);
     strategy->SetDefaultDGC(kCurve);
     if (type == ColTransfType::Digital) {
       strategy->SetProcessGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
@@ -124,16 +153,22 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
     if (policy == Policy::FromSettings) strategy->SetProcLinkRefinementFile(kRefinement);
     strategy->SetName(name);
     ASSERT_EQ(strategy->Save(name, "w"), 0) << strategy->GetError().text;
-    const Bytes printed = Print(sender, *strategy, kHouseInks);
+    // Older books have more decimals than JSON books, and the tables of unified links show it.
+    auto inks = kHouseInks;
+    if (type == ColTransfType::Digital) inks.pop_back();
+    const bool isRefined = name == std::string_view("Classic");
+    const char* const refinement = isRefined ? kPressRefinement : "";
+    const Bytes printed = Print(sender, *strategy, inks, refinement);
+    EXPECT_NE(printed == Print(sender, *strategy, inks), isRefined);
 
     const auto arrived = receiver.Import(sender.Export(strategy, name), type);
     EXPECT_EQ(arrived->GetName(), "_tmp_");
     EXPECT_EQ(arrived->GetContentHash(), strategy->GetContentHash());
-    EXPECT_TRUE(Print(receiver, *arrived, kHouseInks) == printed);
+    EXPECT_TRUE(Print(receiver, *arrived, inks, refinement) == printed);
     const auto strategies = receiver.Get()->GetColTransfFac();
     ASSERT_EQ(strategies->SaveColTransf(arrived, name, TColTransfFac::Existing::keep), 0)
         << arrived->GetError().text;
-    EXPECT_TRUE(Print(receiver, *arrived, kHouseInks) == printed);
+    EXPECT_TRUE(Print(receiver, *arrived, inks, refinement) == printed);
     EXPECT_EQ(arrived->GetError().text, "");
   }
   const StrategyLibrary* const later = &receiver;

@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "ink/book/packed_book.h"
 #include "ink/book/tinkbook.h"
 #include "ink/database/looseinks.h"
 #include "ink/tink.h"
@@ -172,6 +173,8 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                  std::istream& in, Existing existing,
                                                  const Progress& progress = {});
+  // With these inks alone. Nothing for a book that must not be copied.
+  std::optional<PackedBook> PackInks(std::string_view book, const std::vector<std::string>& inks);
   // At the packer's current place.
   bool ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error);
   std::shared_ptr<TInkBook> ImportJsonBookFP(FilePacker& packer, std::string_view name, std::string& error);

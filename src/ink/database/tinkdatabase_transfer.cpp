@@ -24,6 +24,13 @@ std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view na
   return GetJsonBookFactory()->ReadFromBinaryStream(name, guiName, in, existing, progress);
 }
 
+std::optional<PackedBook> TInkDatabase::PackInks(std::string_view book,
+                                                 const std::vector<std::string>& inks) {
+  const auto lock = Lock();
+  const auto found = GetJsonForm(book);
+  return found ? found->Pack(inks) : std::nullopt;
+}
+
 bool TInkDatabase::ExportJsonBookToArchive(FilePacker& packer, std::string_view book, std::string& error) {
   if (packer.GetError(&error) != FilePacker::done) return false;
   error = "Can not export ink book " + std::string(book);
