@@ -1,4 +1,5 @@
 // Jobs of a colour strategy, against the device link for their process inks alone, and how soon they begin.
+// Tables of samples, against the process that tells their colours.
 //
 // Prints a line for each case: its name, millions of pixels a second of both, their ratio. Then one for each
 // job that begins without any stored link: its name, the milliseconds that it takes with processes nobody has
@@ -10,10 +11,12 @@
 #include <utility>
 
 #include "measure.h"
+#include "platform/colour/tcgats.h"
 #include "refinement/tprocrefinement.h"
 #include "separations.h"
 #include "strategy/tcoltransf.h"
 #include "support/measuring.h"
+#include "tqor/process.h"
 #include "tqor/strategy_jobs.h"
 
 namespace {
@@ -157,6 +160,38 @@ void MeasureBeginnings() {
   }
 }
 
+// ---- tables ----
+
+// The colours of a table's samples, against the same asked of the process.
+void MeasureTables(const Comparison& comparison, const fs::path& root) {
+  constexpr int kSamples = 100'000, kInks = 4;
+  const Separations data(root);
+  const auto strategy = TColTransf::New(
+      data.library, TQor::ColTransfType::Classic,
+      {.product = "dorvu", .source = Separations::kSource, .destination = Separations::kDestination});
+  std::mt19937 random(1);
+  TCgats::Samples samples{.inks = kInks};
+  std::vector<double> device, lab(3 * kSamples);
+  for (int i = 0; i < kSamples * kInks; ++i) {
+    const double amount = random() % 256 / 255.0;
+    device.push_back(1 - amount);
+    samples.device.push_back(100 * amount);
+  }
+  const auto table = std::make_shared<TCgats>(std::move(samples));
+  const auto measure = [&](const char* name, const char* process, int converts) {
+    const auto proc = data.library->GetProcFac()->MakeProc(process);
+    const auto convert = [&] {
+      std::shared_ptr<TCgats> colours;
+      Require(TQor_ColTransfConvertCgats(strategy, table, colours, converts, 0, nullptr, {}, nullptr) == 0,
+              "The table cannot be converted.");
+    };
+    comparison.Run(name, kSamples, convert,
+                   [&] { TQor_ProcToLAB(proc, false, device.data(), lab.data(), nullptr, kSamples); });
+  };
+  measure("table on the destination", Separations::kDestination, 0);
+  measure("table on the source", Separations::kSource, 1);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -165,5 +200,6 @@ int main(int argc, char** argv) {
   RunOnOneCore([&] { Refinements(copy.root).Store(); });
   RunOnOneCore([&] { Bench(copy.root).Measure(comparison, "one thread"); });
   Bench(copy.root).Measure(comparison, "all threads");
+  MeasureTables(comparison, copy.root);
   MeasureBeginnings();
 }

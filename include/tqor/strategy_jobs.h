@@ -105,7 +105,8 @@ TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfTy
 // "book/ink". Answers 0, or -1 for a table in error, -2 for one without samples or inks, -3 without a source
 // or for an unknown spot ink, -4 when the source has fewer inks than the table, -5 when a strategy cannot
 // convert or the refinement is for other inks, -7 without a destination, -8 for a colour that cannot be told,
-// -9 for a new table in error, -10 for spot inks that are not converted, and -11 without a strategy.
+// -9 for a new table in error, which comes along, -10 for spot inks that are not converted, and -11 without a
+// strategy.
 TQOR_EXPORT int TQor_ColTransfConvertCgats(
     std::shared_ptr<TColTransf> strategy, const std::shared_ptr<TCgats>& table,
     std::shared_ptr<TCgats>& converted, int converts, int valuesOnly, const char* refinement,

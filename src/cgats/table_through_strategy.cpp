@@ -27,7 +27,6 @@
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-using Rows = std::vector<std::vector<double>>;
 using Strategy = std::shared_ptr<TColTransf>;
 
 // As hosts are told.
@@ -55,67 +54,79 @@ struct Request {
   TColTransf& GetFirst() const { return before ? *before : strategy; }
 };
 
-// ---- samples ----
+// ---- samples: their values stand one sample after the other ----
 
-// One sample after the other, with a byte for each ink: 0 for none, 255 for solid.
+// Calls `work` for each sample, on all cores.
+template <class Work>
+void ForSamples(std::size_t count, const Work& work) {
+  constexpr std::int32_t kFew = 1000;
+  const auto run = [&](std::int32_t first, std::int32_t end) {
+    for (std::size_t sample = first; std::cmp_less(sample, end); ++sample) work(sample);
+    return 0;
+  };
+  TQor::ParallelFor(run, static_cast<std::int32_t>(count), kFew);
+}
+
+// With a byte for each ink: 0 for none, 255 for solid.
 struct Samples {
   std::vector<TQor::InkInfo> inks;
   Bytes bytes;
 
-  int GetCount() const { return static_cast<int>(bytes.size() / inks.size()); }
-  std::uint8_t At(int sample, std::size_t ink) const { return bytes[sample * inks.size() + ink]; }
+  std::size_t GetCount() const { return bytes.size() / inks.size(); }
+  std::uint8_t At(std::size_t sample, std::size_t ink) const { return bytes[sample * inks.size() + ink]; }
 };
 
 constexpr int kSolid = 255;
-constexpr double kLevelsOfPercent = 2.55;
 
 // As images are made of the same percentages: halves go to the even byte.
 std::uint8_t ToByte(double percent) {
-  const double level = std::clamp(percent * kLevelsOfPercent, 0.0, double{kSolid});
+  const double level = std::clamp(percent * 2.55, 0.0, double{kSolid});
   const int whole = static_cast<int>(level);
   const double rest = level - whole;
-  if (rest > 0.49 && rest < 0.51) return static_cast<std::uint8_t>(whole + whole % 2);
-  return static_cast<std::uint8_t>(level + 0.5);
+  const int isUp = int{rest >= 0.51} | (int{rest > 0.49} & whole);  // no branches: they would cost the most
+  return static_cast<std::uint8_t>(whole + (isUp & 1));
 }
 
-Bytes ToBytes(const Rows& rows) {
-  Bytes bytes;
-  for (const auto& row : rows) std::ranges::transform(row, std::back_inserter(bytes), ToByte);
+std::vector<double> ToPercents(const Bytes& bytes) {
+  std::vector<double> percents(bytes.size());
+  ForSamples(bytes.size(), [&](std::size_t i) { percents[i] = bytes[i] * 100.0 / kSolid; });
+  return percents;
+}
+
+// The first values of each sample, and 0 where there are no more.
+std::vector<double> Fit(std::vector<double> percents, std::size_t inks, std::size_t wanted) {
+  if (inks == wanted) return percents;
+  std::vector<double> fitted(percents.size() / inks * wanted);
+  ForSamples(percents.size() / inks, [&](std::size_t sample) {
+    std::copy_n(percents.begin() + sample * inks, std::min(inks, wanted), fitted.begin() + sample * wanted);
+  });
+  return fitted;
+}
+
+// The same of a table.
+std::vector<double> ReadPercents(const TCgats& table, std::size_t inks) {
+  std::vector<double> percents(table.GetNrSamples() * inks);
+  ForSamples(table.GetNrSamples(), [&](std::size_t sample) {
+    const auto values = table.GetCoordinates(static_cast<int>(sample));
+    std::copy_n(values.begin(), std::min(values.size(), inks), percents.begin() + sample * inks);
+  });
+  return percents;
+}
+
+Bytes ReadBytes(const TCgats& table, std::size_t inks) {
+  Bytes bytes(table.GetNrSamples() * inks);
+  ForSamples(table.GetNrSamples(), [&](std::size_t sample) {
+    const auto values = table.GetCoordinates(static_cast<int>(sample));
+    std::transform(values.begin(), values.begin() + std::min(values.size(), inks),
+                   bytes.begin() + sample * inks, ToByte);
+  });
   return bytes;
-}
-
-// The first values of each sample, in percent.
-Rows ToRows(const Bytes& bytes, std::size_t inks, std::size_t width) {
-  Rows rows;
-  for (std::size_t first = 0; first < bytes.size(); first += inks) {
-    auto& row = rows.emplace_back(width);
-    for (std::size_t ink = 0; ink < std::min(inks, width); ++ink)
-      row[ink] = bytes[first + ink] / kLevelsOfPercent;
-  }
-  return rows;
-}
-
-Rows ToRows(std::span<const double> values, std::size_t width) {
-  Rows rows;
-  rows.reserve(values.size() / width);
-  for (; !values.empty(); values = values.subspan(width))
-    rows.emplace_back(values.begin(), values.begin() + width);
-  return rows;
-}
-
-Rows ReadRows(const TCgats& table, std::size_t width) {
-  Rows rows;
-  rows.reserve(table.GetNrSamples());
-  for (int sample = 0; sample < table.GetNrSamples(); ++sample) {
-    const auto values = table.GetCoordinates(sample);
-    rows.emplace_back(values.begin(), values.end()).resize(width);
-  }
-  return rows;
 }
 
 // ---- inks and processes ----
 
 int CountInksOfPress(const TColTransf& strategy) {
+  const auto lock = strategy.Lock();
   const auto processes = strategy.GetLibrary()->GetProcFac();
   return processes ? processes->GetNrs(strategy.GetSrcDstProfileNames().WithDefaults().destination) : 0;
 }
@@ -183,32 +194,30 @@ std::optional<Samples> ConvertSamplesThroughStrategy(TColTransf& strategy, const
   }
   std::ranges::copy(job->GetOutputSpace().GetFurtherInks(converted.inks), std::back_inserter(converted.inks));
   const int inks = static_cast<int>(samples.inks.size()), outputs = static_cast<int>(converted.inks.size());
-  converted.bytes.resize(static_cast<std::size_t>(samples.GetCount()) * outputs);
+  converted.bytes.resize(samples.GetCount() * outputs);
   const auto in = PlanesOf(samples.bytes.data(), inks);
   const auto out = PlanesOf(converted.bytes.data(), outputs);
-  if (job->Convert(in.data(), out.data(), samples.GetCount(), inks, outputs) != 0) return std::nullopt;
+  const int count = static_cast<int>(samples.GetCount());
+  if (job->Convert(in.data(), out.data(), count, inks, outputs) != 0) return std::nullopt;
   return converted;
 }
 
 // By a refinement of the press. Values stay without one that can be read; false when it is for other inks.
-bool Refine(const Request& request, Rows& rows) {
+bool Refine(const Request& request, int inks, std::vector<double>& percents) {
   const std::string_view name = request.refinement;
   const auto refinement = name.empty() || EqualsCi(name, "None")
                               ? nullptr
                               : TProcRefinement::Load(request.strategy.GetLibrary(), name);
   if (!refinement) return true;
-  const std::size_t inks = rows[0].size();
-  const auto converter =
-      std::cmp_equal(refinement->GetNrInks(), inks) ? refinement->GetConverter(0, kSolid) : nullptr;
+  const auto converter = refinement->GetNrInks() == inks ? refinement->GetConverter(0, kSolid) : nullptr;
   if (!converter || !converter->Prepare()) return false;
-  Bytes bytes = ToBytes(rows);
-  const auto in = PlanesOf<const std::uint8_t>(bytes.data(), refinement->GetNrInks());
-  const auto out = PlanesOf(bytes.data(), refinement->GetNrInks());
-  const auto step = static_cast<std::ptrdiff_t>(inks);
-  if (ConvertPixels(*converter,
-                    {.in = in, .inStep = step, .out = out, .outStep = step, .count = rows.size()}) != 0)
-    return false;
-  rows = ToRows(bytes, inks, inks);
+  Bytes bytes = ReadBytes(request.table, inks);
+  const auto in = PlanesOf<const std::uint8_t>(bytes.data(), inks);
+  const auto out = PlanesOf(bytes.data(), inks);
+  const LinkPixels pixels{
+      .in = in, .inStep = inks, .out = out, .outStep = inks, .count = bytes.size() / inks};
+  if (ConvertPixels(*converter, pixels) != 0) return false;
+  percents = ToPercents(bytes);
   return true;
 }
 
@@ -218,25 +227,36 @@ struct Colours {
   std::vector<double> lab, xyz;  // three for each sample
 };
 
+// Fills in the device values of samples from the first on.
+using GetDevice = std::function<void(std::size_t first, std::span<double> device)>;
+
 // As hosts get them from the process.
-std::optional<Colours> GetColours(TProc& process, const std::vector<double>& device) {
+std::optional<Colours> GetColours(TProc& process, std::size_t count, const GetDevice& getDevice) {
+  constexpr std::size_t kBlock = 256;
   const TLibrary& library = *process.GetLibrary();
   const std::string& own = process.GetHeader().illum;
-  const TIlluminant* const light = own.empty() ? library.GetDefaultIlluminant() : library.GetIlluminant(own);
-  const auto count = device.size() / process.GetNrInks();
+  const TProc::ToXYZPar par{.illuminant =
+                                own.empty() ? library.GetDefaultIlluminant() : library.GetIlluminant(own)};
+  const auto space = par.illuminant ? process.GetLabSpace(par.intent, par.illuminant, nullptr) : std::nullopt;
+  if (!space || process.PrepareToXYZ(par) != 0) return std::nullopt;
   Colours colours{std::vector<double>(3 * count), std::vector<double>(3 * count)};
-  const auto space =
-      light ? process.GetLabSpace(TQor::RenderingIntent::Absolute, light, nullptr) : std::nullopt;
-  if (!space || process.ToXYZ(device, colours.xyz, {.illuminant = light}) != 0) return std::nullopt;
-  const auto toLab = [&](std::int32_t first, std::int32_t end) {
-    const std::size_t begin = 3 * first, size = 3 * (end - first);
-    const auto lab = std::span(colours.lab).subspan(begin, size);
-    space->XYZToLab(std::span(colours.xyz).subspan(begin, size), lab);
-    TLabSpace::ClampLab(lab);
+  const auto convert = [&](std::int32_t first, std::int32_t end) {
+    std::vector<double> values(kBlock * process.GetNrInks());
+    for (std::size_t block = first; std::cmp_less(block, end); block += kBlock) {
+      const std::size_t size = std::min(kBlock, end - block);
+      const auto device = std::span(values).first(size * process.GetNrInks());
+      const auto xyz = std::span(colours.xyz).subspan(3 * block, 3 * size),
+                 lab = std::span(colours.lab).subspan(3 * block, 3 * size);
+      getDevice(block, device);
+      if (process.DoToXYZArray(device, xyz, par) != 0) return -1;
+      space->XYZToLab(xyz, lab);
+      TLabSpace::ClampLab(lab);
+    }
     return 0;
   };
-  constexpr std::int32_t kFew = 1000;
-  TQor::ParallelFor(toLab, static_cast<std::int32_t>(count), kFew);
+  const auto all = static_cast<std::int32_t>(count);
+  const bool isParallel = process.SupportsParallelConversion();
+  if ((isParallel ? TQor::ParallelFor(convert, all, kBlock) : convert(0, all)) != 0) return std::nullopt;
   return colours;
 }
 
@@ -264,28 +284,22 @@ std::vector<Levels> MakeLevels(TColTransf& strategy, const std::vector<TQor::Ink
 struct Print {
   std::shared_ptr<TProc> process;
   std::vector<int> columns;
-  std::vector<int> samples{};
+  std::vector<std::size_t> samples{};
 };
 
-std::vector<double> GetDeviceValues(const Print& print, const Samples& samples,
-                                    const std::vector<Levels>& levels) {
-  std::vector<double> device;
-  device.reserve(print.samples.size() * print.columns.size());
-  for (const int sample : print.samples)
-    for (const int column : print.columns)
-      device.push_back(column < 0 ? 1 : levels[column][samples.At(sample, column)]);
-  return device;
-}
-
-std::vector<int> CountUp(int count) {
-  std::vector<int> numbers(count);
-  std::iota(numbers.begin(), numbers.end(), 0);
-  return numbers;
+GetDevice FindDeviceValues(const Print& print, const Samples& samples, const std::vector<Levels>& levels) {
+  return [&](std::size_t first, std::span<double> device) {
+    auto value = device.begin();
+    for (std::size_t i = first; value != device.end(); ++i)
+      for (const int column : print.columns)
+        *value++ = column < 0 ? 1 : levels[column][samples.At(print.samples[i], column)];
+  };
 }
 
 // All samples. Inks that the process lacks are left out.
 Print MakePrint(const std::shared_ptr<TProc>& process, const Samples& samples) {
-  Print print{process, {}, CountUp(samples.GetCount())};
+  Print print{process, {}, std::vector<std::size_t>(samples.GetCount())};
+  std::iota(print.samples.begin(), print.samples.end(), 0);
   for (const TQor::InkInfo& info : process->GetInkInfo()) {
     const auto ink = std::ranges::find(samples.inks, info);
     print.columns.push_back(ink == samples.inks.end() ? -1 : static_cast<int>(ink - samples.inks.begin()));
@@ -299,7 +313,7 @@ Print MakePrint(const std::shared_ptr<TProc>& process, const Samples& samples) {
 // ink, whose number it is then.
 constexpr int kProcess = -1, kOverprint = -2;
 
-int FindPrint(const Samples& samples, int sample, const std::vector<TableInk>& inks) {
+int FindPrint(const Samples& samples, std::size_t sample, const std::vector<TableInk>& inks) {
   int spot = kProcess;
   bool hasProcessInks = false;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {
@@ -329,104 +343,109 @@ Print MakePrint(int kind, const std::shared_ptr<TProc>& source, const std::vecto
       wanted.kInk = static_cast<int>(wanted.inks.size());
     wanted.inks.push_back(ink.printed);
   }
-  return {processes->MakeUnifiedProc(wanted), CountUp(static_cast<int>(inks.size()))};
+  std::vector<int> columns(inks.size());
+  std::iota(columns.begin(), columns.end(), 0);
+  return {processes->MakeUnifiedProc(wanted), std::move(columns)};
 }
 
-Rows ToPercentRows(std::vector<double> device, std::size_t inks) {
-  for (double& value : device) value = 100 * (1 - value);
-  return ToRows(device, inks);
-}
-
-// Percent of each ink of the default press, on which spot inks are shown; a trace of each marks them.
-std::optional<Rows> MatchOnDefaultPress(const TLibrary& library, const std::vector<double>& lab) {
+// Device values of the default press, on which spot inks are shown; a trace of each ink marks them.
+bool MatchOnDefaultPress(TProc& press, const std::vector<double>& lab, std::vector<double>& device) {
   constexpr double kTrace = 0.98;
-  const auto press = library.GetProcFac()->MakeProc(kDefaultProcess);
-  if (!press) return std::nullopt;
-  std::vector<double> device(lab.size() / 3 * press->GetNrInks());
   const TProc::FromLabOptions options{.resolution = TQor::Resolution{1},
                                       .prefersProfileTable = true,
                                       .gamutMapping = TQor::GamutMapping::Default};
-  if (press->FromLab(lab, device, {}, options) != 0) return std::nullopt;
+  if (press.FromLab(lab, device, {}, options) != 0) return false;
   for (double& value : device) value = std::min(value, kTrace);
-  return ToPercentRows(device, press->GetNrInks());
+  return true;
 }
 
-// What samples look like, and for each of them percent of the inks that show it.
-struct Looks {
-  Colours colours;
-  Rows device;
-};
-
-std::optional<Looks> LookAtSpotInks(TColTransf& strategy, const std::shared_ptr<TProc>& source,
-                                    const std::vector<TableInk>& inks, const Samples& samples) {
+// Gives the samples their colours, and percent of the inks that show them: those of the source, or of the
+// default press. False when a colour cannot be told.
+bool ShowSpotInks(TColTransf& strategy, const std::shared_ptr<TProc>& source,
+                  const std::vector<TableInk>& inks, const Samples& samples, TCgats::Samples& shown) {
+  const auto lock = strategy.Lock();
+  const auto defaultPress = strategy.GetLibrary()->GetProcFac()->MakeProc(kDefaultProcess);
   std::vector<TQor::InkInfo> printed;
   for (const TableInk& ink : inks) printed.push_back(ink.printed->GetInkInfo());
   const std::vector<Levels> levels = MakeLevels(strategy, printed);
   const TQor::OverprintModel model = strategy.GetSettings().overprintModel;
   std::map<int, Print> prints;
-  for (const int sample : CountUp(samples.GetCount())) {
+  for (std::size_t sample = 0; sample < samples.GetCount(); ++sample) {
     const int kind = FindPrint(samples, sample, inks);
     if (!prints.contains(kind)) prints[kind] = MakePrint(kind, source, inks, model);
     prints[kind].samples.push_back(sample);
   }
-  const std::size_t count = samples.GetCount();
-  Looks looks{{std::vector<double>(3 * count), std::vector<double>(3 * count)}, Rows(count)};
+
+  shown.lab.resize(3 * samples.GetCount());
+  shown.xyz.resize(3 * samples.GetCount());
+  shown.device.resize(shown.inks * samples.GetCount());
   for (const auto& [kind, print] : prints) {
-    if (!print.process) return std::nullopt;
-    const std::vector<double> device = GetDeviceValues(print, samples, levels);
-    const auto colours = GetColours(*print.process, device);
-    if (!colours) return std::nullopt;
-    const auto rows = kind == kProcess ? ToPercentRows(device, print.columns.size())
-                                       : MatchOnDefaultPress(*strategy.GetLibrary(), colours->lab);
-    if (!rows) return std::nullopt;
+    if (!print.process || !defaultPress) return false;
+    const GetDevice getDevice = FindDeviceValues(print, samples, levels);
+    const auto colours = GetColours(*print.process, print.samples.size(), getDevice);
+    if (!colours) return false;
+    const std::size_t width = (kind == kProcess ? source : defaultPress)->GetNrInks();
+    std::vector<double> device(print.samples.size() * width);
+    if (kind == kProcess)
+      getDevice(0, device);
+    else if (!MatchOnDefaultPress(*defaultPress, colours->lab, device))
+      return false;
+    const std::size_t taken = std::min({width, std::size_t(shown.inks), std::size_t(source->GetNrInks())});
     for (std::size_t i = 0; i < print.samples.size(); ++i) {
-      const int sample = print.samples[i];
-      std::copy_n(&colours->lab[3 * i], 3, &looks.colours.lab[3 * sample]);
-      std::copy_n(&colours->xyz[3 * i], 3, &looks.colours.xyz[3 * sample]);
-      looks.device[sample] = (*rows)[i];
+      const std::size_t sample = print.samples[i];
+      std::copy_n(&colours->lab[3 * i], 3, &shown.lab[3 * sample]);
+      std::copy_n(&colours->xyz[3 * i], 3, &shown.xyz[3 * sample]);
+      for (std::size_t ink = 0; ink < taken; ++ink)
+        shown.device[sample * shown.inks + ink] = 100 * (1 - device[i * width + ink]);
     }
   }
-  return looks;
+  return true;
 }
 
 // ---- the new table ----
 
-constexpr std::size_t kMostInks = 4, kCustomInks = 7;  // that tables of colours have
+constexpr int kMostInks = 4, kCustomInks = 7;  // of tables that tell colours
 
-void PutColours(TCgats::Lists& lists, const Colours& colours) {
-  lists.lab = ToRows(colours.lab, 3);
-  lists.xyz = ToRows(colours.xyz, 3);
+bool PutColours(TProc& process, std::size_t count, const GetDevice& getDevice, TCgats::Samples& made) {
+  auto colours = GetColours(process, count, getDevice);
+  if (!colours) return false;
+  made.lab = std::move(colours->lab);
+  made.xyz = std::move(colours->xyz);
+  return true;
 }
 
 // The table's own values, refined, or with the colours that they have on the press.
-Status TakeValues(const Request& request, bool valuesOnly, TCgats::Lists& lists) {
-  const std::size_t inks = CountInksOfPress(request.strategy);
-  lists.device = ReadRows(request.table, inks);
-  if (valuesOnly) return Refine(request, lists.device) ? kDone : kNotConverted;
-
+Status TakeValues(const Request& request, bool valuesOnly, TCgats::Samples& made) {
+  const int inks = CountInksOfPress(request.strategy);
+  std::vector<double> percents = ReadPercents(request.table, inks);
+  if (valuesOnly) {
+    const bool isRefined = Refine(request, inks, percents);
+    made = {.inks = inks, .device = std::move(percents)};
+    return isRefined ? kDone : kNotConverted;
+  }
   const auto press = LoadPress(request.strategy);
   if (!press) return kNoPress;
-  std::vector<double> device;
-  for (const auto& row : lists.device)
-    for (const double percent : row) device.push_back(1 - percent / 100);
-  const auto colours = GetColours(*press, device);
-  if (!colours) return kNoColour;
-  PutColours(lists, *colours);
-  for (auto& row : lists.device) row.resize(std::min(inks, kMostInks));
+  const auto getDevice = [&](std::size_t first, std::span<double> device) {
+    std::transform(percents.begin() + first * inks, percents.begin() + first * inks + device.size(),
+                   device.begin(), [](double percent) { return 1 - percent / 100; });
+  };
+  if (!PutColours(*press, request.table.GetNrSamples(), getDevice, made)) return kNoColour;
+  made.inks = std::min(inks, kMostInks);
+  made.device = Fit(std::move(percents), inks, made.inks);
   return kDone;
 }
 
-// What stands for process colours in a table of fewer inks.
-Rows ShowProcessColours(const TCgats& table, std::size_t inks) {
+// Process colours in a table for a press of so many inks. What no such ink can show is 66.6 % of each.
+std::vector<double> ShowProcessColours(const TCgats& table, int inks) {
   constexpr double kBeyond = 66.6;
-  Rows rows = ReadRows(table, table.GetNrProcessColors());
-  for (auto& row : rows) {
-    const bool isBeyond =
-        row.size() > inks && std::any_of(row.begin() + inks, row.end(), [](double v) { return v > 0; });
-    row.resize(inks);
-    if (isBeyond) std::ranges::fill(row, kBeyond);
-  }
-  return rows;
+  std::vector<double> percents = ReadPercents(table, inks);
+  if (table.GetNrProcessColors() <= inks) return percents;
+  ForSamples(table.GetNrSamples(), [&](std::size_t sample) {
+    const auto beyond = table.GetCoordinates(static_cast<int>(sample)).subspan(inks);
+    if (std::ranges::any_of(beyond, [](double percent) { return percent > 0; }))
+      std::fill_n(percents.begin() + sample * inks, inks, kBeyond);
+  });
+  return percents;
 }
 
 // The inks that the columns of the table stand for: spot inks by name, others as the first ones of the
@@ -443,45 +462,39 @@ std::optional<std::vector<TableInk>> FindInks(TColTransf& strategy, const TProc&
 }
 
 // The colours that the samples have on the source of the strategy.
-Status ListColours(const Request& request, const std::shared_ptr<TProc>& source,
-                   const std::vector<TableInk>& inks, const Samples& samples, TCgats::Lists& lists) {
+Status TellColours(const Request& request, const std::shared_ptr<TProc>& source,
+                   const std::vector<TableInk>& inks, const Samples& samples, TCgats::Samples& made) {
   const TCgats& table = request.table;
-  const bool isOfSpots = table.IsSpotColorDefined();
-  const std::size_t pressInks = CountInksOfPress(request.strategy);
-  std::size_t width = std::min(pressInks, kMostInks);
-  if (isOfSpots && !request.before) {
-    auto looks = LookAtSpotInks(request.strategy, source, inks, samples);
-    if (!looks) return kNoColour;
-    PutColours(lists, looks->colours);
-    lists.device = std::move(looks->device);
-    for (auto& row : lists.device) row.resize(std::min<std::size_t>(pressInks, source->GetNrInks()));
+  const int pressInks = CountInksOfPress(request.strategy);
+  if (pressInks == 0) return kNoPress;
+  made.inks = std::min(pressInks, kMostInks);
+  if (table.IsSpotColorDefined() && !request.before)
+    return ShowSpotInks(request.strategy, source, inks, samples, made) ? kDone : kNoColour;
+
+  const std::vector<Levels> levels = MakeLevels(request.strategy, samples.inks);
+  const Print print = MakePrint(source, samples);
+  if (!PutColours(*source, samples.GetCount(), FindDeviceValues(print, samples, levels), made))
+    return kNoColour;
+  if (table.IsSpotColorDefined()) {
+    made.device.resize(made.inks * samples.GetCount());
+  } else if (table.IsCustomDefined() && table.GetNrProcessColors() == kCustomInks) {
+    made.inks = kCustomInks;
+    made.device = ReadPercents(table, kCustomInks);
+    made.processColors = table.GetCustomProcessColorDescriptions();
   } else {
-    const Print print = MakePrint(source, samples);
-    const auto colours =
-        GetColours(*source, GetDeviceValues(print, samples, MakeLevels(request.strategy, samples.inks)));
-    if (!colours) return kNoColour;
-    PutColours(lists, *colours);
-    if (table.IsCustomDefined() && table.GetNrProcessColors() == kCustomInks) {
-      width = kCustomInks;
-      lists.colorants = table.GetCustomProcessColorDescriptions();
-      lists.processColorants = true;
-      lists.device = ReadRows(table, width);
-    } else {
-      lists.device = isOfSpots ? Rows(samples.GetCount()) : ShowProcessColours(table, pressInks);
-    }
+    made.device = Fit(ShowProcessColours(table, pressInks), pressInks, made.inks);
   }
-  for (auto& row : lists.device) row.resize(width);
-  return pressInks > 0 ? kDone : kNoPress;
+  return kDone;
 }
 
 // What the strategy prints, or the colours that the samples are to have.
-Status ConvertValues(const Request& request, bool valuesOnly, TCgats::Lists& lists) {
+Status ConvertValues(const Request& request, bool valuesOnly, TCgats::Samples& made) {
   const TCgats& table = request.table;
   auto source = LoadSource(request.GetFirst());
   if (!source) return kNoSource;
   const auto inks = FindInks(request.GetFirst(), *source, table);
   if (!inks) return table.IsSpotColorDefined() ? kNoSource : kTooManyColours;
-  std::optional<Samples> samples{{.inks = {}, .bytes = ToBytes(ReadRows(table, inks->size()))}};
+  std::optional<Samples> samples{{.inks = {}, .bytes = ReadBytes(table, inks->size())}};
   for (const TableInk& ink : *inks) samples->inks.push_back(ink.ink);
   if (request.before) {
     samples = ConvertSamplesThroughStrategy(*request.before, *samples, {}, request.progress);
@@ -491,8 +504,9 @@ Status ConvertValues(const Request& request, bool valuesOnly, TCgats::Lists& lis
     samples = ConvertSamplesThroughStrategy(request.strategy, *samples, request.refinement, request.progress);
   if (!samples) return kNotConverted;
   if (!source) return kNoSource;
-  if (!valuesOnly) return ListColours(request, source, *inks, *samples, lists);
-  lists.device = ToRows(samples->bytes, samples->inks.size(), CountInksOfPress(request.strategy));
+  if (!valuesOnly) return TellColours(request, source, *inks, *samples, made);
+  made.inks = CountInksOfPress(request.strategy);
+  made.device = Fit(ToPercents(samples->bytes), samples->inks.size(), made.inks);
   return kDone;
 }
 
@@ -503,10 +517,10 @@ Status ConvertCgatsThroughStrategy(const Request& request, bool converts, bool v
   if (table.GetNrSamples() == 0 || !(table.ContainsProcessColors() || table.IsSpotColorDefined()))
     return kNothingToConvert;
   if (!table.ContainsProcessColors() && !converts) return kOnlySpotColours;
-  TCgats::Lists lists;
-  const Status status = (converts ? ConvertValues : TakeValues)(request, valuesOnly, lists);
+  TCgats::Samples made;
+  const Status status = (converts ? ConvertValues : TakeValues)(request, valuesOnly, made);
   if (status != kDone) return status;
-  converted = std::make_shared<TCgats>(lists);
+  converted = std::make_shared<TCgats>(std::move(made));
   return converted->GetErrorCode() == TCgats::kSound ? kDone : kOutputInError;
 }
 

@@ -321,6 +321,11 @@ TEST_F(TableThroughStrategy, AnswersWhyThereIsNone) {
     EXPECT_EQ(result.status, status);
     EXPECT_EQ(result.table, with ? nullptr : table) << status;
   }
+  // A table of no inks comes along, to tell what is wrong with it.
+  const Result faulty = Convert(lost, four, kValuesOnly, false);
+  EXPECT_EQ(faulty.status, -9);
+  ASSERT_TRUE(faulty.table);
+  EXPECT_NE(faulty.table->GetErrorText(), "");
 }
 
 }  // namespace

@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::size_t kLongestError = 200;
 
+constexpr std::string_view kUnfit = "The values and names of the samples don't fit together";
+
 const std::vector<std::string> kNoNames;
 
 // As it can stand in a text: UTF-8 without line ends, tabs and the like.
@@ -27,8 +29,11 @@ std::vector<std::string> PlainTexts(std::span<const std::string> texts) {
   return plain;
 }
 
+// Without a way out, which is faster.
 bool AllFinite(std::span<const double> values) {
-  return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
+  bool all = true;
+  for (const double value : values) all &= std::isfinite(value);
+  return all;
 }
 
 // Rounded far below what any device can print, so that 0.3 of (1, 0) is 70 % and not a little less.
@@ -90,7 +95,23 @@ TCgats::TCgats(const Lists& lists) {
   }
   inks_ = lists.inks;
   fit = fit && (inks_.empty() || std::ssize(inks_) == device_.width);
-  if (!fit) SetError(kUnfitLists, "The values and names of the samples don't fit together");
+  if (!fit) SetError(kUnfitLists, kUnfit);
+}
+
+TCgats::TCgats(Samples samples) {
+  nrTables_ = 1;
+  nrSamples_ = samples.inks > 0 ? static_cast<int>(samples.device.size() / samples.inks) : 0;
+  const auto take = [this](std::vector<double>& all, int width, Values& values) {
+    if (all.empty()) return true;
+    values = {width, std::move(all)};
+    return values.all.size() == static_cast<std::size_t>(nrSamples_) * width && AllFinite(values.all);
+  };
+  colorants_ = PlainTexts(samples.processColors);
+  if (!colorants_.empty()) colorantKind_ = Colorants::process;
+  const bool fit = nrSamples_ > 0 && take(samples.device, samples.inks, device_) &&
+                   take(samples.lab, 3, lab_) && take(samples.xyz, 3, xyz_) &&
+                   (colorants_.empty() || std::ssize(colorants_) == device_.width);
+  if (!fit) SetError(kUnfitLists, kUnfit);
 }
 
 TCgats::TCgats(const fs::path& file) {

@@ -44,6 +44,14 @@ class TCgats {
   };
   explicit TCgats(const Lists& lists);
 
+  // The same for many samples, whose values stand one after the other as the getters tell them.
+  struct Samples {
+    int inks = 0;
+    std::vector<double> device{}, lab{}, xyz{};  // empty, or of all samples
+    std::vector<std::string> processColors{};    // one for each ink, or none
+  };
+  explicit TCgats(Samples samples);
+
   // The first table of any CGATS file.
   explicit TCgats(const fs::path& file);
   static TCgats FromText(std::string_view text);
