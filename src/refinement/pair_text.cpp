@@ -306,12 +306,11 @@ std::string ActionText(const TRefinementPair& pair) {
 TQor::TProcRefinementPairHistory GetHistory(const TRefinementPair& pair) {
   const auto status = GetStatus(pair);
   if (!status) return {};
-  TQor::TProcRefinementPairHistory history{.inputValues = {},
+  TQor::TProcRefinementPairHistory history{.inputValues = DeviceValues(pair.GetInput()),
                                            .currentValues = GetDeviceValues(pair, pair.GetLast()),
                                            .targetLab = ToList(pair.GetTarget()),
                                            .iterations = {},
                                            .status = *status};
-  for (const std::uint8_t ink : pair.GetInput()) history.inputValues.push_back(1 - ink / 255.0);
   const auto& rounds = pair.GetRounds();
   for (std::size_t i = 1; i < rounds.size(); ++i)
     if (const auto kind = Describe(rounds[i].action).step)

@@ -32,6 +32,12 @@ std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds) 
   return bytes;
 }
 
+std::vector<double> DeviceValues(std::span<const std::uint8_t> inks) {
+  std::vector<double> device;
+  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
+  return device;
+}
+
 TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output,
                                  const LabColour& target, RefinementRound first)
     : input_(std::move(input)), output_(std::move(output)), target_(target) {
@@ -170,7 +176,6 @@ int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {
   output_.assign(bytes.begin(), bytes.end());
   RefinementRound& last = rounds_.back();
   last.action = RefinementAction::Eclipsed;
-  last.device.clear();
-  for (std::uint8_t ink : bytes) last.device.push_back(1 - ink / 255.0);
+  last.device = DeviceValues(bytes);
   return 0;
 }

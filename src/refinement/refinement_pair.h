@@ -140,5 +140,6 @@ class TRefinementPair {
   std::vector<RefinementRound> rounds_;
 };
 
-// Ink bytes of device values, cut off or rounded.
+// Ink bytes of device values, cut off or rounded; and back.
 std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds);
+std::vector<double> DeviceValues(std::span<const std::uint8_t> inks);

@@ -22,12 +22,6 @@ using Device = std::vector<double>;
 
 int Number(RefinementAction action) { return static_cast<int>(action); }
 
-Device DeviceOf(std::span<const std::uint8_t> inks) {
-  Device device;
-  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
-  return device;
-}
-
 // Bytes of a link, where a value between two bytes becomes the even one.
 std::vector<std::uint8_t> BytesForLink(std::span<const double> device) {
   constexpr double kNearHalf = 0.01;
@@ -116,7 +110,7 @@ std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const do
   if (!previous_) {
     const auto previous = Load(GetLibrary(), what_.previous);
     if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
-    if (previous->GetPairs().empty()) return DeviceOf(bytes);
+    if (previous->GetPairs().empty()) return DeviceValues(bytes);
     previous_ = previous->GetConverter(0, 255, false);
     if (!previous_) return std::nullopt;
   }
@@ -124,7 +118,7 @@ std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const do
   const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
   if (previous_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
     return std::nullopt;
-  return DeviceOf(bytes);
+  return DeviceValues(bytes);
 }
 
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
@@ -167,7 +161,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const auto asked = BytesForLink(device);
   if (link_->ConvertAligned(asked.data(), 1, inks.data(), 1, 1) != 0) return -1;
   // Every colour has been made already when this answers.
-  const Device printed = DeviceOf(inks);
+  const Device printed = DeviceValues(inks);
   if (FindPair(printed) >= 0) return Number(AlreadyRefined);
   Device match = FindInksNear(*process_, wanted, isRelative_, printed);
   const auto aim = corrector->Predict(match);

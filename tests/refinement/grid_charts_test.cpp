@@ -12,19 +12,13 @@ using testing::UnorderedElementsAre;
 
 constexpr LabColour kTarget{50, 0, 0}, kOff{53.2, 0, 0};
 
-std::vector<double> DeviceOf(const Inks& inks) {
-  std::vector<double> device;
-  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
-  return device;
-}
-
 // Printed and measured with the first inks, to be printed with the second ones next.
 TRefinementPair PairOf(const Inks& printed, const Inks& next, RefinementAction action = Refined) {
   return {printed,
           next,
           kTarget,
-          {{.device = DeviceOf(printed), .aim = kTarget, .action = FirstMeasurement, .measured = kOff},
-           {.device = DeviceOf(next), .aim = kTarget, .action = action}}};
+          {{.device = DeviceValues(printed), .aim = kTarget, .action = FirstMeasurement, .measured = kOff},
+           {.device = DeviceValues(next), .aim = kTarget, .action = action}}};
 }
 
 std::vector<Inks> PointsOf(const TRefinementPair& pair) {

@@ -28,12 +28,6 @@ double Distance(const LabColour& a, const LabColour& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
 
-Device DeviceOf(const Bytes& inks) {
-  Device device;
-  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
-  return device;
-}
-
 Device DeviceOf(std::span<const double> percent) {
   Device device;
   for (const double value : percent) device.push_back(1 - value / 100);
@@ -66,7 +60,7 @@ class ProcRefinement : public testing::Test {
   void PrintRounds(TProcRefinement& refinement, int rounds) {
     for (; rounds > 0; --rounds) {
       for (const TRefinementPair& pair : refinement.GetPairs()) {
-        const Device input = DeviceOf(pair.GetInput());
+        const Device input = DeviceValues(pair.GetInput());
         if (const auto& grid = pair.GetLast().grid) {
           std::vector<LabColour> labs;
           for (const Device& point : grid->points) labs.push_back(print_.Measure(point));
@@ -104,7 +98,7 @@ class ProcRefinement : public testing::Test {
     const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
     EXPECT_EQ(converter.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}), 0);
     LabColour wanted;
-    process.ToLab(DeviceOf(colour), wanted, {});
+    process.ToLab(DeviceValues(colour), wanted, {});
     return Distance(print_.LabOf(printed), wanted);
   }
 
@@ -163,7 +157,7 @@ TEST_F(ProcRefinement, BringsAllColoursOfAPressToItsProfile) {
     const auto colours = RandomColours(refinement.GetNrInks());
     for (const Bytes& colour : colours) {
       LabColour wanted;
-      process->ToLab(DeviceOf(colour), wanted, {});
+      process->ToLab(DeviceValues(colour), wanted, {});
       without += Distance(print_.LabOf(colour), wanted) / static_cast<double>(colours.size());
       with += Difference(*process, colour, *converter) / static_cast<double>(colours.size());
     }
@@ -230,10 +224,10 @@ TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
   TProcRefinement june(GetLibrary(), {.inks = 4, .previous = "May"});
   ASSERT_EQ(june.InitForProfile(kPress, false, "", ""), 0);
   for (const TRefinementPair& pair : may.GetPairs())
-    june.Generate(DeviceOf(pair.GetInput()), print_.Measure(pair.GetOutput()));
+    june.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
   ASSERT_EQ(june.GetPairs().size(), chart.size());
   for (std::size_t i = 0; i < chart.size(); ++i)
-    EXPECT_EQ(june.GetPairs()[i].GetRounds().front().device, DeviceOf(may.GetPairs()[i].GetOutput()));
+    EXPECT_EQ(june.GetPairs()[i].GetRounds().front().device, DeviceValues(may.GetPairs()[i].GetOutput()));
   TProcRefinement july(GetLibrary(), {.inks = 4, .previous = "unknown"});
   july.InitForProfile(kPress, false, "", "");
   EXPECT_EQ(july.Generate(Device{1, 1, 1, 1}, {95, 0, -2}), -2);

@@ -15,12 +15,6 @@ using Device = std::vector<double>;
 
 constexpr int kInks = 4;
 
-Device DeviceOf(std::span<const std::uint8_t> inks) {
-  Device device;
-  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
-  return device;
-}
-
 // A press whose inks spread more and are thinner than its profile says.
 class RefinedPress : public testing::Test {
  protected:
@@ -29,15 +23,15 @@ class RefinedPress : public testing::Test {
     TProcRefinement refinement(library_.Get(), {.inks = kInks});
     ASSERT_EQ(refinement.InitForProfile(kCoated, false, "", ""), 0);
     for (int i = 0; i < 216 * 4; ++i) {
-      const Device colour = DeviceOf(Bytes{std::uint8_t(i % 6 * 51), std::uint8_t(i / 6 % 6 * 51),
-                                           std::uint8_t(i / 36 % 6 * 51), std::uint8_t(i / 216 * 85)});
+      const Device colour = DeviceValues(Bytes{std::uint8_t(i % 6 * 51), std::uint8_t(i / 6 % 6 * 51),
+                                               std::uint8_t(i / 36 % 6 * 51), std::uint8_t(i / 216 * 85)});
       refinement.Generate(colour, print_.Measure(colour));
     }
     for (int round = 1; round <= 5; ++round) {
       const bool isLast = round == 5;
       ASSERT_EQ(refinement.Iterate(isLast), 0);
       for (const TRefinementPair& pair : refinement.GetPairs()) {
-        const Device colour = DeviceOf(pair.GetInput());
+        const Device colour = DeviceValues(pair.GetInput());
         if (const auto& grid = pair.GetLast().grid) {
           std::vector<LabColour> labs;
           for (const Device& point : grid->points) labs.push_back(print_.Measure(point));
@@ -88,7 +82,7 @@ TEST_F(RefinedPress, PrintsWhatItsProfilePromises) {
     std::vector<double> differences;
     for (std::size_t i = 0; i < colours.size(); i += kInks) {
       LabColour wanted;
-      EXPECT_EQ(process->ToLab(DeviceOf(std::span(colours).subspan(i, kInks)), wanted, {}), 0);
+      EXPECT_EQ(process->ToLab(DeviceValues(std::span(colours).subspan(i, kInks)), wanted, {}), 0);
       const LabColour lab = print_.LabOf(std::span(printed).subspan(i, kInks));
       differences.push_back(std::hypot(lab[0] - wanted[0], lab[1] - wanted[1], lab[2] - wanted[2]));
     }
