@@ -12,7 +12,7 @@
 
 // Colour strategies: what turns the inks of a whole job into those of a press. This is how they are made,
 // found and stored; strategy_settings.h, strategy_items.h and strategy_inks.h tell what they do, and
-// strategy_jobs.h converts.
+// strategy_jobs.h converts. strategy_archives.h takes them to other libraries.
 //
 // Texts are UTF-8, and names are compared in any letter case. A strategy asked for by name is shared with all
 // who ask for it. Any thread may convert with it; whoever wants to change it takes a copy, and saves that in

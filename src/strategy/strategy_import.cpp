@@ -13,6 +13,8 @@
 #include "library/tlibrary.h"
 #include "platform/curves/mavel.h"
 #include "platform/curves/pondi.h"
+#include "platform/text/fold.h"
+#include "platform/text/names.h"
 #include "process/tprocfac.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/file/strategy_file.h"
@@ -22,8 +24,30 @@
 using Policy = TQor::ColTransfDeviceLinkPolicy;
 using TQor::CurveType;
 
+namespace {
+
+// The cached link of the strategy, when a text comes back to it and a function of the host has made the link:
+// nobody can make that anew. Else null.
+std::shared_ptr<TProcLink> CopyLinkOfHost(const TColTransf& strategy, const TopicText& text) {
+  const StrategySettings& settings = strategy.GetSettings();
+  const auto links = strategy.GetLibrary()->GetProcLinkFac();
+  std::string name;
+  str_search_rdb(text, "Default Conversions", "CMYK Process Link", name);
+  if (!links || settings.linkPolicy != Policy::Cached || name.empty() ||
+      !EqualsCi(TQor_DecodeIllegalCharacters(name), settings.linkName))
+    return nullptr;
+  const auto link = links->FindProcLink(settings.linkProduct, settings.linkName);
+  auto copy =
+      link && link->GetProcLinkPar().isUserDefined ? link->Copy(TProcLinkFac::MakeUniqueName()) : nullptr;
+  if (copy) links->List(copy);
+  return copy;
+}
+
+}  // namespace
+
 int ImportFromStream(TColTransf& strategy, std::string_view text) {
-  strategy.TakeText(TopicText::Parse(text));
+  const auto topics = TopicText::Parse(text);
+  strategy.TakeText(topics, CopyLinkOfHost(strategy, topics));
   return 0;
 }
 
@@ -69,7 +93,9 @@ class Importing {
       return Fail("Archive is not a Color Strategy.");
     if (std::max(archive_.engineVersion, text_.GetEngineVersion()) > kEngineVersion)
       return Fail("The strategy needs a newer version of the engine");
-    return true;
+    std::string product;
+    str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
+    return product.empty() || CheckProduct(product);
   }
   bool TakeText() {
     strategy_.SetName("_tmp_");
@@ -225,10 +251,10 @@ class Importing {
 
   // ---- the device link ----
 
-  bool CheckLink() {
-    return !archive_.link || IsForLinks(library_, archive_.link->product) ||
-           Fail("Could not import device link " + archive_.link->settings.name + " - Product " +
-                archive_.link->product + " is not for device links");
+  bool CheckLink() { return !archive_.link || CheckProduct(archive_.link->product); }
+  bool CheckProduct(const std::string& product) {
+    return IsForLinks(library_, product) ||
+           Fail("Could not import device link - Product " + product + " is not for device links");
   }
   bool StoreLink() {
     if (!archive_.link) return true;

@@ -7,11 +7,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <random>
+#include <thread>
 
 #include "cloud/cloud_metadata.h"
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/table/tproc_link_pl.h"
+#include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "platform/colour/tcgats.h"
@@ -23,7 +25,6 @@
 
 namespace {
 
-using Bytes = std::vector<std::uint8_t>;
 using TQor::ColTransfType;
 using Policy = TQor::ColTransfDeviceLinkPolicy;
 using Strategy = std::shared_ptr<TColTransf>;
@@ -261,15 +262,26 @@ TEST(StrategyArchives, LeaveWhatALibraryHas) {
   EXPECT_TRUE(ContentOf(receiver.copy.root) == before);
   // Tables that were made for other processes are made anew.
   ASSERT_EQ(arrived->LoadCMYKProcLink({.makesTables = true}), 0);
-  const auto& par = arrived->GetProcLink()->GetProcLinkPar();
-  EXPECT_EQ(par.destination, handle->Get()->GetProcFac()->FindProc(kUncoated));
-  const Bytes in{200, 30, 90, 0};
-  Bytes out(4);
-  std::vector<double> device(4), exact(4);
-  par.source->BytesToDevice(in, 0, 255, device);
-  ASSERT_EQ(arrived->GetProcLink()->CalculateSamples(device, exact), 0);
-  ASSERT_EQ(arrived->GetProcLink()->ConvertAligned(in.data(), 4, out.data(), 4, 1), 0);
-  for (int ink = 0; ink < 4; ++ink) EXPECT_NEAR(out[ink], 255 * (1 - exact[ink]), 3) << ink;
+  EXPECT_EQ(arrived->GetProcLink()->GetProcLinkPar().destination,
+            handle->Get()->GetProcFac()->FindProc(kUncoated));
+  EXPECT_LT(MeasureDifferences(*arrived->GetProcLink()).mean, 0.5);
+}
+
+TEST(StrategyArchives, HoldNothingOfOthersThatAreWrittenAtOnce) {
+  const Sender sender;
+  std::vector<std::jthread> threads;
+  for (const char* const name : {"A", "B"})
+    threads.emplace_back([&sender, name] {
+      const auto strategy = sender.New(name == std::string_view("A") ? kCoated : kSevenInks);
+      for (int percent = 100; percent < 120; ++percent) {
+        strategy->SetMaxCoverage(percent);
+        ArchiveFailure failure;
+        const auto archive = ReadStrategyArchive(sender.Export(strategy, name), ArchivePart::all, failure);
+        ASSERT_TRUE(archive) << failure.text;
+        EXPECT_EQ(archive->text, ExportToStream(*strategy));
+        EXPECT_EQ(archive->profileNames->front(), strategy->GetSettings().source);
+      }
+    });
 }
 
 // ---- damaged archives ----
@@ -428,6 +440,26 @@ TEST(StrategyTexts, BringTheSettingsToAnotherStrategy) {
   EXPECT_EQ(other->GetContentHash(), strategy->GetContentHash());
   // The cached link is that of the other strategy, as it was before.
   EXPECT_EQ(other->GetSettings().linkName, "");
+}
+
+TEST(StrategyTexts, LeaveTheLinkOfAHostWhenTheyComeBack) {
+  const Sender sender;
+  StoreLinkOfHost(sender, "Swap");
+  const auto strategy = sender.New();
+  strategy->SetName("A");
+  strategy->SetDeviceLinkPolicy(Policy::Named, "coltrfrmpl", "Swap");
+  strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {}, TColTransf::NamedLink::copy);
+  ASSERT_EQ(strategy->Save("A", "w"), 0);
+  const Bytes printed = Print(sender, *strategy, {});
+  const std::string text = ExportToStream(*strategy);
+  strategy->SetMaxCoverage(200);
+  EXPECT_EQ(ImportFromStream(*strategy, text), 0);
+  EXPECT_FALSE(Print(sender, *strategy, {}) == printed) << "the change has let the link go";
+  strategy->ReloadFromFile();
+  EXPECT_EQ(ImportFromStream(*strategy, text), 0);
+  EXPECT_TRUE(Print(sender, *strategy, {}) == printed);
+  ASSERT_EQ(strategy->Save("A", "w"), 0) << strategy->GetError().text;
+  EXPECT_TRUE(Print(sender, *strategy, {}) == printed);
 }
 
 TEST(StrategyTexts, KnowWhetherAProcessCameFromARepository) {
