@@ -226,6 +226,7 @@ TEST_F(ChangeOfKind, LeadsMappedInksWhereTheyWent) {
     const auto strategy = library.New();
     for (const auto& [from, to] : mappings)
       ASSERT_EQ(strategy->AddInkMapping({{book, from}, {"New", to}}), 0);
+    EXPECT_THAT(Ask(strategy), testing::Contains(Feature::InkMappings));
     Save(strategy, kDay);
     const auto changed = Change(Digital);
     ASSERT_TRUE(changed);
