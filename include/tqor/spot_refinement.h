@@ -47,10 +47,11 @@ class SpotColorRefinementInfo {
 
 // ---- making and storing ----
 
-// For a press of the library, which may use the marked inks; none marked at all stands for every ink. A build
-// is on target when it is nearer than the difference, and one round prints at most so many patches for all
+// For a press of the library, which may use the marked inks; an empty list stands for every ink. A build is
+// on target when it is nearer than the difference, and one round prints at most so many patches for all
 // colours together. Builds that need other inks are replaced, unless there is a policy for the first four.
-// Empty without the press. `progress` may be null; it gets the context and a percentage.
+// Empty without the press, and for values that are no numbers. `progress` may be null; it gets the context
+// and a percentage.
 TQOR_EXPORT std::shared_ptr<TSpotColorRefinement> TQor_SpotColorRefinementNew(
     std::shared_ptr<TQorLibrary> library, const char* profile, const std::vector<bool>& inks,
     double onTargetDeltaE, int maxNrPatches, TQor::DifferenceFunction difference, int count,

@@ -15,10 +15,6 @@ namespace {
 // Smaller differences are lost in the noise of printing and measuring.
 constexpr double kVisible = 0.5;
 
-bool IsColour(const LabColour& lab) {
-  return std::ranges::all_of(lab, [](double value) { return std::isfinite(value); });
-}
-
 // The first rounds go only a part of the way: a press seldom answers as its process says.
 double DampingOf(int round) {
   constexpr double kFirst = 0.6, kGrowth = 1.25;
@@ -67,6 +63,10 @@ double Distance(const LabColour& a, const LabColour& b) {
 }
 
 }  // namespace
+
+bool IsColour(const LabColour& lab) {
+  return std::ranges::all_of(lab, [](double value) { return std::isfinite(value); });
+}
 
 LabColour RoundLab(const LabColour& lab) {
   constexpr double kSteps = 1e5;

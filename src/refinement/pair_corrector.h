@@ -75,5 +75,6 @@ class PairCorrector {
   std::vector<std::vector<int>> inkOrder_;  // of more than four inks
 };
 
+bool IsColour(const LabColour& lab);  // whether all its values are numbers
 // To five decimals, as measurements are compared and stored.
 LabColour RoundLab(const LabColour& lab);

@@ -128,7 +128,7 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   if (iteration_ > 0)
     return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
   if (index >= 0) return Number(AlreadyRefined);
-  if (!std::ranges::all_of(measured, [](double value) { return std::isfinite(value); })) return Number(None);
+  if (!IsColour(measured)) return Number(None);
 
   std::optional<Device> printed(std::in_place, device.begin(), device.end());
   if (!what_.previous.empty()) printed = ConvertThroughPrevious(device);

@@ -40,8 +40,9 @@ std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Make(std::shared_ptr
                                                                  std::span<const SpotColour> colours,
                                                                  const Progress& progress) {
   const std::shared_ptr<TSpotColorRefinement> refinement(new TSpotColorRefinement(std::move(library)));
-  const bool isMade =
-      refinement->InitForProfile(std::move(settings)) && refinement->Generate(colours, progress);
+  const bool isMade = std::isfinite(settings.onTargetDeltaE) &&
+                      refinement->InitForProfile(std::move(settings)) &&
+                      refinement->Generate(colours, progress);
   return isMade ? refinement : nullptr;
 }
 
@@ -90,7 +91,7 @@ bool TSpotColorRefinement::Generate(std::span<const SpotColour> colours, const P
         (UsesOtherInks(build, settings_.inksMC) || (UsesExtraInks(ofPress) && !UsesExtraInks(build))))
       build.assign(ofPress.begin(), ofPress.end());
     const auto lab = corrector_->Predict(build);
-    if (!lab) return false;
+    if (!lab || !IsColour(colours[i].target)) return false;
     const std::vector<std::uint8_t> bytes = InkBytes(build, false);
     const RefinementRound given{.device = build, .aim = *lab, .action = FirstMeasurement},
         printed{.device = build, .aim = *lab, .action = Refined};

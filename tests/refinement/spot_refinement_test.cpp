@@ -234,6 +234,7 @@ TEST_F(SpotRefinement, RefusesDamagedFiles) {
 
 TEST_F(SpotRefinement, AnswersForAnEmptyOne) {
   EXPECT_FALSE(Make({}, 1, {}, {}, "unknown"));
+  EXPECT_FALSE(Make({{{1, 1, 1, 1}, {95, NAN, 0}}}, 1)) << "nobody could read its file";
   EXPECT_FALSE(TQor_SpotColorRefinementCopy(nullptr));
   EXPECT_EQ(TQor_SpotColorRefinementGetNrSpotColors(nullptr), 0);
   EXPECT_EQ(TQor_SpotColorRefinementGetProfileName(nullptr), nullptr);
