@@ -45,6 +45,7 @@ std::string HttpError(const char* what, const auto& response) {
 // ---- downloading ----
 
 std::uint32_t TInkBookCloudAPI::FoundBook::State() const { return JsonGetOptionalUnsigned(node, "state", 0); }
+std::string TInkBookCloudAPI::FoundBook::Id() const { return Text(node, "nodeId"); }
 std::int64_t TInkBookCloudAPI::FoundBook::Date() const {
   return Time(node, "contentCreationInfo.lastModifiedDate");
 }
@@ -82,7 +83,7 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
              {Field(PropertyType::Nested, "standardization"), Field(PropertyType::Attribute, "nodeId"),
               Field(PropertyType::Attribute, "modificationDate")}));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:Ink" &&
-                     Field(PropertyType::Attribute, "parentNodeId") == Text(book.node, "nodeId");
+                     Field(PropertyType::Attribute, "parentNodeId") == book.Id();
   const auto search = client_.GetConnection().GetSearchAPI();
 
   auto data = std::make_shared<TInkBookDownloadData>();
@@ -114,7 +115,7 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
 
   const std::int64_t time = book.Date() != 0 ? book.Date() : latest;
   data->metaData = std::make_shared<const TCloudColorObjectMetaData>(TCloudColorObjectMetaData{
-      .nodeId = Text(book.node, "nodeId"),
+      .nodeId = book.Id(),
       .objectStateNr = book.State(),
       .lastUploaded = time,
       .localModificationDate = time,
@@ -201,11 +202,18 @@ NewBook PrepareNewBook(const ::Cloud::RepoAPI& repository, const std::string& na
 TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::string& name,
                                                                   const ::Cloud::BasicUbaInfo& account,
                                                                   const TInkBookUploadData& data,
+                                                                  const KeepRecord& keep,
                                                                   const Cloud::Progress& progress) const {
   if (account.IsIncomplete()) return {400, "No cloud account specified"};
   const auto repository = client_.GetConnection().GetRepoAPI(account.repositoryId);
   const std::int64_t now = GetTimeOfChange(0);
   const NewBook book = PrepareNewBook(repository, name, data, now);
+  const auto user = client_.GetConnection().GetVanuCloudUserAPI().GetUserInfo();
+  TCloudColorObjectMetaData record{.nodeId = {},
+                                   .lastUploaded = now,
+                                   .localModificationDate = now,
+                                   .accountInfo = client_.GetUbaInfoForAccount(account.accountId),
+                                   .creator = {user.name, user.email}};
 
   const int steps = static_cast<int>(book.addInks.size()) + 5;
   int step = 0;
@@ -220,25 +228,23 @@ TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::str
       if (!send(book.addInks[batch], "Error adding the inks batch " + std::to_string(batch))) return false;
     return true;
   };
-  const bool isPublished = send(book.add, "Error adding the ink books node") && addInks() &&
+  const auto keepRecord = [&] {
+    record.nodeId = Text(book.add->GetResponse().get().result(), "id");
+    if (keep(std::make_shared<const TCloudColorObjectMetaData>(record))) return true;
+    sent = {500, "Error storing the cloud meta data"};
+    return false;
+  };
+  const bool isPublished = send(book.add, "Error adding the ink books node") && addInks() && keepRecord() &&
                            send(book.move, "Error moving temporary ink book node", book.moveSteps);
-
-  // The answers of the requests themselves: they count also when somebody has cancelled.
-  const auto added = book.add->GetResponse().get();
-  const std::string id = added.status() == 200 ? Text(added.result(), "id") : std::string();
   if (!isPublished) {
-    Cloud::RunRepoFunction(id.empty() ? book.remove : repository.DeleteNodeById(id), {});
+    // The answer of the request itself: it may have been carried out when somebody cancelled.
+    const auto added = book.add->GetResponse().get();
+    Cloud::RunRepoFunction(
+        added.status() == 200 ? repository.DeleteNodeById(Text(added.result(), "id")) : book.remove, {});
     return {sent.status, sent.message};
   }
-  const auto user = client_.GetConnection().GetVanuCloudUserAPI().GetUserInfo();
-  return {
-      .metaData = std::make_shared<const TCloudColorObjectMetaData>(TCloudColorObjectMetaData{
-          .nodeId = id,
-          .objectStateNr = JsonGetOptionalUnsigned(book.getNode->GetResponse().get().result(), "state", 0),
-          .lastUploaded = now,
-          .localModificationDate = now,
-          .accountInfo = client_.GetUbaInfoForAccount(account.accountId),
-          .creator = {user.name, user.email}})};
+  record.objectStateNr = JsonGetOptionalUnsigned(book.getNode->GetResponse().get().result(), "state", 0);
+  return {.metaData = std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
 }
 
 }  // namespace TQor

@@ -60,6 +60,7 @@ class TInkBookCloudAPI {
     std::string message{};
     nlohmann::json node{};
 
+    std::string Id() const;
     std::uint32_t State() const;
     std::int64_t Date() const;  // of its content; 0 without one
   };
@@ -77,9 +78,12 @@ class TInkBookCloudAPI {
     std::string message{};
     Record metaData{};  // only after success
   };
-  // A new book, which others see whole. Whatever was made is gone after a failure.
+  // A new book, which others see whole. Whatever was made is gone after a failure. `keep` stores the record
+  // before anybody sees the book, so that a program that is cut off finds its own book again; false ends it.
+  using KeepRecord = std::function<bool(const Record& metaData)>;
   TPublished PublishInkBookData(const std::string& name, const ::Cloud::BasicUbaInfo& account,
-                                const TInkBookUploadData& data, const Cloud::Progress& progress) const;
+                                const TInkBookUploadData& data, const KeepRecord& keep,
+                                const Cloud::Progress& progress) const;
 
   // ---- changes of a book: tinkbookcloudapi_events.cpp ----
   // Stores what is left to do when the program ends now: these events, and the record of the copy. Called

@@ -20,44 +20,31 @@ namespace {
 
 constexpr int kDone = 200, kStopped = 400, kForbidden = 403, kOtherState = 412;
 
-// What events are about: inks by their names in lower case, or the book itself by none.
-class Subjects {
- public:
-  bool HasAnyOf(const TEvent& event) const {
-    return std::ranges::any_of(Of(event), [this](const std::string& name) { return names_.contains(name); });
-  }
-  void Add(const TEvent& event) { names_.merge(Of(event)); }
+// What an event is about: inks by their names in lower case, or the book itself by none.
+std::set<std::string> SubjectsOf(const TEvent& event) {
+  std::set<std::string> names;
+  for (const char* const key : {"inkName", "newInkName"})
+    if (event.data.contains(key))
+      names.insert(JsonHelpers::ToLower(JsonGetOptionalString(event.data, key, {})));
+  if (names.empty()) names.emplace();
+  return names;
+}
 
- private:
-  static std::set<std::string> Of(const TEvent& event) {
-    std::set<std::string> names;
-    for (const char* const key : {"inkName", "newInkName"})
-      if (event.data.contains(key))
-        names.insert(JsonHelpers::ToLower(JsonGetOptionalString(event.data, key, {})));
-    return names.empty() ? std::set<std::string>{{}} : names;
-  }
-
-  std::set<std::string> names_;
-};
-
-// Events that are sent together: of one kind, and about different inks.
+// Events are sent together that are about different things. Each comes in a later group than the one before
+// it about the same.
 using Group = std::vector<std::size_t>;
 std::vector<Group> MakeGroups(const std::vector<TEvent>& events) {
   constexpr std::size_t kMost = 100;
-  constexpr std::array kAlone{InkBook::kAddPage, InkBook::kRenameInk};
   std::vector<Group> groups;
-  Subjects subjects;
+  std::map<std::string, std::size_t> firstPossible;
   for (std::size_t index = 0; index < events.size(); ++index) {
-    const TEvent& event = events[index];
-    const bool joins = !groups.empty() && groups.back().size() < kMost &&
-                       events[index - 1].type == event.type && !std::ranges::count(kAlone, event.type) &&
-                       !subjects.HasAnyOf(event);
-    if (!joins) {
-      groups.emplace_back();
-      subjects = {};
-    }
-    groups.back().push_back(index);
-    subjects.Add(event);
+    const auto subjects = SubjectsOf(events[index]);
+    std::size_t group = 0;
+    for (const std::string& subject : subjects) group = std::max(group, firstPossible[subject]);
+    while (group < groups.size() && groups[group].size() == kMost) ++group;
+    if (group == groups.size()) groups.emplace_back();
+    groups[group].push_back(index);
+    for (const std::string& subject : subjects) firstPossible[subject] = group + 1;
   }
   return groups;
 }
@@ -136,7 +123,8 @@ class TInkBookCloudAPI::EventPublication {
     Group sent;
     std::vector<Request> requests;
     for (const std::size_t index : group) {
-      if (waiting_.HasAnyOf(events_[index])) continue;
+      const auto waits = [this](const std::string& subject) { return waiting_.contains(subject); };
+      if (std::ranges::any_of(SubjectsOf(events_[index]), waits)) continue;
       sent.push_back(index);
       requests.push_back(InkBook::ApplyToCloud(events_[index], repository_, path_));
     }
@@ -151,7 +139,7 @@ class TInkBookCloudAPI::EventPublication {
       if (status == kDone)
         latest_ = sent[i];
       else
-        waiting_.Add(event);
+        waiting_.merge(SubjectsOf(event));
     }
     return !isStopped;
   }
@@ -214,7 +202,7 @@ class TInkBookCloudAPI::EventPublication {
   Record record_;
   std::vector<int> statuses_;  // of each event; 0 before it is sent
   std::optional<std::size_t> latest_;
-  Subjects waiting_;
+  std::set<std::string> waiting_;  // subjects of events that failed
 };
 
 std::pair<PublishChangesResult, std::string> TInkBookCloudAPI::PublishInkBookEvents(

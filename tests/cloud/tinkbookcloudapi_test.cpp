@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <thread>
+
 #include "cloud/cloud_metadata.h"
 #include "cloud/credentials.h"
 #include "ink/book/book_library.h"
@@ -20,6 +23,8 @@ namespace {
 // Two sites of one account: two libraries, and two of its users.
 class SharedInkBooks : public BookLibrary {
  protected:
+  using Key = TInkBookJsonFactory::Key;
+
   SharedInkBooks() {
     SignIn(*library, Cloud::Role::Users);
     SignIn(*elsewhere, Cloud::Role::SuperUsers);
@@ -28,8 +33,8 @@ class SharedInkBooks : public BookLibrary {
     site.SetSessionCredentials({repository.Domain(), repository.northPeople.at(role).token});
   }
 
-  void ExpectSame() const {
-    const auto here = books->FindBook("Spots"), there = otherBooks->FindBook("Spots");
+  void ExpectSame(std::string_view name = "Spots") const {
+    const auto here = books->FindBook(name), there = otherBooks->FindBook(name);
     ASSERT_TRUE(here && there);
     EXPECT_EQ(there->GetDimensions(), here->GetDimensions());
     bool failed = false;
@@ -37,13 +42,51 @@ class SharedInkBooks : public BookLibrary {
     EXPECT_FALSE(failed);
   }
 
+  // Lets each request of an operation fail in turn, in each of these ways. `operation` is prepared and
+  // checked with a name of its own every time.
+  enum class Failure { refused, unanswered, cancelled, killed };
+  struct Killed {};
+  struct Trial {
+    std::function<void(const Key&key)> prepare, check;
+    std::function<bool(const Key& key, const TInkBookJsonFactory::CancelFunction& progress)> operation;
+  };
+  void FailEachRequest(const Trial& trial) {
+    for (const Failure failure : {Failure::refused, Failure::unanswered, Failure::cancelled, Failure::killed})
+      for (int last = 0, reached = 0; reached >= last - 1; ++last) {
+        const Key tried{"Book " + std::to_string(++tries), key.type, key.accountInfo};
+        SCOPED_TRACE(tried.name + ": way " + std::to_string(static_cast<int>(failure)) + ", request " +
+                     std::to_string(last));
+        trial.prepare(tried);
+        reached = -1;
+        bool isCancelled = false;
+        try {
+          const Cloud::Testing::ScriptGuard script([&](const Cloud::Testing::Exchange& exchange) {
+            std::optional<Cloud::Testing::Refusal> refusal;
+            if (exchange.child || exchange.done != (failure != Failure::refused) || ++reached != last)
+              return refusal;
+            if (failure == Failure::killed) throw Killed();
+            if (failure == Failure::cancelled)
+              isCancelled = true;
+            else
+              refusal = {503, "busy"};
+            return refusal;
+          });
+          trial.operation(tried, [&](int) { return isCancelled; });
+        } catch (const Killed&) {
+          books = Open();
+          otherBooks = TInkBookJsonFactory::Create(elsewhere);
+        }
+        trial.check(tried);
+      }
+  }
+  int tries = 0;
+
   CloudRepository repository;
-  const TQor::Cloud::TColorObjectTypeNameAndUBA key{"Spots", TQor::Cloud::ColorObjectType::InkBook,
-                                                    repository.north};
+  const Key key{"Spots", TQor::Cloud::ColorObjectType::InkBook, repository.north};
   const LibraryTree otherTree;
   const std::shared_ptr<TQorLibrary> otherHandle = otherTree.Open();
   const std::shared_ptr<TLibrary> elsewhere = otherHandle->Get();
-  const Books otherBooks = TInkBookJsonFactory::Create(elsewhere);
+  Books otherBooks = TInkBookJsonFactory::Create(elsewhere);
 };
 
 }  // namespace
@@ -51,7 +94,7 @@ class SharedInkBooks : public BookLibrary {
 TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
   MakeSpots(books);
   EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
-  EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::CloudObjectExists);
+  EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::AlreadyCloudObject);
   const auto book = books->FindBook("Spots");
   EXPECT_EQ(book->GetInkBookType(), InkBookType::Cloud);
   EXPECT_FALSE(book->IsWriteProtected());
@@ -92,4 +135,117 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
     EXPECT_EQ(otherBooks->DownloadChangedCloudContent("Spots", {}, {}).first, DownloadResult::UpToDate);
     ExpectSame();
   }
+}
+
+TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
+  constexpr int kInks = 1000, kEdited = 300;
+  const auto made = books->CreateBook("Spots", {10, 10, 10}, InkBookType::Local, "");
+  const auto nameOf = [](int ink) { return "Ink " + std::to_string(ink); };
+  for (int ink = 0; ink < kInks; ++ink)
+    ASSERT_TRUE(made->AddInk(ink % 2 == 0 ? *Colour(ink % 100) : *Measured(ink / 1000.0), {}, nameOf(ink)));
+  ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
+
+  const auto book = books->FindBook("Spots");
+  const std::function<bool(const std::string& ink, int number)> edits[] = {
+      [&](const auto& ink, int) { return book->RemoveInk(ink); },
+      [&](const auto& ink, int number) { return book->ReplaceInk(ink, *Measured(number / 2000.0)); },
+      [&](const auto& ink, int) {
+        return book->RenameInk(ink, "New " + ink) && book->RenameInk("New " + ink, "N" + ink);
+      },
+      [&](const auto& ink, int) { return book->SetInkGuiName(ink, "A") && book->SetInkGuiName(ink, "B"); },
+      [&](const auto& ink, int) {
+        return book->SetInkAsMasterStandard(ink) && book->ClearInkStandardizationData(ink);
+      },
+      [&](const auto& ink, int number) {
+        return book->RemoveInk(ink) && book->AddInk(*Colour(number % 90), {}, ink);
+      }};
+  for (int ink = 0; ink < kEdited; ++ink) ASSERT_TRUE(edits[ink % std::size(edits)](nameOf(ink), ink)) << ink;
+
+  std::atomic<bool> isDone = false;
+  std::atomic<int> requests = 0, children = 0, fetched = 0;
+  {
+    // Each request is shown before and after it is carried out.
+    const Cloud::Testing::ScriptGuard tenth([&](const Cloud::Testing::Exchange& exchange) {
+      const bool fails = exchange.child ? ++children % 397 == 0 : ++requests % 21 == 0;
+      return fails ? std::optional<Cloud::Testing::Refusal>({503, "busy"}) : std::nullopt;
+    });
+    std::thread other([&] {
+      while (!isDone)
+        fetched += otherBooks->DownloadChangedCloudContent("Spots", {}, {}).first == DownloadResult::Success;
+    });
+    int attempts = 0;
+    while (books->PublishCloudInkBookChanges("Spots", {}).first != PublishChangesResult::Success &&
+           ++attempts < 100) {
+    }
+    EXPECT_LT(attempts, 100);
+    isDone = true;
+    other.join();
+  }
+  otherBooks->DownloadChangedCloudContent("Spots", {}, {});
+  EXPECT_TRUE(otherBooks->IsUpToDateWithCloud("Spots"));
+  ExpectSame();
+}
+
+TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
+  FailEachRequest({
+      .prepare =
+          [&](const Key& tried) {
+            const auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
+            EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red") && book->AddInk(*Measured(0.2), {}, "Blue"));
+            EXPECT_TRUE(book->Flush());
+          },
+      .check =
+          [&](const Key& tried) {
+            const auto fetched = otherBooks->DownloadBookFromCloud(tried, {}).first;
+            if (fetched == DownloadResult::Success) ExpectSame(tried.name);
+            const auto book = books->FindBook(tried.name);
+            if (book->GetInkBookType() != InkBookType::Cloud) {
+              EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
+            }
+            if (fetched != DownloadResult::Success) {
+              EXPECT_EQ(fetched, DownloadResult::NotFound);
+              EXPECT_EQ(otherBooks->DownloadBookFromCloud(tried, {}).first, DownloadResult::Success);
+            }
+            EXPECT_TRUE(books->IsUpToDateWithCloud(tried.name));
+            ExpectSame(tried.name);
+          },
+      .operation =
+          [&](const Key& tried, const auto& progress) {
+            return books->PublishBookToCloud(tried, progress).first == PublishResult::Success;
+          },
+  });
+}
+
+TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
+  FailEachRequest({
+      .prepare =
+          [&](const Key& tried) {
+            auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
+            EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red") && book->AddInk(*Measured(0.2), {}, "Blue"));
+            EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
+            EXPECT_EQ(otherBooks->DownloadBookFromCloud(tried, {}).first, DownloadResult::Success);
+            book = books->FindBook(tried.name);
+            EXPECT_TRUE(book->RenameInk("Red", "Pink") && book->RenameInk("Pink", "Rose"));
+            EXPECT_TRUE(book->RemoveInk("Blue") && book->AddInk(*Colour(20), {}, "Blue"));
+            EXPECT_TRUE(book->AddInk(*Colour(30), {}, "Green"));
+          },
+      .check =
+          [&](const Key& tried) {
+            const auto book = books->FindBook(tried.name);
+            EXPECT_TRUE(book->SetHasEditRights(true));
+            // An edit that nobody knew of yet.
+            EXPECT_TRUE(book->SetInkGuiName("Green", "Grass"));
+            EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
+            EXPECT_EQ(otherBooks->DownloadChangedCloudContent(tried.name, {}, {}).first,
+                      DownloadResult::Success);
+            EXPECT_TRUE(book->GetInk("Rose") && book->GetInk("Blue") && book->GetNumberOfInks() == 3);
+            ExpectSame(tried.name);
+          },
+      .operation =
+          [&](const Key& tried, const auto& progress) {
+            return books->PublishCloudInkBookChanges(tried.name, progress).first ==
+                   PublishChangesResult::Success;
+          },
+  });
 }

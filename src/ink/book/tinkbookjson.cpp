@@ -49,6 +49,7 @@ TInkBookJson::TInkBookJson(const std::shared_ptr<TInkBookJsonFactory>& factory, 
   } else {
     BecomeNew();
     changed_ = {true, true, true, true};
+    newCloudMetaData_.emplace();
   }
 }
 

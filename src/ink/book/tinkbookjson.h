@@ -217,6 +217,6 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   std::chrono::steady_clock::time_point nextTry_;  // to read inks that are damaged
   std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
   std::vector<TQor::InkBook::TEvent> events_, storedEvents_;
-  std::optional<FileState> eventsFile_;  // as last read
-  CloudMetaData newCloudMetaData_;       // until the next Flush
+  std::optional<FileState> eventsFile_;            // as last read
+  std::optional<CloudMetaData> newCloudMetaData_;  // stored with the next Flush; null: removed
 };

@@ -53,6 +53,7 @@ bool TInkBookJson::ConvertToLocalBook() {
   (*book_)["writeProtected"] = false;
   changed_.book = true;
   events_.clear();
+  newCloudMetaData_.emplace();
   edit.Done();
   return Flush();
 }

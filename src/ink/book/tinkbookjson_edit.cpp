@@ -90,6 +90,7 @@ TInkBookJson::InkDocuments TInkBookJson::TakeInk(const std::string& key) {
     if (const auto found = entries.find(key); found != entries.end()) {
       entry = std::move(*found);
       entries.erase(found);
+      if (entries.empty()) entries = nullptr;  // as in a new book: both have one hash
     }
     return entry;
   };

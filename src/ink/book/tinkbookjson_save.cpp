@@ -30,10 +30,10 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
     if (!tables.IsEmpty() || IsExistingNonDirectory(GetFiles().GetPath(conversionTables)))
       documents[conversionTables] = std::make_shared<Json>(tables.ToJson());
   }
-  // Those of an earlier book of that name go, too.
-  const bool hasOtherEvents = !isStored_ && IsExistingNonDirectory(GetFiles().GetPath(events));
-  if (!events_.empty() || hasOtherEvents) {
-    auto stored = isStored_ ? GetFiles().Read(events) : nullptr;
+  // Those of an earlier book of that name go, or of the time when this one was shared.
+  const bool goesOn = isStored_ && GetInkBookType() != InkBookType::Local;
+  if (!events_.empty() || (!goesOn && IsExistingNonDirectory(GetFiles().GetPath(events)))) {
+    auto stored = goesOn ? GetFiles().Read(events) : nullptr;
     if (!stored || !FindConstJsonRefInJson(*stored, "events").is_array())
       stored = std::make_shared<Json>(Json{{"events", Json::array()}});
     for (const TQor::InkBook::TEvent& event : events_) (*stored)["events"].push_back(event.ToJson());
@@ -46,7 +46,7 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
 // killed before it can leave inks on a new page that the registry doesn't tell of: they have no place then.
 bool TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
   if (!changed_.inks && !TouchFile(GetFiles().GetPath(inks))) return false;
-  if (newCloudMetaData_ && !GetCloudState().SetRecord(newCloudMetaData_)) return false;
+  if (newCloudMetaData_ && !GetCloudState().SetRecord(*newCloudMetaData_)) return false;
   if (changed_.book) return factory.WriteBookDocument(*book_, area_);
   factory.TouchRegistry();
   return true;
@@ -70,12 +70,6 @@ bool TInkBookJson::Flush() {
     if (newCloudMetaData_) GetCloudState().SetRecord(record);
     return false;
   }
-  // What is left of the time when it was shared.
-  if (GetInkBookType() == InkBookType::Local) {
-    files.Remove(events);
-    if (record) GetCloudState().SetRecord(nullptr);
-  }
-
   lastSeen_ = GetFileStates();
   isStored_ = true;
   changed_ = {};

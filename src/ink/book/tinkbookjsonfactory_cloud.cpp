@@ -2,6 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "cloud/json_getters.h"
 #include "cloud/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
@@ -37,6 +38,14 @@ bool IsUpToDate(const TInkBookCloudAPI& client, const TInkBookJsonFactory::Key& 
                 const CloudMetaData& record) {
   const auto book = client.FindBook(key);
   return book.result == DownloadResult::Success && record->lastUploaded >= book.Date();
+}
+
+std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TPublished& published) {
+  constexpr int kStopped = 400, kNotAuthorized = 401;
+  const auto& [status, message, record] = published;
+  if (status == kNotAuthorized) return {PublishResult::NotAuthorized, message};
+  if (status == kStopped && message.empty()) return {PublishResult::Cancelled, {}};
+  return {PublishResult::RepositoryFailed, message + " (HTTP status code: " + std::to_string(status) + ")"};
 }
 
 }  // namespace
@@ -105,12 +114,9 @@ bool TInkBookJsonFactory::IsUpToDateWithCloud(std::string_view name) const {
 std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
     const Key& key, const CancelFunction& progress) {
   using enum PublishResult;
-  if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
-  const TInkBookCloudAPI client(*GetLibrary());
-  if (client.FindBook(key).result == DownloadResult::Success) return {CloudObjectExists, {}};
-
   std::unique_ptr<TQor::TInkBookUploadData> data;
   std::shared_ptr<FileLock> files;
+  CloudMetaData begun;
   {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(key.name);
@@ -121,13 +127,30 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
     if (!files) return {NotLockable, {}};
     data = book->GetUploadData();
     if (!data) return {Error, {}};
+    begun = book->GetCloudState().GetRecord();
   }
-  constexpr int kStopped = 400, kNotAuthorized = 401;
-  const auto [status, message, record] =
-      client.PublishInkBookData(key.name, key.accountInfo, *data, progress);
-  if (status == kNotAuthorized) return {NotAuthorized, message};
-  if (status == kStopped && message.empty()) return {Cancelled, {}};
-  if (!record) return {RepositoryFailed, message + " (HTTP status code: " + std::to_string(status) + ")"};
+
+  const TInkBookCloudAPI client(*GetLibrary());
+  const auto present = client.FindBook(key);
+  CloudMetaData record;
+  if (present.result == DownloadResult::Success) {
+    // A program may have been cut off when others could see the book already.
+    const bool isOwn = begun && begun->nodeId == present.Id() && begun->lastUploaded == present.Date();
+    if (!isOwn) return {CloudObjectExists, {}};
+    const auto fetched = client.DownloadInkBook(key, progress).data;
+    if (!fetched) return {RepositoryFailed, {}};
+    *data = {fetched->book, fetched->inks, fetched->tints, {}};
+    record = fetched->metaData;
+  } else {
+    const auto keep = [&](const CloudMetaData& metaData) {
+      const auto lock = GetLibrary()->LockLoading();
+      const auto book = FindBook(key.name);
+      return book && book->GetCloudState().SetRecord(metaData);
+    };
+    const auto published = client.PublishInkBookData(key.name, key.accountInfo, *data, keep, progress);
+    if (!published.metaData) return WhyNotPublished(published);
+    record = published.metaData;
+  }
 
   const auto lock = GetLibrary()->LockLoading();
   const auto book = FindBook(key.name);
