@@ -30,7 +30,8 @@ using Policy = TQor::ColTransfDeviceLinkPolicy;
 using Strategy = std::shared_ptr<TColTransf>;
 
 constexpr const char *kCurve = "gain15", *kPreset = "Much black. 2", *kRefinement = "Less red, 1.5",
-                     *kSpots = "House colours", *kOldSpots = "Old colours", *kPressRefinement = "Night shift";
+                     *kSpots = "House colours", *kOldSpots = "Old colours", *kPressRefinement = "Night shift",
+                     *kMeasured = "Sample press";
 
 // Tone curves by which inks print half as much, for the strategy "Classic".
 std::string PressRefinement() {
@@ -88,6 +89,7 @@ struct Receiver : StrategyLibrary {
     for (const char* const profile : {kUncoated, kSevenInks, kScreen})
       fs::remove(copy.root / "r/icc" / profile);
     EXPECT_TRUE(fs::remove(Get()->GetCurvePath(kCurve, "dgc")));
+    EXPECT_EQ(Get()->GetProcFac()->RemoveProc(kMeasured), 0);
     handle = TQor_Init(copy.root.string(), "", nullptr, false, true);
   }
 
@@ -100,12 +102,11 @@ struct Receiver : StrategyLibrary {
 };
 
 // Pixels of all kinds, with a plane for each process ink of the source, and behind them some of spot inks.
-Bytes Print(const StrategyLibrary& library, TColTransf& strategy, const std::vector<TQor::InkInfo>& spots,
-            const char* refinement = "") {
+Bytes Print(TColTransf& strategy, const std::vector<TQor::InkInfo>& spots, const char* refinement = "") {
   std::vector<InkHandle> inks;
   for (const auto& ink : strategy.LoadSrcProc()->GetInks())
     if (ink) inks.push_back(ink);  // a screen has none
-  for (const auto& spot : spots) inks.push_back(library.Get()->GetInkDatabase()->NewInkByInfo(spot));
+  for (const auto& spot : spots) inks.push_back(strategy.GetLibrary()->GetInkDatabase()->NewInkByInfo(spot));
   constexpr int kPixels = 2000;
   std::minstd_rand random(1);
   Bytes colours(kPixels * inks.size());
@@ -137,6 +138,7 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
         {"Orlend", ColTransfType::Orlend, kCoated, kSevenInks, Policy::FromSettings},
         {"Digital", ColTransfType::Digital, kCoated, kUncoated, Policy::Cached},
         {"Proof", ColTransfType::Proof, kCoated, kUncoated, Policy::FromSettings},
+        {"Measured", ColTransfType::Classic, kCoated, kMeasured, Policy::Cached},
         {"Screen", ColTransfType::Classic, kScreen, kCoated, Policy::FromSettings}}) {
     SCOPED_TRACE(name);
     const auto strategy = sender.New(source, destination, type);
@@ -159,22 +161,24 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
     if (type == ColTransfType::Digital) inks.pop_back();
     const bool isRefined = name == std::string_view("Classic");
     const char* const refinement = isRefined ? kPressRefinement : "";
-    const Bytes printed = Print(sender, *strategy, inks, refinement);
-    EXPECT_NE(printed == Print(sender, *strategy, inks), isRefined);
+    const Bytes printed = Print(*strategy, inks, refinement);
+    EXPECT_NE(printed == Print(*strategy, inks), isRefined);
 
     const auto arrived = receiver.Import(sender.Export(strategy, name), type);
     EXPECT_EQ(arrived->GetName(), "_tmp_");
     EXPECT_EQ(arrived->GetContentHash(), strategy->GetContentHash());
-    EXPECT_TRUE(Print(receiver, *arrived, inks, refinement) == printed);
+    EXPECT_TRUE(Print(*arrived, inks, refinement) == printed);
     const auto strategies = receiver.Get()->GetColTransfFac();
     ASSERT_EQ(strategies->SaveColTransf(arrived, name, TColTransfFac::Existing::keep), 0)
         << arrived->GetError().text;
-    EXPECT_TRUE(Print(receiver, *arrived, inks, refinement) == printed);
+    EXPECT_TRUE(Print(*arrived, inks, refinement) == printed);
     EXPECT_EQ(arrived->GetError().text, "");
+    const auto later = TQor_Init(receiver.copy.root.string(), "", nullptr, false, true);
+    const auto saved = later->Get()->GetColTransfFac()->GetColTransf(name);
+    ASSERT_TRUE(saved);
+    EXPECT_TRUE(Print(*saved, inks, refinement) == printed);
+    EXPECT_EQ(saved->GetContentHash(), strategy->GetContentHash());
   }
-  const StrategyLibrary* const later = &receiver;
-  const auto reopened = TQor_Init(later->copy.root.string(), "", nullptr, false, true);
-  EXPECT_TRUE(reopened->Get()->GetColTransfFac()->GetColTransf("Digital"));
 }
 
 // Tables of a function of the host can't be made anew.
@@ -450,16 +454,16 @@ TEST(StrategyTexts, LeaveTheLinkOfAHostWhenTheyComeBack) {
   strategy->SetDeviceLinkPolicy(Policy::Named, "coltrfrmpl", "Swap");
   strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {}, TColTransf::NamedLink::copy);
   ASSERT_EQ(strategy->Save("A", "w"), 0);
-  const Bytes printed = Print(sender, *strategy, {});
+  const Bytes printed = Print(*strategy, {});
   const std::string text = ExportToStream(*strategy);
   strategy->SetMaxCoverage(200);
   EXPECT_EQ(ImportFromStream(*strategy, text), 0);
-  EXPECT_FALSE(Print(sender, *strategy, {}) == printed) << "the change has let the link go";
+  EXPECT_FALSE(Print(*strategy, {}) == printed) << "the change has let the link go";
   strategy->ReloadFromFile();
   EXPECT_EQ(ImportFromStream(*strategy, text), 0);
-  EXPECT_TRUE(Print(sender, *strategy, {}) == printed);
+  EXPECT_TRUE(Print(*strategy, {}) == printed);
   ASSERT_EQ(strategy->Save("A", "w"), 0) << strategy->GetError().text;
-  EXPECT_TRUE(Print(sender, *strategy, {}) == printed);
+  EXPECT_TRUE(Print(*strategy, {}) == printed);
 }
 
 TEST(StrategyTexts, KnowWhetherAProcessCameFromARepository) {
