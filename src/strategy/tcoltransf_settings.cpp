@@ -87,9 +87,10 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
 
   std::string name(policy == Policy::Named ? link : "");
   if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
+    const Profiles ofLink = GetSrcDstProfileNames();
+    const bool keepsProcesses = namedLink == NamedLink::keepProcesses && !ofLink.source.empty();
     // A strategy that was made over a link has no other processes.
-    if (settings_.source.empty() || namedLink == NamedLink::keepProcesses) {
-      const Profiles ofLink = GetSrcDstProfileNames();
+    if (settings_.source.empty() || keepsProcesses) {
       settings_.source = ofLink.source;
       settings_.destination = ofLink.destination;
     }

@@ -191,6 +191,13 @@ TEST_F(ChangeOfKind, KeepsTheProcessesOfANamedLink) {
   EXPECT_EQ(changed->GetSettings().linkPolicy, Policy::Cached);
   EXPECT_EQ(changed->GetSrcDstProfileNames().source, kUncoated);
   EXPECT_EQ(changed->GetSrcDstProfileNames().destination, kSevenInks);
+
+  // When that is lost, there are those of the strategy.
+  strategy->SetDeviceLinkPolicy(Policy::Named, "dorvu", "Lost");
+  ASSERT_EQ(strategy->Save(kDay, "w"), 0);
+  const auto without = Change(Digital);
+  ASSERT_TRUE(without);
+  EXPECT_EQ(without->GetSrcDstProfileNames().destination, kUncoated);
 }
 
 TEST_F(ChangeOfKind, LeadsMappedInksWhereTheyWent) {
