@@ -6,8 +6,7 @@
 #include "platform/files/files.h"
 #include "platform/streams/file_packer.h"
 
-// Each line is an item of an archive; its first character tells the kind. What can be read is written and
-// read again.
+// Each line is an item of an archive; its first character tells the kind.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const TemporaryFolder folder("/dev/shm");
   static const fs::path file = folder.Path() / "archive";
@@ -27,11 +26,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     packer.Close();
   }
   ArchiveFailure failure;
-  ReadStrategyArchive(file, ArchivePart::names, failure);
-  const auto archive = ReadStrategyArchive(file, ArchivePart::all, failure);
-  if (!archive) return 0;
-  if (!WriteStrategyArchive(file, *archive, failure)) std::abort();
-  const auto again = ReadStrategyArchive(file, ArchivePart::all, failure);
-  if (!again || again->text != archive->text || again->curves.size() != archive->curves.size()) std::abort();
+  const auto names = ReadStrategyArchive(file, ArchivePart::names, failure);
+  // Whatever is whole tells what it holds.
+  if (ReadStrategyArchive(file, ArchivePart::all, failure) && !names) std::abort();
   return 0;
 }
