@@ -17,8 +17,6 @@
 #include "tqor/curve.h"
 
 class TLibrary;
-class TProc;
-class TProcLink;
 
 namespace TQor {
 
@@ -51,7 +49,7 @@ class TReferencedObjectsVersionInfo {
                                                              std::string_view topName, TopObjectType topType,
                                                              Branch branch);
   bool WriteFile() const;
-  void DeleteFile();  // and forgets the objects
+  bool DeleteFile();  // and forgets the objects; false when the file is still there
   static fs::path GetFilePath(const TLibrary& library, std::string_view topName, TopObjectType topType,
                               Branch branch);
 
@@ -67,16 +65,17 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject* FindReferencedObject(ReferencedObjectType type, std::string_view name);
   // Each looks at the object anew when it is there already. False when the library lacks it.
   bool AddReferencedProfile(ReferencedObjectType type, std::string_view process);
-  bool AddReferencedDeviceLink(const std::shared_ptr<TProcLink>& link);
-  bool AddReferencedInkBook(std::string_view book, const std::vector<InkInfo>& inks);  // with these inks only
+  bool AddReferencedDeviceLink(std::string_view product, std::string_view link);
+  // With these inks only. A book that the library has no more stays as it was recorded.
+  bool AddReferencedInkBook(std::string_view book, const std::vector<InkInfo>& inks);
   bool AddReferencedCurve(std::string_view name, ReferencedObjectType type);
   bool AddReferencedCGATSFile(std::string_view name);
   void RemoveReferencedObject(ReferencedObjectType type, std::string_view name);
 
   ReferencedObjectInfo GetReferencedObjectInfo(ReferencedObjectType type, std::string_view name);
   ProcLink::FileType GetDeviceLinkFileType();
-  void UpdateTopObject();   // its content
-  void UpdateProperties();  // what is told of the others beside their content
+  bool UpdateTopObject();   // its content; false when the library cannot tell it
+  void UpdateProperties();  // what is told of the others beside their content, before that is sent
 
   // CGATS files and ink books of the colour library have nothing to send.
   enum class Written { done, nothingToSend, failed };
@@ -113,6 +112,8 @@ class TReferencedObjectsVersionInfo {
     TopObjectType topType;
     const nlohmann::json& document;
     const std::map<std::string, std::string>& streams;  // by name
+    // Called once all of them are there. False takes them back.
+    std::function<bool()> storeTopObject{};
   };
   // Takes in all objects that are to come from the repository, and the record. False when one of them cannot
   // be taken: then the library is as it was. `created` gets the names in the library.
@@ -121,6 +122,8 @@ class TReferencedObjectsVersionInfo {
                                               const std::function<void(int percent)>& progress = {});
 
  private:
+  bool Add(ReferencedObject object);
+
   std::shared_ptr<TLibrary> library_;
   std::string topName_;
   TopObjectType topType_ = TopObjectType::None;

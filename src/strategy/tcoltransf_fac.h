@@ -72,6 +72,7 @@ class TColTransfFac : public TQorObj {
   TQor::ColTransfType GetType(std::string_view name) const;           // (Unknown)
   std::int64_t GetLastModificationDate(std::string_view name) const;  // (-1)
   int GetRequiredEngineVersion(std::string_view name) const;          // (-1)
+  std::string GetContentHash(std::string_view name) const;            // (empty)
 
   // Empty fields match everything.
   struct Criteria {

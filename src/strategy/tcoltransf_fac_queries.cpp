@@ -84,6 +84,12 @@ int TColTransfFac::GetRequiredEngineVersion(std::string_view name) const {
   return copy->GetRequiredEngineVersion();
 }
 
+std::string TColTransfFac::GetContentHash(std::string_view name) const {
+  const auto lock = GetLibrary()->LockLoading();
+  const Stored* const stored = FindStored(name);
+  return stored && stored->strategy->IsUsable() ? stored->strategy->GetContentHash() : std::string();
+}
+
 // ---- lists ----
 
 std::vector<TColTransfFac::Strategy> TColTransfFac::GetStored() const {

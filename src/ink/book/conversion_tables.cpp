@@ -59,6 +59,12 @@ std::vector<ConversionTables::Names> ConversionTables::GetTables(InkSet inkSet) 
   return names;
 }
 
+void ConversionTables::Add(const ConversionTables& others) {
+  for (const auto& [inkSet, tables] : others.tables_)
+    for (const auto& [names, inks] : tables)
+      for (const auto& [ink, values] : inks) tables_[inkSet][names].insert_or_assign(ink, values);
+}
+
 std::string ConversionTables::GetNameByGuiName(std::string_view guiName) const {
   for (const auto& [inkSet, tables] : tables_)
     for (const auto& [names, table] : tables)

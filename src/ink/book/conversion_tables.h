@@ -26,6 +26,9 @@ class ConversionTables {
   bool Set(InkSet inkSet, std::string_view table, std::string_view tableGuiName, std::string_view ink,
            std::vector<double> values);
 
+  // In place of values that it has for the same inks.
+  void Add(const ConversionTables& others);
+
   using Names = std::pair<std::string, std::string>;  // in files, and for people
   std::vector<Names> GetTables(InkSet inkSet) const;
   std::string GetNameByGuiName(std::string_view guiName) const;  // empty for an unknown one

@@ -82,6 +82,9 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   bool RenameInk(std::string_view name, std::string_view newName) override;
   bool MoveInk(TBookPosition from, TBookPosition to) override;
   bool RemoveInk(std::string_view name) override;
+  // Into a book that nobody lists yet, protected or not. Inks that it has of the same names give way, with
+  // their places. False when one of the books cannot be read.
+  bool TakeInksOf(TInkBookJson& other);
   bool SetInkGuiName(std::string_view name, std::string_view guiName);
   bool SetInkMeasurementCondition(std::string_view name, std::string_view condition);
   bool SetInkAsMasterStandard(std::string_view name);
@@ -159,6 +162,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   bool ChangeInk(std::string_view name, std::string_view event, Json data,
                  const std::function<void(Json& entry)>& change);
   // An ink in all documents and the table: what stands of it in the documents, null for no tints.
+  void PutPage();
   struct InkDocuments;
   InkDocuments TakeInk(const std::string& key);
   void PutInk(InkDocuments ink);

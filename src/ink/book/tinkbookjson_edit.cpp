@@ -45,12 +45,16 @@ bool TInkBookJson::SetWriteProtected(bool isProtected) {
   return true;
 }
 
+void TInkBookJson::PutPage() {
+  const TBookDimensions dimensions = GetDimensions();
+  (*book_)["dimensions"] = {dimensions.pages + 1, dimensions.columns, dimensions.rows};
+  table_.AddPage();
+  changed_.book = true;
+}
+
 bool TInkBookJson::AddPage() {
   return Change([this] {
-    const TBookDimensions dimensions = GetDimensions();
-    (*book_)["dimensions"] = {dimensions.pages + 1, dimensions.columns, dimensions.rows};
-    table_.AddPage();
-    changed_.book = true;
+    PutPage();
     RecordEvent(TEvent::Now(kAddPage, {{"inkBookData", *book_}}));
     return true;
   });
@@ -137,6 +141,28 @@ bool TInkBookJson::AddInk(const TInk& ink, TBookPosition position, std::string_v
       RecordEvent(TEvent::AddInk(*table_.GetInk(key), added.entry, added.tints, isReplace));
     return true;
   });
+}
+
+bool TInkBookJson::TakeInksOf(TInkBookJson& other) {
+  if (!LoadWhole() || !other.LoadWhole()) return false;
+  const Json& tints = (*other.tints_)[kTints];
+  for (const auto& [key, entry] : (*other.inks_)[kInks].items()) {
+    TBookPosition position = table_.GetPosition(key);
+    if (table_.GetInk(key)) TakeInk(key);
+    if (!position) position = PositionFromJson(entry);
+    if (!IsValidPosition(position) || !table_.GetKeyAt(position).empty())
+      position = table_.FindFree({0, 0, 0});
+    if (!position) {
+      PutPage();
+      position = table_.FindFree({0, 0, 0});
+    }
+    InkDocuments ink{entry, tints.value(key, Json())};
+    ink.entry["position"] = PositionToJson(position);
+    PutInk(std::move(ink));
+  }
+  GetConversionTables();
+  conversionTables_->Add(other.GetConversionTables());
+  return true;
 }
 
 bool TInkBookJson::ReplaceInk(std::string_view name, const TInk& ink) {

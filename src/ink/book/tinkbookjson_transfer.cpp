@@ -242,15 +242,19 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& p
                                              : fail("The ink book in the archive cannot be read or stored");
 }
 
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeFromBinaryStream(
+    std::string_view name, std::string_view guiName, std::istream& in,
+    const std::function<void(int percent)>& progress) {
+  BookDocuments documents;
+  if (ReadStream(in, progress, documents)) return MakeBookOf(documents, name, guiName);
+  BadInputOn(in);
+  return nullptr;
+}
+
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromBinaryStream(
     std::string_view name, std::string_view guiName, std::istream& in, Existing existing,
     const std::function<void(int percent)>& progress) {
-  BookDocuments documents;
-  if (!ReadStream(in, progress, documents)) {
-    BadInputOn(in);
-    return nullptr;
-  }
-  const auto book = MakeBookOf(documents, name, guiName);
+  const auto book = MakeFromBinaryStream(name, guiName, in, progress);
   if (!book || !Store(book, existing)) return nullptr;
   if (progress) progress(100);
   return book;

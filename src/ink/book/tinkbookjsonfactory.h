@@ -46,6 +46,9 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   using Existing = TInkBook::Existing;
   std::shared_ptr<TInkBookJson> Unpack(const PackedBook& packed, std::string_view name,
                                        std::string_view guiName);
+  std::shared_ptr<TInkBookJson> MakeFromBinaryStream(std::string_view name, std::string_view guiName,
+                                                     std::istream& in,
+                                                     const std::function<void(int percent)>& progress = {});
   // Lists it, too, in the place of one that has its name. False, with nothing changed, when it cannot be
   // stored, and for a name that would hide an older book or the inks of ink sets.
   bool Store(const std::shared_ptr<TInkBookJson>& book, Existing existing);

@@ -169,7 +169,9 @@ class TInkDatabase : public TQorObj {
   // ---- books in streams and archives: tinkdatabase_transfer.cpp ----
   // What comes in is stored. Empty names leave those that come with it.
   using Progress = std::function<void(int percent)>;
-  bool ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress = {});
+  // Of these inks alone, or of all for none.
+  bool ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress = {},
+                          const std::vector<std::string>& inks = {});
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                  std::istream& in, Existing existing,
                                                  const Progress& progress = {});

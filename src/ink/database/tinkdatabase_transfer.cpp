@@ -11,10 +11,11 @@ std::shared_ptr<TInkBookJson> TInkDatabase::GetJsonForm(std::string_view name) c
   return older ? CopyAsJsonBook(*older) : std::dynamic_pointer_cast<TInkBookJson>(book);
 }
 
-bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress) {
+bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress,
+                                      const std::vector<std::string>& inks) {
   const auto lock = Lock();
   const auto found = GetJsonForm(book);
-  return found && found->ToBinaryStream(out, progress);
+  return found && found->ToBinaryStream(out, progress, inks);
 }
 
 std::shared_ptr<TInkBook> TInkDatabase::ImportBookFromStream(std::string_view name, std::string_view guiName,

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <iosfwd>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tqor/referenced_objects.h"
+
+class TLibrary;
+
+namespace TQor {
+
+struct ReferencedObject;
+
+// The product in which strategies keep device links of their own.
+inline constexpr std::string_view kCachedLinks = "coltrfrmpl";
+
+// What is also told of an object; `otherwise` when there is no such text.
+std::string GetText(const ReferencedObjectInfo& info, ReferencedObjectExtraMetaDataKey key,
+                    std::string_view otherwise = {});
+
+// One object of a library that others depend on: a process, a device link, an ink, an ink book, a curve or a
+// strategy, as records of versions look at it. It is made for one pass.
+class LibraryObject {
+ public:
+  // By type and name; links by their product, too, and inks by their book. Null when the library lacks it,
+  // and for measurement files, which no library lists.
+  static std::unique_ptr<LibraryObject> Find(const TLibrary& library, const ReferencedObjectInfo& info);
+  virtual ~LibraryObject() = default;
+
+  virtual std::int64_t GetDate() const = 0;  // of its last change, seconds since 1970
+  // Nothing when it cannot be read, and for an ink book: its inks tell.
+  virtual std::optional<std::string> GetContentHash() const = 0;
+  // Enters what is told of it beside its content.
+  virtual void Describe(ReferencedObjectInfo&) const {}
+
+  struct Origin {
+    bool isCopy = false;           // of an object of a repository
+    bool hasLocalChanges = false;  // that the repository lacks
+    bool wasCopy = false;
+    bool isShipped = false;  // lies in the area that is only read
+    bool isProtected = false;
+  };
+  virtual Origin GetOrigin() const { return {}; }
+
+  // What a download takes in again; of a book these inks alone, or all for none.
+  virtual bool Write(std::ostream& out, const std::vector<std::string>& inks,
+                     const std::function<void(int percent)>& progress) const = 0;
+};
+
+// Enters what the library has of the object now, if that has changed since somebody looked, and answers
+// whether it has. The inks of a book are objects of their own.
+bool LookAt(const TLibrary& library, ReferencedObject& object);
+// The same for the inks of a book that was looked at.
+bool LookAtInks(const TLibrary& library, ReferencedObject& book);
+
+}  // namespace TQor
