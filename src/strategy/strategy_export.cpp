@@ -232,6 +232,7 @@ class Packing {
 }  // namespace
 
 int ExportStrategy(TColTransf& strategy, const fs::path& archive, const StrategyExport& request) {
+  const auto loaded = strategy.GetLibrary()->StayLoaded();
   strategy.SetError({}, false);
   const auto packed = Packing(strategy, request).Pack();
   if (!packed) return -1;

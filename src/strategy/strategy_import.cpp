@@ -153,7 +153,7 @@ class Importing {
     const std::string name = book->GetBookName();
     // Another program may have stored one of that name meanwhile.
     for (int attempt = 0; attempt < 2; ++attempt) {
-      if (const auto known = FindBook(*book)) return AddMissingInks(*book, *known);
+      if (const auto known = database->ResolveBookName(name)) return AddMissingInks(*book, *known);
       {
         const auto lock = database->Lock();
         if (database->GetJsonBookFactory()->Store(book, TInkBook::Existing::keep)) return true;
@@ -161,12 +161,6 @@ class Importing {
       database->Synchronize();
     }
     return FailToStore("ink book", name);
-  }
-  // The library's own one, which may be known by the name that people see.
-  std::optional<std::string> FindBook(const TInkBook& book) const {
-    const auto database = library_.GetInkDatabase();
-    const auto known = database->ResolveBookName(book.GetBookName());
-    return known ? known : database->ResolveBookName(book.GetGuiName());
   }
   bool AddMissingInks(TInkBook& from, const std::string& target) {
     const auto database = library_.GetInkDatabase();
@@ -353,6 +347,8 @@ std::string ExplainFailure(const ArchiveFailure& failure, const fs::path& file) 
 int ImportStrategy(TColTransf& strategy, const fs::path& file, const TransferProgress& progress,
                    std::map<std::string, StrategyArchive::Tags>& privateTags) {
   privateTags.clear();
+  const auto loaded = strategy.GetLibrary()->StayLoaded();
+  if (!strategy.GetLibrary()->IsLoaded()) return strategy.Fail("TColTransf::Import : The library is closed.");
   ArchiveFailure failure;
   auto archive = ReadStrategyArchive(file, ArchivePart::all, failure);
   if (!archive) return strategy.Fail("TColTransf::Import : " + ExplainFailure(failure, file));

@@ -383,6 +383,52 @@ TEST_F(DamagedArchives, ChangeNothing) {
   change("nrOfContents", 1, "2000000000");
 }
 
+// Display names may stand for several books.
+TEST(StrategyArchives, BringBooksUnderTheNamesThatStrategiesKnow) {
+  const Sender sender;
+  const Receiver receiver;
+  const auto inks = receiver.Get()->GetInkDatabase();
+  ASSERT_TRUE(inks->CreateBook("Other", {1, 1, 1}, TQor::InkBookType::Local, {}, "The house's colours"));
+  ASSERT_TRUE(inks->SaveBook("Other"));
+  const auto strategy = sender.New();
+  strategy->AdvItemAdd(-1, {.ink = kHouseInks[0]}, TQor::ColTransfInkOption::OutputProfile);
+  receiver.Import(sender.Export(strategy, "A"), ColTransfType::Classic);
+  EXPECT_TRUE(receiver.Ink(kSpots, "House Brick"));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Other"), 0);
+}
+
+TEST(StrategyArchives, LeaveClosedLibrariesButDontEnterThem) {
+  StrategyLibrary library;
+  const fs::path archive = library.copy.root / "archive";
+  const auto strategy = library.New(), other = library.New();
+  strategy->SetName("A");
+  library.handle.reset();
+  EXPECT_EQ(ExportStrategy(*strategy, archive, {}), 0) << strategy->GetError().text;
+  std::map<std::string, StrategyArchive::Tags> tags;
+  EXPECT_EQ(ImportStrategy(*other, archive, {}, tags), -1);
+  EXPECT_EQ(other->GetError().text, "TColTransf::Import : The library is closed.");
+}
+
+TEST(StrategyArchives, BringThePrivateTagsOfTheirProcesses) {
+  const StrategyLibrary library;
+  const std::string archive = (library.copy.root / "archive").string();
+  const auto strategy = library.New();
+  strategy->SetName("A");
+  const StrategyArchive::Tags source{{"one", {'a', 0, '\n'}}, {"two", {}}}, destination{{"three", {'b'}}};
+  std::vector<float> progress;
+  const auto report = [](void* all, float percent) {
+    static_cast<std::vector<float>*>(all)->push_back(percent);
+    return 0;
+  };
+  ASSERT_EQ(TQor_ColTransfExport(strategy, archive.c_str(), &progress, report, 31, source, destination), 0);
+  EXPECT_TRUE(std::ranges::is_sorted(progress));
+  EXPECT_EQ(progress.back(), 100);
+  std::map<std::string, StrategyArchive::Tags> tags;
+  ASSERT_EQ(TQor_ColTransfImport(library.New(), archive.c_str(), nullptr, nullptr, &tags), 0);
+  EXPECT_EQ(tags,
+            (std::map<std::string, StrategyArchive::Tags>{{kCoated, source}, {kUncoated, destination}}));
+}
+
 // ---- for hosts ----
 
 TEST(StrategyArchives, TellWhatTheyBringAndWhatIsThere) {
