@@ -211,11 +211,14 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, const LabColour& 
   constexpr double kGrowth = 1.25, kMostGrown = 5, kByte = 1 / 255.0;
   const RefinementRound& last = pair.GetLast();
   const Correction correction = FindCorrection(measured, pair.GetReference());
-  LabColour aim = last.aim;
+  // Not what was aimed at then: by now the press may have another process.
+  const auto now = Predict(last.device);
+  if (!now) return None;
+  LabColour aim = *now;
   for (int i = 0; i < 3; ++i) aim[i] += correction.step[i];
   const auto proposal = FindInks(pair, aim);
   if (!proposal) return None;
-  if (proposal->missed > kVisible && proposal->missed > Distance(aim, last.aim) - kVisible) {
+  if (proposal->missed > kVisible && proposal->missed > Distance(aim, *now) - kVisible) {
     pair.AddIteration(OutOfGamut);
     return OutOfGamut;
   }

@@ -214,6 +214,17 @@ TEST_F(ProcRefinement, KnowsWhatMeasurementsAreWhenItWasStored) {
   }
 }
 
+// Colours stay what they were to become. Only the way there is told by the new process.
+TEST_F(ProcRefinement, GoesOnWithAnotherProcessOfItsPress) {
+  TProcRefinement refinement = Make();
+  Begin(refinement, FullGrid(4, {0, 30, 60, 90}));
+  PrintRounds(refinement, 2);
+  const double before = MeanDifference(refinement);
+  ASSERT_EQ(refinement.SetProfile("Sample press"), 0);
+  PrintRounds(refinement, 1);
+  EXPECT_LT(MeanDifference(refinement), before);
+}
+
 TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
   const Patches chart = FullGrid(4, {0, 50, 100});
   TProcRefinement may = Make();
