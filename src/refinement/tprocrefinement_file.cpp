@@ -134,7 +134,6 @@ std::string TProcRefinement::FormatFile() const {
   setNumber("InkSet", what_.inkSet);
   setNumber("NrPairs", areStored ? pairs_.size() : 0);
   setNumber("DifferenceFunction", difference_);
-  if (isRelative_) setNumber("Relative", 1);
   if (areStored) WritePairs(pairs_, file);
   const std::string letters = GetInkAbbreviationsInInkSet(what_.inkSet);
   for (std::size_t ink = 0; ink < std::min(letters.size(), curves_.size()); ++ink)
@@ -208,10 +207,9 @@ bool TProcRefinement::ReadFrom(const TopicText& file) {
     return ReadNumber(*general, item, ifMissing);
   };
   const auto version = read("Version"), inks = read("NrInks", {}), pairs = read("NrPairs", {}),
-             inkSet = read("InkSet"), global = read("Global"), difference = read("DifferenceFunction"),
-             relative = read("Relative");
+             inkSet = read("InkSet"), global = read("Global"), difference = read("DifferenceFunction");
   const bool isSound = version && *version <= kCurvesVersion && inks && *inks >= 1 && *inks <= kMostInks &&
-                       inkSet && global && pairs && *pairs >= 0 && difference && relative;
+                       inkSet && global && pairs && *pairs >= 0 && difference;
   if (!isSound) return false;
 
   const auto getText = [&](std::string_view item) {
@@ -224,7 +222,6 @@ bool TProcRefinement::ReadFrom(const TopicText& file) {
   what_.inks = *inks;
   if (*version >= kInkSetVersion) what_.inkSet = TQor::InkSet{*inkSet};
   difference_ = TQor::DifferenceFunction{*difference};
-  isRelative_ = *relative != 0;
   if (const auto processes = GetLibrary()->GetProcFac())
     SetProcess(TProcFac::AddProcReference(processes->FindProc(getText("Profile"))));
 
