@@ -1,3 +1,4 @@
+#include "ink/database/tinkdatabase.h"
 #include "ink/tink.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
@@ -97,7 +98,11 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
     error_mess_fl("TInkRep::GetValue : Profile " + std::string(process) + " could not be made");
     return std::nullopt;
   }
-  if (proc->GetHeader().isTable) return stored(cdb_color_get_values_scaled(onWhite_, process));
+  if (proc->GetHeader().isTable) {
+    const auto inks = GetLibrary()->GetInkDatabase();
+    auto given = inks ? inks->GetConversionTableValues(process, GetBookName(), GetName()) : std::nullopt;
+    return stored(given ? std::move(given) : cdb_color_get_values_scaled(onWhite_, process));
+  }
 
   TMap map = proc->MakeConversionMap(options.intent, options.gamutMapping, TQor::BlackGeneration::None);
   SetBlack(map, options.blackGeneration);

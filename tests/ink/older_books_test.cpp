@@ -7,10 +7,11 @@
 #include <sstream>
 #include <thread>
 
+#include "colourdb/cdb_data.h"
 #include "ink/book/tinkbookrdb.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
-#include "platform/streams/file_packer.h"
+#include "process/tprocfac.h"
 #include "support/library_tree.h"
 #include "tqor/inkdatabase.h"
 
@@ -173,6 +174,46 @@ TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
   EXPECT_EQ(
       TInkDatabase::Create(handle->Get())->NewInkByName("News", "Blue")->GetDescription().printingTechnique,
       "newspaper");
+}
+
+// Somebody has given by hand with what a press prints two of the inks.
+TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
+  const auto library = handle->Get();
+  MakeBook("Spots");
+  for (const char* const ink : {"Red", "Gold"}) {
+    const double lab[] = {50, 40, 30};
+    ASSERT_TRUE(inks->AddInk("Spots", {}, *inks->NewColorInk("lab", lab, 0), ink));
+  }
+  ASSERT_TRUE(inks->SaveBook("Spots"));
+  ProcHeader header = MakeHeaderOfKind("print");
+  header.name = "Sheetfed";
+  header.guiName = "Our press";
+  header.isTable = header.isInDatabase = header.isComplete = true;
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+    header.inks.push_back({ink, "process"});
+  ASSERT_EQ(library->GetProcFac()->AddProc(header), 0);
+  const auto colours = cdb_open(library, "idb.Spots_cdb");
+  ASSERT_TRUE(cdb_gr_set_proc_support(*colours, "Spots", "Sheetfed", true) && cdb_update_group(*colours));
+  const fs::path folder = tree.root / "w/idb/Spots_cdb";
+  ASSERT_TRUE(SaveFile(folder / "cdb_spots_sheetfed.res", "[global]\n[Blue_100_w]\nv=200 100 0 0\n"));
+  ASSERT_TRUE(SaveFile(folder / "cdb_spotscol_sheetfed.res", "[global]\n[Red_100_w]\nv=0 150 200 0\n"));
+  inks->Reload();
+
+  for (const bool isMigrated : {false, true}) {
+    ASSERT_TRUE(!isMigrated || Migrate("Spots"));
+    const auto tables = inks->GetConversionTables("Spots", TQor::InkSet::CMYK);
+    ASSERT_EQ(tables.size(), 1u);
+    EXPECT_EQ(tables[0].name, "Sheetfed");
+    EXPECT_EQ(inks->ConversionTableGetNameByGuiName("Our press", "Spots"), "Sheetfed");
+    EXPECT_EQ(inks->GetConversionTableChannels("Sheetfed", "Spots"), 4);
+    using Values = std::vector<double>;
+    EXPECT_EQ(inks->GetConversionTableValues("Sheetfed", "Spots", "Blue"), (Values{0, 0.5, 1, 1}));
+    EXPECT_EQ(inks->GetConversionTableValues("Sheetfed", "Spots", "Red"), (Values{1, 0.25, 0, 1}));
+    EXPECT_FALSE(inks->GetConversionTableValues("Sheetfed", "Spots", "Gold"));
+    const auto printed = inks->NewInkByName("Spots", "Red")->GetValue("Sheetfed", {});
+    ASSERT_TRUE(printed);
+    EXPECT_EQ(printed->values, (Values{1, 0.25, 0, 1}));
+  }
 }
 
 // A book that was migrated when its program was killed is the old or the new one, and can be migrated then.

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "ink/book/position_file.h"
+#include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
@@ -288,6 +289,10 @@ const Kind& KindOf(TIdbGroup::File file) { return kKinds[static_cast<int>(file)]
 
 std::string TIdbGroup::GetFileName(std::string_view book, File file) {
   return Joined({"idb_", TQor_EncodeIllegalCharacters(book), KindOf(file).suffix});
+}
+
+fs::path TIdbGroup::GetPath(const TLibrary& library, std::string_view book, File file, const char* area) {
+  return library.GetPath("idb", GetFileName(book, file), "res", area);
 }
 
 double TIdbGroup::RoundFraction(double fraction) {

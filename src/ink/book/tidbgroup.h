@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ink/tink.h"
+#include "platform/files/paths.h"
 #include "platform/text/fold.h"
 
 // What the files of an older ink book tell of its inks, as plain values. The colours themselves lie in the
@@ -26,6 +27,7 @@ struct TIdbGroup {
                                     File::tints, File::recipes, File::marks};
   // Without the extension, for a book of that name.
   static std::string GetFileName(std::string_view book, File file);
+  static fs::path GetPath(const TLibrary& library, std::string_view book, File file, const char* area = "w");
 
   // Empty texts stand for a colour that the ink doesn't have.
   struct Solid {

@@ -14,6 +14,9 @@
 #include "tqor/inkset.h"
 
 class TInkBookJsonFactory;
+namespace TQor::InkBook {
+class ConversionTables;
+}
 
 struct TBookDimensions {
   int pages = -1, columns = -1, rows = -1;
@@ -74,6 +77,8 @@ class TInkBook : public TQorObj {
   virtual InkHandle FindInk(TBookPosition position) = 0;
   virtual TBookPosition GetPositionOfInk(std::string_view name) = 0;
   virtual std::string GetInkGuiName(std::string_view ink) = 0;  // empty when it has none of its own
+  // Their values on certain ink sets. They may be others after the next change.
+  virtual const TQor::InkBook::ConversionTables& GetConversionTables() = 0;
   // From the start on, or anywhere when that is no position. In a full book a new page may be added.
   enum class WhenFull { fail, addPage };
   virtual TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) = 0;

@@ -96,7 +96,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
 
   // ---- values of its inks on certain ink sets: conversion_tables.h ----
   // Read on first use.
-  const TQor::InkBook::ConversionTables& GetConversionTables();
+  const TQor::InkBook::ConversionTables& GetConversionTables() override;
   // As ConversionTables::Set, and also in a protected book.
   bool SetConversionTableValues(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName,
                                 std::string_view ink, std::vector<double> values);

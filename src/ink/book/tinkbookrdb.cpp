@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ink/book/conversion_tables.h"
 #include "ink/book/position_file.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"

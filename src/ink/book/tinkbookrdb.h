@@ -55,6 +55,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool IsSystemWriteProtected() const { return group_.isSystemWriteProtected; }
 
   std::string GetInkGuiName(std::string_view) override { return {}; }
+  const TQor::InkBook::ConversionTables& GetConversionTables() override;  // tinkbookrdb_tables.cpp
 
   // ---- reading, and following the files: tinkbookrdb_load.cpp ----
   bool LoadInks() override;
@@ -62,8 +63,6 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool IsModifiedOnDisk() const override;
   // Takes over what others have written, unless it is being changed here.
   void ReloadFromDisk();
-  // With what a press prints the ink, when somebody has given that by hand.
-  std::optional<std::vector<double>> GetGivenValues(std::string_view ink, std::string_view process);
   bool PrepareForEdit() override;
   bool IsBeingEdited() const { return lock_ != nullptr; }
   void Detach() override;
@@ -94,6 +93,8 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   struct Content;
   std::optional<Content> Read(Depth depth);
   std::optional<Content> ReadFiles(Depth depth);
+  std::optional<Content> ReadLists();
+  void ReadDetails(Content& content);
   void ReadInks(Content& content);
   void Install(Content content);
   InkHandle MakeInk(const TIdbGroup& group, const TIdbGroup::Ink& stored);
@@ -134,6 +135,9 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   FileStates lastSeen_;                               // when the inks were read or written
   bool isRead_ = false;
   bool isWhole_ = true;  // damaged files can be read as far as possible, but nothing is stored over them
+
+  std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
+  int tablesChangeNumber_ = 0;  // of the library, when they were made
 
   std::shared_ptr<FileLock> lock_;  // from the first change to Flush
   bool isChanged_ = false;

@@ -46,8 +46,7 @@ bool TInkBookRdb::ChangeInks(const std::function<bool()>& change) {
 bool TInkBookRdb::SetWriteProtected(bool isProtected) {
   const bool wasLocked = lock_ != nullptr;
   if (!Lock()) return false;
-  const fs::path file =
-      GetLibrary()->GetPath("idb", TIdbGroup::GetFileName(groupName_, TIdbGroup::File::inks), "res", "w");
+  const fs::path file = TIdbGroup::GetPath(*GetLibrary(), groupName_, TIdbGroup::File::inks);
   const auto text = rdb_open_push(file);
   const bool isDone = text &&
                       rdb_modify(*text, "General", "write protected", isProtected ? "TRUE" : "FALSE") &&

@@ -17,15 +17,12 @@ using namespace TQor::InkBook;
 
 namespace {
 
-// What is told of a file that cannot be read, and whether the inks can then still be changed.
-struct GroupFile {
-  TIdbGroup::File file;
-  std::string_view problem;
-};
-constexpr GroupFile kDetails[] = {{TIdbGroup::File::solids, "Can not load inkonwhite file for group "},
-                                  {TIdbGroup::File::grounds, "Can not load blackandwhite file for group "},
-                                  {TIdbGroup::File::tints, "Can not load ksras file for group "},
-                                  {TIdbGroup::File::marks, "Can not load mod file for group "}};
+// What tells more of the inks, and what is said when it cannot be read.
+constexpr std::pair<TIdbGroup::File, std::string_view> kDetails[] = {
+    {TIdbGroup::File::solids, "Can not load inkonwhite file for group "},
+    {TIdbGroup::File::grounds, "Can not load blackandwhite file for group "},
+    {TIdbGroup::File::tints, "Can not load ksras file for group "},
+    {TIdbGroup::File::marks, "Can not load mod file for group "}};
 
 bool Tell(std::string_view text, std::string_view book) {
   error_mess_fl(std::string(text).append(book));
@@ -35,13 +32,13 @@ bool Tell(std::string_view text, std::string_view book) {
 }  // namespace
 
 struct TInkBookRdb::Content {
-  Depth depth;
   PositionFile positions{};
   InkBookType type = InkBookType::Local;
   TIdbGroup group{};
   int area = 0;
   FileStates states{};
   std::vector<std::pair<InkHandle, TBookPosition>> inks{};
+  bool hasInks = false;
   bool isWhole = true;
 };
 
@@ -82,8 +79,16 @@ std::optional<TInkBookRdb::Content> TInkBookRdb::Read(Depth depth) {
 }
 
 std::optional<TInkBookRdb::Content> TInkBookRdb::ReadFiles(Depth depth) {
+  auto content = ReadLists();
+  if (!content || depth == Depth::lists) return content;
+  ReadDetails(*content);
+  if (depth == Depth::inks) ReadInks(*content);
+  return content;
+}
+
+std::optional<TInkBookRdb::Content> TInkBookRdb::ReadLists() {
   const TLibrary& library = *GetLibrary();
-  Content content{.depth = depth};
+  Content content;
   const auto found = FindPositions(library, name_);
   // Before anything is read: what changes meanwhile is read again the next time.
   if (found) content.states = LookAgain({{found->file, {}}});
@@ -97,35 +102,33 @@ std::optional<TInkBookRdb::Content> TInkBookRdb::ReadFiles(Depth depth) {
   if (found->type == InkBookType::ColourLibrary) content.type = found->type;
 
   const std::string& group = content.positions.group;
-  const auto pathOf = [&](TIdbGroup::File file, const char* area) {
-    return library.GetPath("idb", TIdbGroup::GetFileName(group, file), "res", area);
-  };
-  const bool isShipped = IsExistingNonDirectory(pathOf(TIdbGroup::File::inks, "r"));
+  const bool isShipped =
+      IsExistingNonDirectory(TIdbGroup::GetPath(library, group, TIdbGroup::File::inks, "r"));
   content.area = isShipped ? 1 : 0;
-  const char* const area = isShipped ? "r" : "w";
-  const fs::path inks = pathOf(TIdbGroup::File::inks, area);
+  const fs::path inks = TIdbGroup::GetPath(library, group, TIdbGroup::File::inks, isShipped ? "r" : "w");
   content.states.merge(LookAgain({{GetPositionFile(library, name_, content.type), {}}, {inks, {}}}));
   const auto text = ReadFile(inks);
-  if (!text || !content.group.Read(TIdbGroup::File::inks, *text, group)) {
-    Tell("TInkBookRdb::TInkBookRdb : Unable to get the inks of group ", name_);
-    return std::nullopt;
-  }
-  if (depth == Depth::lists) return content;
+  if (text && content.group.Read(TIdbGroup::File::inks, *text, group)) return content;
+  Tell("TInkBookRdb::TInkBookRdb : Unable to get the inks of group ", name_);
+  return std::nullopt;
+}
 
+void TInkBookRdb::ReadDetails(Content& content) {
+  const TLibrary& library = *GetLibrary();
+  const std::string& group = content.positions.group;
   for (const auto& [file, problem] : kDetails) {
-    const fs::path path = pathOf(file, area);
+    const fs::path path = TIdbGroup::GetPath(library, group, file, content.area == 1 ? "r" : "w");
     // Without it no ink is marked.
     if (file == TIdbGroup::File::marks && !IsExistingNonDirectory(path)) continue;
-    const auto details = ReadFile(path);
-    if (!details || !content.group.Read(file, *details, group))
+    const auto text = ReadFile(path);
+    if (!text || !content.group.Read(file, *text, group))
       content.isWhole = Tell("TIdbGroup::LoadFromFile : " + std::string(problem), group);
   }
-  if (depth == Depth::inks) ReadInks(content);
-  return content;
 }
 
 void TInkBookRdb::ReadInks(Content& content) {
   const TIdbGroup& group = content.group;
+  content.hasInks = true;
   std::map<std::string_view, TBookPosition, LessCi> positions;
   for (const auto& [name, position] : content.positions.inks) positions.emplace(name, position);
   const bool hasAll =
@@ -178,16 +181,6 @@ std::shared_ptr<const TRealInk> TInkBookRdb::LoadInkTints(const std::string& nam
   return tints && tints->GetSolid() == solid ? tints : nullptr;
 }
 
-std::optional<std::vector<double>> TInkBookRdb::GetGivenValues(std::string_view ink,
-                                                               std::string_view process) {
-  const auto stored = group_.inks.find(ink);
-  if (!colours_ || stored == group_.inks.end() || !stored->second.solid ||
-      changedInks_.contains(ToLower(ink)))
-    return std::nullopt;
-  const auto& [colourGroup, colour] = *stored->second.solid;
-  return cdbi_get_col(*colours_, colourGroup, colour, process);
-}
-
 void TInkBookRdb::Install(Content content) {
   table_.Clear(content.positions.dimensions);
   keysOfColours_.clear();
@@ -199,7 +192,7 @@ void TInkBookRdb::Install(Content content) {
   dimensions_ = content.positions.dimensions;
   version_ = content.positions.version;
   area_ = content.area;
-  isRead_ = content.depth == Depth::inks;
+  isRead_ = content.hasInks;
   isWhole_ = content.isWhole;
   group_ = std::move(content.group);
   lastSeen_ = groupSeen_ = std::move(content.states);

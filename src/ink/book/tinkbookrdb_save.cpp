@@ -20,10 +20,6 @@ bool Refuse(std::string_view text, std::string_view name) {
   return false;
 }
 
-fs::path GetGroupFile(const TLibrary& library, std::string_view group, TIdbGroup::File file) {
-  return library.GetPath("idb", TIdbGroup::GetFileName(group, file), "res", "w");
-}
-
 // Of the group after which the files of the book are named. Nothing for a damaged file.
 std::optional<std::string> ReadGroupName(const fs::path& positions) {
   const auto text = ReadFile(positions);
@@ -40,7 +36,7 @@ std::vector<fs::path> ListFilesOf(const TLibrary& library, std::string_view grou
       if (const auto named = ReadGroupName(file); named && EqualsCi(*named, group))
         files.push_back(std::move(file));
   for (const TIdbGroup::File file : TIdbGroup::kFiles)
-    if (fs::path path = GetGroupFile(library, group, file); IsExistingNonDirectory(path))
+    if (fs::path path = TIdbGroup::GetPath(library, group, file); IsExistingNonDirectory(path))
       files.push_back(std::move(path));
   return files;
 }
@@ -58,7 +54,7 @@ bool TInkBookRdb::Flush() {
     version_ = 0;  // which is not stored
     lastSeen_ = groupSeen_ =
         LookAgain({{GetPositionFile(*GetLibrary(), name_, type_), {}},
-                   {GetGroupFile(*GetLibrary(), groupName_, TIdbGroup::File::inks), {}}});
+                   {TIdbGroup::GetPath(*GetLibrary(), groupName_, TIdbGroup::File::inks), {}}});
     isStored_ = true;
     isChanged_ = false;
     changedInks_.clear();
@@ -85,7 +81,7 @@ bool TInkBookRdb::StoreEverything() {
   if (group) {
     std::vector<JointFiles::Change> changes;
     for (const TIdbGroup::File file : TIdbGroup::kFiles)
-      changes.push_back({GetGroupFile(*GetLibrary(), groupName_, file), group->Format(file)});
+      changes.push_back({TIdbGroup::GetPath(*GetLibrary(), groupName_, file), group->Format(file)});
     changes.push_back({GetPositionFile(*GetLibrary(), name_, type_), FormatPositions()});
     if (cdb_update_group(*colours_, changes)) {
       group_ = std::move(*group);

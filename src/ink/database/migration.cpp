@@ -2,31 +2,26 @@
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
-#include "colourdb/tcolorrep.h"
+#include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/older_books.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
-#include "process/conversion_tables.h"
-#include "process/tprocfac.h"
 
 // Older books as JSON books.
 
 namespace {
 
-// The amounts of ink that somebody has given for presses.
-void CopyConversionTables(TInkBookRdb& from, TInkBookJson& to) {
-  const auto& library = from.GetLibrary();
-  const TProcFac& processes = *library->GetProcFac();
-  for (const std::string& table : GetConversionTableProcesses(processes, {.book = from.GetBookName()})) {
-    const auto process = processes.FindProc(table);
-    if (!process) continue;
-    for (const InkHandle& ink : from.GetInks())
-      if (auto amounts = from.GetGivenValues(ink->GetName(), table);
-          amounts && cdb_color_scale_to_proc(library, table, *amounts))
-        to.SetConversionTableValues(process->GetInkSet(false), table, process->GetGuiName(), ink->GetName(),
-                                    std::move(*amounts));
+void CopyConversionTables(TInkBook& from, TInkBookJson& to) {
+  const auto& tables = from.GetConversionTables();
+  const auto inks = from.GetInks();
+  for (int number = 0; number <= static_cast<int>(TQor::InkSet::RGB); ++number) {
+    const auto inkSet = static_cast<TQor::InkSet>(number);
+    for (const auto& [table, guiName] : tables.GetTables(inkSet))
+      for (const InkHandle& ink : inks)
+        if (const auto* const values = tables.FindValues(table, ink->GetName()))
+          to.SetConversionTableValues(inkSet, table, guiName, ink->GetName(), *values);
   }
 }
 

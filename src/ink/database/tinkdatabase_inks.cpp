@@ -174,7 +174,7 @@ std::pair<InkHandle, std::string> TInkDatabase::SearchForInk(std::string_view fi
 
 std::vector<TInkDatabase::ConversionTable> TInkDatabase::GetConversionTables(std::string_view book,
                                                                              TQor::InkSet inkSet) const {
-  return AskJsonBook(book, std::vector<ConversionTable>(), [&](TInkBookJson& found) {
+  return Ask(book, std::vector<ConversionTable>(), [&](TInkBook& found) {
     std::vector<ConversionTable> tables;
     for (auto& [name, guiName] : found.GetConversionTables().GetTables(inkSet))
       tables.push_back({name, guiName});
@@ -184,22 +184,21 @@ std::vector<TInkDatabase::ConversionTable> TInkDatabase::GetConversionTables(std
 
 std::string TInkDatabase::ConversionTableGetNameByGuiName(std::string_view guiName,
                                                           std::string_view book) const {
-  return AskJsonBook(book, std::string(), [&](TInkBookJson& found) {
-    return found.GetConversionTables().GetNameByGuiName(guiName);
-  });
+  return Ask(book, std::string(),
+             [&](TInkBook& found) { return found.GetConversionTables().GetNameByGuiName(guiName); });
 }
 
 std::optional<std::vector<double>> TInkDatabase::GetConversionTableValues(std::string_view table,
                                                                           std::string_view book,
                                                                           std::string_view ink) const {
-  return AskJsonBook(book, std::optional<std::vector<double>>(), [&](TInkBookJson& found) {
+  return Ask(book, std::optional<std::vector<double>>(), [&](TInkBook& found) {
     const auto* const values = found.GetConversionTables().FindValues(table, GetCompleteInkName(book, ink));
     return values ? std::optional(*values) : std::nullopt;
   });
 }
 
 int TInkDatabase::GetConversionTableChannels(std::string_view table, std::string_view book) const {
-  return AskJsonBook(book, 0, [&](TInkBookJson& found) {
+  return Ask(book, 0, [&](TInkBook& found) {
     return static_cast<int>(found.GetConversionTables().GetValueCount(table));
   });
 }
