@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "platform/text/fold.h"
@@ -24,10 +25,18 @@ CloudState::Record CloudState::GetRecord() {
 }
 
 bool CloudState::SetRecord(const Record& record) {
+  if (area_ == 1) return false;
   const std::scoped_lock lock(mutex_);
   if (record && !SaveCloudMetaData(*record, library_, name_, area_, kind_)) return false;
   if (!record) RemoveCloudMetaData(library_, name_, area_, kind_);
   return record || !GetFileState(GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current));
+}
+
+JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {
+  const auto path = [this](JsonFileKind file) {
+    return GetCloudMetaDataPath(library_, name_, area_, kind_, file);
+  };
+  return {path(JsonFileKind::Current), record.ToJson().dump(), path(JsonFileKind::Backup)};
 }
 
 CloudState::Record CloudState::GetRecordOfCopy() {

@@ -10,6 +10,7 @@
 #include <tuple>
 
 #include "platform/files/files.h"
+#include "platform/files/joint_files.h"
 
 class TLibrary;
 
@@ -30,8 +31,10 @@ class CloudState {
       : library_(library), name_(name), area_(area), kind_(kind) {}
 
   Record GetRecord();  // null without one
-  // Null removes it. False when the file cannot be written: what was there then stays.
+  // Null removes it. False in "r", and when the file cannot be written: what was there then stays.
   bool SetRecord(const Record& record);
+  // For whoever changes the object's own file at the same time.
+  JointFiles::Change ChangeTo(const TCloudColorObjectMetaData& record) const;
 
   // The next answer nothing and false for an object that is no copy.
   Record GetRecordOfCopy();

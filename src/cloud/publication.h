@@ -20,10 +20,10 @@ template <class Result>
 struct Publication {
   TCloudAPI::Key key;
   // Fills in what to send. A progress function is told to stop by answering Cancelled.
-  std::function<Outcome<Result>(TObjectContent& content, const Progress& progress)> take;
+  std::function<Outcome<Result>(TObjectContent& content, const Progress& progress)> take{};
   // Stores beside the local object what the repository has answered. A new object that cannot be kept is
   // taken back, unless the answer is LocalUpdateFailed.
-  std::function<Outcome<Result>(const TPublished<Result>& published)> keep;
+  std::function<Outcome<Result>(const TPublished<Result>& published, const TObjectContent& sent)> keep{};
 
   // Hosts are asked when so many percent are done. Sending takes those from `taken` to `sent`.
   struct Percents {

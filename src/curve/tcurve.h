@@ -17,6 +17,7 @@
 
 namespace TQor {
 
+class CloudState;
 struct TCloudColorObjectMetaData;
 
 // A curve of a library, and what the library keeps beside its file. The file is read on first use. Any thread
@@ -62,16 +63,15 @@ class TCurve : public TQorObj {
 
   // ---- copies of shared colour objects: tcurve_cloud.cpp ----
   using CloudMetaData = std::shared_ptr<const TCloudColorObjectMetaData>;
-  CloudMetaData GetCloudMetaData();
-  void SetCloudMetaData(CloudMetaData record);
+  CloudMetaData GetCloudMetaData() const;
+  bool SetCloudMetaData(const CloudMetaData& record);  // writes it
   // These are done at once, and true, for a curve that is no copy.
-  bool SaveCloudMetaData();
   bool RemoveCloudMetaData();
   bool UpdateCloudMetaData();  // after a save
-  bool IsCloudCache();
-  bool HasLocalChanges();
-  std::string GetCloudCreatorEmail();
-  bool GetHasCloudEditRights();
+  bool IsCloudCache() const;
+  bool HasLocalChanges() const;
+  std::string GetCloudCreatorEmail() const;
+  bool GetHasCloudEditRights() const;
   bool SetHasEditRights(bool rights);  // false for a curve that is no copy
   // A copy that was cut off from the repository.
   bool IsUsedToBeCloud() const;
@@ -79,6 +79,7 @@ class TCurve : public TQorObj {
 
  private:
   bool IsReference() const { return GetType() == CurveType::Reference; }
+  CloudState& GetCloudState() const;
   fs::path GetUsedToBeCloudMarkerPath() const;
 
   const Mavel::LibraryPtr files_;
@@ -87,8 +88,6 @@ class TCurve : public TQorObj {
   // Under the lock of loading.
   Mavel::ResourcePtr resource_;
   std::optional<FileState> seen_;  // of the file that says the same
-  CloudMetaData cloudMetaData_;
-  bool hasLookedForMetaData_ = false, hasEditRights_ = true;
 };
 
 // Corrects one ink, or was measured on a press that is to print as a reference curve.

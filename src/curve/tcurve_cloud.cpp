@@ -1,7 +1,7 @@
 #include <boost/filesystem/operations.hpp>
-#include <utility>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "curve/tcurve.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -13,71 +13,37 @@ namespace {
 
 constexpr int kCurves = 0;  // both areas have the same ones
 
-CloudMetaDataObjectKind KindOf(const TCurve& curve) {
-  using enum CloudMetaDataObjectKind;
-  return curve.GetType() == CurveType::Reference ? ReferenceCurve : Curve;
-}
-
 }  // namespace
 
-TCurve::CloudMetaData TCurve::GetCloudMetaData() {
-  const auto lock = GetLibrary()->LockLoading();
-  if (!std::exchange(hasLookedForMetaData_, true))
-    cloudMetaData_ = LoadCloudMetaData(*GetLibrary(), name_, kCurves, KindOf(*this));
-  return cloudMetaData_;
+CloudState& TCurve::GetCloudState() const {
+  using enum CloudMetaDataObjectKind;
+  return GetLibrary()->GetCloudStates().Get(name_, kCurves, IsReference() ? ReferenceCurve : Curve);
 }
 
-void TCurve::SetCloudMetaData(CloudMetaData record) {
-  const auto lock = GetLibrary()->LockLoading();
-  cloudMetaData_ = std::move(record);
-  hasLookedForMetaData_ = true;
-}
+TCurve::CloudMetaData TCurve::GetCloudMetaData() const { return GetCloudState().GetRecord(); }
 
-bool TCurve::IsCloudCache() {
-  const CloudMetaData record = GetCloudMetaData();
-  return record && !record->nodeId.empty();
-}
+bool TCurve::SetCloudMetaData(const CloudMetaData& record) { return GetCloudState().SetRecord(record); }
 
-bool TCurve::HasLocalChanges() {
-  const CloudMetaData record = GetCloudMetaData();
-  return record && record->HasLocalChanges();
-}
+bool TCurve::IsCloudCache() const { return GetCloudState().IsCopy(); }
 
-std::string TCurve::GetCloudCreatorEmail() {
+bool TCurve::HasLocalChanges() const { return GetCloudState().HasLocalChanges(); }
+
+std::string TCurve::GetCloudCreatorEmail() const {
   const CloudMetaData record = GetCloudMetaData();
   return record ? record->creator.email : std::string();
 }
 
-bool TCurve::SaveCloudMetaData() {
-  return !IsCloudCache() ||
-         TQor::SaveCloudMetaData(*GetCloudMetaData(), *GetLibrary(), name_, kCurves, KindOf(*this));
-}
+bool TCurve::RemoveCloudMetaData() { return !IsCloudCache() || SetCloudMetaData(nullptr); }
 
-bool TCurve::RemoveCloudMetaData() {
-  if (!IsCloudCache()) return true;
-  TQor::RemoveCloudMetaData(*GetLibrary(), name_, kCurves, KindOf(*this));
-  SetCloudMetaData(LoadCloudMetaData(*GetLibrary(), name_, kCurves, KindOf(*this)));
-  return !GetCloudMetaData();
-}
+bool TCurve::UpdateCloudMetaData() { return GetCloudState().MarkChanged(); }
 
-bool TCurve::UpdateCloudMetaData() {
-  const auto lock = GetLibrary()->LockLoading();
-  const CloudMetaData record = GetCloudMetaData();
-  if (!record) return true;
-  SetCloudMetaData(std::make_shared<const TCloudColorObjectMetaData>(
-      record->WithLocalModificationDate(GetModifiedDate() * 1000)));
-  return SaveCloudMetaData();
-}
-
-bool TCurve::GetHasCloudEditRights() {
-  const auto lock = GetLibrary()->LockLoading();
-  return !IsCloudCache() || hasEditRights_;
+bool TCurve::GetHasCloudEditRights() const {
+  return !IsCloudCache() || GetCloudState().GetEditRights().value_or(true);
 }
 
 bool TCurve::SetHasEditRights(bool rights) {
-  const auto lock = GetLibrary()->LockLoading();
   if (!IsCloudCache()) return false;
-  hasEditRights_ = rights;
+  GetCloudState().SetEditRights(rights);
   return true;
 }
 

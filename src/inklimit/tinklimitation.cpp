@@ -1,15 +1,14 @@
 #include "inklimit/tinklimitation.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
+#include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
-
-constexpr auto kObject = TQor::CloudMetaDataObjectKind::InkLimitation;
 
 // As a channel of 8 bits has it.
 double RoundPercent(double percent) { return std::round(percent * 2.55) / 2.55; }
@@ -67,22 +66,29 @@ bool TInkLimitation::HasSecondariesInkLimit() const {
 
 double TInkLimitation::GetSecondariesInkLimit() const { return inkLimit_->GetValues().secondaries; }
 
-std::shared_ptr<const TQor::TCloudColorObjectMetaData> TInkLimitation::LoadCloudMetaData() const {
-  return TQor::LoadCloudMetaData(*GetLibrary(), name_, area_ == Area::read ? 1 : 0, kObject);
+// ---- copies of shared colour objects ----
+
+TQor::CloudState& TInkLimitation::GetCloudState() const {
+  return GetLibrary()->GetCloudStates().Get(name_, area_ == Area::read ? 1 : 0,
+                                            TQor::CloudMetaDataObjectKind::InkLimitation);
 }
 
-bool TInkLimitation::IsCloudCache() const {
-  const auto record = LoadCloudMetaData();
-  return record && !record->nodeId.empty();
+std::shared_ptr<const TQor::TCloudColorObjectMetaData> TInkLimitation::GetCloudMetaData() const {
+  return GetCloudState().GetRecord();
+}
+
+bool TInkLimitation::IsCloudCache() const { return GetCloudState().IsCopy(); }
+
+bool TInkLimitation::HasCloudEditRights() const {
+  return GetCloudState().GetEditRights().value_or(!IsCloudCache());
+}
+
+bool TInkLimitation::SetHasCloudEditRights(bool rights) const {
+  if (!IsCloudCache()) return false;
+  GetCloudState().SetEditRights(rights);
+  return true;
 }
 
 bool TInkLimitation::UpdateCloudLocalModificationDate() const {
-  using std::chrono::milliseconds;
-  const auto record = LoadCloudMetaData();
-  if (area_ == Area::read || !record || record->nodeId.empty()) return false;
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  // An upload may be dated ahead.
-  const auto date =
-      std::max<std::int64_t>(std::chrono::duration_cast<milliseconds>(now).count(), record->lastUploaded + 1);
-  return TQor::SaveCloudMetaData(record->WithLocalModificationDate(date), *GetLibrary(), name_, 0, kObject);
+  return IsCloudCache() && GetCloudState().MarkChanged();
 }

@@ -8,8 +8,9 @@
 #include "library/tqorobj.h"
 
 namespace TQor {
+class CloudState;
 struct TCloudColorObjectMetaData;
-}
+}  // namespace TQor
 
 // An ink limitation of a library, as its file was when it was read. Any thread may ask it.
 class TInkLimitation : public TQorObj {
@@ -42,14 +43,15 @@ class TInkLimitation : public TQorObj {
   double GetSecondariesInkLimit() const;
 
   // ---- copies of shared colour objects ----
-  // Their records are read anew each time: another program may have changed them.
+  std::shared_ptr<const TQor::TCloudColorObjectMetaData> GetCloudMetaData() const;
   bool IsCloudCache() const;
-  bool HasCloudEditRights() const { return !IsCloudCache(); }
+  bool HasCloudEditRights() const;
+  bool SetHasCloudEditRights(bool rights) const;  // false for one that is no such copy
   // The file was changed just now. False for one that is no such copy, or only read.
   bool UpdateCloudLocalModificationDate() const;
 
  private:
-  std::shared_ptr<const TQor::TCloudColorObjectMetaData> LoadCloudMetaData() const;
+  TQor::CloudState& GetCloudState() const;
 
   const std::shared_ptr<const TInkLimit> inkLimit_;
   const std::string name_;

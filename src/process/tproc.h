@@ -21,6 +21,7 @@
 #include "platform/numeric/lin_interp.h"
 #include "process/growing_list.h"
 #include "process/proc_header.h"
+#include "tqor/cloud_operations.h"
 #include "tqor/inkinfo.h"
 #include "tqor/procinfo.h"
 #include "tqor/rendering.h"
@@ -30,9 +31,14 @@ class TCgats;
 class TCOLOR;
 class TInk;
 struct TWFC;
+namespace Cloud {
+struct BasicUbaInfo;
+struct Property;
+}  // namespace Cloud
 namespace TQor {
+class CloudState;
 struct TCloudColorObjectMetaData;
-}
+}  // namespace TQor
 
 // A printing condition or device: its inks, and how their amounts become colour and colour becomes inks.
 //
@@ -345,15 +351,24 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // ---- copies of shared colour objects: tproc_cloud.cpp ----
   using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudInfo GetCloudInfo();
+  // Until the process is saved, only this object knows it.
   void SetCloudInfo(CloudInfo info);
-  bool SaveCloudMetadata();
-  void RemoveCloudMetadata() const;
+  void RemoveCloudMetadata();
   bool IsCloudCache();
   bool IsUsedToBeCloud();
   void SetUsedToBeCloud(bool used) { usedToBeCloud_ = used; }
   enum class CloudRights { ignored, counted };
   bool IsReadOnly(CloudRights rights);
   bool SetHasEditRights(bool rights);
+  // These ask the repository: hold no lock. A published process becomes a copy of what was published; whoever
+  // holds the old object goes on with it, and finds the new one by name.
+  using CancelFunction = std::function<bool(int percent)>;
+  bool IsUpToDateWithCloud();
+  std::pair<TQor::Cloud::PublishResult, std::string> PublishToCloud(const Cloud::BasicUbaInfo& account,
+                                                                    const CancelFunction& progress);
+  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudProfileChanges(
+      const CancelFunction& progress);
+  int ConvertCloudCacheToLocal();  // 0 or -1
 
   // ---- changing the header: tproc.cpp ----
   // Setters cut texts to the length that ProcHeader tells, and mark the process as changed. Most texts can be
@@ -479,6 +494,15 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Nothing when it cannot be written.
   std::optional<std::string> MakeFileContent();
   bool PutOn(std::shared_ptr<const TWFC> background);
+  TQor::CloudState& GetCloudState();
+  // Null for what is no copy. Tells when the process has changed since it was fetched or published.
+  CloudInfo GetCloudInfoToSave();
+  void ForgetNewCloudInfo();
+  // Saves it once more as a copy from there, or as a local process: another folder, and so another object.
+  // Null when that fails; then nothing has changed.
+  std::shared_ptr<TProc> Move(CloudInfo origin);
+  // What a repository tells of it.
+  std::vector<Cloud::Property> GetCloudProperties();
   // Spectral ones of device values; null for what cannot be told.
   std::vector<std::shared_ptr<TCOLOR>> GetSpectralColours(std::span<const double> device);
 
@@ -511,9 +535,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   GrowingList<BlackOfLightness> blacksOfLightness_;
 
   std::mutex cloudMutex_;
-  CloudInfo cloudInfo_;
-  bool cloudInfoLoaded_ = false;
-  std::atomic<bool> hasEditRights_ = true;
+  std::optional<CloudInfo> newCloudInfo_;
 };
 
 // Whether the mask selects cyan, magenta and yellow alone, of at least four inks.

@@ -1,6 +1,5 @@
-#include <chrono>
-
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tproc.h"
@@ -10,43 +9,57 @@ namespace {
 
 constexpr int kNewestSharedVersion = 26200;
 constexpr int kWriteArea = 0, kReadArea = 1;
-
-TQor::CloudMetaDataObjectKind KindOf(const TProc& proc) {
-  using enum TQor::CloudMetaDataObjectKind;
-  return proc.IsICCProc() ? ICCProcess : Process;
-}
+constexpr std::string_view kFolderOfCopies = "cloudproc";
 
 }  // namespace
 
+TQor::CloudState& TProc::GetCloudState() {
+  using enum TQor::CloudMetaDataObjectKind;
+  const auto inArea = [this](int area) -> TQor::CloudState& {
+    return GetLibrary()->GetCloudStates().Get(GetName(), area, IsICCProc() ? ICCProcess : Process);
+  };
+  if (const auto& registration = GetRegistration())
+    return inArea(registration->IsReadOnly() ? kReadArea : kWriteArea);
+  TQor::CloudState& shipped = inArea(kReadArea);
+  return shipped.GetRecord() ? shipped : inArea(kWriteArea);
+}
+
 TProc::CloudInfo TProc::GetCloudInfo() {
   if (header_.version > kNewestSharedVersion) return nullptr;
-  const std::scoped_lock lock(cloudMutex_);
-  if (cloudInfoLoaded_) return cloudInfo_;
-  cloudInfoLoaded_ = true;
-  const auto& registration = GetRegistration();
-  for (const int area : {kReadArea, kWriteArea}) {
-    if (registration && registration->IsReadOnly() != (area == kReadArea)) continue;
-    cloudInfo_ = TQor::LoadCloudMetaData(*GetLibrary(), GetName(), area, KindOf(*this));
-    if (!cloudInfo_) continue;
-    hasEditRights_ = false;
-    break;
+  {
+    const std::scoped_lock lock(cloudMutex_);
+    if (newCloudInfo_) return *newCloudInfo_;
   }
-  return cloudInfo_;
+  const auto& registration = GetRegistration();
+  const bool mayBeCopy = !registration || EqualsCi(registration->GetSubFolder(), kFolderOfCopies);
+  return mayBeCopy ? GetCloudState().GetRecord() : nullptr;
 }
 
 void TProc::SetCloudInfo(CloudInfo info) {
   const std::scoped_lock lock(cloudMutex_);
-  cloudInfo_ = std::move(info);
-  cloudInfoLoaded_ = true;
+  newCloudInfo_ = std::move(info);
 }
 
-bool TProc::SaveCloudMetadata() {
-  return !IsCloudCache() ||
-         TQor::SaveCloudMetaData(*GetCloudInfo(), *GetLibrary(), GetName(), kWriteArea, KindOf(*this));
+void TProc::ForgetNewCloudInfo() {
+  const std::scoped_lock lock(cloudMutex_);
+  newCloudInfo_.reset();
 }
 
-void TProc::RemoveCloudMetadata() const {
-  TQor::RemoveCloudMetaData(*GetLibrary(), GetName(), kWriteArea, KindOf(*this));
+TProc::CloudInfo TProc::GetCloudInfoToSave() {
+  if (!IsCloudCache()) return nullptr;
+  const CloudInfo info = GetCloudInfo();
+  const bool isChanged = IsModified() || HasUnsavedData() || !IsDatabaseProc();
+  {
+    const std::scoped_lock lock(cloudMutex_);
+    if (newCloudInfo_ || !isChanged) return info;
+  }
+  return std::make_shared<const TQor::TCloudColorObjectMetaData>(
+      info->WithLocalModificationDate(TQor::GetTimeOfChange(info->lastUploaded)));
+}
+
+void TProc::RemoveCloudMetadata() {
+  using enum TQor::CloudMetaDataObjectKind;
+  GetLibrary()->GetCloudStates().Get(GetName(), kWriteArea, IsICCProc() ? ICCProcess : Process).SetRecord({});
 }
 
 bool TProc::IsCloudCache() {
@@ -57,26 +70,22 @@ bool TProc::IsCloudCache() {
 bool TProc::IsUsedToBeCloud() {
   const auto& registration = GetRegistration();
   if (!registration) return usedToBeCloud_;
-  return EqualsCi(registration->GetSubFolder(), "cloudproc") && !IsCloudCache();
+  return EqualsCi(registration->GetSubFolder(), kFolderOfCopies) && !IsCloudCache();
 }
 
 bool TProc::IsReadOnly(CloudRights rights) {
   if (const auto& registration = GetRegistration(); registration && registration->IsReadOnly()) return true;
   if (rights == CloudRights::ignored) return false;
-  return IsCloudCache() ? !hasEditRights_ : IsUsedToBeCloud();
+  return IsCloudCache() ? !GetCloudState().GetEditRights().value_or(false) : IsUsedToBeCloud();
 }
 
 bool TProc::SetHasEditRights(bool rights) {
   if (!IsCloudCache()) return false;
-  hasEditRights_ = rights;
+  GetCloudState().SetEditRights(rights);
   return true;
 }
 
 void TProc::SetEdited(bool isEdited) {
   Put(&ProcHeader::isEdited, isEdited);
-  if (!IsCloudCache()) return;
-  using std::chrono::milliseconds;
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  SetCloudInfo(std::make_shared<const TQor::TCloudColorObjectMetaData>(
-      GetCloudInfo()->WithLocalModificationDate(std::chrono::duration_cast<milliseconds>(now).count())));
+  if (IsCloudCache()) GetCloudState().MarkChanged();
 }

@@ -1,5 +1,6 @@
 #include <sstream>
 
+#include "cloud/cloud_state.h"
 #include "ink/backgrcorr.h"
 #include "ink/tbackground.h"
 #include "library/time_stamp.h"
@@ -74,9 +75,7 @@ void TProc::Clear() {
   FillData({});
   {
     const std::scoped_lock lock(cloudMutex_);
-    cloudInfo_.reset();
-    cloudInfoLoaded_ = false;
-    hasEditRights_ = true;
+    newCloudInfo_.reset();
   }
   isModified_ = false;
   subFolder_.clear();
@@ -162,6 +161,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   if (!registration || !MayTakeName(name, overwrite, other.get())) return -1;
   report(40);
 
+  const CloudInfo origin = GetCloudInfoToSave();
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
   if (name != GetName()) {
@@ -173,11 +173,13 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   std::optional<std::string> content;
   if (!IsEmptyProc()) {
     content = MakeFileContent();
-    if (!content || GetLibrary()->MakeProduct(GetDefaultSubFolder(), TLibrary::Areas::onlyWritable) != 0 ||
-        !SaveCloudMetadata())
+    if (!content || GetLibrary()->MakeProduct(GetDefaultSubFolder(), TLibrary::Areas::onlyWritable) != 0)
       return -1;
   }
-  if (registration->Put(*this, std::move(content)) != 0) return -1;
+  if (registration->Put(*this, std::move(content),
+                        origin ? std::optional(GetCloudState().ChangeTo(*origin)) : std::nullopt) != 0)
+    return -1;
+  ForgetNewCloudInfo();
   report(60);
 
   SetFileName(name);

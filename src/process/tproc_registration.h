@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "library/tqorobj.h"
+#include "platform/files/joint_files.h"
 #include "platform/files/paths.h"
 
 class TProc;
@@ -41,10 +42,11 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
   using Listed = std::function<std::shared_ptr<TProc>(const std::string& name)>;
   virtual std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) = 0;
 
-  // The entry of a process, new or in place of an older one, and with it the content of its file, if given:
-  // whoever reads meets both or none. What other programs have written of others stays. 0, or -1 with nothing
-  // changed.
-  virtual int Put(TProc& proc, std::optional<std::string> content) = 0;
+  // The entry of a process, new or in place of an older one, and with it the content of its file, if given,
+  // and a file that says where that comes from: whoever reads meets all of it or nothing. What other programs
+  // have written of others stays. 0, or -1 with nothing changed.
+  virtual int Put(TProc& proc, std::optional<std::string> content,
+                  std::optional<JointFiles::Change> origin) = 0;
   // With its file.
   virtual int Remove(TProc& proc) = 0;
   // What was changed of headers that are listed here, and new headers. -1 when one of them could not be

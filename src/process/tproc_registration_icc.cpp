@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <boost/filesystem/directory.hpp>
+#include <boost/filesystem/operations.hpp>
 #include <map>
 
 #include "library/tlibrary.h"
@@ -25,7 +26,7 @@ class IccFolder : public TProcRegAndBuild {
   int GetErrorCode() const override { return IsReadOnly() && !IsDirectory(GetPath()); }
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(TProc& proc, std::optional<std::string> content) override;
+  int Put(TProc& proc, std::optional<std::string> content, std::optional<JointFiles::Change> origin) override;
   int Remove(TProc& proc) override;
 
  private:
@@ -95,9 +96,19 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
   return proc;
 }
 
-int IccFolder::Put(TProc& proc, std::optional<std::string> content) {
+int IccFolder::Put(TProc& proc, std::optional<std::string> content,
+                   std::optional<JointFiles::Change> origin) {
   const fs::path file = proc.GetFilePath("w");
+  // Whoever is killed in between leaves nothing of a new profile, and an old one that can be renewed.
+  const auto saveOrigin = [&] {
+    boost::system::error_code ignored;
+    fs::create_directories(origin->file.parent_path(), ignored);
+    return SaveFile(origin->file, *origin->content);
+  };
+  const bool isNew = !IsExistingNonDirectory(file);
+  if (origin && isNew && !saveOrigin()) return -1;
   if (content && !SaveFile(file, *content)) return -1;
+  if (origin && !isNew && !saveOrigin()) return -1;
   const auto state = GetFileState(file);
   if (!state) return 0;  // removed by another program since: the next synchronising takes it off the list
   profiles_.insert_or_assign(file.filename().native(), *state);

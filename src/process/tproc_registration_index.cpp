@@ -192,7 +192,7 @@ class ProcessIndex : public TProcRegAndBuild {
   int GetErrorCode() const override { return error_; }
   bool HasChanged() const override { return GetFileState(GetPath()) != seen_ || IsUnfinished(); }
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(TProc& proc, std::optional<std::string> content) override;
+  int Put(TProc& proc, std::optional<std::string> content, std::optional<JointFiles::Change> origin) override;
   int Remove(TProc& proc) override;
   int PutChanges(std::span<const std::shared_ptr<TProc>> procs) override;
 
@@ -288,12 +288,14 @@ int ProcessIndex::Change(const std::function<void(TopicText&)>& change,
   return 0;
 }
 
-int ProcessIndex::Put(TProc& proc, std::optional<std::string> content) {
+int ProcessIndex::Put(TProc& proc, std::optional<std::string> content,
+                      std::optional<JointFiles::Change> origin) {
   const auto lock = Lock();
   if (!lock) return -1;
   const std::string topic = TopicOf(proc.GetName());
   std::vector<JointFiles::Change> files;
   if (content) files.push_back({proc.GetFilePath("w"), std::move(content)});
+  if (origin) files.push_back(std::move(*origin));
   const int result = Change(
       [&](TopicText& index) {
         RdbTopic* const entry = index.Find(topic, NameCase::exact);

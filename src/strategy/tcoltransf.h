@@ -383,6 +383,8 @@ class TColTransf : public TQorObj {
   };
   int LoadCMYKProcLink(const LinkRequest& request);
   const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
+  // Makes the link that is kept for this strategy anew, after a profile or an ink has changed.
+  bool RecalculateDeviceLink(const TProcLink::Progress& progress = {});
   void DeleteCachedDeviceLink();
   // Whether one of its processes is or was a copy from a repository.
   bool HasCloudProcesses() const;

@@ -209,6 +209,12 @@ TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const T
   return par;
 }
 
+bool TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
+  if (settings_.linkPolicy != Policy::Cached) return true;
+  if (LoadCMYKProcLink({.progress = progress}) != 0) return false;
+  return !links_.process || links_.process->Recalculate() == 0;
+}
+
 // ---- letting it go ----
 
 void TColTransf::UnloadLinks() {

@@ -144,9 +144,8 @@ TEST(Curve, KnowsWhetherItIsShared) {
     EXPECT_FALSE(curve->IsCloudCache());
     EXPECT_FALSE(curve->SetHasEditRights(false));
     EXPECT_TRUE(curve->GetHasCloudEditRights());
-    curve->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
-        TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1, .creator = {"Ann", "a@b.c"}}));
-    ASSERT_TRUE(curve->SaveCloudMetaData());
+    ASSERT_TRUE(curve->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
+        TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1, .creator = {"Ann", "a@b.c"}})));
     EXPECT_FALSE(curve->HasLocalChanges());
     ASSERT_EQ(tree.curves.ResourceSaveAs("gain.dgc", type), 0);
 

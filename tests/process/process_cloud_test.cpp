@@ -64,8 +64,6 @@ TEST_F(SharedProcess, RemembersThatItWasEdited) {
   EXPECT_FALSE(shared.GetCloudInfo()->HasLocalChanges());
   shared.SetEdited(true);
   EXPECT_TRUE(shared.GetCloudInfo()->HasLocalChanges());
-  EXPECT_FALSE(Press().GetCloudInfo()->HasLocalChanges());
-  EXPECT_TRUE(shared.SaveCloudMetadata());
   EXPECT_TRUE(Press().GetCloudInfo()->HasLocalChanges());
 }
 
