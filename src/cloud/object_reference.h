@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <span>
 #include <string_view>
 
 #include "tqor/cloud_objects.h"
@@ -22,5 +23,9 @@ std::shared_ptr<const TCloudColorObjectMetaData> GetCachedCloudMetaData(const TL
 // books that the library lacks, the repository is asked for standard ones: hold no lock.
 nlohmann::json MakeCloudObjectReference(const TLibrary& library, std::string_view name,
                                         Cloud::ColorObjectType type);
+
+// What published objects say of their inks: the references to their books, and the names that people read.
+nlohmann::json MakeInkBookReferences(const TLibrary& library, std::span<const InkInfo> inks);
+nlohmann::json MakeInkList(const TLibrary& library, std::span<const InkInfo> inks);
 
 }  // namespace TQor

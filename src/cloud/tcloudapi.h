@@ -78,7 +78,7 @@ class TCloudAPI {
   std::shared_ptr<const ::Cloud::UbaInfo> GetStandardColorDataAccount() const;  // null when unknown
   std::vector<std::string> GetGroupMembership() const;
 
-  // ---- finding and fetching: tcloudapi_search.cpp ----
+  // ---- finding and fetching: tcloudapi_search.cpp, tcloudapi_list.cpp ----
   // Null unless exactly one object has that name.
   std::shared_ptr<Cloud::TColorObjectInfo> GetColorObjectInfo(const Key& key) const;
   bool ColorObjectExists(const Key& key) const { return GetColorObjectInfo(key) != nullptr; }

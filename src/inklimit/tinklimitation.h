@@ -7,6 +7,9 @@
 #include "inklimit/tinklimit.h"
 #include "library/tqorobj.h"
 
+namespace Cloud {
+struct Property;
+}
 namespace TQor {
 class CloudState;
 struct TCloudColorObjectMetaData;
@@ -47,6 +50,8 @@ class TInkLimitation : public TQorObj {
   bool IsCloudCache() const;
   bool HasCloudEditRights() const;
   bool SetHasCloudEditRights(bool rights) const;  // false for one that is no such copy
+  // What a repository tells of it: tinklimitfac_cloud.cpp
+  std::vector<Cloud::Property> GetCloudDescription() const;
   // The file was changed just now. False for one that is no such copy, or only read.
   bool UpdateCloudLocalModificationDate() const;
 

@@ -1,0 +1,297 @@
+#include <algorithm>
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
+#include <chrono>
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/json_getters.h"
+#include "cloud/request_runner.h"
+#include "cloud/tcloudapi.h"
+#include "platform/cloud/content.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
+
+// Bringing objects to the repository. Others see an object as it was, or all of the new one.
+
+using ::Cloud::BulkMode;
+using ::Cloud::Request;
+using JsonHelpers::FindConstJsonRefInJson;
+using nlohmann::json;
+
+namespace TQor {
+
+using Cloud::Progress;
+using Cloud::PublishChangesResult;
+using Cloud::PublishResult;
+using Cloud::RequestResult;
+using Cloud::RunRepoFunction;
+using Cloud::TContentStreamInfo;
+using Cloud::TObjectContent;
+using Cloud::TPublished;
+
+namespace {
+
+constexpr const char *kRecord = "content", *kModified = "contentCreationInfo.lastModifiedDate";
+constexpr int kDone = 200, kNotFound = 404, kNotTheState = 412;
+
+// Dates are whole seconds, and only a later one is fetched by others.
+std::int64_t DateAfter(std::int64_t former) {
+  using std::chrono::seconds;
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return std::max<std::int64_t>(std::chrono::duration_cast<seconds>(now).count(), former / 1000 + 1) * 1000;
+}
+
+std::vector<TContentStreamInfo> StreamsOf(const json& node) {
+  std::vector<TContentStreamInfo> streams;
+  for (const auto& [name, stream] : FindConstJsonRefInJson(node, "content").items())
+    streams.push_back({name, JsonGetOptionalInt(stream, "version", -1),
+                       JsonGetOptionalInt64(FindConstJsonRefInJson(stream, "status"), "creationDate", 0)});
+  return streams;
+}
+
+// Sends the bytes of a stream. The request that it leaves puts them in place.
+struct SentStream {
+  RequestResult result;
+  Request complete{};
+};
+SentStream SendStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path, const std::string& name,
+                      const std::string& bytes, int percent, const Progress& progress) {
+  const Request open = repository.PostContent(path, name);
+  auto opened = RunRepoFunction(open, "Error opening post content request", {}, percent, progress);
+  if (opened.status != kDone) return {std::move(opened)};
+  const auto sent = ::Cloud::uploadContentStreamToS3Server(bytes, open->GetResponse().get().result());
+  if (sent.status != kDone)
+    return {{sent.status, "Error uploading content to S3 server, error code " + std::to_string(sent.status)}};
+  return {{}, repository.PostContentStatus(path, sent.text, sent.size)};
+}
+
+RequestResult StoreStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
+                          const std::string& name, const std::string& bytes, int percent,
+                          const Progress& progress) {
+  auto sent = SendStream(repository, path, name, bytes, percent, progress);
+  if (sent.result.status != kDone) return sent.result;
+  return RunRepoFunction(sent.complete, "Error opening post content status request", {}, percent, progress);
+}
+
+// A new object on its way: a node in "Temp" that nobody else looks for.
+class NewNode {
+ public:
+  NewNode(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key)
+      : repository_(repository),
+        key_(key),
+        name_(JsonHelpers::ToLower(key.name)),
+        temporaryName_(name_ + "_" + to_string(boost::uuids::random_generator()())) {}
+
+  RequestResult Add(const ::Cloud::Node& node, const Progress& progress) {
+    const Request add = repository_.AddNode(path_, node);
+    auto added = RunRepoFunction(add, "Error adding the node", {}, 25, progress);
+    // It may be there though the answer was lost.
+    const auto& answer = add->GetResponse().get();
+    id_ = JsonGetOptionalString(answer.status() == kDone ? answer.result() : Look(), "id", {});
+    return added;
+  }
+
+  RequestResult Fill(const TObjectContent& content, const Progress& progress) {
+    for (const auto& [name, bytes] : content.streams)
+      if (auto stored = StoreStream(repository_, path_, name, bytes, 25, progress); stored.status != kDone)
+        return stored;
+    if (!content.makeRecord) return {};
+    const Request look = repository_.GetNode(path_);
+    auto looked = RunRepoFunction(look, "Error getting node information", {}, 25, progress);
+    if (looked.status != kDone) return looked;
+    return StoreStream(repository_, path_, kRecord,
+                       content.makeRecord(StreamsOf(look->GetResponse().get().result())), 25, progress);
+  }
+
+  // Gives the node its name and place, and answers what it is there.
+  RequestResult Move(json& node, const Progress& progress) {
+    // What a client of old may have left.
+    const Request drop = repository_.DeleteNode(temp_ / name_);
+    const Request rename = repository_.RenameNode(path_, name_);
+    const Request named = repository_.Bulk(BulkMode::Continue, {drop, rename});
+    const Request move = repository_.MoveNode(temp_ / name_, Cloud::ColorObjectPath({}, key_.type));
+    const Request look = repository_.GetNode(Cloud::ColorObjectPath(key_.name, key_.type));
+    const Request all = repository_.Bulk(BulkMode::AllOrNothing, {named, move, look});
+    auto moved = RunRepoFunction(all, "Error moving temporary node",
+                                 std::vector<Request>{named, rename, move, look}, 50, progress);
+    if (moved.status == kDone) node = look->GetResponse().get().result();
+    return moved;
+  }
+
+  // Answers the identifier when it may still be there. Nobody can stop this.
+  std::string Remove() {
+    if (id_.empty()) return {};
+    const int status = RunRepoFunction(repository_.DeleteNodeById(id_), {}).status;
+    return status == kDone || status == kNotFound ? std::string() : id_;
+  }
+
+ private:
+  json Look() const {
+    const auto found = (*repository_.GetNode(path_))().get();
+    return found.status() == kDone ? found.result() : json();
+  }
+
+  const ::Cloud::RepoAPI repository_;
+  const TCloudAPI::Key& key_;
+  const std::string name_, temporaryName_;
+  const ::Cloud::Path temp_ = ::Cloud::CalibrationRoot() / "Temp", path_ = temp_ / temporaryName_;
+  std::string id_;
+};
+
+}  // namespace
+
+TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
+    const Key& key, const TObjectContent& content, const Progress& progress) const {
+  // Before anything is there that would need it.
+  ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
+  static_cast<Account&>(account) = key.accountInfo;
+  const ::Cloud::UserInfo user = GetUserInfo();
+
+  const std::int64_t date = DateAfter(0);
+  ::Cloud::Node properties({{"ownedBy", Cloud::CreatorKindName(Cloud::GetCreatorKindSetting())},
+                            {kModified, Cloud::FormatIsoDateTime(date)}},
+                           Cloud::ColorObjectTypeToNodeType(key.type));
+  properties.AddProperties(content.properties);
+
+  NewNode object(connection_->GetRepoAPI(key.accountInfo.repositoryId), key);
+  json node;
+  RequestResult result = object.Add(properties, progress);
+  if (result.status == kDone) result = object.Fill(content, progress);
+  if (result.status == kDone) result = object.Move(node, progress);
+  if (result.status != kDone)
+    return {PublishResult::RepositoryFailed, result.message, {}, {}, object.Remove()};
+
+  const std::string id = JsonGetOptionalString(node, "id", {});
+  return {PublishResult::Success,
+          {},
+          StreamsOf(node),
+          std::make_shared<const TCloudColorObjectMetaData>(
+              TCloudColorObjectMetaData{.nodeId = id,
+                                        .objectStateNr = JsonGetOptionalUnsigned(node, "state", 0),
+                                        .lastUploaded = date,
+                                        .localModificationDate = date,
+                                        .accountInfo = account,
+                                        .creator = {user.name, user.email}}),
+          id};
+}
+
+// ---- changes ----
+
+namespace {
+
+// The changes of an object, of which the streams are sent: putting them in place is one request.
+class Changes {
+ public:
+  Changes(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path, const TObjectContent& content)
+      : repository_(repository), path_(path), content_(content) {}
+
+  RequestResult SendStreams(const Progress& progress) {
+    for (const auto& [name, bytes] : content_.streams) {
+      auto sent = SendStream(repository_, path_, name, bytes, 50, progress);
+      if (sent.result.status != kDone) return sent.result;
+      streams_.emplace_back(name, std::move(sent.complete));
+    }
+    return {};
+  }
+
+  // `present` is the node that these changes are of. 412 when it is another by now. `after` is what it then
+  // is.
+  RequestResult Put(const json& present, std::int64_t date, json& after, const Progress& progress) {
+    std::vector<Request> requests;
+    const int state = JsonGetOptionalInt(present, "state", 0);
+    // Every one of the others raises the state itself.
+    requests.push_back(repository_.SetProperty(path_, {kModified, Cloud::FormatIsoDateTime(date)}, state));
+    for (const ::Cloud::Property& property : content_.properties)
+      requests.push_back(repository_.SetProperty(path_, property));
+    for (const auto& [name, complete] : streams_) requests.push_back(complete);
+    if (content_.makeRecord) {
+      const std::string record = content_.makeRecord(StreamsAfter(present, date));
+      auto sent = SendStream(repository_, path_, kRecord, record, 50, progress);
+      if (sent.result.status != kDone) return sent.result;
+      requests.push_back(std::move(sent.complete));
+    }
+    const Request look = repository_.GetNode(path_);
+    requests.push_back(look);
+    const Request all = repository_.Bulk(BulkMode::AllOrNothing, requests);
+    auto put = RunRepoFunction(all, "Error setting Node properties", {}, 50, progress);
+    // Whoever stopped it came too late when it is done.
+    if (all->GetResponse().get().status() == kDone) {
+      after = look->GetResponse().get().result();
+      return {};
+    }
+    return put.status != kNotTheState && HasDate(date, after) ? RequestResult() : put;
+  }
+
+ private:
+  // Whether the changes are there though the answer was lost.
+  bool HasDate(std::int64_t date, json& node) const {
+    const auto found = (*repository_.GetProperty(path_, kModified))().get();
+    if (found.status() != kDone || found.result() != Cloud::FormatIsoDateTime(date)) return false;
+    const auto looked = (*repository_.GetNode(path_))().get();
+    if (looked.status() == kDone) node = looked.result();
+    return looked.status() == kDone;
+  }
+
+  std::vector<TContentStreamInfo> StreamsAfter(const json& present, std::int64_t date) const {
+    std::vector<TContentStreamInfo> streams = StreamsOf(present);
+    std::erase_if(streams, [](const TContentStreamInfo& stream) { return stream.name == kRecord; });
+    for (const auto& [name, complete] : streams_) {
+      const auto same = std::ranges::find(streams, name, &TContentStreamInfo::name);
+      if (same == streams.end())
+        streams.push_back({name, 1, date});
+      else
+        *same = {name, same->version + 1, date};
+    }
+    return streams;
+  }
+
+  const ::Cloud::RepoAPI repository_;
+  const ::Cloud::Path path_;
+  const TObjectContent& content_;
+  std::vector<std::pair<std::string, Request>> streams_;
+};
+
+}  // namespace
+
+TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key& key,
+                                                                      const TObjectContent& content,
+                                                                      const TCloudColorObjectMetaData& local,
+                                                                      const Progress& progress) const {
+  using enum PublishChangesResult;
+  constexpr int kMostTries = 10;
+  const auto fail = [](PublishChangesResult result, std::string message) {
+    return TPublished<PublishChangesResult>{result, std::move(message), {}, {}, {}};
+  };
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+  const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
+  Changes changes(repository, path, content);
+  if (const auto sent = changes.SendStreams(progress); sent.status != kDone)
+    return fail(RepositoryFailed, sent.message);
+
+  for (int tries = 1;; ++tries) {
+    // The node first: whoever publishes before it is seen by his date, and later by the state.
+    const Request look = repository.GetNode(path);
+    const auto looked = RunRepoFunction(look, "Error getting node information", {}, 50, progress);
+    if (looked.status != kDone) return fail(RepositoryFailed, looked.message);
+    const auto present = GetColorObjectInfo(key);
+    if (!present) return fail(CloudObjectNotFound, {});
+    if (present->lastModifiedDate > local.lastUploaded) return fail(NotUpToDate, {});
+
+    const std::int64_t date = DateAfter(present->lastModifiedDate);
+    json node;
+    const auto put = changes.Put(look->GetResponse().get().result(), date, node, progress);
+    // Rights may have changed, and nothing else.
+    if (put.status == kNotTheState && tries < kMostTries) continue;
+    if (put.status != kDone) return fail(RepositoryFailed, put.message);
+
+    auto record = std::make_shared<TCloudColorObjectMetaData>(local);
+    record->nodeId = JsonGetOptionalString(node, "id", {});
+    record->objectStateNr = JsonGetOptionalUnsigned(node, "state", 0);
+    record->lastUploaded = record->localModificationDate = date;
+    return {Success, {}, StreamsOf(node), record, record->nodeId};
+  }
+}
+
+}  // namespace TQor

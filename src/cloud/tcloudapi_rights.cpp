@@ -1,0 +1,254 @@
+#include <algorithm>
+#include <future>
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_names.h"
+#include "cloud/json_getters.h"
+#include "cloud/request_runner.h"
+#include "cloud/tcloudapi.h"
+#include "platform/text/json_helpers.h"
+
+// Who may do what with an object, the settings of an account, and removing objects.
+
+using ::Cloud::Property;
+using ::Cloud::Request;
+using ::Cloud::Role;
+using ::Cloud::UserInfo;
+using ::Cloud::UserType;
+using JsonHelpers::FindConstJsonRefInJson;
+using nlohmann::json;
+
+namespace TQor {
+
+using Cloud::AdminRightsResult;
+using Cloud::ChangeAccessRightsResult;
+using Cloud::DeleteResult;
+using Cloud::EditRightsResult;
+using Users = std::map<UserInfo, Role>;
+
+namespace {
+
+constexpr int kDone = 200, kIncomplete = 400, kNotAuthorized = 401, kForbidden = 403, kNotFound = 404,
+              kNotTheOne = 412, kUnavailable = 503;
+constexpr Role kRoles[] = {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users};
+
+::Cloud::Response Send(const Request& request) { return (*request)().get(); }
+
+std::string TextOf(const json& object, const char* key) { return JsonGetOptionalString(object, key, {}); }
+
+::Cloud::Path PathOf(const TCloudAPI::Key& key) { return Cloud::ColorObjectPath(key.name, key.type); }
+
+// The rights of the user who asks come first. Nothing when they are not told.
+std::optional<bool> HasRight(const ::Cloud::Response& response, const char* right) {
+  const auto entries = response.status() == kDone ? ::Cloud::AccessControlListFromJson(response.result())
+                                                  : std::vector<std::pair<std::string, std::string>>();
+  if (entries.empty()) return std::nullopt;
+  return entries[0].second.find(right) != std::string::npos;
+}
+
+// Nothing for a kind that the library doesn't know.
+std::optional<UserInfo> ReadUser(const json& principal) {
+  constexpr std::pair<std::string_view, UserType> kTypes[] = {
+      {"iam:user", UserType::User}, {"iam:group", UserType::Group}, {"iam:equipment", UserType::Equipment}};
+  const std::string name = TextOf(principal, "type");
+  const auto* const type = std::ranges::find(kTypes, name, &std::pair<std::string_view, UserType>::first);
+  if (type == std::end(kTypes)) return std::nullopt;
+  return UserInfo{.name = TextOf(principal, "displayName"),
+                  .id = TextOf(principal, "nodeId"),
+                  .email = TextOf(principal, "email"),
+                  .type = type->second,
+                  .equipmentType = type->second == UserType::Equipment
+                                       ? ::Cloud::RefineEquipmentType(TextOf(principal, "equipmentType"))
+                                       : ::Cloud::EquipmentType::None};
+}
+
+EditRightsResult EditRightsOf(const ::Cloud::Response& response) {
+  using enum EditRightsResult;
+  if (response.status() == kNotFound) return NotFound;
+  if (response.status() == kNotAuthorized) return NotAuthorized;
+  if (response.status() != kDone) return RequestFailed;
+  const auto mayWrite = HasRight(response, "allow-write");
+  return !mayWrite ? Undetermined : *mayWrite ? CanEdit : CannotEdit;
+}
+
+DeleteResult DeleteResultOf(int status) {
+  using enum DeleteResult;
+  constexpr std::pair<int, DeleteResult> kResults[] = {
+      {kDone, Success},        {kNotAuthorized, NotAuthorized},
+      {kForbidden, Forbidden}, {kNotTheOne, PreconditionFailed},
+      {kNotFound, NotFound},   {kUnavailable, ServiceUnavailable}};
+  const auto* const found = std::ranges::find(kResults, status, &std::pair<int, DeleteResult>::first);
+  return found == std::end(kResults) ? Error : found->second;
+}
+
+}  // namespace
+
+// ---- users of an object ----
+
+std::pair<ListOfCloudUsersResult, Users> TCloudAPI::GetListOfUsersForColorObject(const Key& key) const {
+  using enum ListOfCloudUsersResult;
+  const auto answer = Send(connection_->GetRepoAPI(key.accountInfo.repositoryId).GetUserRoles(PathOf(key)));
+  if (answer.status() != kDone) return {answer.status() == kNotFound ? NotFound : RequestFailed, {}};
+  // Who has several roles counts by the last one.
+  std::map<std::string, Role> roles;
+  std::vector<std::string> ids;
+  for (const Role role : kRoles)
+    for (std::string& id : JsonGetOptionalStringArray(
+             FindConstJsonRefInJson(answer.result(), "effectiveRoles"), ::Cloud::RoleName(role), {})) {
+      roles[id] = role;
+      ids.push_back(std::move(id));
+    }
+  const auto known = connection_->GetIamAPI().GetUserInfoForIds(key.accountInfo.accountId, ids).get();
+  if (known.status() != kDone) return {RequestFailed, {}};
+  Users users;
+  for (const auto& [id, principal] : known.result().items())
+    if (const auto user = ReadUser(principal)) users.emplace(*user, roles[id]);
+  return {Success, std::move(users)};
+}
+
+AdminRightsResult TCloudAPI::HaveAdminRights(const Key& key) const {
+  using enum AdminRightsResult;
+  const auto mayManage = HasRight(
+      Send(connection_->GetRepoAPI(key.accountInfo.repositoryId).GetACL(PathOf(key))), "allow-manage-write");
+  return !mayManage ? Undetermined : *mayManage ? HasAdminRights : NoAdminRights;
+}
+
+EditRightsResult TCloudAPI::HaveEditRights(const Key& key) const {
+  using enum EditRightsResult;
+  const auto mayWrite = HasRight(
+      Send(connection_->GetRepoAPI(key.accountInfo.repositoryId).GetACL(PathOf(key))), "allow-write");
+  return !mayWrite ? Undetermined : *mayWrite ? CanEdit : CannotEdit;
+}
+
+std::map<TCloudAPI::Key, EditRightsResult> TCloudAPI::HaveEditRightsForColorObjects(
+    const std::vector<Key>& keys) const {
+  constexpr std::size_t kMostAtOnce = 8;
+  std::map<std::string, std::vector<std::pair<Key, Request>>> byRepository;
+  for (const Key& key : keys) {
+    const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+    byRepository[key.accountInfo.repositoryId].emplace_back(key, repository.GetACL(PathOf(key)));
+  }
+  std::vector<Cloud::BulkGroup> groups;
+  for (const auto& [id, questions] : byRepository) {
+    std::vector<Request> requests;
+    for (const auto& question : questions) requests.push_back(question.second);
+    std::ranges::move(Cloud::MakeBulkFunctions(connection_->GetRepoAPI(id), requests),
+                      std::back_inserter(groups));
+  }
+  std::vector<std::future<void>> workers;
+  const std::size_t share = groups.size() / kMostAtOnce + 1;
+  for (std::size_t first = 0; first < groups.size(); first += share)
+    workers.push_back(std::async(std::launch::async, Cloud::RunNodeInfoBatches,
+                                 std::span(groups).subspan(first, std::min(share, groups.size() - first))));
+  for (auto& worker : workers) worker.get();
+
+  std::map<Key, EditRightsResult> results;
+  for (const auto& [id, questions] : byRepository)
+    for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse().get());
+  return results;
+}
+
+ChangeAccessRightsResult TCloudAPI::SetAccessRights(const Key& key, const RoleChanges& changes) const {
+  using enum ChangeAccessRightsResult;
+  std::map<Role, std::vector<std::string>> added, removed;
+  for (const auto& [user, roles] : changes) {
+    const auto& [before, after] = roles;
+    if (before == after) continue;
+    if (before == Role::Owner || after == Role::Owner) return OwnerRoleChangeRefused;
+    if (before != Role::None) removed[before].push_back(user.id);
+    if (after != Role::None) added[after].push_back(user.id);
+  }
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+  for (const auto& [role, ids] : added)
+    if (Cloud::PatchRoleMembers(repository, ids, role, PathOf(key)) != kDone) return Failed;
+  for (const auto& [role, ids] : removed)
+    if (Cloud::DeleteRoleMembers(repository, ids, role, PathOf(key)) != kDone) return Failed;
+  return Success;
+}
+
+bool TCloudAPI::SetRoleAccessList(const Account& account) const {
+  const auto repository = connection_->GetRepoAPI(account.repositoryId);
+  const std::string& users = ::Cloud::RoleName(Role::Users);
+  const std::string& readers = ::Cloud::RoleName(Role::ReadOnly);
+  const std::vector<std::pair<std::string, std::string>> entries{
+      {"Role:" + users, "allow-read|allow-write|allow-delete|allow-create|allow-download"},
+      {"Role:" + readers, "allow-read|allow-download"}};
+  if (Send(repository.SetACL(::Cloud::CalibrationRoot(), entries)).status() != kDone) return false;
+  bool isDone = true;
+  for (const auto& [role, group] : {std::pair(Role::ReadOnly, readers),
+                                    {Role::Users, users},
+                                    {Role::Users, ::Cloud::RoleName(Role::SuperUsers)}})
+    isDone &= Cloud::PatchRoleMembers(repository, {group}, role, ::Cloud::CalibrationRoot()) == kDone;
+  return isDone;
+}
+
+// ---- users and accounts ----
+
+std::pair<::Cloud::ListOfUsersForUBAResult, std::vector<UserInfo>> TCloudAPI::GetListOfUsersForAccount(
+    const Account& account, const ::Cloud::PagingSettings& paging, int* total, std::optional<UserType> type,
+    const std::string& text) const {
+  return connection_->GetVanuCloudUserAPI().GetListOfUsersForUBA(account, paging, total, type, text);
+}
+
+std::vector<std::string> TCloudAPI::GetPrincipals() const {
+  return connection_->GetVanuCloudUserAPI().GetPrincipals();
+}
+
+UserInfo TCloudAPI::GetUserInfo() const { return connection_->GetVanuCloudUserAPI().GetUserInfo(); }
+
+std::vector<::Cloud::UbaInfo> TCloudAPI::ListAccounts(::Cloud::CloudAccountFilter filter) const {
+  return connection_->GetVanuCloudAccountAPI().ListVanuCloudAccounts(filter);
+}
+
+// ---- settings of an account, which its root node holds ----
+
+namespace {
+
+constexpr const char *kHpResources = "hpColorResource", *kPantoneCondition = "pantoneMeasurementCondition";
+
+}  // namespace
+
+std::pair<bool, int> TCloudAPI::GetHpColorResourceFlag(const Account& account) const {
+  if (account.IsIncomplete()) return {false, kIncomplete};
+  const auto repository = connection_->GetRepoAPI(account.repositoryId);
+  const int status = Send(repository.GetProperty(::Cloud::CalibrationRoot(), kHpResources)).status();
+  return {status == kDone, status};
+}
+
+int TCloudAPI::SetHpColorResourceFlag(const Account& account) const {
+  if (account.IsIncomplete()) return kIncomplete;
+  const auto repository = connection_->GetRepoAPI(account.repositoryId);
+  return Send(repository.SetProperty(::Cloud::CalibrationRoot(), {kHpResources, true})).status();
+}
+
+MeasurementCondition TCloudAPI::GetPantoneMeasurementCondition(const Account& account) const {
+  using enum MeasurementCondition;
+  if (account.IsIncomplete()) return None;
+  const auto repository = connection_->GetRepoAPI(account.repositoryId);
+  const auto found = Send(repository.GetProperty(::Cloud::CalibrationRoot(), kPantoneCondition));
+  if (found.status() == kNotFound) return M2;
+  if (found.status() != kDone) return None;
+  if (found.result().empty()) return M2;
+  return found.result().is_string() ? MeasurementConditionFromName(found.result().get<std::string>()) : None;
+}
+
+int TCloudAPI::SetPantoneMeasurementCondition(const Account& account, MeasurementCondition condition) const {
+  if (account.IsIncomplete()) return kIncomplete;
+  const auto repository = connection_->GetRepoAPI(account.repositoryId);
+  const Property property{kPantoneCondition, MeasurementConditionToName(condition)};
+  return Send(repository.SetProperty(::Cloud::CalibrationRoot(), property)).status();
+}
+
+// ---- removing ----
+
+DeleteResult TCloudAPI::DeleteColorObject(const Key& key, const std::string& nodeId) const {
+  if (key.accountInfo.IsIncomplete()) return DeleteResult::NotFound;
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+  return DeleteResultOf(Send(repository.DeleteNode(PathOf(key), nodeId)).status());
+}
+
+DeleteResult TCloudAPI::DeleteNodeById(const std::string& repositoryId, const std::string& nodeId) const {
+  return DeleteResultOf(Send(connection_->GetRepoAPI(repositoryId).DeleteNodeById(nodeId)).status());
+}
+
+}  // namespace TQor

@@ -1,0 +1,219 @@
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_names.h"
+#include "cloud/download_data.h"
+#include "cloud/json_getters.h"
+#include "cloud/queries.h"
+#include "cloud/tcloudapi.h"
+#include "platform/cloud/connection.h"
+#include "platform/cloud/content.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
+
+// Finding objects of the repository by name, and fetching them. tcloudapi_list.cpp lists them all.
+
+using ::Cloud::Field;
+using ::Cloud::PropertyType;
+using ::Cloud::Query;
+using nlohmann::json;
+
+namespace TQor {
+
+using Cloud::DownloadResult;
+using Cloud::Fields;
+using Cloud::IsStopped;
+using Cloud::TDownloaded;
+
+namespace {
+
+constexpr const char *kContent = "content", *kModified = "contentCreationInfo.lastModifiedDate";
+constexpr const char* kCancelled = "Request cancelled by user";
+
+std::string TextOf(const json& hit, const char* key, const std::string& otherwise = {}) {
+  return JsonGetOptionalString(hit, key, otherwise);
+}
+
+std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
+
+// What lies in "Temp" is not there yet.
+Query IsOfType(Cloud::ColorObjectType type) {
+  return Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
+         Field(PropertyType::Boolean, "isTempCalibrationObject") != true;
+}
+
+Query HasName(const TCloudAPI::Key& key) {
+  return Field(PropertyType::Attribute, "name") == JsonHelpers::ToLower(key.name) && IsOfType(key.type);
+}
+
+Cloud::TCreatorInfo CreatorOf(const json& hit) {
+  return {TextOf(hit, "createdByLastName") + ", " + TextOf(hit, "createdByFirstName"),
+          TextOf(hit, "createdByEmail")};
+}
+
+// The status, ": " and what the repository said.
+std::string HttpError(const std::string& what, int status, const std::string& message) {
+  return "HTTP error " + what + " " + std::to_string(status) + ": " + message;
+}
+
+TDownloaded Failure(DownloadResult result, std::string message) { return {result, std::move(message), {}}; }
+
+std::vector<std::string> StreamsOf(const json& hit) {
+  std::vector<std::string> streams;
+  if (JsonGetOptionalInt(hit, "contentVersion", 0) > 0) streams.emplace_back(kContent);
+  for (std::string& name : JsonGetOptionalStringArray(hit, "customContent", {}))
+    streams.push_back(std::move(name));
+  return streams;
+}
+
+}  // namespace
+
+std::shared_ptr<Cloud::TColorObjectInfo> TCloudAPI::GetColorObjectInfo(const Key& key) const {
+  static const std::vector<Field> fields =
+      Fields(PropertyType::Text, {"caseSensitiveName", "descriptiveName", kModified},
+             Fields(PropertyType::Attribute,
+                    {"nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"}));
+  const auto found =
+      connection_->GetSearchAPI().QueryAndSelect(key.accountInfo.accountId, HasName(key), fields).get();
+  if (found.status() != 200 || found.result().hits.size() != 1) return nullptr;
+  const json& hit = found.result().hits[0];
+  auto info = std::make_shared<Cloud::TColorObjectInfo>();
+  info->type = key.type;
+  info->nodeId = TextOf(hit, "nodeId");
+  info->name = TextOf(hit, "caseSensitiveName");
+  info->description = TextOf(hit, "descriptiveName", info->name);
+  info->lastModifiedDate = DateOf(hit);
+  static_cast<Account&>(info->accountInfo) = key.accountInfo;
+  info->creator = CreatorOf(hit);
+  return info;
+}
+
+bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
+                                      const std::shared_ptr<const TCloudColorObjectMetaData>& local) const {
+  const auto present = local ? GetColorObjectInfo(key) : nullptr;
+  return present && local->lastUploaded >= present->lastModifiedDate;
+}
+
+std::string TCloudAPI::GetNodeId(const Key& key) const {
+  if (key.accountInfo.IsIncomplete()) return {};
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+  const auto node = (*repository.GetNode(Cloud::ColorObjectPath(key.name, key.type)))().get();
+  return node.status() == 200 ? TextOf(node.result(), "id") : std::string();
+}
+
+std::pair<std::string, int> TCloudAPI::GetColorObjectNameById(const Account& account,
+                                                              const std::string& nodeId) const {
+  if (account.IsIncomplete()) return {{}, 400};
+  const auto found =
+      connection_->GetSearchAPI()
+          .QueryAndSelect(account.accountId, Field(PropertyType::Attribute, "nodeId") == nodeId,
+                          Fields(PropertyType::Text, {"caseSensitiveName"}))
+          .get();
+  if (found.status() != 200)
+    return {"Couldn't find the name of color object with ID " + nodeId, found.status()};
+  if (found.result().hits.size() != 1)
+    return {"Couldn't find a unique name of color object with ID " + nodeId, 500};
+  return {TextOf(found.result().hits[0], "caseSensitiveName"), 200};
+}
+
+bool TCloudAPI::ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
+                                      const std::string& nodeId) const {
+  const Query query = Field(PropertyType::Attribute, "nodeId") == nodeId && IsOfType(type);
+  const auto found = connection_->GetSearchAPI().QueryAndSelect(accountId, query, {}).get();
+  return found.status() == 200 && !found.result().hits.empty();
+}
+
+// ---- fetching ----
+
+namespace {
+
+std::vector<Field> FieldsOfDownload(const std::vector<::Cloud::Property>& more) {
+  std::vector<Field> fields = Fields(
+      PropertyType::Text, {"caseSensitiveName", "descriptiveName", kModified, "ownedBy", "description"},
+      Fields(PropertyType::Attribute,
+             {"nodeId", "state", "createdByFirstName", "createdByLastName", "createdByEmail"},
+             Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
+                    Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"}))));
+  for (const ::Cloud::Property& property : more) fields.emplace_back(property.type, property.name);
+  return fields;
+}
+
+void ReadProperties(const json& hit, const std::vector<::Cloud::Property>& more,
+                    std::map<std::string, json>& properties) {
+  for (const ::Cloud::Property& property : more)
+    properties[property.name] = JsonHelpers::FindConstJsonRefInJson(hit, property.name);
+  for (const char* text : {"caseSensitiveName", "ownedBy", "description"})
+    properties[text] = TextOf(hit, text);
+  properties["descriptiveName"] = TextOf(hit, "descriptiveName", TextOf(hit, "caseSensitiveName"));
+  properties["versionNumber"] = JsonGetOptionalInt(hit, "versionNumber", 0);
+  properties[kModified] = DateOf(hit);
+}
+
+// The streams of the node that a search has found. Success, or why not.
+Cloud::TDownloaded FetchStreams(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
+                                const json& hit, const Cloud::Progress& progress,
+                                std::map<std::string, std::string>& fetched) {
+  const auto streams = StreamsOf(hit);
+  for (const std::string& stream : streams) {
+    const auto address = (*repository.GetContent(path, stream))().get();
+    if (address.status() != 303)
+      return Failure(
+          stream == kContent ? DownloadResult::ContentStreamMissing : DownloadResult::RequestFailed,
+          HttpError("getting content stream URL", address.status(), address.message()));
+    auto [status, bytes] = ::Cloud::downloadContentStreamFromS3Server(address.message());
+    if (status != 200)
+      return Failure(DownloadResult::RequestFailed, HttpError("downloading content stream", status, bytes));
+    fetched[stream] = std::move(bytes);
+    const std::size_t percent = 20 + 75 * fetched.size() / streams.size();
+    if (IsStopped(progress, static_cast<int>(percent))) return Failure(DownloadResult::Cancelled, kCancelled);
+  }
+  return {};
+}
+
+}  // namespace
+
+TDownloaded TCloudAPI::DownloadColorObject(const Key& key, const std::vector<::Cloud::Property>& more,
+                                           const Cloud::Progress& progress) const {
+  using enum DownloadResult;
+  constexpr int kMostTries = 10;
+  const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
+  if (account.IsIncomplete()) return Failure(NotFound, connection_->GetString());
+  const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
+
+  for (int tries = 1;; ++tries) {
+    const auto found = connection_->GetSearchAPI()
+                           .QueryAndSelect(account.accountId, HasName(key), FieldsOfDownload(more))
+                           .get();
+    if (found.status() != 200)
+      return Failure(RequestFailed, HttpError("launching query", found.status(), found.message()));
+    const auto& hits = found.result().hits;
+    if (hits.empty()) return Failure(NotFound, "Cloud color object does not exist");
+    if (hits.size() > 1) return Failure(Ambiguous, "Multiple cloud color objects with the same name found");
+    const json& hit = hits[0];
+    if (IsStopped(progress, 20)) return Failure(Cancelled, kCancelled);
+
+    const auto repository = connection_->GetRepoAPI(TextOf(hit, "repo-repositoryID"));
+    const auto data = std::make_shared<Cloud::TColorObjectDownloadData>();
+    TDownloaded download = FetchStreams(repository, path, hit, progress, data->contentStreams);
+    if (download.result == Cancelled) return download;
+    // Somebody may publish others meanwhile: what belongs together comes from one state of the object.
+    const auto state = JsonGetOptionalUnsigned(hit, "state", 0);
+    const auto now = (*repository.GetNode(path))().get();
+    const bool hasChanged = now.status() == 200 && JsonGetOptionalUnsigned(now.result(), "state", 0) != state;
+    if (hasChanged && tries < kMostTries) continue;
+    if (download.result != Success) return download;
+    if (hasChanged) return Failure(RequestFailed, "The cloud color object is being changed");
+
+    ReadProperties(hit, more, data->properties);
+    data->metaData = std::make_shared<const TCloudColorObjectMetaData>(
+        TCloudColorObjectMetaData{.nodeId = TextOf(hit, "nodeId"),
+                                  .objectStateNr = state,
+                                  .lastUploaded = DateOf(hit),
+                                  .localModificationDate = DateOf(hit),
+                                  .accountInfo = account,
+                                  .creator = CreatorOf(hit)});
+    if (IsStopped(progress, 100)) return Failure(Cancelled, kCancelled);
+    return {Success, {}, data};
+  }
+}
+
+}  // namespace TQor

@@ -1,0 +1,188 @@
+#include <nlohmann/json.hpp>
+#include <sstream>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/cloud_state.h"
+#include "cloud/object_reference.h"
+#include "cloud/publication.h"
+#include "ink/database/inksettable.h"
+#include "library/tlibrary.h"
+#include "platform/cloud/values.h"
+#include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
+
+// How a process gets to a repository of shared colours.
+
+using TQor::Cloud::Outcome;
+using TQor::Cloud::PublishChangesResult;
+using TQor::Cloud::PublishResult;
+using TQor::Cloud::TObjectContent;
+
+namespace {
+
+constexpr const char* kContent = "content";
+constexpr int kFormatVersion = 19000;
+
+std::optional<std::string> ExportContent(TProc& proc, const TProc::Progress& progress = {}) {
+  const auto loading = proc.GetLibrary()->LockLoading();
+  std::ostringstream content;
+  if (proc.Load() != 0 || proc.Export(content, {}, progress) != 0) return std::nullopt;
+  return std::move(content).str();
+}
+
+// Hosts hear of the export between the beginning and the sending.
+TProc::Progress ExportProgress(const TProc::CancelFunction& progress) {
+  const TQor::Cloud::Publication<PublishResult>::Percents percents;
+  return [report = TQor::Cloud::PartOf(progress, percents.begun, percents.taken)](int percent) {
+    TQor::Cloud::IsStopped(report, percent);
+  };
+}
+
+// Hosts and other programs may change a process while it is sent.
+class Watch {
+ public:
+  explicit Watch(TProc& proc)
+      : file_(proc.GetFilePath("w")),
+        state_(GetFileState(file_)),
+        changeNumber_(proc.GetLibrary()->GetChangeNumber()) {}
+
+  bool IsSame(TProc& present, const TObjectContent& sent) const {
+    if (GetFileState(file_) != state_) return false;
+    return present.GetLibrary()->GetChangeNumber() == changeNumber_ ||
+           ExportContent(present) == sent.streams.at(kContent);
+  }
+
+ private:
+  fs::path file_;
+  std::optional<FileState> state_;
+  int changeNumber_;
+};
+
+// What to keep beside the process after it was sent.
+TProc::CloudInfo RecordOf(const TProc::CloudInfo& published, bool isSame) {
+  return isSame ? published
+                : std::make_shared<const TQor::TCloudColorObjectMetaData>(
+                      published->WithLocalModificationDate(TQor::GetTimeOfChange(published->lastUploaded)));
+}
+
+// The engine that a strategy needs depends on whether its profiles are shared.
+void SaveStrategiesAgain(const TLibrary& library, std::string_view process) {
+  const auto strategies = library.GetColTransfFac();
+  if (!strategies) return;
+  for (const std::string& name : strategies->ListForProfile(process)) {
+    const bool isCopy =
+        library.GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::Strategy).IsCopy();
+    if (isCopy || strategies->IsWriteProtected(name)) continue;
+    // Whoever holds the strategy may have unsaved changes.
+    strategies->SaveColTransf(strategies->GetColTransf(name, TColTransfFac::Share::copy), name,
+                              TColTransfFac::Existing::replace);
+  }
+}
+
+}  // namespace
+
+std::vector<Cloud::Property> TProc::GetCloudProperties() {
+  const auto inks = GetInkInfo();
+  const std::string& type = GetType();
+  return {{"caseSensitiveName", GetName()},
+          {"descriptiveName", GetGuiName()},
+          {"versionNumber", kFormatVersion},
+          {"inkSet", TQor::InkSetToName(GetInkSet(true))},
+          {"inkList", TQor::MakeInkList(*GetLibrary(), inks)},
+          {"measurementCondition", TQor::Cloud::NameOrUnknown(header_.meascondition)},
+          {"illuminant", TQor::Cloud::IlluminantToCloudName(header_.illum)},
+          {"format", IsICCProc() ? "icc" : "vanu"},
+          {"profileType", type == "mon" ? "monitor" : type},
+          {"isSpectral", IsSpectral()},
+          {"numberOfInks", GetNrInks()},
+          {"referencedInkBooks", TQor::MakeInkBookReferences(*GetLibrary(), inks)}};
+}
+
+bool TProc::IsUpToDateWithCloud() {
+  if (!IsCloudCache()) return true;
+  const CloudInfo info = GetCloudInfo();
+  return TQor::TCloudAPI(*GetLibrary())
+      .IsColorObjectUpToDate({GetName(), TQor::Cloud::ColorObjectType::Profile, info->accountInfo}, info);
+}
+
+std::shared_ptr<TProc> TProc::Move(CloudInfo origin) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto moved = Copy(GetName());
+  if (!moved) return nullptr;
+  moved->header_.supportsColourDatabase = header_.supportsColourDatabase;
+  moved->SetCloudInfo(std::move(origin));
+  return moved->Save(GetName(), true) == 0 ? moved : nullptr;
+}
+
+std::pair<PublishResult, std::string> TProc::PublishToCloud(const Cloud::BasicUbaInfo& account,
+                                                            const CancelFunction& progress) {
+  using enum PublishResult;
+  if (IsCloudCache()) return {AlreadyCloudObject, {}};
+  const auto factory = GetLibrary()->GetProcFac();
+  if (!factory) return {LocalUpdateFailed, "Could not get proc factory"};
+  // It could never be saved as a copy, and its name would be taken for good.
+  if (!account.IsIncomplete() &&
+      (IsReadOnly(CloudRights::ignored) || IsExistingNonDirectory(GetFilePath("r"))))
+    return {LocalUpdateFailed, {}};
+
+  const std::string name = GetName();
+  std::optional<Watch> watch;
+  TQor::Cloud::Publication<PublishResult> publication{
+      .key = {name, TQor::Cloud::ColorObjectType::Profile, account}};
+  publication.take = [&](TObjectContent& content, const CancelFunction& report) -> Outcome<PublishResult> {
+    content.properties = GetCloudProperties();
+    watch.emplace(*this);
+    auto bytes = ExportContent(*this, ExportProgress(report));
+    if (!bytes) return {Error, "Unable to get profile contents"};
+    content.streams[kContent] = std::move(*bytes);
+    return {Success, {}};
+  };
+  publication.keep = [&](const auto& published, const TObjectContent& sent) -> Outcome<PublishResult> {
+    if (factory->HasOutsideChanges()) GetLibrary()->Synchronize();
+    const auto present = factory->FindProc(name);
+    const auto copy =
+        present ? present->Move(RecordOf(published.metaData, watch->IsSame(*present, sent))) : nullptr;
+    if (!copy) return {LocalUpdateFailed, {}};
+    copy->SetHasEditRights(true);
+    SaveStrategiesAgain(*GetLibrary(), name);
+    return {Success, {}};
+  };
+  return TQor::Cloud::Publish(TQor::TCloudAPI(*GetLibrary()), publication, progress);
+}
+
+std::pair<PublishChangesResult, std::string> TProc::PublishCloudProfileChanges(
+    const CancelFunction& progress) {
+  using enum PublishChangesResult;
+  if (!IsCloudCache()) return {NotCloudObject, {}};
+  // What is sent is what the library holds.
+  if ((IsModified() || HasUnsavedData()) && Save(GetName(), true) != 0)
+    return {RepositoryFailed, "Error saving profile"};
+
+  const CloudInfo local = GetCloudInfo();
+  std::optional<Watch> watch;
+  TQor::Cloud::Publication<PublishChangesResult> publication{
+      .key = {GetName(), TQor::Cloud::ColorObjectType::Profile, local->accountInfo}};
+  publication.take = [&](TObjectContent& content,
+                         const CancelFunction& report) -> Outcome<PublishChangesResult> {
+    content.properties = GetCloudProperties();
+    watch.emplace(*this);
+    auto bytes = ExportContent(*this, ExportProgress(report));
+    if (!bytes) return {Error, "Unable to export profile contents"};
+    content.streams[kContent] = std::move(*bytes);
+    return {Success, {}};
+  };
+  publication.keep = [&](const auto& published, const TObjectContent& sent) -> Outcome<PublishChangesResult> {
+    const auto loading = GetLibrary()->LockLoading();
+    if (!GetCloudState().SetRecord(RecordOf(published.metaData, watch->IsSame(*this, sent))))
+      return {RepositoryFailed, "Error saving profile"};
+    return {Success, {}};
+  };
+  return TQor::Cloud::PublishChanges(TQor::TCloudAPI(*GetLibrary()), publication, *local, progress);
+}
+
+int TProc::ConvertCloudCacheToLocal() {
+  if (!IsCloudCache() || IsReadOnly(CloudRights::ignored) || !Move(nullptr)) return -1;
+  SaveStrategiesAgain(*GetLibrary(), GetName());
+  return 0;
+}

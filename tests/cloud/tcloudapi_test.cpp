@@ -1,0 +1,159 @@
+#include "cloud/tcloudapi.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/credentials.h"
+#include "cloud/download_data.h"
+#include "platform/cloud/testing.h"
+#include "support/cloud.h"
+#include "support/cloud_accident.h"
+
+using Cloud::Role;
+using Cloud::Testing::Exchange;
+using Cloud::Testing::Refusal;
+using Cloud::Testing::ScriptGuard;
+using namespace TQor::Cloud;
+using testing::ElementsAre;
+using testing::Pair;
+
+namespace {
+
+std::string NameOf(const TContentStreamInfo& stream) {
+  return stream.name + " " + std::to_string(stream.version);
+}
+
+TObjectContent Content(const std::string& text) {
+  return {.properties = {{"caseSensitiveName", "Visual"}, {"versionNumber", 26100}},
+          .streams = {{"extra", text}, {"main", text + "!"}},
+          .makeRecord = [](const std::vector<TContentStreamInfo>& streams) {
+            std::string record;
+            for (const auto& stream : streams) record += NameOf(stream) + ";";
+            return record;
+          }};
+}
+
+class SharedColours : public testing::Test {
+ protected:
+  TQor::TCloudAPI As(const CloudRepository::Person& person) const {
+    return TQor::TCloudAPI(TVanuCloudCredentials(cloud.Domain(), person.token));
+  }
+  auto Publish(const std::string& text, const Progress& progress = {}) {
+    return author.PublishColorObjectDataWithContentStreams(key, Content(text), progress);
+  }
+  std::map<std::string, std::string> Streams() const {
+    const auto download = author.DownloadColorObject(key);
+    return download.data ? download.data->contentStreams : std::map<std::string, std::string>();
+  }
+  // How many nodes there are, "Temp" included.
+  std::size_t CountNodes() const {
+    const auto search = author.GetConnection().GetSearchAPI();
+    return search.QueryAndSelect(cloud.north.accountId, Cloud::Query::sEmpty, {}).get().result().hits.size();
+  }
+
+  CloudRepository cloud;
+  const TQor::TCloudAPI author = As(cloud.northPeople[Role::Users]);
+  const TQor::TCloudAPI colleague = As(cloud.traveller);
+  const TQor::TCloudAPI::Key key{"VISUAL", ColorObjectType::InkLimitation, cloud.north};
+};
+
+}  // namespace
+
+TEST_F(SharedColours, ArriveWithTheirStreamsAndARecordOfThem) {
+  EXPECT_FALSE(author.ColorObjectExists(key));
+  EXPECT_EQ(author.DownloadColorObject(key).result, DownloadResult::NotFound);
+  const auto published = Publish("one");
+  ASSERT_EQ(published.result, PublishResult::Success) << published.message;
+  EXPECT_EQ(published.metaData->accountInfo, cloud.north);
+  EXPECT_EQ(author.GetNodeId(key), published.nodeId);
+  EXPECT_TRUE(colleague.IsColorObjectUpToDate(key, published.metaData));
+
+  std::vector<int> percents;
+  const auto download = colleague.DownloadColorObject(
+      {"visual", key.type, key.accountInfo}, {{"versionNumber", {}}, {"none", {}}}, [&](int percent) {
+        percents.push_back(percent);
+        return false;
+      });
+  ASSERT_EQ(download.result, DownloadResult::Success) << download.message;
+  EXPECT_THAT(percents, ElementsAre(20, 45, 70, 95, 100));
+  EXPECT_THAT(download.data->contentStreams,
+              ElementsAre(Pair("content", "extra 1;main 1;"), Pair("extra", "one"), Pair("main", "one!")));
+  EXPECT_EQ(download.data->properties["descriptiveName"], "Visual");
+  EXPECT_EQ(download.data->properties["versionNumber"], 26100);
+  EXPECT_TRUE(download.data->properties["none"].is_null());
+  EXPECT_EQ(download.data->metaData->ToJson(), published.metaData->ToJson());
+  EXPECT_EQ(Publish("two").result, PublishResult::RepositoryFailed) << "the name is taken";
+}
+
+TEST_F(SharedColours, AreThereWholeOrNotAtAll) {
+  ASSERT_EQ(Publish("once", {}).result, PublishResult::Success);
+  ASSERT_EQ(author.DeleteColorObject(key, {}), DeleteResult::Success);
+  const std::size_t before = CountNodes();
+  TPublished<PublishResult> published;
+  TryWithEveryAccident([&](const Progress& progress) { published = Publish("one", progress); },
+                       [&](const std::string& accident) {
+                         if (published.result == PublishResult::Success) {
+                           ASSERT_EQ(author.DeleteColorObject(key, published.nodeId), DeleteResult::Success);
+                         }
+                         EXPECT_EQ(CountNodes(), before) << accident;
+                       });
+}
+
+TEST_F(SharedColours, ChangeAsAWhole) {
+  auto local = Publish("0").metaData;
+  int edits = 0;
+  auto former = Streams();
+  TryWithEveryAccident(
+      [&](const Progress& progress) {
+        const std::string text = std::to_string(++edits);
+        const auto changed = author.PublishColorObjectChanges(key, Content(text), *local, progress);
+        if (changed.result == PublishChangesResult::Success) local = changed.metaData;
+      },
+      [&](const std::string& accident) {
+        const std::string text = std::to_string(edits);
+        const auto present = Streams();
+        EXPECT_TRUE(present == former || present.at("extra") == text) << accident;
+        EXPECT_EQ(present.at("main"), present.at("extra") + "!");
+        // The next attempt works in any case.
+        const auto again = author.PublishColorObjectChanges(key, Content(text), *local, {});
+        ASSERT_EQ(again.result, PublishChangesResult::Success) << accident << again.message;
+        local = again.metaData;
+        former = Streams();
+        const std::string version = std::to_string(again.streams[1].version);
+        EXPECT_EQ(former.at("content"), "extra " + version + ";main " + version + ";");
+      });
+}
+
+TEST_F(SharedColours, AreNeverWrittenOverByWhoIsBehind) {
+  const auto local = Publish("0").metaData;
+  const auto changed = colleague.PublishColorObjectChanges(key, Content("theirs"), *local, {});
+  ASSERT_EQ(changed.result, PublishChangesResult::Success) << changed.message;
+  EXPECT_GT(changed.metaData->lastUploaded, local->lastUploaded);
+  EXPECT_EQ(author.PublishColorObjectChanges(key, Content("mine"), *local, {}).result,
+            PublishChangesResult::NotUpToDate);
+
+  // A colleague who comes in between, at every request.
+  auto mine = changed.metaData;
+  for (int number = 1; number < 12; ++number) {
+    int count = 0;
+    std::shared_ptr<const TQor::TCloudColorObjectMetaData> theirs;
+    PublishChangesResult result{};
+    {
+      const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
+        if (!exchange.child && !exchange.done && ++count == number)
+          theirs = colleague.PublishColorObjectChanges(key, Content("theirs"), *mine, {}).metaData;
+        return std::nullopt;
+      });
+      const auto published = author.PublishColorObjectChanges(key, Content("mine"), *mine, {});
+      result = published.result;
+      if (published.metaData) mine = published.metaData;
+    }
+    if (!theirs) break;
+    EXPECT_EQ(result, PublishChangesResult::NotUpToDate) << number;
+    EXPECT_EQ(Streams().at("extra"), "theirs");
+    mine = theirs;
+  }
+}
