@@ -176,7 +176,7 @@ int TQor_ProcRefinementFinalize(RefinementHandle refinement, const double* devic
 
 int TQor_ProcRefinementGenerateForProcLink(RefinementHandle refinement, const double* deviceValues) {
   return Exported(deviceValues ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    return r.GenerateForProcLink({deviceValues, static_cast<std::size_t>(r.GetNrInks())});
+    return r.GenerateForProcLink({deviceValues, static_cast<std::size_t>(r.GetNrSourceInks())});
   });
 }
 

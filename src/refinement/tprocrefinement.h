@@ -88,7 +88,8 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<const TCgats> GetBaseChart() const { return baseChart_; }
   // Answer the number of an action, or -1, -2, -4, -5 as told in the header for hosts.
   int Generate(std::span<const double> device, const LabColour& measured);
-  int GenerateForProcLink(std::span<const double> device);
+  int GenerateForProcLink(std::span<const double> device);  // a value for each ink of the link's source
+  int GetNrSourceInks() const;                              // 0 without a link
   int ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs, int mode);
   int Finalize(std::span<const double> device, const LabColour& measured);
   int Iterate(int mode);

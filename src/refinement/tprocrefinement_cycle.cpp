@@ -146,13 +146,16 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   return Number(corrector->RefinePair(pairs_.emplace_back(std::move(pair)), measured, iteration_));
 }
 
+int TProcRefinement::GetNrSourceInks() const {
+  return link_ ? link_->GetProcLinkPar().source->GetNrInks() : 0;
+}
+
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
   if (isLinearizationOnly_) return -1;
   if (!link_) return -2;
   TProc& source = *link_->GetProcLinkPar().source;
-  if (!corrector || std::ssize(device) < source.GetNrInks()) return -1;
-  device = device.first(source.GetNrInks());
+  if (!corrector || std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
   const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
   if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;

@@ -6,6 +6,7 @@
 #include "support/charts.h"
 #include "support/measuring.h"
 #include "support/sample_library.h"
+#include "tqor/devicelink.h"
 #include "tqor/process.h"
 #include "tqor/refinement.h"
 #include "tqor/strategy.h"
@@ -124,6 +125,23 @@ TEST_F(RefiningHost, PrintsWhatTheProfilePromisesAfterFiveRounds) {
   EXPECT_GT(before, 4.4);
   EXPECT_LT(after, 0.9);
   EXPECT_LT(differences[2970], 3);
+}
+
+TEST_F(RefiningHost, RefinesAProoferThatHasFewerInksThanThePress) {
+  const auto library = TQor_Init(copy_.root.string());
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "Seven inks.icc"),
+                                     TQor_ProcDBNew(library, kPress), {});
+  TQor_ProcLinkSetName(link, "Proof");
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+  const Refinement refinement = TQor_ProcRefinementNew(library, kInks, "", "", "", kPress, "Proof", false, "",
+                                                       TQor::InkSet::CMYK, "", "", false);
+  ASSERT_TRUE(refinement);
+  // Green that the proofer mixes.
+  EXPECT_EQ(TQor_ProcRefinementGenerateForProcLink(refinement, Device{1, 1, 1, 1, 1, 0.5, 1}.data()), -5);
+  std::vector<TQor::TProcRefinementPairHistory> histories;
+  EXPECT_EQ(TQor_ProcRefinementGetHistory(refinement, &histories), 0);
+  ASSERT_EQ(histories.size(), 1);
+  EXPECT_LT(histories[0].targetLab.at(1), -20);
 }
 
 TEST_F(RefiningHost, LearnsWhatCannotBeDone) {
