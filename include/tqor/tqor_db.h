@@ -134,13 +134,18 @@ TQOR_EXPORT int TQorDB_ColTransfRemove(std::shared_ptr<TQorLibrary> library, con
 
 // Between these processes, for an engine of that build. Inks are those of the destination, without the ones
 // that converted colours leave free unless the flag is set. 0, empty texts and an unknown ink set stand for
-// any.
+// any. Here and in the next one the last flag leaves out those with integrity issues, which
+// TQor_ColTransfHasIntegrityIssues explains.
 TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfList(std::shared_ptr<TQorLibrary> library, int inks,
                                                           bool countsMcInks, const char* source,
                                                           const char* destination, int engineVersion,
-                                                          TQor::ColTransfType type, TQor::InkSet inkSet);
+                                                          TQor::ColTransfType type, TQor::InkSet inkSet,
+                                                          bool excludeIntegrityIssues = false);
 TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListAll(std::shared_ptr<TQorLibrary> library,
-                                                             TQor::ColTransfType type);
+                                                             TQor::ColTransfType type,
+                                                             bool excludeIntegrityIssues = false);
+TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListAllWithIntegrityIssues(
+    std::shared_ptr<TQorLibrary> library, TQor::ColTransfType type);
 // Those that convert from or to a process, or to it.
 TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfListForProfile(std::shared_ptr<TQorLibrary> library,
                                                                     const char* process);

@@ -9,6 +9,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "ink/book/tinkbookjson.h"
+#include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
@@ -119,7 +120,7 @@ class BookObject final : public LibraryObject {
             .hasLocalChanges = database_->CachedCloudBookHasLocalChanges(book_),
             .wasCopy = type == InkBookType::UsedToBeCloud,
             .isShipped = book->GetArea() == 1,
-            .isProtected = book->IsWriteProtected()};
+            .isProtected = book->IsWriteProtected() || IsStandardInkBook(book_)};  // every library has those
   }
   bool Write(std::ostream& out, const Inks& inks, const Progress& progress) const override {
     return database_->ExportBookToStream(book_, out, progress, inks);

@@ -106,17 +106,32 @@ fs::path Record::GetFilePath(const TLibrary& library, std::string_view topName, 
 std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::string_view topName,
                                      TopObjectType topType, Branch branch) {
   const fs::path file = GetFilePath(*library, topName, topType, branch);
-  const auto document = file.empty() ? nullptr : JsonFromFile(file.native(), EncryptionType::None, false);
-  return document
-             ? std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document)
-             : nullptr;
+  const auto state = file.empty() ? std::nullopt : GetFileState(file);
+  const auto document = state ? JsonFromFile(file.native(), EncryptionType::None, false) : nullptr;
+  if (!document) return nullptr;
+  auto record =
+      std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document);
+  record->file_ = state;
+  return record;
 }
 
-bool Record::WriteFile() const {
+std::shared_ptr<Record> Record::Follow(const std::shared_ptr<Record>& kept, std::shared_ptr<TLibrary> library,
+                                       std::string_view topName, TopObjectType topType) {
+  if (kept && kept->file_ &&
+      kept->file_ == GetFileState(GetFilePath(*library, topName, topType, kept->branch_)))
+    return kept;
+  auto found = Load(library, topName, topType, Branch::w);
+  return found ? found : Load(std::move(library), topName, topType, Branch::r);
+}
+
+bool Record::WriteFile() {
   const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
   const json document = ToJson(ReferencedObject::For::library);
-  return !file.empty() && CanBeStored(document) &&
-         JsonToFile(document, file.native(), false, EncryptionType::None);
+  if (file.empty() || !CanBeStored(document) ||
+      !JsonToFile(document, file.native(), false, EncryptionType::None))
+    return false;
+  file_ = GetFileState(file);
+  return true;
 }
 
 bool Record::DeleteFile() {

@@ -6,13 +6,14 @@
 #include <map>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "cloud/referenced_object.h"
-#include "platform/files/paths.h"
+#include "platform/files/files.h"
 #include "tqor/cloud_objects.h"
 #include "tqor/curve.h"
 
@@ -48,7 +49,12 @@ class TReferencedObjectsVersionInfo {
   static std::shared_ptr<TReferencedObjectsVersionInfo> Load(std::shared_ptr<TLibrary> library,
                                                              std::string_view topName, TopObjectType topType,
                                                              Branch branch);
-  bool WriteFile() const;
+  // Of a record that somebody keeps: the same one, or a new one when another program has written the file. It
+  // is looked for in both areas.
+  static std::shared_ptr<TReferencedObjectsVersionInfo> Follow(
+      const std::shared_ptr<TReferencedObjectsVersionInfo>& kept, std::shared_ptr<TLibrary> library,
+      std::string_view topName, TopObjectType topType);
+  bool WriteFile();
   bool DeleteFile();  // and forgets the objects; false when the file is still there
   static fs::path GetFilePath(const TLibrary& library, std::string_view topName, TopObjectType topType,
                               Branch branch);
@@ -63,7 +69,7 @@ class TReferencedObjectsVersionInfo {
   // ---- what it depends on: version_record_objects.cpp ----
   // Names in any letter case; an empty one finds the first of the type, but no ink book. Null without one.
   ReferencedObject* FindReferencedObject(ReferencedObjectType type, std::string_view name);
-  // Each looks at the object anew when it is there already. False when the library lacks it.
+  // One that is there already is looked at again. False when the library lacks the object.
   bool AddReferencedProfile(ReferencedObjectType type, std::string_view process);
   bool AddReferencedDeviceLink(std::string_view product, std::string_view link);
   // With these inks only. A book that the library has no more stays as it was recorded.
@@ -132,6 +138,7 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   bool hasUnsavedChanges_ = false;
+  std::optional<FileState> file_;  // as last read or written
 };
 
 }  // namespace TQor

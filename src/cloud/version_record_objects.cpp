@@ -47,7 +47,7 @@ ReferencedObject* Record::FindReferencedObject(ReferencedObjectType type, std::s
 bool Record::Add(ReferencedObject object) {
   if (!LibraryObject::Find(*library_, object.info)) return false;
   ReferencedObject* const known = FindReferencedObject(object.info.type, object.info.qorName);
-  LookAnew(*library_, known ? *known : referencedObjects_.emplace_back(std::move(object)));
+  LookAt(*library_, known ? *known : referencedObjects_.emplace_back(std::move(object)));
   return true;
 }
 

@@ -33,6 +33,10 @@ struct Rdb;
 struct SpotInks;
 struct StrategyFile;
 struct TWFC;
+namespace TQor {
+class CloudState;
+class TReferencedObjectsVersionInfo;
+}  // namespace TQor
 
 // Inks of the destination that converted colours may use from now on, and those that they may not, by number.
 struct InkChange {
@@ -271,6 +275,7 @@ class TColTransf : public TQorObj {
   void ClearInkBasedDGCs() { Empty(settings_.inkBasedDgcs); }
   void ClearTuningCurves() { Empty(settings_.tuningCurves); }
   bool UsesDGC(std::string_view curve) const;  // with its ".dgc"
+  std::set<std::string> GetDGCs() const;       // the same
   bool UsesDotGainSimulation() const {
     return !settings_.defaultDgc.empty() || !settings_.inkBasedDgcs.empty();
   }
@@ -418,6 +423,22 @@ class TColTransf : public TQorObj {
   // the library has under that name belongs to somebody else.
   void TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink = {});
 
+  // ---- copies of shared strategies, and what they depend on: tcoltransf_record.cpp ----
+  // Both belong to the name: they follow what others write of it.
+  TQor::CloudState& GetCloudState() const;
+  bool IsCloudCache() const;
+  using Record = TQor::TReferencedObjectsVersionInfo;
+  std::shared_ptr<Record> GetObjectsVersionInfo();  // null without one
+  bool HasObjectsVersionInfo() { return GetObjectsVersionInfo() != nullptr; }
+  // Of the stored strategy. False when there is one, and when something that it needs is missing.
+  using RecordProgress = std::function<void(int percent)>;
+  bool CreateObjectsVersionInfo(const RecordProgress& progress = {});
+  bool DeleteObjectsVersionInfo();
+  // Enters what the strategy depends on now, in place of what it depended on.
+  bool FillRecord(Record& record, const RecordProgress& progress = {});
+  // Or did so before it was cut off from the repository.
+  bool UsesCloudDotGainCurves() const;
+
   // ---- what it refers to: referenced_inks.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
 
@@ -548,6 +569,7 @@ class TColTransf : public TQorObj {
   } substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
+  std::shared_ptr<Record> record_;
 
   bool logs_;
   fs::path logPath_;

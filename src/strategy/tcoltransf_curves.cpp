@@ -52,6 +52,18 @@ int TColTransf::SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve)
   return 0;
 }
 
+std::set<std::string> TColTransf::GetDGCs() const {
+  std::set<std::string> names;
+  const auto add = [&](const std::string& curve) {
+    if (!curve.empty()) names.insert(WithExtension(curve));
+  };
+  add(settings_.defaultDgc);  // as the user wrote it
+  for (const auto* const curves : {&settings_.tuningCurves, &settings_.inkBasedDgcs})
+    for (const InkCurve& used : *curves)
+      if (used.curve) add(used.curve->GetNames().dotGainCurve);
+  return names;
+}
+
 bool TColTransf::UsesDGC(std::string_view curve) const {
   const auto uses = [&](const InkCurve& used) {
     return used.curve && EqualsCi(WithExtension(used.curve->GetNames().dotGainCurve), curve);

@@ -73,6 +73,10 @@ class TColTransfFac : public TQorObj {
   std::int64_t GetLastModificationDate(std::string_view name) const;  // (-1)
   int GetRequiredEngineVersion(std::string_view name) const;          // (-1)
   std::string GetContentHash(std::string_view name) const;            // (empty)
+  // Whether an unchanged copy from a repository depends on other objects here than where it was published: by
+  // what is recorded, or by the objects themselves. With a message for an unknown one.
+  enum class LookAt { record, objects };
+  bool StrategyHasIntegrityIssues(std::string_view name, LookAt what) const;  // (false)
 
   // Empty fields match everything.
   struct Criteria {
@@ -83,11 +87,15 @@ class TColTransfFac : public TQorObj {
     TQor::ColTransfType type{};  // 0: any
     TQor::InkSet inkSet = TQor::InkSet::Unknown;
   };
-  std::vector<std::string> List(const Criteria& criteria) const;
+  enum class IntegrityIssues { ignored, excluded };
+  std::vector<std::string> List(const Criteria& criteria,
+                                IntegrityIssues issues = IntegrityIssues::ignored) const;
   // The next one that matches; null after the last. The name lasts as long as the store.
   const std::string* Scan(bool restart, const Criteria& criteria);
   // Also those with errors.
-  std::vector<std::string> ListAll(TQor::ColTransfType type = {}) const;
+  std::vector<std::string> ListAll(TQor::ColTransfType type = {},
+                                   IntegrityIssues issues = IntegrityIssues::ignored) const;
+  std::vector<std::string> ListAllWithIntegrityIssues(TQor::ColTransfType type = {}) const;
 
   // What an archive of a strategy holds, and what of it the library has: strategy_import_info.cpp
   // Unknown, or null with a message, for what is none, or not of the kind expected; Unknown expects any.
@@ -141,6 +149,7 @@ class TColTransfFac : public TQorObj {
   std::optional<File> FindFile(std::string_view name) const;
   // After a change of the file of that name.
   void Relist(const std::string& name);
+  std::vector<std::string> Without(IntegrityIssues issues, std::vector<std::string> names) const;
 
   // Null for a file that is missing or of a later engine.
   Strategy Make(const std::string& name, const std::optional<StrategyFile>& file) const;

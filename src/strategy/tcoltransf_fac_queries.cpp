@@ -1,13 +1,17 @@
 #include <algorithm>
 
+#include "cloud/cloud_state.h"
+#include "cloud/version_record.h"
 #include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf_fac.h"
 
 using TQor::ColTransfType;
+using Record = TQor::TReferencedObjectsVersionInfo;
 
 namespace {
 
@@ -90,6 +94,25 @@ std::string TColTransfFac::GetContentHash(std::string_view name) const {
   return stored && stored->strategy->IsUsable() ? stored->strategy->GetContentHash() : std::string();
 }
 
+bool TColTransfFac::StrategyHasIntegrityIssues(std::string_view name, LookAt what) const {
+  const auto& library = GetLibrary();
+  TQor::CloudState* state = nullptr;
+  {
+    const auto lock = library->LockLoading();
+    if (const Stored* const stored = FindStored(name)) state = &stored->strategy->GetCloudState();
+  }
+  if (!state) {
+    error_mess_fl("TColTransfFac::StrategyHasIntegrityIssues : Strategy " + std::string(name) +
+                  " is not found in the database.");
+    return false;
+  }
+  if (!state->IsCopy() || state->HasLocalChanges()) return false;
+  const auto record = Record::Follow(nullptr, library, name, Record::TopObjectType::Strategy);
+  if (!record) return false;
+  return what == LookAt::record ? record->HasIntegrityIssues()
+                                : !record->GetReferencedObjectsWithChanges(true).empty();
+}
+
 // ---- lists ----
 
 std::vector<TColTransfFac::Strategy> TColTransfFac::GetStored() const {
@@ -111,8 +134,15 @@ std::vector<std::string> TColTransfFac::Select(const std::function<bool(TColTran
   return names;
 }
 
-std::vector<std::string> TColTransfFac::List(const Criteria& criteria) const {
-  return Select(IfUsable([&](TColTransf& strategy) { return Matches(strategy, criteria); }));
+std::vector<std::string> TColTransfFac::Without(IntegrityIssues issues,
+                                                std::vector<std::string> names) const {
+  if (issues == IntegrityIssues::excluded)
+    std::erase_if(names, [&](const auto& name) { return StrategyHasIntegrityIssues(name, LookAt::objects); });
+  return names;
+}
+
+std::vector<std::string> TColTransfFac::List(const Criteria& criteria, IntegrityIssues issues) const {
+  return Without(issues, Select(IfUsable([&](TColTransf& strategy) { return Matches(strategy, criteria); })));
 }
 
 const std::string* TColTransfFac::Scan(bool restart, const Criteria& criteria) {
@@ -127,8 +157,16 @@ const std::string* TColTransfFac::Scan(bool restart, const Criteria& criteria) {
   return nullptr;
 }
 
-std::vector<std::string> TColTransfFac::ListAll(ColTransfType type) const {
-  return Select([&](TColTransf& strategy) { return type == ColTransfType{} || strategy.GetType() == type; });
+std::vector<std::string> TColTransfFac::ListAll(ColTransfType type, IntegrityIssues issues) const {
+  return Without(issues, Select([&](TColTransf& strategy) {
+                   return type == ColTransfType{} || strategy.GetType() == type;
+                 }));
+}
+
+std::vector<std::string> TColTransfFac::ListAllWithIntegrityIssues(ColTransfType type) const {
+  std::vector<std::string> names = ListAll(type);
+  std::erase_if(names, [&](const auto& name) { return !StrategyHasIntegrityIssues(name, LookAt::objects); });
+  return names;
 }
 
 std::vector<std::string> TColTransfFac::ListForProfile(std::string_view process) const {

@@ -1,6 +1,9 @@
 #include <boost/filesystem/operations.hpp>
 #include <chrono>
 
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
+#include "cloud/version_record.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "strategy/tcoltransf_fac.h"
@@ -10,10 +13,15 @@
 namespace {
 
 constexpr std::chrono::seconds kPatience{3};
+constexpr auto kStrategy = TQor::CloudMetaDataObjectKind::Strategy;
+constexpr auto kTopObject = TColTransf::Record::TopObjectType::Strategy;
 
 std::shared_ptr<FileLock> LockFile(fs::path file) {
   return flock_get(file.replace_extension(".lock"), kPatience);
 }
+
+// Of a shared strategy, only some may change the local copy.
+bool MayEdit(TQor::CloudState& state) { return !state.IsCopy() || state.GetEditRights().value_or(false); }
 
 }  // namespace
 
@@ -59,7 +67,8 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   // Programs save the same strategy one after the other.
   const auto lock = LockFile(library->GetPath("coltrfrm", target, "ctr", area, FileName::encoded));
   if (!lock) return refuse("TColTransf::Save : Cannot open file " + target + ".ctr");
-  if (isOwnName && IsWriteProtected(target))
+  auto& shared = library->GetCloudStates().Get(target, area == "r" ? 1 : 0, kStrategy);
+  if (isOwnName ? IsWriteProtected(target) : !MayEdit(shared))
     return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
   if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
     return refuse("Color Transformation \"" + target + "\" already exists - cannot save");
@@ -68,16 +77,22 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
     const auto loading = library->LockLoading();
     stored_.erase(target);
   }
+  // Before the file: whoever is cut off in between may send the same again, but loses no change.
+  if (!shared.MarkChanged()) return refuse("TColTransf::Save : Cannot write the cloud metadata of " + target);
   if (strategy->Save(target, area, progress) != 0) return -1;
-
-  const auto loading = library->LockLoading();
-  Relist(target);
-  RenewMarker();
-  if (isOwnName)
-    PutShared(strategy);
-  else if (const auto former = shared_.find(target); former != shared_.end())
-    shared_.erase(former);
-  return 0;
+  {
+    const auto loading = library->LockLoading();
+    Relist(target);
+    RenewMarker();
+    if (isOwnName)
+      PutShared(strategy);
+    else if (const auto former = shared_.find(target); former != shared_.end())
+      shared_.erase(former);
+  }
+  const auto record = TColTransf::Record::Follow(nullptr, library, target, kTopObject);
+  const bool isRecorded =
+      !record || ((isOwnName ? strategy : GetColTransf(target))->FillRecord(*record) && record->WriteFile());
+  return isRecorded ? 0 : refuse("TColTransf::Save : Cannot record what " + target + " depends on");
 }
 
 int TColTransfFac::DeleteColTransf(std::string_view name) {
@@ -86,8 +101,13 @@ int TColTransfFac::DeleteColTransf(std::string_view name) {
   const auto shared = shared_.find(name);
   if (!stored || (shared != shared_.end() && shared->second.strategy.use_count() > 1)) return -1;
   const Strategy strategy = stored->strategy;
-  const fs::path file = files_.find(name)->second.path;
+  const File& listed = files_.find(name)->second;
+  const fs::path file = listed.path;
+  const auto area = listed.isWriteProtected ? TQor::Branch::r : TQor::Branch::w;
+  TQor::CloudState& cloud = strategy->GetCloudState();
   if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return -1;
+  cloud.SetRecord(nullptr);
+  TLibrary::RemoveFile(TColTransf::Record::GetFilePath(*GetLibrary(), name, kTopObject, area));
   if (shared != shared_.end()) shared_.erase(shared);
   Relist(strategy->GetName());
   RenewMarker();
@@ -99,5 +119,6 @@ int TColTransfFac::DeleteColTransf(std::string_view name) {
 bool TColTransfFac::IsWriteProtected(std::string_view name) const {
   const auto lock = GetLibrary()->LockLoading();
   const auto file = files_.find(name);
-  return file != files_.end() && file->second.isWriteProtected;
+  return file != files_.end() &&
+         (file->second.isWriteProtected || !MayEdit(GetLibrary()->GetCloudStates().Get(name, 0, kStrategy)));
 }

@@ -123,7 +123,10 @@ std::string TColTransf::GetContentHash() {
 
 void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose) {
   const bool isForStorage = purpose == TextFor::Storage;
-  const StrategyFacts facts{type_, GetRequiredEngineVersion(), NeedsDeviceLink(), isForStorage};
+  // The same strategy is shared at one site, and not yet at another.
+  const int shared = GetDGCs().empty() ? kFirstWithSharedObjects : kFirstWithSharedCurves;
+  const int version = std::max(GetRequiredEngineVersion(), isForStorage ? 0 : shared);
+  const StrategyFacts facts{type_, version, NeedsDeviceLink(), isForStorage};
   const auto warn = [&](const std::string& text) {
     if (!isForStorage) return;
     SetError("TColTransf::WriteRdbOutput : " + text, true);

@@ -25,6 +25,11 @@ Names ListFor(const LibraryHandle& library, Names (TColTransfFac::*list)(std::st
   return Ask(library, Names(), [&](TColTransfFac& strategies) { return (strategies.*list)(View(resource)); });
 }
 
+TColTransfFac::IntegrityIssues ToIssues(bool areExcluded) {
+  using enum TColTransfFac::IntegrityIssues;
+  return areExcluded ? excluded : ignored;
+}
+
 }  // namespace
 
 // ---- one strategy ----
@@ -54,14 +59,20 @@ int TQorDB_ColTransfRemove(LibraryHandle library, const char* name) {
 
 Names TQorDB_ColTransfList(LibraryHandle library, int inks, bool countsMcInks, const char* source,
                            const char* destination, int engineVersion, ColTransfType type,
-                           TQor::InkSet inkSet) {
+                           TQor::InkSet inkSet, bool excludeIntegrityIssues) {
   return Ask(library, Names(), [&](TColTransfFac& s) {
-    return s.List(MakeCriteria(inks, countsMcInks, source, destination, engineVersion, type, inkSet));
+    return s.List(MakeCriteria(inks, countsMcInks, source, destination, engineVersion, type, inkSet),
+                  ToIssues(excludeIntegrityIssues));
   });
 }
 
-Names TQorDB_ColTransfListAll(LibraryHandle library, ColTransfType type) {
-  return Ask(library, Names(), [&](TColTransfFac& s) { return s.ListAll(type); });
+Names TQorDB_ColTransfListAll(LibraryHandle library, ColTransfType type, bool excludeIntegrityIssues) {
+  return Ask(library, Names(),
+             [&](TColTransfFac& s) { return s.ListAll(type, ToIssues(excludeIntegrityIssues)); });
+}
+
+Names TQorDB_ColTransfListAllWithIntegrityIssues(LibraryHandle library, ColTransfType type) {
+  return Ask(library, Names(), [&](TColTransfFac& s) { return s.ListAllWithIntegrityIssues(type); });
 }
 
 Names TQorDB_ColTransfListForProfile(LibraryHandle library, const char* process) {

@@ -4,6 +4,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tproc.h"
+#include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf.h"
 
 // Builds of the engine are numbered in several ways, but always rise: a strategy needs the last of those that
@@ -125,6 +126,8 @@ int TColTransf::GetRequiredEngineVersion() {
       std::ranges::any_of(s.extraOutputInks, [](const auto& ink) { return ink.customValue >= 0; });
   const bool hasOwnLight = GetLibrary()->GetIlluminant(s.illuminant) != GetLibrary()->GetDefaultIlluminant();
   const std::pair<bool, int> needs[] = {
+      {UsesCloudDotGainCurves(), kFirstWithSharedCurves},
+      {HasCloudProcesses() || IsCloudCache() || HasObjectsVersionInfo(), kFirstWithSharedObjects},
       {s.maxBackgroundDeltaE > 0.1 || s.tintBehavior != TQor::UnprofiledInksTintBehavior::OfInk,
        Build::kPapersAlike},
       {s.unifiedForProcess || s.stabilizePar.difference == TQor::DifferenceFunction::BFD,

@@ -13,6 +13,8 @@ struct Rdb;
 
 // The newest build of the engine whose strategies this one reads.
 inline constexpr int kEngineVersion = 26200;
+// Strategies that a repository has, or whose processes or dot-gain curves come from there.
+inline constexpr int kFirstWithSharedObjects = 23000, kFirstWithSharedCurves = 26200;
 
 // The file of a strategy, as it was read.
 struct StrategyFile {
