@@ -100,7 +100,7 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
 
   Resolutions resolutions;
   for (ReferencedObject& object : referencedObjects_) {
-    if (object.info.type != InkBook) {
+    if (object.info.type != ReferencedObjectType::InkBook) {
       const State state = Compare(*library_, object);
       resolutions[object.info] = state == State::missing ? Decision::UseCloud
                                  : state == State::equal ? Decision::KeepLocal

@@ -35,7 +35,7 @@ bool LookAnew(const TLibrary& library, ReferencedObject& object) {
 }  // namespace
 
 ReferencedObject* Record::FindReferencedObject(ReferencedObjectType type, std::string_view name) {
-  if (type == InkBook && name.empty()) return nullptr;
+  if (type == ReferencedObjectType::InkBook && name.empty()) return nullptr;
   const auto found = std::ranges::find_if(referencedObjects_, [&](const ReferencedObject& object) {
     return object.info.type == type && (name.empty() || EqualsCi(object.info.qorName, name));
   });
@@ -75,9 +75,9 @@ bool Record::AddReferencedCGATSFile(std::string_view name) {
 bool Record::AddReferencedInkBook(std::string_view book, const std::vector<InkInfo>& inks) {
   const auto database = library_->GetInkDatabase();
   const std::string guiName = database->GetBookGuiName(book);
-  if (!Add(Named(InkBook, book, guiName.empty() ? book : guiName)))
-    return FindReferencedObject(InkBook, book);
-  ReferencedObject& entry = *FindReferencedObject(InkBook, book);
+  if (!Add(Named(ReferencedObjectType::InkBook, book, guiName.empty() ? book : guiName)))
+    return FindReferencedObject(ReferencedObjectType::InkBook, book);
+  ReferencedObject& entry = *FindReferencedObject(ReferencedObjectType::InkBook, book);
   std::map<std::string, ReferencedObject, LessCi> known;
   for (ReferencedObject& ink : std::exchange(entry.referencedObjects, {})) {
     const std::string name = ink.info.qorName;
@@ -107,7 +107,7 @@ void Record::UpdateProperties() {
   for (ReferencedObject& object : referencedObjects_) {
     ReferencedObjectInfo& info = object.info;
     if (const auto found = LibraryObject::Find(*library_, info)) found->Describe(info);
-    if (info.type != InkBook) continue;
+    if (info.type != ReferencedObjectType::InkBook) continue;
     const bool isSent = info.subType != ReferencedObjectSubType::ColourLibraryInkBook;
     info.extraMetaData[Key::NumberOfInksInContentStream] =
         isSent ? static_cast<std::int32_t>(object.referencedObjects.size()) : -1;
