@@ -30,7 +30,7 @@ constexpr std::pair<ReferencedObjectType, std::string_view> kSingleStreams[] = {
     {OutputProfile, "referencedObjectOutputProfile"}};
 // With the name of the object behind it.
 constexpr std::pair<ReferencedObjectType, std::string_view> kNamedStreams[] = {
-    {InkBook, "referencedObjectInkBook_"},
+    {ReferencedObjectType::InkBook, "referencedObjectInkBook_"},
     {DotGainCurve, "referencedObjectDotGainCurve_"},
     {ReferenceCurve, "referencedObjectReferenceCurve_"},
     {CGATSFile, "referencedObjectCGATSFile_"},
@@ -39,8 +39,14 @@ constexpr std::pair<ReferencedObjectType, std::string_view> kNamedStreams[] = {
     {TargetProfile, "referencedObjectTargetProfile_"}};
 
 // Nothing that is stored needs what comes after it.
-constexpr std::array kOrder{InkBook,    InputProfile,   OutputProfile, TargetProfile,
-                            DeviceLink, ReferenceCurve, DotGainCurve,  CalvoraCurveSet};
+constexpr std::array kOrder{ReferencedObjectType::InkBook,
+                            InputProfile,
+                            OutputProfile,
+                            TargetProfile,
+                            DeviceLink,
+                            ReferenceCurve,
+                            DotGainCurve,
+                            CalvoraCurveSet};
 
 // Hosts see what a download says of an object, and the library can say something else of the local one.
 const Decision* FindResolution(const Record::Resolutions& resolutions, const ReferencedObjectInfo& info) {
@@ -180,7 +186,7 @@ class Importing {
   bool MayTake(const ReferencedObject& object) const {
     const TLibrary& library = *download_.library;
     const TopObject top{download_.topName, download_.topType};
-    if (object.info.type != InkBook) return MayBeReplaced(library, object.info, top);
+    if (object.info.type != ReferencedObjectType::InkBook) return MayBeReplaced(library, object.info, top);
     const auto book = LibraryObject::Find(library, object.info);
     if (!book) return true;
     const bool mayChange =

@@ -59,7 +59,8 @@ Infos Record::GetReferencedObjectsWithChanges(bool save) {
   for (ReferencedObject& object : referencedObjects_) {
     look(object);
     if (HasOtherInks(object)) changed.insert(object.info);
-    if (object.info.type != InkBook || object.allReferencedObjectsAreUnchanged) continue;
+    if (object.info.type != ReferencedObjectType::InkBook || object.allReferencedObjectsAreUnchanged)
+      continue;
 
     hasUnsavedChanges_ |= LookAtInks(*library_, object);
     bool areUnchanged = true;
@@ -93,8 +94,8 @@ Infos Record::GetCloudReferencedObjectsWithLocalChanges() const {
   };
   Infos infos;
   for (const ReferencedObject& object : referencedObjects_)
-    if (hasChanges(object) &&
-        (object.info.type != InkBook || std::ranges::any_of(object.referencedObjects, hasChanges)))
+    if (hasChanges(object) && (object.info.type != ReferencedObjectType::InkBook ||
+                               std::ranges::any_of(object.referencedObjects, hasChanges)))
       Insert(infos, object.info);
   return infos;
 }
@@ -114,7 +115,7 @@ Infos Record::GetChangedUsedToBeCloudReferencedObjects() {
 
 Infos Record::GetNonCloudReferencedObjects(bool includeUsedToBeCloud) const {
   return Select(*library_, referencedObjects_, [&](ReferencedObjectType type, const Origin& origin) {
-    const bool isProtected = type == InkBook ? origin.isProtected : origin.isShipped;
+    const bool isProtected = type == ReferencedObjectType::InkBook ? origin.isProtected : origin.isShipped;
     return type != DeviceLink && !origin.isCopy && !isProtected && (includeUsedToBeCloud || !origin.wasCopy);
   });
 }
