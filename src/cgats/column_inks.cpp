@@ -66,6 +66,18 @@ std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const
   return aligned;
 }
 
+TCgats OrderInks(const TCgats& table, InkSet inkSet) {
+  const auto named = GetNamedInks(table), wanted = GetInkSetInksInInkSet(inkSet);
+  std::vector<int> columns;
+  for (const InkSetInk ink : wanted) {
+    const auto column = std::ranges::find(named, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+    if (column != named.end()) columns.push_back(static_cast<int>(column - named.begin()));
+  }
+  const bool isInOrder = std::ranges::is_sorted(columns);
+  if (isInOrder || columns.size() != wanted.size() || named.size() != wanted.size()) return table;
+  return {table, columns, 0.0};
+}
+
 std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   std::vector<InkSetInk> named = GetNamedInks(table);
   if (std::ranges::find(named, InkSetInk::None) == named.end()) return named;

@@ -14,6 +14,8 @@ class TLibrary;
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
 // The table, or a copy with its columns in the order in which another table has the same inks.
 std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const TCgats& other);
+// The table with its columns in the order of the set, when it names these inks in another one.
+TCgats OrderInks(const TCgats& table, TQor::InkSet inkSet);
 // Without names, by the colour of its solid.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
 

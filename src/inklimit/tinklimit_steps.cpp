@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
-#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/ramps.h"
@@ -17,18 +16,8 @@ namespace {
 constexpr int kRefused = 1;
 constexpr std::size_t kBlack = 3;
 
-// A copy that has its inks in the order of the set, when the fields of the chart name them in another one.
 TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
-  const auto named = GetNamedInks(chart), wanted = GetInkSetInksInInkSet(inkSet);
-  std::vector<int> columns;
-  for (const TQor::InkSetInk ink : wanted) {
-    const auto column = std::ranges::find(named, StandardizeInkSetInk(ink), StandardizeInkSetInk);
-    if (column != named.end()) columns.push_back(static_cast<int>(column - named.begin()));
-  }
-  const bool isInOrder = std::ranges::is_sorted(columns);
-  if (isInOrder || columns.size() != wanted.size() || named.size() != wanted.size())
-    return std::make_shared<const TCgats>(chart);
-  return std::make_shared<const TCgats>(chart, columns, 0.0);
+  return std::make_shared<const TCgats>(OrderInks(chart, inkSet));
 }
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }

@@ -1,3 +1,4 @@
+#include "cgats/column_inks.h"
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
@@ -29,7 +30,7 @@ std::optional<LabColour> Predict(TProc& process, int ink, double percent) {
 
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,
                                             bool equalize) {
-  const auto ramps = FindInkRamps(measured, what_.inks);
+  const auto ramps = FindInkRamps(OrderInks(measured, what_.inkSet), what_.inks);
   if (!ramps) return -1;
   linearisationChart_ = std::make_shared<TCgats>(MakeRampChart(*ramps));
   curves_.assign(what_.inks, MakeEvenCurve());

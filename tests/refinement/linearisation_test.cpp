@@ -10,6 +10,7 @@
 #include "platform/colour/tcgats.h"
 #include "process/tprocfac.h"
 #include "refinement/tprocrefinement.h"
+#include "support/charts.h"
 #include "support/library_tree.h"
 #include "support/measuring.h"
 #include "support/sample_library.h"
@@ -237,6 +238,21 @@ TEST_F(Linearisation, WorksWithoutAProcess) {
   }
   EXPECT_EQ(none->GetLinearizationStatus(channels, paper, 2, 2, 2), -1);
   EXPECT_EQ(paper, Status::NotChecked);
+}
+
+TEST_F(Linearisation, TellsInksByTheirNames) {
+  const auto findCurves = [this](std::string_view inks) {
+    Patches ramps;
+    for (std::size_t ink = 0; ink < inks.size(); ++ink)
+      for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(inks.size())[ink] = percent;
+    const Press press(inks, {.gain = 0.1, .mostOfInk = {{'o', 0.6}}});
+    const auto refinement =
+        TProcRefinement::MakeLinearization(opened_->Get(), {.inks = 7, .inkSet = TQor::InkSet::CMYKOGV}, {});
+    const TCgats chart = TCgats::FromText(WriteFile(Measure(press, ramps), {.inks = inks}));
+    EXPECT_EQ(refinement->SetLinearizationCurves(chart, {}, true), 0);
+    return refinement->GetLinearizationCurves();
+  };
+  EXPECT_EQ(findCurves("cmykvgo"), findCurves("cmykogv"));
 }
 
 TEST_F(Linearisation, ComesBackEqualFromAFile) {
