@@ -124,7 +124,7 @@ TEST(VersionRecord, TellsWhatHasChanged) {
   Record record = site.MakeRecord();
   EXPECT_FALSE(record.AddReferencedProfile(TargetProfile, "No press"));
   EXPECT_FALSE(record.AddReferencedProfile(DeviceLink, kPress));
-  EXPECT_EQ(record.FindReferencedObject(InkBook, ""), nullptr);
+  EXPECT_EQ(record.FindReferencedObject(TQor::ReferencedObjectType::InkBook, ""), nullptr);
   EXPECT_EQ(record.GetReferencedObjectsInfo(Ink).size(), 2u);
   EXPECT_TRUE(record.HasIntegrityIssues());
 
@@ -306,7 +306,8 @@ TEST(VersionRecord, ReadsWhateverAFileHolds) {
   EXPECT_EQ(Record::ParseContentStreamName("REFERENCEDOBJECTINPUTPROFILE"), InputProfile);
   EXPECT_EQ(Record::ParseContentStreamName("referencedobjectInkBook_Book"), None);
   EXPECT_EQ(Record::MakeContentStreamName(InputProfile, "Press"), "referencedObjectInputProfile");
-  EXPECT_EQ(Record::MakeContentStreamName(InkBook, "Book"), "referencedObjectInkBook_Book");
+  EXPECT_EQ(Record::MakeContentStreamName(TQor::ReferencedObjectType::InkBook, "Book"),
+            "referencedObjectInkBook_Book");
   EXPECT_EQ(Record::MakeContentStreamName(Ink, "Ink"), "");
 }
 
