@@ -135,9 +135,10 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
   const Receiver receiver;
   for (const auto& [name, type, source, destination, policy] :
        {Trip{"Classic", ColTransfType::Classic, kCoated, kUncoated, Policy::Cached},
-        {"Orlend", ColTransfType::Orlend, kCoated, kSevenInks, Policy::FromSettings},
+        {"Orlend", ColTransfType::Orlend, kCoated, kSevenInks, Policy::Cached},
         {"Digital", ColTransfType::Digital, kCoated, kUncoated, Policy::Cached},
         {"Proof", ColTransfType::Proof, kCoated, kUncoated, Policy::FromSettings},
+        {"Cached proof", ColTransfType::Proof, kCoated, kUncoated, Policy::Cached},
         {"Measured", ColTransfType::Classic, kCoated, kMeasured, Policy::Cached},
         {"Screen", ColTransfType::Classic, kScreen, kCoated, Policy::FromSettings}}) {
     SCOPED_TRACE(name);
