@@ -1,10 +1,12 @@
 #include "cloud/cloud_state.h"
 
 #include <algorithm>
+#include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 
 namespace TQor {
@@ -30,6 +32,22 @@ bool CloudState::SetRecord(const Record& record) {
   if (record && !SaveCloudMetaData(*record, library_, name_, area_, kind_)) return false;
   if (!record) RemoveCloudMetaData(library_, name_, area_, kind_);
   return record || !GetFileState(GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current));
+}
+
+CloudState::Record CloudState::GetStarted() const {
+  const fs::path file = GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Temporary);
+  const auto document = JsonFromFile(file.native(), EncryptionType::None, false);
+  return document ? std::make_shared<const TCloudColorObjectMetaData>(
+                        TCloudColorObjectMetaData::FromJson(*document))
+                  : nullptr;
+}
+
+bool CloudState::SetStarted(const Record& record) const {
+  const fs::path file = GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Temporary);
+  if (!record) return !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
+  boost::system::error_code ignored;
+  fs::create_directories(file.parent_path(), ignored);
+  return JsonToFile(record->ToJson(), file.native(), false, EncryptionType::None);
 }
 
 JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {

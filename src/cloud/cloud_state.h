@@ -36,6 +36,11 @@ class CloudState {
   // For whoever changes the object's own file at the same time.
   JointFiles::Change ChangeTo(const TCloudColorObjectMetaData& record) const;
 
+  // The object that is being published under this name, from before others see it until it is kept here. So a
+  // program that was killed meanwhile finds its own object again. Null for none.
+  Record GetStarted() const;
+  bool SetStarted(const Record& record) const;
+
   // The next answer nothing and false for an object that is no copy.
   Record GetRecordOfCopy();
   bool IsCopy() { return GetRecordOfCopy() != nullptr; }

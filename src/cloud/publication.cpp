@@ -1,47 +1,75 @@
 #include "cloud/publication.h"
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "platform/cloud/values.h"
 
 namespace TQor::Cloud {
 
 namespace {
 
+using NewObject = Publication<PublishResult>;
+
 // Takes a new object back that was not to be. That goes on when the host has asked to stop.
-Outcome<PublishResult> TakeBack(const TCloudAPI& client, const Publication<PublishResult>& publication,
+Outcome<PublishResult> TakeBack(const TCloudAPI& client, const NewObject& publication,
                                 const std::string& nodeId, Outcome<PublishResult> outcome) {
-  if (nodeId.empty()) return outcome;
-  const DeleteResult removed = client.DeleteNodeById(publication.key.accountInfo.repositoryId, nodeId);
-  if (removed != DeleteResult::Success && removed != DeleteResult::NotFound)
+  const DeleteResult removed = nodeId.empty()
+                                   ? DeleteResult::Success
+                                   : client.DeleteNodeById(publication.key.accountInfo.repositoryId, nodeId);
+  if (removed == DeleteResult::Success || removed == DeleteResult::NotFound)
+    publication.state.SetStarted(nullptr);
+  else
     outcome.second += publication.texts.cannotTakeBack;
   return outcome;
 }
 
+// Brings what an earlier attempt has published to what the object is now.
+TPublished<PublishResult> GoOn(const TCloudAPI& client, const NewObject& publication,
+                               const TObjectContent& content, const TCloudColorObjectMetaData& started,
+                               const Progress& progress) {
+  auto changed = client.PublishColorObjectChanges(publication.key, content, started, progress);
+  const bool isDone = changed.result == PublishChangesResult::Success;
+  // Others may have it already: it is not taken back.
+  return {isDone ? PublishResult::Success : PublishResult::RepositoryFailed,
+          std::move(changed.message),
+          std::move(changed.streams),
+          std::move(changed.metaData),
+          {}};
+}
+
 }  // namespace
 
-Outcome<PublishResult> Publish(const TCloudAPI& client, const Publication<PublishResult>& publication,
+Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publication,
                                const Progress& progress) {
   using enum PublishResult;
-  const auto& [key, take, keep, percents, texts] = publication;
+  const auto& [key, state, take, keep, percents, texts] = publication;
   const Outcome<PublishResult> cancelled{Cancelled, texts.cancelled};
   if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
-  if (client.ColorObjectExists(key)) return {CloudObjectExists, texts.exists};
+  const auto present = client.GetColorObjectInfo(key);
+  const auto started = present ? state.GetStarted() : nullptr;
+  const bool isOwn =
+      started && started->nodeId == present->nodeId && started->lastUploaded == present->lastModifiedDate;
+  if (present && !isOwn) return {CloudObjectExists, texts.exists};
   if (IsStopped(progress, percents.begun)) return cancelled;
 
   TObjectContent content;
   if (auto taken = take(content, progress); taken.first != Success) return taken;
   if (IsStopped(progress, percents.taken)) return cancelled;
-  const auto published = client.PublishColorObjectDataWithContentStreams(
-      key, content, PartOf(progress, percents.taken, percents.sent));
+  content.start = [&state](const auto& metaData) { return state.SetStarted(metaData); };
+  const Progress sending = PartOf(progress, percents.taken, percents.sent);
+  const auto published = isOwn ? GoOn(client, publication, content, *started, sending)
+                               : client.PublishColorObjectDataWithContentStreams(key, content, sending);
   const auto takeBack = [&](Outcome<PublishResult> outcome) {
-    return TakeBack(client, publication, published.nodeId, std::move(outcome));
+    return isOwn ? outcome : TakeBack(client, publication, published.nodeId, std::move(outcome));
   };
   if (published.result != Success) return takeBack({published.result, published.message});
+  if (isOwn) state.SetStarted(published.metaData);
   if (IsStopped(progress, percents.sent)) return takeBack(cancelled);
 
   auto kept = keep(published, content);
   if (kept.first == LocalUpdateFailed) return kept;
   if (kept.first != Success) return takeBack(std::move(kept));
+  state.SetStarted(nullptr);
   return IsStopped(progress, 100) ? cancelled : kept;
 }
 
@@ -50,7 +78,7 @@ Outcome<PublishChangesResult> PublishChanges(const TCloudAPI& client,
                                              const TCloudColorObjectMetaData& local,
                                              const Progress& progress) {
   using enum PublishChangesResult;
-  const auto& [key, take, keep, percents, texts] = publication;
+  const auto& [key, state, take, keep, percents, texts] = publication;
   const Outcome<PublishChangesResult> cancelled{Cancelled, texts.cancelled};
   const auto present = client.GetColorObjectInfo(key);
   if (!present) return {CloudObjectNotFound, texts.exists};

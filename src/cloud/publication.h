@@ -11,6 +11,10 @@
 //
 // No lock is held while a repository is asked, so hosts may go on editing. Therefore an owner takes all that
 // he sends at one moment, and what he keeps afterwards tells whether the object has changed since.
+namespace TQor {
+class CloudState;
+}
+
 namespace TQor::Cloud {
 
 template <class Result>
@@ -19,6 +23,7 @@ using Outcome = std::pair<Result, std::string>;  // Success, or another one that
 template <class Result>
 struct Publication {
   TCloudAPI::Key key;
+  CloudState& state;  // of the name, in the writable area
   // Fills in what to send. A progress function is told to stop by answering Cancelled.
   std::function<Outcome<Result>(TObjectContent& content, const Progress& progress)> take{};
   // Stores beside the local object what the repository has answered. A new object that cannot be kept is
@@ -38,7 +43,8 @@ struct Publication {
   } texts{};
 };
 
-// A new object. The caller has found out that the local one is no copy yet.
+// A new object. The caller has found out that the local one is no copy yet. When a program was killed, or
+// could not keep what it had published, the next attempt goes on with that object.
 Outcome<PublishResult> Publish(const TCloudAPI& client, const Publication<PublishResult>& publication,
                                const Progress& progress);
 // The changes of a copy with that record.

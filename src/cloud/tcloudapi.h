@@ -39,6 +39,8 @@ struct TObjectContent {
   // Makes the stream "content" of an object whose main file is another one: a record that names the versions
   // which the other streams get. Called once, before anybody else sees any of them.
   std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord;
+  // Told of a new object before others see it; false ends the publication.
+  std::function<bool(const std::shared_ptr<const TCloudColorObjectMetaData>& metaData)> start{};
 };
 
 template <class Result>

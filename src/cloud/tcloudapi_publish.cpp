@@ -120,6 +120,8 @@ class NewNode {
     return moved;
   }
 
+  const std::string& GetId() const { return id_; }
+
   // Answers the identifier when it may still be there. Nobody can stop this.
   std::string Remove() {
     if (id_.empty()) return {};
@@ -159,21 +161,25 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
   json node;
   RequestResult result = object.Add(properties, progress);
   if (result.status == kDone) result = object.Fill(content, progress);
+  TCloudColorObjectMetaData record{.nodeId = object.GetId(),
+                                   .lastUploaded = date,
+                                   .localModificationDate = date,
+                                   .accountInfo = account,
+                                   .creator = {user.name, user.email}};
+  const auto start = [&] {
+    return !content.start || content.start(std::make_shared<const TCloudColorObjectMetaData>(record));
+  };
+  if (result.status == kDone && !start()) result = {500, "Error saving metadata"};
   if (result.status == kDone) result = object.Move(node, progress);
   if (result.status != kDone)
     return {PublishResult::RepositoryFailed, result.message, {}, {}, object.Remove()};
 
-  const std::string id = JsonGetOptionalString(node, "id", {});
+  record.objectStateNr = JsonGetOptionalUnsigned(node, "state", 0);
+  const std::string id = record.nodeId;
   return {PublishResult::Success,
           {},
           StreamsOf(node),
-          std::make_shared<const TCloudColorObjectMetaData>(
-              TCloudColorObjectMetaData{.nodeId = id,
-                                        .objectStateNr = JsonGetOptionalUnsigned(node, "state", 0),
-                                        .lastUploaded = date,
-                                        .localModificationDate = date,
-                                        .accountInfo = account,
-                                        .creator = {user.name, user.email}}),
+          std::make_shared<const TCloudColorObjectMetaData>(std::move(record)),
           id};
 }
 

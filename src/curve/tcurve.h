@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
@@ -15,9 +16,14 @@
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 
+namespace Cloud {
+struct Property;
+}
+
 namespace TQor {
 
 class CloudState;
+class TReferencedObjectsVersionInfo;
 struct TCloudColorObjectMetaData;
 
 // A curve of a library, and what the library keeps beside its file. The file is read on first use. Any thread
@@ -60,9 +66,23 @@ class TCurve : public TQorObj {
   // ---- what it needs of the library ----
   using References = std::set<std::pair<std::string, ReferencedObjectType>>;
   virtual References GetReferencedResourcesList() { return {}; }
+  virtual Mavel::Inks GetUsedInks() { return {}; }
+
+  // ---- what that was when the curve was published or fetched: tcurve_record.cpp ----
+  // Null without a record, and for reference curves. It is read each time.
+  using ObjectsVersionInfo = std::shared_ptr<TReferencedObjectsVersionInfo>;
+  ObjectsVersionInfo GetObjectsVersionInfo() const;
+  bool HasObjectsVersionInfo() const { return GetObjectsVersionInfo() != nullptr; }
+  bool CreateObjectsVersionInfo();  // anew; false when something is missing
+  bool RemoveObjectsVersionInfo() const;
+  bool UpdateObjectsVersionInfo();  // after a save; true without a record
+  // By what is recorded, or by what the library holds now.
+  bool HasIntegrityIssues(bool looksAnew) const;
+  std::vector<::Cloud::Property> GetCloudProperties();
 
   // ---- copies of shared colour objects: tcurve_cloud.cpp ----
   using CloudMetaData = std::shared_ptr<const TCloudColorObjectMetaData>;
+  CloudState& GetCloudState() const;
   CloudMetaData GetCloudMetaData() const;
   bool SetCloudMetaData(const CloudMetaData& record);  // writes it
   // These are done at once, and true, for a curve that is no copy.
@@ -79,7 +99,9 @@ class TCurve : public TQorObj {
 
  private:
   bool IsReference() const { return GetType() == CurveType::Reference; }
-  CloudState& GetCloudState() const;
+  bool AddReferencedObjects(TReferencedObjectsVersionInfo& record);
+  // What a repository tells of this kind alone.
+  virtual std::vector<::Cloud::Property> GetTypeSpecificCloudProperties();
   fs::path GetUsedToBeCloudMarkerPath() const;
 
   const Mavel::LibraryPtr files_;
@@ -97,6 +119,9 @@ class TDotGainCurve : public TCurve {
   CurveType GetType() const override { return CurveType::DotGain; }
   std::string GetDesiredCurveName();  // with its extension; empty without one
   References GetReferencedResourcesList() override;
+
+ private:
+  std::vector<::Cloud::Property> GetTypeSpecificCloudProperties() override;
 };
 
 // Names a curve for each ink, screen and kind of image.
@@ -106,6 +131,10 @@ class TCurveStrategy : public TCurve {
   CurveType GetType() const override { return CurveType::Strategy; }
   // With what its curves need in turn.
   References GetReferencedResourcesList() override;
+  Mavel::Inks GetUsedInks() override;
+
+ private:
+  std::vector<::Cloud::Property> GetTypeSpecificCloudProperties() override;
 };
 
 class TCalvoraCurveSet : public TCurve {
@@ -113,6 +142,10 @@ class TCalvoraCurveSet : public TCurve {
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::CalibrationSet; }
   References GetReferencedResourcesList() override;
+  Mavel::Inks GetUsedInks() override;
+
+ private:
+  std::vector<::Cloud::Property> GetTypeSpecificCloudProperties() override;
 };
 
 class TReferenceCurve : public TCurve {

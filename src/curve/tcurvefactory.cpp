@@ -41,7 +41,9 @@ constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCur
 // The answer to a save, once what is shared of the curve knows of it.
 int TellCloud(const CurvePtr& saved, int status) {
   constexpr auto kNotTold = TQor::CurveException::ErrorCode::CloudStateNotSaved;
-  return !saved || saved->UpdateCloudMetaData() ? status : static_cast<int>(kNotTold);
+  if (!saved) return status;
+  const bool isTold = saved->UpdateCloudMetaData(), isRecorded = saved->UpdateObjectsVersionInfo();
+  return isTold && isRecorded ? status : static_cast<int>(kNotTold);
 }
 
 }  // namespace
@@ -59,7 +61,7 @@ CurveType MavelTypeToCurveType(int code) {
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
     : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {}
 
-TCurveFactory::Key TCurveFactory::KeyOf(std::string_view name, CurveType type) {
+TCurveFactory::ListKey TCurveFactory::KeyOf(std::string_view name, CurveType type) {
   return {JsonHelpers::ToLower(name), type};
 }
 
@@ -174,7 +176,8 @@ bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
   if (!curve) return false;
   const fs::path file = curve->GetPathToCurveResource();
   if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return false;
-  const bool isClean = curve->RemoveCloudMetaData() && curve->SetUsedToBeCloud(false);
+  const bool isClean =
+      curve->RemoveObjectsVersionInfo() && curve->RemoveCloudMetaData() && curve->SetUsedToBeCloud(false);
   return RemoveFromCache(name, type) && isClean;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <iosfwd>
 #include <map>
 #include <memory>
@@ -13,6 +14,8 @@
 
 #include "curve/tcurve.h"
 #include "library/tqorobj.h"
+#include "tqor/cloud_objects.h"
+#include "tqor/cloud_operations.h"
 
 // The type codes of mavel.h: 0 for None.
 int CurveTypeToMavelType(TQor::CurveType type);
@@ -68,18 +71,47 @@ class TCurveFactory : public TQorObj {
   bool CurveReferences(const std::string& name, TQor::CurveType type, std::string_view object,
                        TQor::ReferencedObjectType objectType);
 
+  // ---- copies of shared curves: tcurvefactory_cloud.cpp. Hold no lock: these ask the repository ----
+  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
+  using CancelFunction = std::function<bool(int percent)>;  // true asks to stop
+  // False for an unknown curve, with a message, and for one that is no copy.
+  bool IsCloudCache(const std::string& name, TQor::CurveType type);
+  bool CachedCloudCurveHasLocalChanges(const std::string& name, TQor::CurveType type);
+  bool IsUpToDateWithCloud(const std::string& name, TQor::CurveType type);  // true for one that is no copy
+  bool CachedCloudCurveSetHasEditRights(const std::string& name, TQor::CurveType type, bool rights);
+  // Only of copies without local changes.
+  bool HasIntegrityIssues(const std::string& name, TQor::CurveType type, bool looksAnew);
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadCurveFromCloud(
+      const Key& key, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
+  // With the strategies that use it.
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadCurveChangesFromCloud(
+      const std::string& name, TQor::CurveType type, const TQor::Cloud::TDownloadOptions& options,
+      const CancelFunction& progress);
+  std::pair<TQor::Cloud::PublishResult, std::string> PublishCurveToCloud(const Key& key,
+                                                                         const CancelFunction& progress);
+  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudCurveChanges(
+      const std::string& name, TQor::CurveType type, const CancelFunction& progress);
+  TQor::Cloud::DeleteResult RemoveCurveFromCloud(const Key& key, const std::string& nodeId,
+                                                 TQor::Cloud::RemoveMode mode);
+
   // Converts percentages with the dot-gain curve of that name, which may lack its ".dgc". 0, or 1 with a
   // message.
   int DGCConvert(std::string_view name, std::span<const double> input, std::span<double> output) const;
 
  private:
-  using Key = NameAndType;  // in lower case
-  static Key KeyOf(std::string_view name, TQor::CurveType type);
+  using ListKey = NameAndType;  // in lower case
+  static ListKey KeyOf(std::string_view name, TQor::CurveType type);
   CurvePtr FindListed(std::string_view name, TQor::CurveType type) const;
   CurvePtr List(const std::string& name, TQor::CurveType type, Mavel::ResourcePtr open);
   // The curve whose file was written, to be read again.
   CurvePtr TakeOver(const std::string& name, TQor::CurveType type);
 
+  // With a message about the function for an unknown one.
+  CurvePtr FindFor(std::string_view function, const std::string& name, TQor::CurveType type);
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadAndExpandContentStreams(
+      const Key& key, const CurvePtr& local, const TQor::Cloud::TDownloadOptions& options,
+      const CancelFunction& progress);
+
   const Mavel::LibraryPtr files_;
-  std::map<Key, CurvePtr> curves_;  // under the lock of loading
+  std::map<ListKey, CurvePtr> curves_;  // under the lock of loading
 };

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "inklimit/inklimit_file.h"
 #include "inklimit/inklimit_log.h"
 #include "library/tlibrary.h"
@@ -175,7 +176,9 @@ bool TInkLimitFac::Write(std::string_view name, const std::string& bytes) {
 }
 
 bool TInkLimitFac::SaveInkLimit(TInkLimit& inkLimit, std::string_view name) {
-  return Write(name, WriteInkLimitFile(inkLimit.GetContent()));
+  if (!Write(name, WriteInkLimitFile(inkLimit.GetContent()))) return false;
+  GetLibrary()->GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::InkLimitation).MarkChanged();
+  return true;
 }
 
 bool TInkLimitFac::WriteInkLimitationFromStream(std::string_view name, std::istream& file) {

@@ -196,14 +196,15 @@ std::pair<PublishResult, std::string> TInkLimitFac::PublishInkLimitationToCloud(
 
   const std::string name = limitation->GetName();
   TQor::Cloud::Publication<PublishResult> publication{
-      .key = {name, TQor::Cloud::ColorObjectType::InkLimitation, key.accountInfo}};
+      .key = {name, TQor::Cloud::ColorObjectType::InkLimitation, key.accountInfo},
+      .state = GetLibrary()->GetCloudStates().Get(name, 0, kKind)};
   const auto readBytes = [this, &name] { return ReadBytes(name); };
   publication.take = [&](TObjectContent& content, const CancelFunction&) {
     return Take<PublishResult>(*this, readBytes, name, content);
   };
   publication.keep = [&](const auto& published, const TObjectContent& sent) -> Outcome<PublishResult> {
     const auto lock = GetLibrary()->LockLoading();
-    TQor::CloudState& state = GetLibrary()->GetCloudStates().Get(name, 0, kKind);
+    TQor::CloudState& state = publication.state;
     if (!state.SetRecord(published.metaData)) return {LocalUpdateFailed, {}};
     if (readBytes() != sent.streams.at(kContent)) state.MarkChanged();
     state.SetEditRights(true);
@@ -223,14 +224,15 @@ std::pair<PublishChangesResult, std::string> TInkLimitFac::PublishCloudInkLimita
   const std::string name = limitation->GetName();
   const auto local = limitation->GetCloudMetaData();
   TQor::Cloud::Publication<PublishChangesResult> publication{
-      .key = {name, TQor::Cloud::ColorObjectType::InkLimitation, local->accountInfo}};
+      .key = {name, TQor::Cloud::ColorObjectType::InkLimitation, local->accountInfo},
+      .state = GetLibrary()->GetCloudStates().Get(name, 0, kKind)};
   const auto readBytes = [this, &name] { return ReadBytes(name); };
   publication.take = [&](TObjectContent& content, const CancelFunction&) {
     return Take<PublishChangesResult>(*this, readBytes, name, content);
   };
   publication.keep = [&](const auto& published, const TObjectContent& sent) -> Outcome<PublishChangesResult> {
     const auto lock = GetLibrary()->LockLoading();
-    TQor::CloudState& state = GetLibrary()->GetCloudStates().Get(name, 0, kKind);
+    TQor::CloudState& state = publication.state;
     if (!state.SetRecord(published.metaData)) return {RepositoryFailed, "Error saving ink limitation"};
     if (readBytes() != sent.streams.at(kContent)) state.MarkChanged();
     return {Success, {}};

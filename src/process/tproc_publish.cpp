@@ -129,7 +129,10 @@ std::pair<PublishResult, std::string> TProc::PublishToCloud(const Cloud::BasicUb
   const std::string name = GetName();
   std::optional<Watch> watch;
   TQor::Cloud::Publication<PublishResult> publication{
-      .key = {name, TQor::Cloud::ColorObjectType::Profile, account}};
+      .key = {name, TQor::Cloud::ColorObjectType::Profile, account},
+      .state = GetLibrary()->GetCloudStates().Get(
+          name, 0,
+          IsICCProc() ? TQor::CloudMetaDataObjectKind::ICCProcess : TQor::CloudMetaDataObjectKind::Process)};
   publication.take = [&](TObjectContent& content, const CancelFunction& report) -> Outcome<PublishResult> {
     content.properties = GetCloudProperties();
     watch.emplace(*this);
@@ -162,7 +165,8 @@ std::pair<PublishChangesResult, std::string> TProc::PublishCloudProfileChanges(
   const CloudInfo local = GetCloudInfo();
   std::optional<Watch> watch;
   TQor::Cloud::Publication<PublishChangesResult> publication{
-      .key = {GetName(), TQor::Cloud::ColorObjectType::Profile, local->accountInfo}};
+      .key = {GetName(), TQor::Cloud::ColorObjectType::Profile, local->accountInfo},
+      .state = GetCloudState()};
   publication.take = [&](TObjectContent& content,
                          const CancelFunction& report) -> Outcome<PublishChangesResult> {
     content.properties = GetCloudProperties();

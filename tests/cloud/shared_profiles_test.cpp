@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "cloud/cloud_metadata.h"
-#include "cloud/credentials.h"
-#include "library/tlibrary.h"
+#include "cloud/cloud_state.h"
+#include "cloud/site.h"
 #include "process/tprocfac.h"
-#include "support/cloud.h"
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
 #include "support/sample_library.h"
@@ -19,31 +18,11 @@ using TQor::Cloud::RemoveMode;
 
 namespace {
 
-// A library of one user of the repository. Several may be open on one tree, as several programs.
-class Site {
- public:
-  Site(const CloudRepository& cloud, const CloudRepository::Person& user, const fs::path& root)
-      : root_(root), credentials_(cloud.Domain(), user.token) {
-    Open();
-  }
-  void Open() {
-    handle_.reset();
-    handle_ = TQor_Init(root_.string());
-    Library().SetSessionCredentials(credentials_);
-  }
-  TLibrary& Library() const { return *handle_->Get(); }
-  TProcFac& Profiles() const { return *Library().GetProcFac(); }
-  std::string HashOf(const char* name) const {
-    bool failed = false;
-    const auto profile = Profiles().FindProc(name);
-    return profile ? profile->GetContentHash(failed) : "none";
-  }
-
- private:
-  const fs::path root_;
-  const TVanuCloudCredentials credentials_;
-  std::shared_ptr<TQorLibrary> handle_;
-};
+std::string HashOf(const Site& site, const char* name) {
+  bool failed = false;
+  const auto profile = site.Profiles().FindProc(name);
+  return profile ? profile->GetContentHash(failed) : "none";
+}
 
 std::vector<double> ColoursOf(TProc& profile) {
   std::vector<double> device, lab;
@@ -71,7 +50,7 @@ class SharedProfiles : public testing::Test {
 TEST_F(SharedProfiles, PrintTheSameAtEverySite) {
   const auto original = here.Profiles().FindProc(kName);
   const auto colours = ColoursOf(*original);
-  const std::string hash = here.HashOf(kName);
+  const std::string hash = HashOf(here, kName);
   const auto [result, message] = here.Profiles().PublishProfileToCloud(key, {});
   ASSERT_EQ(result, PublishResult::Success) << message;
   EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::AlreadyCloudObject);
@@ -85,7 +64,7 @@ TEST_F(SharedProfiles, PrintTheSameAtEverySite) {
       const auto profile = site->Profiles().FindProc(kName);
       ASSERT_TRUE(profile);
       EXPECT_EQ(profile->GetSubFolder(), "cloudproc");
-      EXPECT_EQ(site->HashOf(kName), hash);
+      EXPECT_EQ(HashOf(*site, kName), hash);
       EXPECT_EQ(ColoursOf(*profile), colours);
       EXPECT_FALSE(site->Profiles().CachedCloudProfileHasLocalChanges(kName));
       EXPECT_TRUE(site->Profiles().CachedCloudProfileIsUpToDateWithCloud(kName));
@@ -138,6 +117,21 @@ TEST_F(SharedProfiles, ArePublishedWholeOrNotAtAll) {
   EXPECT_EQ(result, PublishResult::Success);
 }
 
+TEST_F(SharedProfiles, AreFinishedByTheNextProgram) {
+  // As after a program that was killed when all but the library's part was done.
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  const auto record = here.Profiles().FindProc(kName)->GetCloudInfo();
+  ASSERT_EQ(here.Profiles().FindProc(kName)->ConvertCloudCacheToLocal(), 0);
+  EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::CloudObjectExists);
+
+  auto& states = here.Library().GetCloudStates();
+  ASSERT_TRUE(states.Get(kName, 0, TQor::CloudMetaDataObjectKind::Process).SetStarted(record));
+  const auto [result, message] = here.Profiles().PublishProfileToCloud(key, {});
+  ASSERT_EQ(result, PublishResult::Success) << message;
+  EXPECT_EQ(here.Profiles().FindProc(kName)->GetCloudInfo()->nodeId, record->nodeId);
+  EXPECT_TRUE(here.Profiles().CachedCloudProfileIsUpToDateWithCloud(kName));
+}
+
 TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
   const auto edit = [&](const char* screen) {
     const auto profile = here.Profiles().FindProc(kName);
@@ -171,6 +165,6 @@ TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
   ASSERT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::Success);
   EXPECT_EQ(held->GetHeader().screen, "first");
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
-  EXPECT_EQ(there.HashOf(kName), here.HashOf(kName));
+  EXPECT_EQ(HashOf(there, kName), HashOf(here, kName));
   EXPECT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::UpToDate);
 }

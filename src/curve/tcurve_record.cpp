@@ -1,0 +1,176 @@
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "cloud/object_reference.h"
+#include "cloud/version_record.h"
+#include "curve/tcurve.h"
+#include "curve/tcurvefactory.h"
+#include "library/tlibrary.h"
+#include "platform/cloud/values.h"
+#include "platform/text/fold.h"
+
+// What a curve depends on, as the record beside it and a repository have it.
+
+using nlohmann::json;
+
+namespace TQor {
+
+using Cloud::ColorObjectType;
+using enum ReferencedObjectType;
+
+namespace {
+
+// The inks that are named in full, by their books.
+std::map<std::string, std::vector<InkInfo>> ByBook(const Mavel::Inks& inks) {
+  std::map<std::string, std::vector<InkInfo>> books;
+  for (const auto& [book, ink] : inks)
+    if (!book.empty() && !ink.empty()) books[book].emplace_back(book, ink);
+  return books;
+}
+
+json ListOf(const Mavel::Inks& inks) {
+  json list = json::array();
+  for (const auto& [book, ink] : inks)
+    if (!book.empty() && !ink.empty()) list.push_back({{"colorBook", book}, {"colorName", ink}});
+  return list;
+}
+
+// Their names, and the references to those that a repository has.
+struct Named {
+  json names = json::array(), references = json::array();
+
+  void Add(const TLibrary& library, const std::string& name, ColorObjectType type) {
+    names.push_back(name);
+    if (json reference = MakeCloudObjectReference(library, name, type); !reference.empty())
+      references.push_back(std::move(reference));
+  }
+};
+
+}  // namespace
+
+// ---- the record ----
+
+TCurve::ObjectsVersionInfo TCurve::GetObjectsVersionInfo() const {
+  const auto type = TReferencedObjectsVersionInfo::CurveTypeToTopObjectType(GetType());
+  return TReferencedObjectsVersionInfo::Load(GetLibrary(), name_, type, Branch::w);
+}
+
+bool TCurve::AddReferencedObjects(TReferencedObjectsVersionInfo& record) {
+  bool isComplete = true;
+  for (const auto& [name, type] : GetReferencedResourcesList()) {
+    if (type == InkBook) continue;  // with its inks
+    isComplete &= type == TargetProfile ? record.AddReferencedProfile(type, name)
+                  : type == CGATSFile   ? record.AddReferencedCGATSFile(name)
+                                        : record.AddReferencedCurve(name, type);
+  }
+  for (const auto& [book, inks] : ByBook(GetUsedInks()))
+    isComplete &= record.AddReferencedInkBook(book, inks);
+  return isComplete;
+}
+
+bool TCurve::CreateObjectsVersionInfo() {
+  const auto type = TReferencedObjectsVersionInfo::CurveTypeToTopObjectType(GetType());
+  if (type == TReferencedObjectsVersionInfo::TopObjectType::None) return false;
+  TReferencedObjectsVersionInfo record(GetLibrary(), name_, type, Branch::w, nullptr);
+  return AddReferencedObjects(record) && record.WriteFile();
+}
+
+bool TCurve::RemoveObjectsVersionInfo() const {
+  const auto record = GetObjectsVersionInfo();
+  return !record || record->DeleteFile();
+}
+
+bool TCurve::UpdateObjectsVersionInfo() {
+  const auto record = GetObjectsVersionInfo();
+  if (!record) return true;
+  AddReferencedObjects(*record);  // what is missing now stays as it was recorded
+  const auto used = GetReferencedResourcesList();
+  const auto books = ByBook(GetUsedInks());
+  const auto isUsed = [&](const ReferencedObjectInfo& info) {
+    const auto hasName = [&](const auto& entry) { return EqualsCi(entry.first, info.qorName); };
+    if (info.type == InkBook) return std::ranges::any_of(books, hasName);
+    return std::ranges::any_of(
+        used, [&](const auto& entry) { return entry.second == info.type && hasName(entry); });
+  };
+  for (const ReferencedObject& object : std::vector(record->GetReferencedObjects()))
+    if (!isUsed(object.info)) record->RemoveReferencedObject(object.info.type, object.info.qorName);
+  return record->UpdateTopObject() && record->WriteFile();
+}
+
+bool TCurve::HasIntegrityIssues(bool looksAnew) const {
+  const auto record = GetObjectsVersionInfo();
+  if (!record) return false;
+  return looksAnew ? !record->GetReferencedObjectsWithChanges(true).empty() : record->HasIntegrityIssues();
+}
+
+Mavel::Inks TCurveStrategy::GetUsedInks() {
+  Mavel::Inks inks = MavelStrategyGetUsedInks(GetResourceHandle());
+  const auto curves = GetLibrary()->GetCurveFactory();
+  for (const std::string& name : MavelStrategyGetAllUsedCurves(GetResourceHandle()))
+    if (const auto used = curves->FindUsedCurve(name); used && used->GetType() == CurveType::CalibrationSet)
+      inks.merge(used->GetUsedInks());
+  return inks;
+}
+
+Mavel::Inks TCalvoraCurveSet::GetUsedInks() { return MavelCalvoraStratGetInks(GetResourceHandle()); }
+
+// ---- the properties of its node ----
+
+std::vector<::Cloud::Property> TCurve::GetCloudProperties() {
+  std::vector<::Cloud::Property> properties{
+      {"caseSensitiveName", name_}, {"descriptiveName", Ostrel::ToUTF8String(fs::path(name_).stem())}};
+  if (std::string text; MavelGetAnnotation(GetResourceHandle(), text) == Mavel::Done)
+    properties.push_back({"description", text});
+  std::ranges::move(GetTypeSpecificCloudProperties(), std::back_inserter(properties));
+  return properties;
+}
+
+std::vector<::Cloud::Property> TCurve::GetTypeSpecificCloudProperties() { return {}; }
+
+std::vector<::Cloud::Property> TDotGainCurve::GetTypeSpecificCloudProperties() {
+  const std::string desired = GetDesiredCurveName();
+  Named references;
+  if (!desired.empty()) references.Add(*GetLibrary(), desired, ColorObjectType::ReferenceCurve);
+  return {{"referenceCurveName", desired}, {"referencedReferenceCurves", references.references}};
+}
+
+std::vector<::Cloud::Property> TCurveStrategy::GetTypeSpecificCloudProperties() {
+  const auto inks = MavelStrategyGetUsedInks(GetResourceHandle());
+  const bool isProcess = std::ranges::all_of(inks, [](const auto& ink) { return ink.first == "process"; });
+  Named sets, curves;
+  const auto factory = GetLibrary()->GetCurveFactory();
+  for (const std::string& name : MavelStrategyGetAllUsedCurves(GetResourceHandle())) {
+    const auto used = factory->FindUsedCurve(name);
+    if (!used) continue;
+    if (used->GetType() == CurveType::CalibrationSet)
+      sets.Add(*GetLibrary(), name, ColorObjectType::CalvoraCurveSet);
+    else if (used->GetType() == CurveType::DotGain)
+      curves.Add(*GetLibrary(), name, ColorObjectType::DotGainCurve);
+  }
+  return {{"inkList", ListOf(inks)},
+          {"inkSet", isProcess ? "CMYK" : "Unknown"},
+          {"calvoraCurveSetList", sets.names},
+          {"dotGainCurveList", curves.names},
+          {"referencedCalvoraCurveSets", sets.references},
+          {"referencedDotGainCurves", curves.references}};
+}
+
+std::vector<::Cloud::Property> TCalvoraCurveSet::GetTypeSpecificCloudProperties() {
+  constexpr int kDesiredCondition = 3;
+  std::string condition;
+  for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(GetResourceHandle()))
+    if (kind == kDesiredCondition && condition.empty()) condition = name;
+  Named curves, profiles;
+  for (const auto& [name, type] : GetReferencedResourcesList()) {
+    if (type == TargetProfile && condition.empty()) condition = name;
+    if (type == TargetProfile) profiles.Add(*GetLibrary(), name, ColorObjectType::Profile);
+    if (type == ReferencedObjectType::ReferenceCurve)
+      curves.Add(*GetLibrary(), name, ColorObjectType::ReferenceCurve);
+  }
+  const auto inks = GetUsedInks();
+  return {{"referencedReferenceCurves", curves.references}, {"referenceCurveList", curves.names},
+          {"referencedProfiles", profiles.references},      {"desiredPrintingCondition", condition},
+          {"inkSet", inks.empty() ? "CMYK" : "Unknown"},    {"inkList", ListOf(inks)}};
+}
+
+}  // namespace TQor

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "cloud/credentials.h"
+#include "curve/tcurvefactory.h"
+#include "inklimit/tinklimitfac.h"
+#include "library/tlibrary.h"
+#include "process/tprocfac.h"
+#include "support/cloud.h"
+#include "tqor/library.h"
+
+// A library of one user of the repository. Several may be open on one tree, as several programs.
+class Site {
+ public:
+  Site(const CloudRepository& cloud, const CloudRepository::Person& user, const fs::path& root)
+      : root_(root), credentials_(cloud.Domain(), user.token) {
+    Open();
+  }
+  void Open() {
+    handle_.reset();
+    handle_ = TQor_Init(root_.string());
+    Library().SetSessionCredentials(credentials_);
+  }
+  const std::shared_ptr<TQorLibrary>& Handle() const { return handle_; }
+  TLibrary& Library() const { return *handle_->Get(); }
+  TProcFac& Profiles() const { return *Library().GetProcFac(); }
+  TCurveFactory& Curves() const { return *Library().GetCurveFactory(); }
+  TInkLimitFac& InkLimits() const { return *Library().GetInkLimitFac(); }
+
+ private:
+  const fs::path root_;
+  const TVanuCloudCredentials credentials_;
+  std::shared_ptr<TQorLibrary> handle_;
+};
