@@ -10,8 +10,7 @@
 
 using JsonHelpers::FindConstJsonRefInJson;
 using nlohmann::json;
-
-namespace TQor::InkBook {
+using namespace TQor;
 
 ConversionTables ConversionTables::FromJson(const json& document) {
   ConversionTables result;
@@ -86,5 +85,3 @@ std::size_t ConversionTables::GetValueCount(std::string_view table) const {
       if (names.first == table) return inks.begin()->second.size();
   return 0;
 }
-
-}  // namespace TQor::InkBook

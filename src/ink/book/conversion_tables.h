@@ -9,8 +9,6 @@
 
 #include "tqor/inkset.h"
 
-namespace TQor::InkBook {
-
 // With what a press of a certain ink set prints the inks of a book. A set has any number of tables, told
 // apart by two names: that in files, and that which people see. Letter case counts in all names.
 class ConversionTables {
@@ -23,14 +21,14 @@ class ConversionTables {
   bool IsEmpty() const { return tables_.empty(); }
   // In place of earlier values of the ink, with three decimals. False without a name or a value, and for RGB,
   // which no file of tables knows.
-  bool Set(InkSet inkSet, std::string_view table, std::string_view tableGuiName, std::string_view ink,
+  bool Set(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName, std::string_view ink,
            std::vector<double> values);
 
   // In place of values that it has for the same inks.
   void Add(const ConversionTables& others);
 
   using Names = std::pair<std::string, std::string>;  // in files, and for people
-  std::vector<Names> GetTables(InkSet inkSet) const;
+  std::vector<Names> GetTables(TQor::InkSet inkSet) const;
   std::string GetNameByGuiName(std::string_view guiName) const;  // empty for an unknown one
   // Of whichever ink set has the table first. Null when none has the ink.
   const std::vector<double>* FindValues(std::string_view table, std::string_view ink) const;
@@ -38,7 +36,5 @@ class ConversionTables {
 
  private:
   using Table = std::map<std::string, std::vector<double>, std::less<>>;  // by ink
-  std::map<InkSet, std::map<Names, Table>> tables_;
+  std::map<TQor::InkSet, std::map<Names, Table>> tables_;
 };
-
-}  // namespace TQor::InkBook

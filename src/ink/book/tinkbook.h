@@ -13,10 +13,8 @@
 #include "tqor/colour.h"
 #include "tqor/inkset.h"
 
-class TInkBookJsonFactory;
-namespace TQor::InkBook {
 class ConversionTables;
-}
+class TInkBookJsonFactory;
 
 struct TBookDimensions {
   int pages = -1, columns = -1, rows = -1;
@@ -78,7 +76,7 @@ class TInkBook : public TQorObj {
   virtual TBookPosition GetPositionOfInk(std::string_view name) = 0;
   virtual std::string GetInkGuiName(std::string_view ink) = 0;  // empty when it has none of its own
   // Their values on certain ink sets. They may be others after the next change.
-  virtual const TQor::InkBook::ConversionTables& GetConversionTables() = 0;
+  virtual const ConversionTables& GetConversionTables() = 0;
   // From the start on, or anywhere when that is no position. In a full book a new page may be added.
   enum class WhenFull { fail, addPage };
   virtual TBookPosition GetFreePosition(TBookPosition start, WhenFull whenFull) = 0;

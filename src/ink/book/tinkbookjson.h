@@ -25,7 +25,6 @@ struct TInkBookDownloadData;
 struct TInkBookUploadData;
 namespace InkBook {
 struct TEvent;
-class ConversionTables;
 }  // namespace InkBook
 }  // namespace TQor
 
@@ -96,7 +95,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
 
   // ---- values of its inks on certain ink sets: conversion_tables.h ----
   // Read on first use.
-  const TQor::InkBook::ConversionTables& GetConversionTables() override;
+  const ConversionTables& GetConversionTables() override;
   // As ConversionTables::Set, and also in a protected book.
   bool SetConversionTableValues(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName,
                                 std::string_view ink, std::vector<double> values);
@@ -219,7 +218,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   std::weak_ptr<FileLock> heldLock_;               // the same, for those who hold the files
   FileStates lastSeen_;                            // when they were read or written
   std::chrono::steady_clock::time_point nextTry_;  // to read inks that are damaged
-  std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
+  std::unique_ptr<ConversionTables> conversionTables_;
   std::vector<TQor::InkBook::TEvent> events_, storedEvents_;
   std::optional<FileState> eventsFile_;            // as last read
   std::optional<CloudMetaData> newCloudMetaData_;  // stored with the next Flush; null: removed

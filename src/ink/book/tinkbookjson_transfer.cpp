@@ -19,7 +19,6 @@
 
 using Json = nlohmann::json;
 using TQor::InkBookType;
-using TQor::InkBook::ConversionTables;
 
 struct BookDocuments {
   std::shared_ptr<Json> book, inks, tints, conversionTables = std::make_shared<Json>();

@@ -55,7 +55,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool IsSystemWriteProtected() const { return group_.isSystemWriteProtected; }
 
   std::string GetInkGuiName(std::string_view) override { return {}; }
-  const TQor::InkBook::ConversionTables& GetConversionTables() override;  // tinkbookrdb_tables.cpp
+  const ConversionTables& GetConversionTables() override;  // tinkbookrdb_tables.cpp
 
   // ---- reading, and following the files: tinkbookrdb_load.cpp ----
   bool LoadInks() override;
@@ -136,7 +136,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool isRead_ = false;
   bool isWhole_ = true;  // damaged files can be read as far as possible, but nothing is stored over them
 
-  std::unique_ptr<TQor::InkBook::ConversionTables> conversionTables_;
+  std::unique_ptr<ConversionTables> conversionTables_;
   int tablesChangeNumber_ = 0;  // of the library, when they were made
 
   std::shared_ptr<FileLock> lock_;  // from the first change to Flush

@@ -5,8 +5,6 @@
 #include "process/conversion_tables.h"
 #include "process/tprocfac.h"
 
-using TQor::InkBook::ConversionTables;
-
 // Somebody has given by hand with what presses print the inks. The colour folder has the amounts, and the
 // names of the presses are those of the tables.
 const ConversionTables& TInkBookRdb::GetConversionTables() {

@@ -12,7 +12,6 @@ using testing::IsNull;
 using testing::Pair;
 using testing::Pointee;
 using TQor::InkSet;
-using TQor::InkBook::ConversionTables;
 
 TEST(RoundToStep, KeepsThreeDecimalsAndTakesHalvesAwayFromZero) {
   struct {
