@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <random>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -137,6 +138,9 @@ TEST_F(OlderInkBooks, AreExchangedAsJsonBooks) {
   std::stringstream stream;
   EXPECT_TRUE(inks->ExportBookToStream("Spots", stream));
   EXPECT_TRUE(inks->ImportBookFromStream("From stream", "", stream, Existing::keep));
+  // It would be hidden by the older one.
+  stream.seekg(0);
+  EXPECT_FALSE(inks->ImportBookFromStream("Spots", "", stream, Existing::replace));
   const std::string archive = (tree.folder.Path() / "archive").string();
   EXPECT_EQ(TIDB_ExportInkBook(handle, "Spots", archive.c_str(), nullptr), 0);
   EXPECT_EQ(TIDB_ImportInkBook(handle, archive.c_str(), "From archive", nullptr), 0);
@@ -219,9 +223,9 @@ TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
 // A book that was migrated when its program was killed is the old or the new one, and can be migrated then.
 TEST_F(OlderInkBooks, AreThereWhenAProgramIsKilledWhileItMigratesThem) {
   std::mt19937 random(std::random_device{}());
-  int migrated = 0;
-  constexpr int kRounds = 30;
-  for (int round = 0; round < kRounds; ++round) {
+  std::set<bool> isMigrated;
+  constexpr int kRounds = 20, kMostRounds = 100;
+  for (int round = 0; round < kRounds || (round < kMostRounds && isMigrated.size() < 2); ++round) {
     const std::string name = "Book " + std::to_string(round);
     MakeBook(name.c_str());
     const pid_t program = fork();
@@ -230,16 +234,16 @@ TEST_F(OlderInkBooks, AreThereWhenAProgramIsKilledWhileItMigratesThem) {
       TInkDatabase::Create(handle->Get())->MigrateBook(name, error);
       _exit(0);
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 60'000));
+    // A slow machine gets more time.
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 60'000 * (1 + round / kRounds)));
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
     inks->Synchronize();
     const InkHandle ink = inks->NewInkByName(name, "Blue");
     ASSERT_TRUE(ink && ink->GetRealInk()) << name;
-    migrated += inks->BookUsesNewFileFormat(name);
+    isMigrated.insert(inks->BookUsesNewFileFormat(name));
     ASSERT_TRUE(Migrate(name));
     ASSERT_TRUE(inks->NewInkByName(name, "Blue")->IsSameInk(*ink));
   }
-  EXPECT_GT(migrated, 0);
-  EXPECT_LT(migrated, kRounds);
+  EXPECT_EQ(isMigrated.size(), 2u);
 }

@@ -212,9 +212,11 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::Unpack(const PackedBook& pack
 bool TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& book, Existing existing) {
   const auto former = FindBook(book->GetBookName());
   if (former && (existing == Existing::keep || former->GetArea() != 0)) return false;
-  const bool isTaken =
-      existing == Existing::keep && GetTypeOfStoredBook(*this, book->GetBookName()) != InkBookType::None;
-  if (isTaken || HidesStandardInks(*book)) return false;
+  const InkBookType stored = GetTypeOfStoredBook(*this, book->GetBookName());
+  const bool isTaken = existing == Existing::keep && stored != InkBookType::None;
+  // By an older book, which stays.
+  const bool isHidden = !registryLoaded_ && stored != InkBookType::None && stored != InkBookType::Cloud;
+  if (isTaken || isHidden || HidesStandardInks(*book)) return false;
   if (existing == Existing::replace) {
     book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
     if (!book->lock_) return false;

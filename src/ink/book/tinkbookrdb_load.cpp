@@ -11,7 +11,6 @@
 
 // Reading the files of a book, and following them.
 
-using JsonHelpers::ToLower;
 using TQor::InkBookType;
 using namespace TQor::InkBook;
 
@@ -211,9 +210,13 @@ bool TInkBookRdb::IsModifiedOnDisk() const { return LookAgain(lastSeen_) != last
 
 void TInkBookRdb::ReloadFromDisk() {
   if (lock_ || isDetached_ || !IsModifiedOnDisk()) return;
-  auto content = Read(isRead_ ? Depth::inks : Depth::lists);
-  if (!content) return;
-  Install(std::move(*content));
+  if (auto content = Read(isRead_ ? Depth::inks : Depth::lists)) {
+    Install(std::move(*content));
+  } else {
+    // What is known stays, but nothing is stored over the damage.
+    lastSeen_ = LookAgain(lastSeen_);
+    isWhole_ = false;
+  }
   GetLibrary()->RaiseChangeNumber();
 }
 

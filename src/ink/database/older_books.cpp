@@ -1,6 +1,7 @@
 #include "ink/database/older_books.h"
 
 #include <algorithm>
+#include <chrono>
 #include <set>
 
 #include "library/tlibrary.h"
@@ -25,6 +26,13 @@ std::string BookOf(const fs::path& file) {
   return {};
 }
 
+bool IsRecent(const std::optional<FileState>& folder) {
+  if (!folder) return false;
+  constexpr std::chrono::milliseconds kSafe(50);
+  const auto changed = std::chrono::seconds(folder->seconds) + std::chrono::nanoseconds(folder->nanoseconds);
+  return std::chrono::system_clock::now().time_since_epoch() - changed < kSafe;
+}
+
 }  // namespace
 
 OlderBooks::OlderBooks(std::shared_ptr<TLibrary> library)
@@ -41,6 +49,8 @@ void OlderBooks::ListStored() {
   std::ranges::transform(folders_, states.begin(), GetFileState);
   if (states == states_) return;
   states_ = states;
+  // The next change may bear the same time.
+  if (std::ranges::any_of(states, IsRecent)) states_ = {};
 
   std::set<std::string, LessCi> stored;
   for (const fs::path& folder : folders_)
@@ -111,11 +121,14 @@ bool OlderBooks::RemoveBook(std::string_view name) {
 }
 
 bool OlderBooks::AnyBookIsChangedFromOutside() const {
-  return std::ranges::any_of(
-      books_, [](const auto& known) { return known.second.book && known.second.book->IsModifiedOnDisk(); });
+  return std::ranges::any_of(books_, [](const auto& known) {
+    const auto& book = known.second.book;
+    return book && !book->IsBeingEdited() && book->IsModifiedOnDisk();
+  });
 }
 
 void OlderBooks::Synchronize() {
+  ListStored();
   for (auto& [name, entry] : books_)
     if (entry.book) entry.book->ReloadFromDisk();
 }
