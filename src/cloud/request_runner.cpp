@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <future>
+#include <mutex>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <thread>
@@ -51,6 +53,37 @@ RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& 
     if (status != kDone) return {status, context + ": " + request->GetResponse().get().message()};
   }
   return {};
+}
+
+namespace {
+
+using FutureUpload = std::future<::Cloud::UploadResult>;
+
+// Keeps an upload that nobody waits for until it ends. So does the process.
+void Abandon(FutureUpload upload) {
+  static std::mutex mutex;
+  static std::vector<FutureUpload> abandoned;
+  const std::scoped_lock lock(mutex);
+  std::erase_if(abandoned, [](const FutureUpload& other) {
+    return other.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  });
+  abandoned.push_back(std::move(upload));
+}
+
+}  // namespace
+
+std::optional<::Cloud::UploadResult> Upload(const std::string& bytes, const nlohmann::json& uploadInformation,
+                                            int percent, const Progress& progress) {
+  if (!progress) return ::Cloud::uploadContentStreamToS3Server(bytes, uploadInformation);
+  FutureUpload upload = std::async(std::launch::async, [bytes, uploadInformation] {
+    return ::Cloud::uploadContentStreamToS3Server(bytes, uploadInformation);
+  });
+  while (upload.wait_for(kStep) != std::future_status::ready)
+    if (IsStopped(progress, percent)) {
+      Abandon(std::move(upload));
+      return std::nullopt;
+    }
+  return upload.get();
 }
 
 std::vector<BulkGroup> MakeBulkFunctions(const ::Cloud::RepoAPI& repository,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <string>
 #include <utility>
@@ -7,6 +8,7 @@
 
 #include "cloud/progress.h"
 #include "platform/cloud/connection.h"
+#include "platform/cloud/content.h"
 
 // How prepared requests are sent. Only source files include this: requests are JSON.
 namespace TQor::Cloud {
@@ -24,6 +26,11 @@ struct RequestResult {
 RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& context,
                               std::span<const ::Cloud::Request> more = {}, int percent = 100,
                               const Progress& progress = {});
+
+// Sends the bytes of a stream. Nothing when the progress function, asked every 200 ms, wants to stop: what is
+// on its way then arrives in vain, for nobody puts it in place.
+std::optional<::Cloud::UploadResult> Upload(const std::string& bytes, const nlohmann::json& uploadInformation,
+                                            int percent, const Progress& progress);
 
 // A bulk, and the requests in it.
 using BulkGroup = std::pair<::Cloud::Request, std::vector<::Cloud::Request>>;

@@ -9,7 +9,6 @@
 #include "cloud/json_getters.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
-#include "platform/cloud/content.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 
@@ -34,7 +33,7 @@ using Cloud::TPublished;
 namespace {
 
 constexpr const char *kRecord = "content", *kModified = "contentCreationInfo.lastModifiedDate";
-constexpr int kDone = 200, kNotFound = 404, kNotTheState = 412;
+constexpr int kDone = 200, kStopped = 400, kNotFound = 404, kNotTheState = 412;
 
 // Dates are whole seconds, and only a later one is fetched by others.
 std::int64_t DateAfter(std::int64_t former) {
@@ -61,10 +60,12 @@ SentStream SendStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& p
   const Request open = repository.PostContent(path, name);
   auto opened = RunRepoFunction(open, "Error opening post content request", {}, percent, progress);
   if (opened.status != kDone) return {std::move(opened)};
-  const auto sent = ::Cloud::uploadContentStreamToS3Server(bytes, open->GetResponse().get().result());
-  if (sent.status != kDone)
-    return {{sent.status, "Error uploading content to S3 server, error code " + std::to_string(sent.status)}};
-  return {{}, repository.PostContentStatus(path, sent.text, sent.size)};
+  const auto sent = Cloud::Upload(bytes, open->GetResponse().get().result(), percent, progress);
+  if (!sent) return {{kStopped, {}}};
+  if (sent->status != kDone)
+    return {
+        {sent->status, "Error uploading content to S3 server, error code " + std::to_string(sent->status)}};
+  return {{}, repository.PostContentStatus(path, sent->text, sent->size)};
 }
 
 RequestResult StoreStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,

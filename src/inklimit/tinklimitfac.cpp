@@ -176,9 +176,14 @@ bool TInkLimitFac::Write(std::string_view name, const std::string& bytes) {
 }
 
 bool TInkLimitFac::SaveInkLimit(TInkLimit& inkLimit, std::string_view name) {
-  if (!Write(name, WriteInkLimitFile(inkLimit.GetContent()))) return false;
-  GetLibrary()->GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::InkLimitation).MarkChanged();
-  return true;
+  const std::string bytes = WriteInkLimitFile(inkLimit.GetContent());
+  const auto lock = GetLibrary()->LockLoading();
+  // The change of a shared one is noted first: a program that is killed then loses nothing to a download.
+  return GetLibrary()
+             ->GetCloudStates()
+             .Get(name, 0, TQor::CloudMetaDataObjectKind::InkLimitation)
+             .MarkChanged() &&
+         Write(name, bytes);
 }
 
 bool TInkLimitFac::WriteInkLimitationFromStream(std::string_view name, std::istream& file) {
