@@ -63,6 +63,7 @@ class TReferencedObjectsVersionInfo {
   nlohmann::json ToJson(ReferencedObject::For reader) const;
   void SetCloudStateFromLocalState();
 
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
   const ReferencedObject& GetTopObject() const { return topObject_; }
   const std::vector<ReferencedObject>& GetReferencedObjects() const { return referencedObjects_; }
 

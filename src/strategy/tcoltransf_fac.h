@@ -16,13 +16,16 @@
 #include "platform/text/fold.h"
 #include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
+#include "tqor/cloud_objects.h"
+#include "tqor/cloud_operations.h"
 #include "tqor/inkset.h"
 #include "tqor/strategy.h"
 
 struct StrategyFile;
 namespace TQor {
 struct ColTransfImportInfo;
-}
+struct TCloudColorObjectMetaData;
+}  // namespace TQor
 
 // The conversion tables of an ink book for one ink set, both lists in the same order.
 struct ConversionTableNames {
@@ -113,6 +116,26 @@ class TColTransfFac : public TQorObj {
   std::vector<std::string> ListForInk(const TQor::InkInfo& ink, WithProcessInks processInks) const;
   std::vector<std::string> ListForInkBook(std::string_view book, WithProcessInks processInks) const;
 
+  // ---- copies of shared strategies: tcoltransf_fac_cloud.cpp, tcoltransf_publish.cpp ----
+  // With a message for an unknown strategy.
+  bool CachedCloudStrategyHasLocalChanges(std::string_view name);
+  bool CachedCloudStrategyIsUpToDateWithCloud(std::string_view name);
+  bool CachedCloudStrategySetHasEditRights(std::string_view name, bool rights);
+  int DetachFromCloud(std::string_view name);  // from now on a local strategy
+  // These ask the repository: hold no lock. What comes brings along all that it depends on.
+  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
+  using CancelFunction = std::function<bool(int percent)>;
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadColorObjectFromCloud(
+      const Key& key, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadChangedCloudContent(
+      std::string_view name, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
+  std::pair<TQor::Cloud::PublishResult, std::string> PublishStrategyToCloud(const Key& key,
+                                                                            const CancelFunction& progress);
+  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudStrategyChanges(
+      std::string_view name, const CancelFunction& progress);
+  TQor::Cloud::DeleteResult RemoveFromCloud(const Key& key, const std::string& nodeId,
+                                            TQor::Cloud::RemoveMode mode);
+
   // Of a special ink book; whoever holds them keeps them.
   std::shared_ptr<const ConversionTableNames> CollectConversionTableNames(std::string_view book,
                                                                           TQor::InkSet inkSet) const;
@@ -160,6 +183,16 @@ class TColTransfFac : public TQorObj {
   void PutShared(const Strategy& strategy);
   std::vector<Strategy> GetStored() const;
   std::vector<std::string> Select(const std::function<bool(TColTransf&)>& fits) const;
+
+  TQor::CloudState& GetCloudState(std::string_view name) const;
+  // As it is stored. With a message about the function for an unknown one.
+  Strategy FindForCloud(std::string_view function, std::string_view name);
+  // The file of a strategy as it came. False, with nothing changed, when it holds none of that type.
+  bool StoreText(const std::string& name, TQor::ColTransfType type, const std::string& text);
+  // In the place of the copy with that record; of none for a new strategy.
+  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadAndExpandContentStreams(
+      const Key& key, const std::shared_ptr<const TQor::TCloudColorObjectMetaData>& local,
+      const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
 
   // All under the lock of loading.
   Files files_;

@@ -68,6 +68,11 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   const auto lock = LockFile(library->GetPath("coltrfrm", target, "ctr", area, FileName::encoded));
   if (!lock) return refuse("TColTransf::Save : Cannot open file " + target + ".ctr");
   auto& shared = library->GetCloudStates().Get(target, area == "r" ? 1 : 0, kStrategy);
+  if (!FindFile(target)) {
+    // What a download left that was cut off is no part of a new strategy.
+    shared.SetRecord(nullptr);
+    TLibrary::RemoveFile(TColTransf::Record::GetFilePath(*library, target, kTopObject, TQor::Branch::w));
+  }
   if (isOwnName ? IsWriteProtected(target) : !MayEdit(shared))
     return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
   if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
