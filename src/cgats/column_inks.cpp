@@ -66,15 +66,14 @@ std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const
   return aligned;
 }
 
-TCgats OrderInks(const TCgats& table, InkSet inkSet) {
-  const auto named = GetNamedInks(table), wanted = GetInkSetInksInInkSet(inkSet);
+TCgats OrderColumns(const TCgats& table, std::span<const InkSetInk> inks, std::span<const InkSetInk> wanted) {
   std::vector<int> columns;
   for (const InkSetInk ink : wanted) {
-    const auto column = std::ranges::find(named, StandardizeInkSetInk(ink), StandardizeInkSetInk);
-    if (column != named.end()) columns.push_back(static_cast<int>(column - named.begin()));
+    const auto column = std::ranges::find(inks, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+    if (column != inks.end()) columns.push_back(static_cast<int>(column - inks.begin()));
   }
   const bool isInOrder = std::ranges::is_sorted(columns);
-  if (isInOrder || columns.size() != wanted.size() || named.size() != wanted.size()) return table;
+  if (isInOrder || columns.size() != wanted.size() || inks.size() != wanted.size()) return table;
   return {table, columns, 0.0};
 }
 

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -14,8 +15,10 @@ class TLibrary;
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
 // The table, or a copy with its columns in the order in which another table has the same inks.
 std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const TCgats& other);
-// The table with its columns in the order of the set, when it names these inks in another one.
-TCgats OrderInks(const TCgats& table, TQor::InkSet inkSet);
+// The table with its columns, which have `inks`, in the wanted order; as it is when that has others. Orange
+// counts as red, and violet as blue.
+TCgats OrderColumns(const TCgats& table, std::span<const TQor::InkSetInk> inks,
+                    std::span<const TQor::InkSetInk> wanted);
 // Without names, by the colour of its solid.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
+#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/ramps.h"
@@ -17,7 +18,8 @@ constexpr int kRefused = 1;
 constexpr std::size_t kBlack = 3;
 
 TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
-  return std::make_shared<const TCgats>(OrderInks(chart, inkSet));
+  return std::make_shared<const TCgats>(
+      OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
 }
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "cgats/chart_grid.h"
+#include "ink/database/inksettable.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
@@ -122,8 +123,9 @@ md_tetrab MakeTable(const Grid& grid, std::size_t inputOfFirst) {
 
 }  // namespace
 
-TCgats MakeChart(std::span<const RefinedColour> colours) {
-  TCgats::Lists lists{.full = 255};
+TCgats MakeChart(std::span<const RefinedColour> colours, std::span<const TQor::InkSetInk> inks) {
+  TCgats::Lists lists{.full = 255, .processColorants = true};
+  std::ranges::transform(inks, std::back_inserter(lists.colorants), GetInkNameFromInkSetInk);
   for (const RefinedColour& colour : colours)
     lists.device.emplace_back(colour.inks.begin(), colour.inks.end());
   return TCgats(lists);

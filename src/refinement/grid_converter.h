@@ -13,7 +13,7 @@ class TCgats;
 struct ChartGrid;
 
 // The inks of the colours, a row for each.
-TCgats MakeChart(std::span<const RefinedColour> colours);
+TCgats MakeChart(std::span<const RefinedColour> colours, std::span<const TQor::InkSetInk> inks = {});
 
 // What the colours of a chart's series print, as a table over the inks that it varies, in the order of the
 // inks. `colours` are the rows of the chart. Nothing when it would be too large.

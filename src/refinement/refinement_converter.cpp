@@ -78,10 +78,10 @@ void LogConversion(TLibrary& library, const RefinedColours& refined, int iterati
 std::shared_ptr<const LinkConverter> MakeColourConverter(TLibrary& library, const RefinedColours& refined,
                                                          ImageCurves curves) {
   constexpr std::size_t kFewInks = 4;
-  const auto& [colours, inkSet, isGlobal] = refined;
+  const auto& [colours, inkSet, inks, isGlobal] = refined;
   if (!isGlobal) return MakeLocalConverter(colours, std::move(curves));
   if (curves.out.size() <= kFewInks) return GridConverter::Make(colours, curves);
-  return SectionConverter::Make(library, inkSet, colours, std::move(curves));
+  return SectionConverter::Make(library, inkSet, inks, colours, std::move(curves));
 }
 
 std::shared_ptr<const LinkConverter> MakeCurveConverter(const ImageCurves& curves) {
@@ -108,7 +108,8 @@ std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int
     curves.out[ink] = Join(MakeToneTable(curves_[ink]), encoding.out);
   if (pairs_.empty()) return MakeCurveConverter(curves);
 
-  RefinedColours refined{.colours = {}, .inkSet = what_.inkSet, .isGlobal = what_.isGlobal};
+  RefinedColours refined{
+      .colours = {}, .inkSet = what_.inkSet, .inks = GetInks(), .isGlobal = what_.isGlobal};
   std::vector<std::vector<std::uint8_t>> printed;
   for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutputWithout(barredInks));
   for (std::size_t i = 0; i < pairs_.size(); ++i)

@@ -14,7 +14,8 @@ class TLibrary;
 struct RefinedColours {
   std::vector<RefinedColour> colours;
   TQor::InkSet inkSet{};
-  bool isGlobal = true;  // they stand for all colours, not just for their neighbours
+  std::vector<TQor::InkSetInk> inks{};  // their order; empty for that of the set
+  bool isGlobal = true;                 // they stand for all colours, not just for their neighbours
 };
 
 // Null without colours, and when global ones make no whole chart.

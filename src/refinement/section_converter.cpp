@@ -19,10 +19,11 @@ constexpr std::size_t kMostPixels = 1024;
 }  // namespace
 
 std::shared_ptr<const SectionConverter> SectionConverter::Make(TLibrary& library, TQor::InkSet inkSet,
+                                                               std::span<const TQor::InkSetInk> inks,
                                                                std::span<const RefinedColour> colours,
                                                                ImageCurves curves) {
   if (colours.empty()) return nullptr;
-  TCgats table = MakeChart(colours);
+  TCgats table = MakeChart(colours, inks);
   table.SetInkSet(inkSet);
   std::string reason;
   auto chart = Chart::FindGrid(library, {.table = table, .requested = inkSet}, reason);

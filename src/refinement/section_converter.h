@@ -17,8 +17,10 @@ class TLibrary;
 // inks vary. Colours between the sections are mixed of them.
 class SectionConverter : public LinkConverter {
  public:
-  // Null without such a chart. Other colours beside it are left out.
+  // Null without such a chart. Other colours beside it are left out. Without `inks` they have those of the
+  // set in its order.
   static std::shared_ptr<const SectionConverter> Make(TLibrary& library, TQor::InkSet inkSet,
+                                                      std::span<const TQor::InkSetInk> inks,
                                                       std::span<const RefinedColour> colours,
                                                       ImageCurves curves);
 

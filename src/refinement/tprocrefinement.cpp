@@ -1,9 +1,12 @@
 #include "refinement/tprocrefinement.h"
 
+#include <algorithm>
+
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "process/gamut_surface.h"
 #include "process/tprocfac.h"
 
 TProcRefinement::TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what, PreviousCurves curves)
@@ -79,6 +82,18 @@ const PairCorrector* TProcRefinement::GetCorrector() {
   if (!corrector_ && fits)
     corrector_ = PairCorrector::Make({.process = process_, .isRelative = isRelative_, .rules = GetRules()});
   return corrector_.get();
+}
+
+// A press may have the inks of its set in another order.
+std::vector<TQor::InkSetInk> TProcRefinement::GetInks() const {
+  const std::vector<TQor::InkSetInk> ofSet = GetInkSetInksInInkSet(what_.inkSet);
+  if (!process_) return ofSet;
+  std::vector<TQor::InkSetInk> inks;
+  for (const TQor::InkSetInk ink : GetStandardInks(*process_))
+    if (const auto found = std::ranges::find(ofSet, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+        found != ofSet.end())
+      inks.push_back(*found);
+  return std::ranges::is_permutation(inks, ofSet) ? inks : ofSet;
 }
 
 RefinementRules TProcRefinement::GetRules() const {

@@ -128,6 +128,7 @@ class TProcRefinement : public TQorObj {
   void SetProcess(std::shared_ptr<TProc> process);
   const PairCorrector* GetCorrector();  // null without a process of these inks
   RefinementRules GetRules() const;
+  std::vector<TQor::InkSetInk> GetInks() const;                              // of each device value
   std::vector<std::uint8_t> GetInput(std::span<const double> device) const;  // as pairs are found by
 
   std::string FormatFile() const;

@@ -30,7 +30,7 @@ std::optional<LabColour> Predict(TProc& process, int ink, double percent) {
 
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,
                                             bool equalize) {
-  const auto ramps = FindInkRamps(OrderInks(measured, what_.inkSet), what_.inks);
+  const auto ramps = FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks);
   if (!ramps) return -1;
   linearisationChart_ = std::make_shared<TCgats>(MakeRampChart(*ramps));
   curves_.assign(what_.inks, MakeEvenCurve());
@@ -78,7 +78,7 @@ int TProcRefinement::GetLinearizationStatus(std::vector<Status>& channels, Statu
     const auto chart = refinement.GetRelinearizationMeasurements();
     return chart ? FindInkRamps(*chart, what_.inks) : std::nullopt;
   };
-  const auto inks = GetInkSetInksInInkSet(what_.inkSet);
+  const auto inks = GetInks();
   const auto measured = findRamps(*this);
   if (!measured || !process_ || process_->GetNrInks() != what_.inks || std::ssize(inks) != what_.inks ||
       std::ssize(curves_) != what_.inks)

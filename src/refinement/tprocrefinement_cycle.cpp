@@ -45,19 +45,6 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
   return device;
 }
 
-// The columns of a table may have the inks in another order.
-TCgats InOrderOf(TQor::InkSet inkSet, const TCgats& table, TLibrary& library) {
-  std::string ignored;
-  const auto columns = FindTableInks(library, table, inkSet, ignored);
-  const auto inks = GetInkSetInksInInkSet(inkSet);
-  if (!columns || columns->inks == inks || !std::ranges::is_permutation(columns->inks, inks)) return table;
-  std::vector<int> order;
-  for (const TQor::InkSetInk ink : inks) order.push_back(columns->Find(ink));
-  TCgats ordered(table, order, 0);
-  ordered.SetInkSet(inkSet);
-  return ordered;
-}
-
 bool IsUnused(RefinementAction action) {
   return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
          action == NothingLeft || action == Eclipsed;
@@ -81,8 +68,12 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   using Patches = TProcDataStructure::Patches;
   std::string ignored;
   const PairCorrector* const corrector = GetCorrector();
-  const TCgats chart = InOrderOf(what_.inkSet, table, *GetLibrary());
-  auto grid = corrector && !baseChart_ ? Chart::FindGrid(*GetLibrary(), {chart}, ignored) : std::nullopt;
+  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, ignored);
+  if (!corrector || baseChart_ || !columns) return -1;
+  const std::vector<TQor::InkSetInk> inks = GetInks();
+  TCgats chart = OrderColumns(table, columns->inks, inks);
+  if (inks == GetInkSetInksInInkSet(what_.inkSet)) chart.SetInkSet(what_.inkSet);
+  auto grid = Chart::FindGrid(*GetLibrary(), {table}, ignored);
   if (!grid || grid->grid.GetNrOfInks() != what_.inks || !grid->ThinOut(patches, Patches::ofNewInks))
     return -1;
   auto base = std::make_shared<const TCgats>(chart, grid->GetRows(Patches::ofNewInks));
@@ -213,7 +204,7 @@ std::shared_ptr<const SectionConverter> TProcRefinement::SettleSections() {
   std::vector<RefinedColour> colours;
   for (const TRefinementPair& pair : pairs_) colours.push_back({pair.GetInput(), pair.GetOutput()});
   auto sections =
-      SectionConverter::Make(*GetLibrary(), what_.inkSet, colours, ImageCurves::Plain(what_.inks));
+      SectionConverter::Make(*GetLibrary(), what_.inkSet, GetInks(), colours, ImageCurves::Plain(what_.inks));
   if (!sections) return nullptr;
   for (const auto& [number, printed] : FindMissedColours(*sections, colours))
     pairs_[number].SetEclipsedOutput(printed);

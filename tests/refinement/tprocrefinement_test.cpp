@@ -8,6 +8,7 @@
 
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
 #include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
 #include "process/tprocfac.h"
@@ -177,6 +178,19 @@ TEST_F(ProcRefinement, CorrectsJobsThatLackAnInk) {
   std::vector<Bytes> colours = RandomColours(refinement.GetNrInks());
   std::erase_if(colours, [](const Bytes& colour) { return colour[kOrange] > 0; });
   for (const Bytes& colour : colours) EXPECT_LT(Difference(*process, colour, *converter), 7);
+}
+
+TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
+  constexpr std::string_view kInks = "cmykvgo";
+  const TCgats measured(Measure(Press(kInks), ExtendedChart(kInks)));
+  const auto press = MakePressOfCharts(GetLibrary(), {.tables = {&measured}}, nullptr, nullptr);
+  ASSERT_TRUE(press);
+  ASSERT_EQ(press->Save("Violet first", false), 0);
+  const TProcRefinement refinement =
+      RefineChart("Violet first", kInks, TQor::InkSet::CMYKOGV, ExtendedChart(kInks));
+  EXPECT_LT(MeanDifference(refinement), 1);
+  ASSERT_EQ(refinement.Save("Press"), 0);
+  EXPECT_TRUE(TProcRefinement::Load(GetLibrary(), "Press")->GetConverter(0, 255));
 }
 
 TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
