@@ -222,6 +222,7 @@ void LocalConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
     if (out[ink] && !(others_[ink].isPlain && in[ink] == out[ink]))
       LookUpBytes(in[ink], inStep, out[ink], outStep, count, others_[ink].curve.data());
 
+  if (found == 0) return;
   room.palette.Print(changes_, curves_.out);
   for (std::size_t ink = 0; ink < inks; ++ink) {
     // Written bytes may alias everything but these.
