@@ -8,7 +8,9 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/credentials.h"
 #include "ink/book/book_library.h"
+#include "ink/database/tinkdatabase.h"
 #include "platform/cloud/testing.h"
+#include "platform/files/locks.h"
 #include "support/cloud.h"
 
 using testing::ElementsAre;
@@ -248,4 +250,107 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
                    PublishChangesResult::Success;
           },
   });
+}
+
+TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
+  MakeSpots(books);
+  ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
+  otherBooks->FindBook("Spots")->SetHasEditRights(true);
+  const Books neighbours = Open();  // another program on the first library
+
+  const auto editAndPublish = [](const Books& site, const std::string& guiName) {
+    const auto edit = [&] {
+      const auto lock = site->GetLibrary()->LockLoading();
+      const auto book = site->FindBook("Spots");
+      return !book->IsLockedFromOutside() && book->SetInkGuiName("Red", guiName) && book->Flush();
+    };
+    EXPECT_TRUE(ThreadHelpers::TryWithTimeout(edit, std::chrono::seconds(10)));
+    return site->PublishCloudInkBookChanges("Spots", {}).first;
+  };
+  const auto follow = [](const Books& site) {
+    const auto result = site->DownloadChangedCloudContent("Spots", {}, {}).first;
+    EXPECT_TRUE(result == DownloadResult::Success || result == DownloadResult::UpToDate);
+  };
+  for (int round = 0; round < 10; ++round) {
+    SCOPED_TRACE(round);
+    const std::string name = std::to_string(round);
+    std::array<PublishChangesResult, 3> results{};
+    {
+      const std::jthread first([&] { results[0] = editAndPublish(books, name + " here"); }),
+          second([&] { results[1] = editAndPublish(neighbours, name + " beside"); });
+      results[2] = editAndPublish(otherBooks, name + " elsewhere");
+    }
+    EXPECT_NE(std::ranges::count(results, PublishChangesResult::Success), 0);
+    for (const PublishChangesResult result : results)
+      EXPECT_TRUE(result == PublishChangesResult::Success || result == PublishChangesResult::NotUpToDate)
+          << static_cast<int>(result);
+    follow(books);
+    follow(otherBooks);
+    for (const Books& program : {books, neighbours}) program->ReloadRegistry();
+    ExpectSame();
+    EXPECT_EQ(neighbours->FindBook("Spots")->GetInkGuiName("Red"),
+              books->FindBook("Spots")->GetInkGuiName("Red"));
+  }
+}
+
+TEST_F(SharedInkBooks, LeaveTheirRepositoryWhenSomebodyAsks) {
+  using TQor::Cloud::DeleteResult, TQor::Cloud::RemoveMode;
+  const auto database = library->GetInkDatabase();
+  EXPECT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::LocalObjectNotFound);
+  EXPECT_EQ(database->PublishCloudInkBookChanges("Spots", {}).first,
+            PublishChangesResult::LocalObjectNotFound);
+  for (const RemoveMode mode : {RemoveMode::KeepLocalCopy, RemoveMode::RemoveLocalCopy}) {
+    if (mode == RemoveMode::KeepLocalCopy) {
+      ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
+      ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
+    }
+    EXPECT_EQ(database->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::NotCloudObject);
+    EXPECT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::Success);
+    EXPECT_EQ(database->DownloadBookFromCloud("Spots", repository.north, {}).first,
+              DownloadResult::LocalObjectExists);
+    EXPECT_EQ(database->DownloadChangedCloudContent("Spots", {}, {}).first, DownloadResult::UpToDate);
+    EXPECT_TRUE(database->BookIsUpToDateWithCloud("Spots"));
+
+    EXPECT_EQ(database->RemoveCloudBook(key, "another", mode), DeleteResult::PreconditionFailed);
+    EXPECT_EQ(database->RemoveCloudBook(key, {}, mode), DeleteResult::Success);
+    EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::NotFound);
+    EXPECT_EQ(database->GetTypeOfBook("Spots"),
+              mode == RemoveMode::KeepLocalCopy ? InkBookType::Local : InkBookType::None);
+  }
+}
+
+TEST_F(SharedInkBooks, TellOfSingleInks) {
+  const auto made = MakeSpots(books);
+  const InkStandard standard{.master = {"Brand", "Brand Red"},
+                             .cloudAccount = "elsewhere",
+                             .printingParameters = {{"substrate", "Foil"}, {"inkType", "UV"}}};
+  ASSERT_TRUE(made->SetInkAsDependentStandard("Red", standard));
+  ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+
+  const TQor::TInkBookCloudAPI client(*library);
+  const std::string account = repository.north.accountId, book = client.FindBook(key).Id();
+  const auto found = client.GetInksOfBook(account, book);
+  ASSERT_EQ(found.inks.size(), 2u) << found.message;
+  for (const auto& [node, ink] : found.inks) {
+    const bool isRed = ink.name == "Red";
+    EXPECT_EQ(ink.standard, isRed ? standard : InkStandard());
+    EXPECT_EQ(ink.colorKind, isRed ? "lab" : "spec");
+    EXPECT_GT(ink.date, 0);
+    const auto colours = client.GetInkColorData(account, book, node);
+    EXPECT_EQ(colours.code, 0) << colours.message;
+    EXPECT_EQ(colours.name, ink.name);
+    EXPECT_EQ(colours.solidSpectrum.has_value(), !isRed);
+    EXPECT_EQ(colours.tints.size(), isRed ? 0u : 2u);
+  }
+  EXPECT_EQ(client.GetInkColorData(account, book, book).code, 3);
+
+  using TQor::CloudInkInfo;
+  const CloudInkInfo master{{"brand", "BRAND RED"}, "elsewhere"}, red{{"Spots", "Red"}, account};
+  const TQor::TInkBookCloudAPI::DependentStandards expected{{master, {red}}};
+  const TQor::Cloud::PrintingParameters foil{{"substrate", "foil"}}, paper{{"substrate", "Paper"}};
+  EXPECT_EQ(client.GetDependentStandardsPerOrganization({master}, foil), std::pair(expected, 200));
+  EXPECT_THAT(client.GetDependentStandards(account, {master}, paper).first, IsEmpty());
+  EXPECT_THAT(client.GetDependentStandards(account, {{master.ink, "Elsewhere"}}, foil).first, IsEmpty());
+  EXPECT_EQ(client.GetDependentStandards(account, {}, foil).second, 400);
 }

@@ -105,6 +105,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // In the place of the copy of that node; of none for a new book.
   std::pair<TQor::Cloud::DownloadResult, std::string> Download(const Key& key, const std::string& copyOf,
                                                                const CancelFunction& progress);
+  // Another program may hold the files of a book for seconds. Other threads go on meanwhile.
+  void WaitForFiles(std::string_view name) const;
   // Null when it describes no book.
   std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 

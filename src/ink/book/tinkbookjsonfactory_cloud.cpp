@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
@@ -6,9 +7,12 @@
 #include "cloud/json_getters.h"
 #include "cloud/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
+#include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
 
 // Books of a repository of shared colours. Hosts go on while it is asked, so a book is looked up again
 // afterwards.
@@ -40,6 +44,28 @@ bool IsUpToDate(const TInkBookCloudAPI& client, const TInkBookJsonFactory::Key& 
   return book.result == DownloadResult::Success && record->lastUploaded >= book.Date();
 }
 
+// Takes the changed inks of a book over into a strategy. Whoever holds that goes on with it as it is, so a
+// copy is changed and saved. The answer tells why it was not.
+std::string UpdateStrategy(const TLibrary& library, const std::string& name, std::string_view book,
+                           bool updatesItems) {
+  const auto strategies = library.GetColTransfFac();
+  if (strategies->IsWriteProtected(name)) return {};
+  const auto strategy = strategies->GetColTransf(name, TColTransfFac::Share::copy);
+  if (!strategy) return {};
+  const TQor::InkInfo substrate = strategy->GetSettings().substrate;
+  const bool isPrintedOn = EqualsCi(substrate.GetBookName(), book);
+  const auto takeSubstrate = [&](const TQor::InkInfo& ink) {
+    return strategy->SetOverruleSubstrateColor(ink.GetBookName(), ink.GetInkName()) == 0;
+  };
+  if (isPrintedOn && !(takeSubstrate({}) && takeSubstrate(substrate)))
+    return "Failed to set overrule substrate color of linked strategy: ";
+  if (isPrintedOn && !strategy->RecalculateDeviceLink())
+    return "Failed to recalculate device link of linked strategy: ";
+  if (isPrintedOn || updatesItems) strategy->AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem{1});
+  const int saved = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace);
+  return saved == 0 ? "" : "Failed to save linked strategy: ";
+}
+
 std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TPublished& published) {
   constexpr int kStopped = 400, kNotAuthorized = 401;
   const auto& [status, message, record] = published;
@@ -49,6 +75,16 @@ std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TP
 }
 
 }  // namespace
+
+void TInkBookJsonFactory::WaitForFiles(std::string_view name) const {
+  constexpr std::chrono::seconds kPatience(3);
+  const auto isFree = [&] {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(name);
+    return !book || !book->IsLockedFromOutside();
+  };
+  ThreadHelpers::TryWithTimeout(isFree, kPatience);
+}
 
 // ---- from the repository ----
 
@@ -63,6 +99,7 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::Download(const Key& 
   if (!copyOf.empty() && !EqualsCi(copyOf, data->metaData->nodeId))
     return {CloudIdMismatch, "Update error - Cloud ID mismatch"};
 
+  WaitForFiles(key.name);
   const auto lock = GetLibrary()->LockLoading();
   const auto book = MakeDownloaded(*data);
   if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
@@ -78,7 +115,7 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadBookFromClou
 }
 
 std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadChangedCloudContent(
-    std::string_view name, const TQor::Cloud::TDownloadOptions& /*options*/, const CancelFunction& progress) {
+    std::string_view name, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress) {
   using enum DownloadResult;
   Key key;
   CloudMetaData record;
@@ -94,7 +131,23 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadChangedCloud
   }
   if (!record || IsUpToDate(TInkBookCloudAPI(*GetLibrary()), key, record))
     return {UpToDate, kChangesError + "Is up to date"};
-  return Download(key, record->nodeId, progress);
+
+  TQor::InkReferences users;
+  if (options.updateLinkedStrategies) GetLibrary()->GetInkDatabase()->GetBookReferences(name, users);
+  const int parts = static_cast<int>(users.strategies.size()) + 1;
+  if (auto failure = Download(key, record->nodeId, TQor::Cloud::PartOf(progress, 0, 100 / parts));
+      failure.first != Success)
+    return failure;
+  std::vector<std::string> failures;
+  for (int part = 1; part < parts; ++part) {
+    if (TQor::Cloud::IsStopped(progress, part * 100 / parts)) return {Cancelled, "Request cancelled by user"};
+    const std::string& strategy = users.strategies[part - 1];
+    const std::string why = UpdateStrategy(*GetLibrary(), strategy, key.name, options.updateAdvancedItems);
+    if (!why.empty()) failures.emplace_back(kChangesError + why).append(strategy);
+  }
+  TQor::Cloud::IsStopped(progress, 100);
+  if (failures.empty()) return {};
+  return {LinkedObjectsNotUpdated, boost::algorithm::join(failures, "\n")};
 }
 
 bool TInkBookJsonFactory::IsUpToDateWithCloud(std::string_view name) const {
@@ -114,6 +167,7 @@ bool TInkBookJsonFactory::IsUpToDateWithCloud(std::string_view name) const {
 std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
     const Key& key, const CancelFunction& progress) {
   using enum PublishResult;
+  WaitForFiles(key.name);
   std::unique_ptr<TQor::TInkBookUploadData> data;
   std::shared_ptr<FileLock> files;
   CloudMetaData begun;
@@ -161,6 +215,7 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
 std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudInkBookChanges(
     std::string_view name, const CancelFunction& progress) {
   using enum PublishChangesResult;
+  WaitForFiles(name);
   Key key;
   CloudMetaData record;
   std::shared_ptr<FileLock> files;
@@ -190,4 +245,25 @@ std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudIn
   };
   const auto half = TQor::Cloud::PartOf(progress, 0, 50);
   return TInkBookCloudAPI(*GetLibrary()).PublishInkBookEvents(key, events, record, keep, half);
+}
+
+// ---- away from it ----
+
+TQor::Cloud::DeleteResult TInkBookJsonFactory::RemoveCloudBook(const Key& key, const std::string& nodeId,
+                                                               TQor::Cloud::RemoveMode mode) {
+  using enum TQor::Cloud::DeleteResult;
+  using enum TQor::Cloud::RemoveMode;
+  const auto deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
+  if (deleted != Success) return deleted;
+
+  TQor::InkReferences users;
+  const bool isUsed = GetLibrary()->GetInkDatabase()->GetBookReferences(key.name, users);
+  WaitForFiles(key.name);
+  const auto lock = GetLibrary()->LockLoading();
+  const auto book = FindBook(key.name);
+  const CloudMetaData record = book ? book->GetCloudState().GetRecord() : nullptr;
+  if (!record || (!nodeId.empty() && record->nodeId != nodeId)) return Success;
+  if (mode == RemoveLocalCopy && !isUsed) return RemoveBook(key.name) ? Success : LocalRemoveFailed;
+  if (!book->ConvertToLocalBook()) return LocalKeepFailed;
+  return mode == KeepLocalCopy ? Success : LocalRemoveFailed;
 }

@@ -350,25 +350,3 @@ TBookPosition TInkDatabase::GetFreePositionInBook(std::string_view name, TBookPo
 TBookPosition TInkDatabase::GetFreePositionAtEndInBook(std::string_view name) const {
   return Ask(name, TBookPosition(), &TInkBook::GetFreePositionAtEnd);
 }
-
-// ---- books shared through a repository ----
-
-bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
-  return AskJsonBook(name, false, [](TInkBookJson& book) {
-    return book.GetInkBookType() == InkBookType::Cloud &&
-           !(book.GetEvents().empty() && book.GetStoredEvents().empty());
-  });
-}
-
-bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::string_view ink) const {
-  return CachedCloudBookHasLocalChanges(name) &&
-         AskJsonBook(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
-}
-
-bool TInkDatabase::CachedCloudBookSetHasEditRights(std::string_view name, bool rights) {
-  return AskJsonBook(name, false, [&](TInkBookJson& book) { return book.SetHasEditRights(rights); });
-}
-
-bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
-  return AskJsonBook(name, false, &TInkBookJson::SetUsedToBeCloud);
-}
