@@ -60,7 +60,11 @@ TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
   EXPECT_EQ(TIDB_CreateInkBook(handle, "SPOTS", "", 1, 1, 1, InkBookType::Local, true, ""), -1);
   EXPECT_FALSE(inks->BookUsesNewFileFormat("Spots"));
   EXPECT_EQ(inks->GetTypeOfBook("Spots"), InkBookType::Local);
-  EXPECT_EQ(inks->GetBooks(), (std::vector<std::string>{"ClassicColors", "process", "Spots"}));
+  MakeBook("Plain");
+  char guiName[256];
+  EXPECT_EQ(TIDB_ZelNameToGUINameOfBook(handle, "plain", guiName), 0);
+  EXPECT_STREQ(guiName, "Plain");
+  EXPECT_EQ(inks->GetBooks(), (std::vector<std::string>{"ClassicColors", "Plain", "process", "Spots"}));
   EXPECT_EQ(inks->ResolveBookName("my SPOTS"), "Spots");
   EXPECT_TRUE(inks->NewInkByName("my spots", "blue"));
 

@@ -93,6 +93,7 @@ std::string TInkBookRdb::GetContentHash(bool& failed) {
 }
 
 std::int64_t TInkBookRdb::GetLastModificationDate() {
+  if (lastModified_) return *lastModified_;
   const TLibrary& library = *GetLibrary();
   std::vector<std::string> files;
   const std::string positions = TQor_EncodeIllegalCharacters(name_) + "_pos";
@@ -104,5 +105,5 @@ std::int64_t TInkBookRdb::GetLastModificationDate() {
     for (const char* const area : {"r", "w"})
       if (const auto state = GetFileState(library.GetPath("idb", file, "res", area)))
         latest = std::max(latest, state->seconds);
-  return latest;
+  return lastModified_.emplace(latest);
 }

@@ -41,7 +41,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
 
   // ---- what it is: tinkbookrdb.cpp ----
   std::string GetBookName() const override { return name_; }
-  std::string GetGuiName() const override { return guiName_; }
+  std::string GetGuiName() const override { return guiName_.empty() ? name_ : guiName_; }
   TQor::InkBookType GetInkBookType() const override { return type_; }
   int GetArea() const override { return area_; }
   bool IsStored() const override { return isStored_; }
@@ -133,6 +133,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
 
   std::map<std::string, std::string> keysOfColours_;  // of inks, by the name that their colours have
   FileStates lastSeen_;                               // when the inks were read or written
+  std::optional<std::int64_t> lastModified_;          // of all its files; looked up on first use
   bool isRead_ = false;
   bool isWhole_ = true;  // damaged files can be read as far as possible, but nothing is stored over them
 

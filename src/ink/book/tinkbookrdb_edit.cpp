@@ -54,6 +54,7 @@ bool TInkBookRdb::SetWriteProtected(bool isProtected) {
   if (isDone) {
     group_.isWriteProtected = isProtected;
     lastSeen_ = groupSeen_ = LookAgain(lastSeen_);
+    lastModified_.reset();
   }
   if (!wasLocked) lock_.reset();
   return isDone || Refuse("SetWriteProtected : Can not set writeprotected on file for group ", groupName_);

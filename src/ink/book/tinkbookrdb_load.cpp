@@ -195,6 +195,7 @@ void TInkBookRdb::Install(Content content) {
   isWhole_ = content.isWhole;
   group_ = std::move(content.group);
   lastSeen_ = groupSeen_ = std::move(content.states);
+  lastModified_.reset();
   for (auto& [ink, position] : content.inks) PutInk(std::move(ink), position);
   changedInks_.clear();
 }

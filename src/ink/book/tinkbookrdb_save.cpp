@@ -55,6 +55,7 @@ bool TInkBookRdb::Flush() {
     lastSeen_ = groupSeen_ =
         LookAgain({{GetPositionFile(*GetLibrary(), name_, type_), {}},
                    {TIdbGroup::GetPath(*GetLibrary(), groupName_, TIdbGroup::File::inks), {}}});
+    lastModified_.reset();
     isStored_ = true;
     isChanged_ = false;
     changedInks_.clear();

@@ -30,7 +30,7 @@ void CopyConversionTables(TInkBook& from, TInkBookJson& to) {
 std::shared_ptr<TInkBookJson> TInkDatabase::CopyAsJsonBook(TInkBookRdb& book) const {
   const auto [pages, columns, rows] = book.GetDimensions();
   nlohmann::json description{{"bookName", book.GetBookName()},
-                             {"guiName", book.GetGuiName().empty() ? book.GetBookName() : book.GetGuiName()},
+                             {"guiName", book.GetGuiName()},
                              {"dimensions", {pages, columns, rows}},
                              {"versionNumber", 17000},
                              {"measurementCondition", book.GetMeasurementCondition()},

@@ -32,6 +32,7 @@ class OlderBooks : public TQorObj {
 
   bool AnyBookIsChangedFromOutside() const;
   void Synchronize();  // open books follow their files
+  void Flush();        // saves those with changes
 
  private:
   struct Entry {

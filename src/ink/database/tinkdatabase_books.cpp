@@ -73,7 +73,7 @@ std::vector<std::string> TInkDatabase::GetBooks(InkBookType type) const {
 void TInkDatabase::Flush() {
   const auto lock = Lock();
   for (const auto& book : GetJsonBookFactory()->GetBooks()) book->Flush();
-  for (const auto& book : olderBooks_->GetBooks()) book->Flush();
+  olderBooks_->Flush();
 }
 
 // ---- finding a book ----

@@ -72,11 +72,14 @@ TEST_F(OlderBook, ComesBackAsItWasStored) {
   EXPECT_TRUE(made->AddInk(*Measured(0.123456789), {0, 1, 0}, "General"));
   EXPECT_TRUE(made->AddInk(*Colour(95, {.opacity = 0.95}), {0, 0, 0}, "Opaque/white"));
   EXPECT_FALSE(OpenBook("My spots"));
+  EXPECT_EQ(made->GetLastModificationDate(), -1);
   ASSERT_TRUE(made->Flush());
 
   const Book stored = OpenBook("my SPOTS");
   ASSERT_TRUE(stored);
   EXPECT_EQ(stored->GetBookName(), "My spots");
+  EXPECT_NEAR(made->GetLastModificationDate(), std::time(nullptr), 60);
+  EXPECT_EQ(stored->GetLastModificationDate(), made->GetLastModificationDate());
   EXPECT_EQ(stored->GetGuiName(), "Spots");
   EXPECT_EQ(stored->GetInkBookType(), InkBookType::ColourLibrary);
   EXPECT_EQ(stored->GetDimensions(), made->GetDimensions());
