@@ -88,9 +88,15 @@ TQOR_EXPORT TQor::CurveWarning TQor_RemoveCurve(std::shared_ptr<TQorLibrary> lib
 TQOR_EXPORT TQor::CurveWarning TQor_CurveRemoveFromCache(std::shared_ptr<TQorLibrary> library,
                                                          const std::string& name, TQor::CurveType type);
 
-// File names in rising order, ended by null; release the list with one free().
-TQOR_EXPORT char** TQor_CurveListResources(std::shared_ptr<TQorLibrary> library, TQor::CurveType type);
+// File names in rising order, ended by null; release the list with one free(). Without the flag, here and in
+// the next one, copies of shared curves are left out that have integrity issues: see
+// TQor_CurveHasIntegrityIssues.
+TQOR_EXPORT char** TQor_CurveListResources(std::shared_ptr<TQorLibrary> library, TQor::CurveType type,
+                                           bool keepsAll = true);
 TQOR_EXPORT std::vector<std::pair<std::string, TQor::CurveType>> TQor_CurveListAllResources(
+    std::shared_ptr<TQorLibrary> library, bool keepsAll = true);
+// Dot-gain curves, then calibration sets and strategies.
+TQOR_EXPORT std::vector<std::pair<std::string, TQor::CurveType>> TQor_CurveListAllWithIntegrityIssues(
     std::shared_ptr<TQorLibrary> library);
 
 // ---- what a curve corrects ----

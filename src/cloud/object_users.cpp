@@ -4,6 +4,7 @@
 
 #include "cloud/library_objects.h"
 #include "curve/tcurvefactory.h"
+#include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -71,11 +72,15 @@ Parts GetParts(const TLibrary& library, const TopObject& top) {
   return {profiles.source, profiles.destination, settings.linkProduct, settings.linkName};
 }
 
+// Those of running jobs have what they need.
 bool HasOtherLinks(const TLibrary& library, const std::string& process, const Parts& own) {
   ProcReferences users;
   library.GetProcFac()->IsProcReferenced(process, &users);
-  for (std::size_t i = 0; i < users.procLinks.size(); ++i)
-    if (!EqualsCi(users.procLinks[i], own.link) || !EqualsCi(users.products[i], own.linkProduct)) return true;
+  for (std::size_t i = 0; i < users.procLinks.size(); ++i) {
+    const bool isOwn = EqualsCi(users.procLinks[i], own.link) && EqualsCi(users.products[i], own.linkProduct);
+    const auto link = library.GetProcLinkFac()->FindProcLink(users.products[i], users.procLinks[i]);
+    if (!isOwn && link && link->IsPermanent()) return true;
+  }
   return false;
 }
 

@@ -21,6 +21,10 @@ class TLibrary;
 
 namespace TQor {
 
+namespace Cloud {
+struct TDownloadOptions;
+}
+
 // The area of a library in which a record lies.
 enum class Branch : std::int32_t { w = 0, r = 1 };
 
@@ -112,6 +116,9 @@ class TReferencedObjectsVersionInfo {
   using Resolutions = std::map<ReferencedObjectInfo, ReferencedObjectConflictResolution>;
   // Of a record that was just downloaded: what would become of each object.
   Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
+  // As the host wants it.
+  enum class Decided { all, notAll, cancelled };
+  static Decided DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options);
 
   struct Download {
     std::shared_ptr<TLibrary> library;

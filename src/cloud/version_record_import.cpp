@@ -11,6 +11,7 @@
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
 #include "platform/text/pairs.h"
+#include "tqor/cloud_operations.h"
 
 // How what an object depends on gets into another library.
 
@@ -134,6 +135,18 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
                                              : Decision::UseCloud;
   }
   return resolutions;
+}
+
+Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options) {
+  if (options.decideConflictResolutions) {
+    if (!options.decideConflictResolutions(resolutions)) return Decided::cancelled;
+  } else {
+    for (auto& [info, resolution] : resolutions)
+      if (resolution == Decision::Conflict) resolution = options.defaultConflictResolution;
+  }
+  const bool isAnyLeft =
+      std::ranges::any_of(resolutions, [](const auto& entry) { return entry.second == Decision::Conflict; });
+  return isAnyLeft ? Decided::notAll : Decided::all;
 }
 
 // ---- taking them in ----

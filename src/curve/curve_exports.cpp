@@ -44,13 +44,33 @@ bool TQor_SetMavelLogFunction(LibraryHandle library, TQor::CurveLogFunction log)
   });
 }
 
-char** TQor_CurveListResources(LibraryHandle library, CurveType type) {
-  return WithCurves(library,
-                    [&](TCurveFactory& curves) { return MavelMakeNameList(curves.ListResources(type)); });
+char** TQor_CurveListResources(LibraryHandle library, CurveType type, bool keepsAll) {
+  return WithCurves(library, [&](TCurveFactory& curves) {
+    auto names = curves.ListResources(type);
+    if (!keepsAll)
+      std::erase_if(names, [&](const auto& name) { return curves.HasIntegrityIssues(name, type, false); });
+    return MavelMakeNameList(names);
+  });
 }
 
-std::vector<std::pair<std::string, CurveType>> TQor_CurveListAllResources(LibraryHandle library) {
-  return WithCurves(library, [](TCurveFactory& curves) { return curves.ListAllResources(); });
+std::vector<std::pair<std::string, CurveType>> TQor_CurveListAllResources(LibraryHandle library,
+                                                                          bool keepsAll) {
+  return WithCurves(library, [&](TCurveFactory& curves) {
+    auto all = curves.ListAllResources();
+    if (!keepsAll)
+      std::erase_if(all, [&](const auto& c) { return curves.HasIntegrityIssues(c.first, c.second, false); });
+    return all;
+  });
+}
+
+std::vector<std::pair<std::string, CurveType>> TQor_CurveListAllWithIntegrityIssues(LibraryHandle library) {
+  return WithCurves(library, [](TCurveFactory& curves) {
+    std::vector<std::pair<std::string, CurveType>> found;
+    for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
+      for (const std::string& name : curves.ListResources(type))
+        if (curves.HasIntegrityIssues(name, type, false)) found.emplace_back(name, type);
+    return found;
+  });
 }
 
 // ---- one curve ----

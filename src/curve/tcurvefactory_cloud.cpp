@@ -288,21 +288,6 @@ class FormerCurve {
   bool wasShared_ = false;
 };
 
-// What becomes of the objects that a curve brings along; Success, or why it is not taken in.
-Downloaded Decide(Record::Resolutions& resolutions, const TQor::Cloud::TDownloadOptions& options) {
-  constexpr auto kUndecided = TQor::ReferencedObjectConflictResolution::Conflict;
-  if (options.decideConflictResolutions) {
-    if (!options.decideConflictResolutions(resolutions)) return {DownloadResult::Cancelled, kCancelled};
-  } else {
-    for (auto& [info, resolution] : resolutions)
-      if (resolution == kUndecided) resolution = options.defaultConflictResolution;
-  }
-  if (std::ranges::any_of(resolutions, [](const auto& entry) { return entry.second == kUndecided; }))
-    return {DownloadResult::CurveConflictsBlocked,
-            "Temporarily blocking the download of curves with conflicts"};
-  return {DownloadResult::Success, {}};
-}
-
 }  // namespace
 
 Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const CurvePtr& local,
@@ -357,7 +342,10 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
   const auto topType = Record::CurveTypeToTopObjectType(type);
   auto resolutions = Record(GetLibrary(), name, topType, TQor::Branch::w, *document)
                          .GetReferencedObjectsAndConflictResolutions(local != nullptr);
-  if (Downloaded decided = Decide(resolutions, options); decided.first != Success) return decided;
+  const auto decided = Record::DecideConflicts(resolutions, options);
+  if (decided == Record::Decided::cancelled) return {Cancelled, kCancelled};
+  if (decided == Record::Decided::notAll)
+    return {CurveConflictsBlocked, "Temporarily blocking the download of curves with conflicts"};
 
   const auto lock = GetLibrary()->LockLoading();
   std::map<TQor::ReferencedObjectInfo, std::string> created;

@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
@@ -139,7 +138,6 @@ Answer TColTransfFac::DownloadAndExpandContentStreams(const Key& key, const TQor
                                                       const TQor::Cloud::TDownloadOptions& options,
                                                       const CancelFunction& progress) {
   using enum DownloadResult;
-  using Decision = TQor::ReferencedObjectConflictResolution;
   const auto& library = GetLibrary();
   auto download =
       TQor::TCloudAPI(*library).DownloadColorObject(key, {{"strategyType", {}}}, PartOf(progress, 0, 60));
@@ -150,13 +148,9 @@ Answer TColTransfFac::DownloadAndExpandContentStreams(const Key& key, const TQor
   constexpr auto kTop = Record::TopObjectType::Strategy;
   auto resolutions = Record(library, key.name, kTop, TQor::Branch::w, strategy->record)
                          .GetReferencedObjectsAndConflictResolutions(local != nullptr);
-  if (options.decideConflictResolutions) {
-    if (!options.decideConflictResolutions(resolutions)) return kCancelled;
-  } else {
-    for (auto& [info, resolution] : resolutions)
-      if (resolution == Decision::Conflict) resolution = options.defaultConflictResolution;
-  }
-  if (std::ranges::any_of(resolutions, [](const auto& e) { return e.second == Decision::Conflict; }))
+  const auto decided = Record::DecideConflicts(resolutions, options);
+  if (decided == Record::Decided::cancelled) return kCancelled;
+  if (decided == Record::Decided::notAll)
     return {StrategyConflictsBlocked, "Temporarily blocking the download of strategies with conflicts"};
 
   auto& state = GetCloudState(key.name);

@@ -7,6 +7,7 @@
 #include "cloud/version_record.h"
 #include "support/cloud_accident.h"
 #include "support/sample_library.h"
+#include "tqor/curves.h"
 #include "tqor/shared_curves.h"
 
 using Cloud::Role;
@@ -90,6 +91,10 @@ TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {
   ASSERT_EQ(there.Curves().DownloadCurveFromCloud(key, {}, {}).first, DownloadResult::Success);
   EXPECT_EQ(ContentOf(*there.Curves().GetCurve(kTarget, CurveType::Reference)), own);
   EXPECT_TRUE(there.Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, false));
+  const std::vector expected{std::pair(std::string(kCurve), CurveType::DotGain)};
+  EXPECT_EQ(TQor_CurveListAllWithIntegrityIssues(there.Handle()), expected);
+  const auto all = TQor_CurveListAllResources(there.Handle());
+  EXPECT_EQ(TQor_CurveListAllResources(there.Handle(), false).size(), all.size() - 1);
 }
 
 TEST_F(SharedCurves, ArePublishedWholeOrNotAtAll) {

@@ -7,6 +7,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud_accident.h"
+#include "support/library_tree.h"
 #include "support/sample_library.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
@@ -122,6 +123,39 @@ TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
   there.Open();
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
+}
+
+TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
+  const auto bytes = Print(here);
+  Publish();
+  EXPECT_EQ(there.Profiles().ProcCopy("Sample press", kDestination, false), 0);
+  // Whoever prints on the press meanwhile.
+  const auto running =
+      TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                      {.product = "dorvu", .source = "crom_offs", .destination = kDestination});
+  ASSERT_EQ(running->InitConvert({.inks = running->LoadSrcProc()->GetInks()}), 0);
+  const auto convert = [&running] {
+    std::vector<std::uint8_t> in(400), out(400);
+    for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * 7);
+    EXPECT_EQ(running->ConvertAligned(in.data(), out.data(), 100), 0);
+    return out;
+  };
+  const auto before = convert();
+
+  const auto files = ContentOf(thereTree.root);
+  TQor::Cloud::TDownloadOptions options;
+  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
+  EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, options, {}).first,
+            DownloadResult::StrategyConflictsBlocked);
+  EXPECT_TRUE(ContentOf(thereTree.root) == files);
+
+  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, options, {}).first,
+            DownloadResult::Success);
+  EXPECT_EQ(convert(), before);
+  running->EndConvert();
+  EXPECT_EQ(Print(there), bytes);
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
 
 TEST_F(SharedStrategies, FollowChanges) {
