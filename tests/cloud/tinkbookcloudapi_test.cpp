@@ -354,3 +354,112 @@ TEST_F(SharedInkBooks, TellOfSingleInks) {
   EXPECT_THAT(client.GetDependentStandards(account, {{master.ink, "Elsewhere"}}, foil).first, IsEmpty());
   EXPECT_EQ(client.GetDependentStandards(account, {}, foil).second, 400);
 }
+
+TEST_F(SharedInkBooks, KeepWhatIsEditedWhileTheyAreSent) {
+  MakeSpots(books);
+  const auto elsewhereIs = [&](const std::vector<std::string>& inks) {
+    otherBooks->DownloadBookFromCloud(key, {});
+    otherBooks->DownloadChangedCloudContent("Spots", {}, {});
+    for (const std::string& ink : inks) EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk(ink)) << ink;
+    EXPECT_EQ(otherBooks->FindBook("Spots")->GetNumberOfInks(), std::ssize(inks));
+  };
+  const auto editWhen = [&](const std::string& operation,
+                            const std::function<void(TInkBookJson & book)>& edit) {
+    return
+        [&books = books, operation, edit, isDone = false](const Cloud::Testing::Exchange& exchange) mutable {
+          if (!isDone && !exchange.child && exchange.operation == operation) {
+            isDone = true;
+            const auto lock = books->GetLibrary()->LockLoading();
+            edit(*books->FindBook("Spots"));
+          }
+          return std::optional<Cloud::Testing::Refusal>();
+        };
+  };
+  {
+    const Cloud::Testing::ScriptGuard host(editWhen("AddNodes", [&](TInkBookJson& book) {
+      EXPECT_TRUE(book.RemoveInk("Red") && book.ReplaceInk("Blue", *Measured(0.5)));
+      EXPECT_TRUE(book.AddInk(*Colour(10), {}, "Green") && book.AddInk(*Colour(20), {}, "Grey") &&
+                  book.Flush());
+    }));
+    EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  }
+  elsewhereIs({"Red", "Blue"});
+  {
+    const Cloud::Testing::ScriptGuard host(editWhen("Bulk", [&](TInkBookJson& book) {
+      EXPECT_TRUE(book.RenameInk("Green", "Grass") && book.Flush() && book.RemoveInk("Grey"));
+    }));
+    EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
+  }
+  elsewhereIs({"Blue", "Green", "Grey"});
+  EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
+  elsewhereIs({"Blue", "Grass"});
+  ExpectSame();
+}
+
+TEST_F(SharedInkBooks, AreFetchedWholeOrNotAtAll) {
+  FailEachRequest({
+      .prepare =
+          [&](const Key& tried) {
+            const auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
+            EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red"));
+            EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
+            EXPECT_EQ(otherBooks->DownloadBookFromCloud(tried, {}).first, DownloadResult::Success);
+            EXPECT_TRUE(books->FindBook(tried.name)->AddInk(*Measured(0.2), {}, "Blue"));
+            EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
+          },
+      .check =
+          [&](const Key& tried) {
+            if (!otherBooks->IsUpToDateWithCloud(tried.name)) {
+              EXPECT_EQ(otherBooks->FindBook(tried.name)->GetNumberOfInks(), 1);
+              EXPECT_EQ(otherBooks->DownloadChangedCloudContent(tried.name, {}, {}).first,
+                        DownloadResult::Success);
+            }
+            ExpectSame(tried.name);
+          },
+      .operation =
+          [&](const Key& tried, const auto& progress) {
+            return otherBooks->DownloadChangedCloudContent(tried.name, {}, progress).first ==
+                   DownloadResult::Success;
+          },
+  });
+}
+
+TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
+  using Cloud::Node;
+  const auto api =
+      repository.As(repository.northPeople[Cloud::Role::Users]).GetRepoAPI(repository.north.repositoryId);
+  const auto folder = Cloud::CalibrationRoot() / "InkBooks";
+  const auto add = [&](const std::string& name, const std::vector<Cloud::Property>& properties) {
+    EXPECT_EQ((*api.AddNode(folder / name, Node(properties, "Color:InkBook")))().get().status(), 200);
+    const Node damaged({{"caseSensitiveName", {1, 2}}, {"solidValues", "many"}, {"tintsAndOverprintData", 7}},
+                       "Color:Ink"),
+        cut({{"caseSensitiveName", "Cut"}, {"inkDefinition", "solidAndTints"}, {"solidValues", {0.5}}},
+            "Color:Ink"),
+        far({{"caseSensitiveName", "Far"},
+             {"entranceProfile", "lab"},
+             {"solidValues", {50, 0, 0}},
+             {"position", {1 << 30, -7, 1e300}}},
+            "Color:Ink");
+    EXPECT_EQ(
+        (*api.AddNodes(folder / name, {{"damaged", damaged}, {"cut", cut}, {"far", far}}))().get().status(),
+        200);
+  };
+  add("odd", {{"caseSensitiveName", "../elsewhere"},
+              {"dimensions", {1 << 30, 1 << 30, 1 << 30}},
+              {"abbreviations", "no"}});
+  add("later", {{"caseSensitiveName", "Later"}, {"versionNumber", 26201}});
+  add("../up", {{"caseSensitiveName", "../Up"}});
+  const auto fetch = [&](const char* name) {
+    return books->DownloadBookFromCloud({name, key.type, key.accountInfo}, {}).first;
+  };
+
+  const auto before = tree.Content();
+  EXPECT_EQ(fetch("later"), DownloadResult::NewerFormat);
+  EXPECT_EQ(fetch("../up"), DownloadResult::LocalStoreFailed);
+  EXPECT_EQ(tree.Content(), before);
+  EXPECT_EQ(fetch("odd"), DownloadResult::Success);
+  const auto odd = books->FindBook("odd");
+  ASSERT_TRUE(odd);
+  EXPECT_EQ(odd->GetNumberOfInks(), 1);
+  EXPECT_TRUE(odd->GetInk("Far"));
+}
