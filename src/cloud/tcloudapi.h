@@ -93,8 +93,8 @@ class TCloudAPI {
   bool ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
                              const std::string& nodeId) const;
   // With the values of `more` among the properties; null for what the object lacks.
-  Cloud::TDownloaded DownloadColorObject(const Key& key, const std::vector<::Cloud::Property>& more = {},
-                                         const Cloud::Progress& progress = {}) const;
+  Cloud::TDownloaded DownloadColorObject(const Key& key, const std::vector<::Cloud::Property>& more,
+                                         const Cloud::Progress& progress) const;
   // What the user can see, and the status. An empty account stands for all of them; `everybodys` adds what is
   // not owned by users.
   std::pair<std::vector<std::shared_ptr<Cloud::TColorObjectInfo>>, int> ListAllColorObjects(

@@ -45,7 +45,7 @@ class SharedColours : public testing::Test {
     return author.PublishColorObjectDataWithContentStreams(key, Content(text), progress);
   }
   std::map<std::string, std::string> Streams() const {
-    const auto download = author.DownloadColorObject(key);
+    const auto download = author.DownloadColorObject(key, {}, {});
     return download.data ? download.data->contentStreams : std::map<std::string, std::string>();
   }
   // How many nodes there are, "Temp" included.
@@ -64,7 +64,7 @@ class SharedColours : public testing::Test {
 
 TEST_F(SharedColours, ArriveWithTheirStreamsAndARecordOfThem) {
   EXPECT_FALSE(author.ColorObjectExists(key));
-  EXPECT_EQ(author.DownloadColorObject(key).result, DownloadResult::NotFound);
+  EXPECT_EQ(author.DownloadColorObject(key, {}, {}).result, DownloadResult::NotFound);
   const auto published = Publish("one");
   ASSERT_EQ(published.result, PublishResult::Success) << published.message;
   EXPECT_EQ(published.metaData->accountInfo, cloud.north);
