@@ -2,12 +2,11 @@
 
 #include "cloud/tscreen.h"
 #include "curve/tcurvefactory.h"
-#include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "inklimit/tinklimitfac.h"
 #include "library/tlibrary.h"
-#include "platform/text/fold.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 namespace TQor::Cloud {
 
@@ -36,43 +35,22 @@ class InkBooks : public OwnerOf<TInkDatabase> {
   bool SetHasEditRights(const std::string& name, bool rights) const override {
     return store_->CachedCloudBookSetHasEditRights(name, rights);
   }
-  bool IsUpToDate(const std::string& name) const override {
-    return FindForm(name) == Form::json && Books().IsUpToDateWithCloud(name);
-  }
+  bool IsUpToDate(const std::string& name) const override { return store_->BookIsUpToDateWithCloud(name); }
   Download DownloadNew(const Key& key, const TDownloadOptions&, const Progress& progress) const override {
-    if (FindForm(key.name) != Form::none)
-      return {DownloadResult::LocalObjectExists, "Local color object already exists"};
-    return Books().DownloadBookFromCloud(key, progress);
+    return store_->DownloadBookFromCloud(key.name, key.accountInfo, progress);
   }
   Download DownloadChanges(const std::string& name, const TDownloadOptions& options,
                            const Progress& progress) const override {
-    switch (FindForm(name)) {
-      case Form::none:
-        return {DownloadResult::LocalObjectNotFound, "Update error - Local color object not found"};
-      case Form::older:
-        return {DownloadResult::NotJsonInkBook, "Update error - Not json ink book"};
-      default:
-        return Books().DownloadChangedCloudContent(name, options, progress);
-    }
+    return store_->DownloadChangedCloudContent(name, options, progress);
   }
   Publication Publish(const Key& key, const Progress& progress) const override {
-    if (FindForm(key.name) == Form::older) return {PublishResult::NotJsonInkBook, {}};
-    return Books().PublishBookToCloud(key, progress);
+    return store_->PublishBookToCloud(key, progress);
   }
   ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
-    if (FindForm(name) == Form::older) return {PublishChangesResult::NotJsonInkBook, {}};
-    return Books().PublishCloudInkBookChanges(name, progress);
+    return store_->PublishCloudInkBookChanges(name, progress);
   }
-
- private:
-  TInkBookJsonFactory& Books() const { return *store_->GetJsonBookFactory(); }
-
-  enum class Form { none, json, older };
-  Form FindForm(const std::string& name) const {
-    if (Books().FindBook(name)) return Form::json;
-    // Other books may be known to people by that name.
-    const auto stored = store_->ResolveBookName(name);
-    return stored && EqualsCi(*stored, name) ? Form::older : Form::none;
+  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
+    return store_->RemoveCloudBook(key, nodeId, mode);
   }
 };
 
@@ -104,6 +82,38 @@ class Profiles : public OwnerOf<TProcFac> {
   }
   DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
     return store_->RemoveProfileFromCloud(key, nodeId, mode);
+  }
+};
+
+class Strategies : public OwnerOf<TColTransfFac> {
+ public:
+  using OwnerOf::OwnerOf;
+
+  bool HasLocalChanges(const std::string& name) const override {
+    return store_->CachedCloudStrategyHasLocalChanges(name);
+  }
+  bool SetHasEditRights(const std::string& name, bool rights) const override {
+    return store_->CachedCloudStrategySetHasEditRights(name, rights);
+  }
+  bool IsUpToDate(const std::string& name) const override {
+    return store_->CachedCloudStrategyIsUpToDateWithCloud(name);
+  }
+  Download DownloadNew(const Key& key, const TDownloadOptions& options,
+                       const Progress& progress) const override {
+    return store_->DownloadColorObjectFromCloud(key, options, progress);
+  }
+  Download DownloadChanges(const std::string& name, const TDownloadOptions& options,
+                           const Progress& progress) const override {
+    return store_->DownloadChangedCloudContent(name, options, progress);
+  }
+  Publication Publish(const Key& key, const Progress& progress) const override {
+    return store_->PublishStrategyToCloud(key, progress);
+  }
+  ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
+    return store_->PublishCloudStrategyChanges(name, progress);
+  }
+  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
+    return store_->RemoveFromCloud(key, nodeId, mode);
   }
 };
 
@@ -189,6 +199,8 @@ std::unique_ptr<const ObjectOwner> GetOwner(TLibrary& library, ColorObjectType t
       return std::make_unique<InkBooks>(library.GetInkDatabase());
     case Profile:
       return std::make_unique<Profiles>(library.GetProcFac());
+    case Strategy:
+      return std::make_unique<Strategies>(library.GetColTransfFac());
     case InkLimitation:
       return std::make_unique<InkLimitations>(library.GetInkLimitFac());
     case DotGainCurve:

@@ -88,6 +88,11 @@ Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cl
   }
 }
 
+bool IsCopyOf(const Record& local, const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId) {
+  return local && !local->nodeId.empty() && local->accountInfo.accountId == key.accountInfo.accountId &&
+         (nodeId.empty() || local->nodeId == nodeId);
+}
+
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
   Record record = GetCachedCloudMetaData(library, name, type);
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);

@@ -6,6 +6,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
 #include "cloud/json_getters.h"
+#include "cloud/object_reference.h"
 #include "cloud/publication.h"
 #include "cloud/version_record.h"
 #include "curve/tcurvefactory.h"
@@ -241,10 +242,9 @@ DeleteResult TCurveFactory::RemoveCurveFromCloud(const Key& key, const std::stri
   const DeleteResult deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
   const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
   const auto curve = deleted == Success && !key.name.empty() ? GetCurve(key.name, type) : nullptr;
-  if (!curve) return deleted;
+  if (!curve || !TQor::IsCopyOf(curve->GetCloudMetaData(), key, nodeId)) return deleted;
   if (mode == RemoveMode::RemoveLocalCopy) return RemoveCurve(key.name, type) ? Success : LocalRemoveFailed;
   if (mode != RemoveMode::KeepLocalCopy) return Error;
-  if (!curve->IsCloudCache()) return Success;
   const bool isCut = curve->RemoveCloudMetaData();
   return curve->RemoveObjectsVersionInfo() && isCut ? Success : LocalKeepFailed;
 }

@@ -244,7 +244,8 @@ DeleteResult TInkLimitFac::RemoveInkLimitationFromCloud(const Key& key, const st
                                                         RemoveMode mode) {
   using enum DeleteResult;
   const DeleteResult deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
-  if (deleted != Success || !GetInkLimitation(key.name)) return deleted;
+  const auto limitation = deleted == Success ? GetInkLimitation(key.name) : nullptr;
+  if (!limitation || !TQor::IsCopyOf(limitation->GetCloudMetaData(), key, nodeId)) return deleted;
   if (mode == RemoveMode::RemoveLocalCopy) return RemoveInkLimitation(key.name) ? Success : LocalRemoveFailed;
   if (mode == RemoveMode::KeepLocalCopy)
     return DetachInkLimitationFromCloud(key.name) ? Success : LocalKeepFailed;

@@ -5,6 +5,7 @@
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/json_getters.h"
+#include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
@@ -229,8 +230,7 @@ DeleteResult TProcFac::RemoveProfileFromCloud(const Key& key, const std::string&
   if (deleted != Success) return deleted;
   if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
   auto proc = FindProc(key.name);
-  const auto local = proc ? proc->GetCloudInfo() : nullptr;
-  if (!local || (!nodeId.empty() && local->nodeId != nodeId)) return Success;
+  if (!proc || !TQor::IsCopyOf(proc->GetCloudInfo(), key, nodeId)) return Success;
   if (mode == RemoveMode::KeepLocalCopy)
     return proc->ConvertCloudCacheToLocal() == 0 ? Success : LocalKeepFailed;
   proc.reset();

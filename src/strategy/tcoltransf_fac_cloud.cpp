@@ -5,6 +5,7 @@
 #include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
 #include "cloud/json_getters.h"
+#include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
 #include "cloud/version_record.h"
 #include "library/json_files.h"
@@ -218,7 +219,7 @@ DeleteResult TColTransfFac::RemoveFromCloud(const Key& key, const std::string& n
   const auto local = GetCloudState(key.name).GetRecordOfCopy();
   const DeleteResult deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
   if (deleted != Success) return deleted;
-  if (!local || !Exists(key.name) || (!nodeId.empty() && local->nodeId != nodeId)) return Success;
+  if (!Exists(key.name) || !TQor::IsCopyOf(local, key, nodeId)) return Success;
   if (mode == RemoveMode::RemoveLocalCopy)
     return DeleteColTransf(key.name) == 0 ? Success : LocalRemoveFailed;
   if (mode == RemoveMode::KeepLocalCopy) return DetachFromCloud(key.name) == 0 ? Success : LocalKeepFailed;

@@ -138,6 +138,12 @@ TEST_F(ColourExchange, TellsEachSiteWhatItHas) {
               DownloadResult::Success);
     expectState(there, DownloadState::Downloaded, false);
     EXPECT_TRUE(TQor_ColorObjectIsUpToDateWithCloud(there.library, kind.name, kind.type));
+
+    EXPECT_EQ(TQor_RemoveColorObjectFromCloud(there.library, key, {}, RemoveMode::RemoveLocalCopy),
+              DeleteResult::Success);
+    EXPECT_FALSE(TQor_CloudColorObjectExists(here.library, key));
+    EXPECT_EQ(TQor_DownloadChangedCloudContent(there.library, kind.name, kind.type, {}, {}).first,
+              DownloadResult::LocalObjectNotFound);
   }
 }
 
@@ -164,6 +170,10 @@ TEST_F(ColourExchange, TakesCopiesOfOtherObjectsForNone) {
             DeleteResult::Success);
   EXPECT_FALSE(TQor_CloudColorObjectExists(south.library, inSouth));
   EXPECT_TRUE(TQorIL_InkLimitDBNew(south.library, kind.name));
+  // What is deleted in one account leaves the copy from another one.
+  EXPECT_EQ(TQor_RemoveColorObjectFromCloud(there.library, KeyOf(kind), {}, RemoveMode::RemoveLocalCopy),
+            DeleteResult::Success);
+  EXPECT_TRUE(TQorIL_InkLimitDBNew(there.library, kind.name));
   EXPECT_EQ(TQor_PublishColorObjectToCloud(south.library, inSouth, {}).first, PublishResult::Success);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <string>
@@ -32,8 +33,9 @@ class CloudAccident {
   int CountRequests() const { return count_; }
 
  private:
-  int count_ = 0;
-  bool isStopped_ = false;
+  // Uploads run beside the thread that asks.
+  std::atomic<int> count_ = 0;
+  std::atomic<bool> isStopped_ = false;
   Cloud::Testing::ScriptGuard script_;
 };
 

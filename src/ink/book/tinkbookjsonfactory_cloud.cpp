@@ -5,6 +5,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "cloud/json_getters.h"
+#include "cloud/object_reference.h"
 #include "cloud/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
@@ -262,7 +263,7 @@ TQor::Cloud::DeleteResult TInkBookJsonFactory::RemoveCloudBook(const Key& key, c
   const auto lock = GetLibrary()->LockLoading();
   const auto book = FindBook(key.name);
   const CloudMetaData record = book ? book->GetCloudState().GetRecord() : nullptr;
-  if (!record || (!nodeId.empty() && record->nodeId != nodeId)) return Success;
+  if (!TQor::IsCopyOf(record, key, nodeId)) return Success;
   if (mode == RemoveLocalCopy && !isUsed) return RemoveBook(key.name) ? Success : LocalRemoveFailed;
   if (!book->ConvertToLocalBook()) return LocalKeepFailed;
   return mode == KeepLocalCopy ? Success : LocalRemoveFailed;
