@@ -107,3 +107,10 @@ std::int64_t TInkBookRdb::GetLastModificationDate() {
         latest = std::max(latest, state->seconds);
   return lastModified_.emplace(latest);
 }
+
+InkHandle TInkBookRdb::GetInk(std::string_view nameOrAbbreviation) {
+  const InkHandle ink = InkTableBook::GetInk(nameOrAbbreviation);
+  // Whoever wants this one keeps its tints, also when another program stores others.
+  if (ink) ink->GetRealInk();
+  return ink;
+}

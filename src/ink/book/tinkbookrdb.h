@@ -54,6 +54,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool IsWriteProtected() const override { return group_.isWriteProtected; }
   bool IsSystemWriteProtected() const { return group_.isSystemWriteProtected; }
 
+  InkHandle GetInk(std::string_view nameOrAbbreviation) override;
   std::string GetInkGuiName(std::string_view) override { return {}; }
   const ConversionTables& GetConversionTables() override;  // tinkbookrdb_tables.cpp
 

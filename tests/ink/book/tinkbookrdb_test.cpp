@@ -167,8 +167,8 @@ TEST_F(OlderBook, ChangesAsItIsToldOrStaysAsItWas) {
 }
 
 TEST_F(OlderBook, FollowsOtherPrograms) {
-  const Book mine = MakeOlderSpots(), theirs = OpenBook("Spots");
-  const InkHandle kept = theirs->GetInk("Blue");
+  const Book mine = MakeOlderSpots(), theirs = OpenBook("Spots"), third = OpenBook("Spots");
+  const InkHandle kept = theirs->GetInk("Blue"), listed = third->FindInk({0, 1, 0});
   EXPECT_TRUE(mine->RenameInk("Red", "Rouge"));
   EXPECT_TRUE(theirs->IsLockedFromOutside());
   EXPECT_FALSE(mine->IsLockedFromOutside());
@@ -178,8 +178,9 @@ TEST_F(OlderBook, FollowsOtherPrograms) {
   EXPECT_TRUE(theirs->IsModifiedOnDisk());
   EXPECT_FALSE(mine->IsModifiedOnDisk());
   EXPECT_TRUE(theirs->GetInk("Red"));
+  EXPECT_EQ(SolidOf(kept), 0.2);
   // Its tints are gone, and never those of another ink.
-  EXPECT_NE(kept->LoadAllData(), 0);
+  EXPECT_NE(listed->LoadAllData(), 0);
 
   theirs->ReloadFromDisk();
   EXPECT_TRUE(theirs->GetInk("Rouge"));
