@@ -28,7 +28,7 @@ class CloudAccident {
 
   // For the function that is watched.
   std::function<bool(int)> GetProgress() {
-    return [this](int) { return isStopped_; };
+    return [this](int) { return isStopped_.load(); };
   }
   int CountRequests() const { return count_; }
 
