@@ -76,9 +76,10 @@ BlackAlone BlackAloneOf(const LinkProcesses& processes) {
 // Null when the link has none, and for one that was made for other inks.
 std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par) {
   const auto stored = par.GetLibrary()->GetProcLinkRefinementFactory();
-  auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
+  const auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
   const bool fits = refinement && refinement->GetNrChannels() == par.destination->GetNrInks();
-  return fits ? refinement : nullptr;
+  return fits ? std::make_shared<const TProcLinkRefinement>(refinement->OrderedFor(*par.destination))
+              : nullptr;
 }
 
 bool IsParallel(const TProcLinkPar& par) {

@@ -15,6 +15,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
+#include "process/gamut_surface.h"
 
 namespace {
 
@@ -181,6 +182,19 @@ std::optional<TProcLinkRefinement> TProcLinkRefinement::Make(TQor::InkSet set, s
   return TProcLinkRefinement(inks > 4 ? kInkSetVersion : 1, inks, set, std::move(corrections));
 }
 
+TProcLinkRefinement TProcLinkRefinement::OrderedFor(const TProc& process) const {
+  const auto ofSet = GetInkSetInksInInkSet(StandardizeInkSetNumber(inkSet_)), inks = GetStandardInks(process);
+  if (std::ssize(ofSet) != inks_ || !std::ranges::is_permutation(inks, ofSet)) return *this;
+  TProcLinkRefinement ordered = *this;
+  for (int& place : ordered.places_)
+    if (place >= 0) place = static_cast<int>(std::ranges::find(inks, ofSet[place]) - inks.begin());
+  for (std::size_t ink = 0; ink < inks.size() && !corrections_.empty(); ++ink) {
+    const auto before = std::ranges::find(ofSet, inks[ink]) - ofSet.begin();
+    std::copy_n(&corrections_[before * kRegions], kRegions, &ordered.corrections_[ink * kRegions]);
+  }
+  return ordered;
+}
+
 // ---- files ----
 
 std::optional<TProcLinkRefinement> TProcLinkRefinement::Read(const fs::path& file, Form form) {
@@ -288,9 +302,10 @@ std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinem
                                               const std::shared_ptr<TProc>& process,
                                               const TQor::ProcLinkPar& settings) {
   if (refinement.GetNrChannels() != process->GetNrInks()) return nullptr;
-  const auto refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
+  const auto refine = [ordered = refinement.OrderedFor(*process)](std::span<const double> printed,
+                                                                  std::span<double> refined, double*) {
     std::ranges::copy(printed, refined.begin());
-    refinement.Apply(refined);
+    ordered.Apply(refined);
     return 0;
   };
   const auto links = process->GetLibrary()->GetProcLinkFac();

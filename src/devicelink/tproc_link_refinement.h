@@ -38,6 +38,9 @@ class TProcLinkRefinement {
   TQor::InkSet GetInkSet() const { return inkSet_; }
   const std::vector<int>& GetUpdateMatrix() const { return corrections_; }  // empty for none
 
+  // The same for a process, which may have the inks of the set in another order.
+  TProcLinkRefinement OrderedFor(const TProc& process) const;
+
   // Corrects one colour, given as device values of GetNrChannels inks.
   void Apply(std::span<double> device) const;
   // How much the colour belongs to each region, from 0 to 1.

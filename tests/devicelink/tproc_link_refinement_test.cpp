@@ -5,8 +5,13 @@
 #include <map>
 
 #include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
+#include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
+#include "process/tproc.h"
+#include "support/charts.h"
 #include "support/library_tree.h"
+#include "support/sample_library.h"
 
 namespace {
 
@@ -136,6 +141,26 @@ TEST_F(StoredRefinements, KeepTheFormOfTheirFiles) {
     ASSERT_EQ(read.has_value(), isSound) << what;
     EXPECT_TRUE(!read || read->GetUpdateMatrix() == MoreCyan().GetUpdateMatrix()) << what;
   }
+}
+
+TEST(LinkRefinement, FollowsTheInksOfAPressInAnyOrder) {
+  constexpr std::string_view kInks = "cmykvgo";
+  const auto opened = TQor_Init(SampleLibrary().string());
+  const TCgats chart(Measure(Press(kInks), ExtendedChart(kInks)));
+  const auto press = MakePressOfCharts(opened->Get(), {.tables = {&chart}}, nullptr, nullptr);
+  ASSERT_TRUE(press);
+
+  constexpr int kOrange = 4, kViolet = 6;  // in the order of the set
+  std::vector<int> corrections(7 * TProcLinkRefinement::kRegions);
+  std::fill_n(&corrections[kOrange * TProcLinkRefinement::kRegions], TProcLinkRefinement::kRegions, 10);
+  const auto refinement = TProcLinkRefinement::Make(InkSet::CMYKOGV, corrections);
+  std::vector<double> ofSet = ToDevice({0, 50, 40, 0, 30, 0, 0}), ofPress = ofSet;
+  std::swap(ofPress[kOrange], ofPress[kViolet]);
+  refinement->Apply(ofSet);
+  EXPECT_LT(ofSet[kOrange], 0.7);
+  refinement->OrderedFor(*press).Apply(ofPress);
+  std::swap(ofPress[kOrange], ofPress[kViolet]);
+  EXPECT_EQ(ofPress, ofSet);
 }
 
 }  // namespace
