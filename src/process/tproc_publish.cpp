@@ -1,3 +1,4 @@
+#include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 #include <sstream>
 
@@ -26,7 +27,13 @@ constexpr int kFormatVersion = 19000;
 
 std::optional<std::string> ExportContent(TProc& proc, const TProc::Progress& progress = {}) {
   const auto loading = proc.GetLibrary()->LockLoading();
-  std::ostringstream content;
+  // Room for all of it at once: profiles can be large.
+  constexpr std::size_t kHeader = 10'000;
+  boost::system::error_code unknown;
+  const auto size = fs::file_size(proc.GetFilePath("w"), unknown);
+  std::string room;
+  if (!unknown) room.reserve(size + kHeader);
+  std::ostringstream content(std::move(room));
   if (proc.Load() != 0 || proc.Export(content, {}, progress) != 0) return std::nullopt;
   return std::move(content).str();
 }
