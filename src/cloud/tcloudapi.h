@@ -35,10 +35,10 @@ struct TColorObjectDownloadData;  // download_data.h
 // takes both as they are at one moment, before the first request.
 struct TObjectContent {
   std::vector<::Cloud::Property> properties;
-  std::map<std::string, std::string> streams;
+  std::map<std::string, std::string> streams{};
   // Makes the stream "content" of an object whose main file is another one: a record that names the versions
   // which the other streams get. Called once, before anybody else sees any of them.
-  std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord;
+  std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord{};
   // Told of a new object before others see it; false ends the publication.
   std::function<bool(const std::shared_ptr<const TCloudColorObjectMetaData>& metaData)> start{};
 };

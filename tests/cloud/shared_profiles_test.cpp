@@ -1,8 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <nlohmann/json.hpp>
+#include <thread>
+
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
+#include "cloud/download_data.h"
 #include "cloud/site.h"
+#include "cloud/tcloudapi.h"
 #include "process/tprocfac.h"
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
@@ -167,4 +173,107 @@ TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
   EXPECT_EQ(HashOf(there, kName), HashOf(here, kName));
   EXPECT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::UpToDate);
+}
+
+TEST_F(SharedProfiles, ChangeNothingWhenADownloadFails) {
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  auto before = ContentOf(thereTree.root);
+  DownloadResult result{};
+  TryWithEveryAccident(
+      [&](const auto& progress) { result = there.Profiles().DownloadProfileFromCloud(key, progress).first; },
+      [&](const std::string& accident) {
+        if (result == DownloadResult::Success) {
+          EXPECT_EQ(HashOf(there, kName), HashOf(here, kName)) << accident;
+          EXPECT_EQ(there.Profiles().RemoveProc(kName), 0);
+          before = ContentOf(thereTree.root);
+        } else {
+          EXPECT_TRUE(ContentOf(thereTree.root) == before) << accident;
+        }
+      });
+  EXPECT_EQ(result, DownloadResult::Success);
+}
+
+TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  const TQor::TCloudAPI client(here.Library());
+  const std::string whole = client.DownloadColorObject(key).data->contentStreams.at("content");
+  const auto before = ContentOf(thereTree.root);
+  using Properties = std::vector<Cloud::Property>;
+  const struct {
+    const char* name;
+    Properties properties;
+    std::map<std::string, std::string> streams;
+    DownloadResult result;
+  } cases[] = {
+      {"without content", {}, {{"other", whole}}, DownloadResult::ContentStreamMissing},
+      {"empty", {}, {{"content", ""}}, DownloadResult::LocalStoreFailed},
+      {"cut", {}, {{"content", whole.substr(0, whole.size() / 2)}}, DownloadResult::LocalStoreFailed},
+      {"other bytes", {}, {{"content", std::string(1000, '7')}}, DownloadResult::LocalStoreFailed},
+      {"later", {{"versionNumber", 26201}}, {{"content", whole}}, DownloadResult::NewerFormat},
+      {"other name", {{"caseSensitiveName", "../x"}}, {{"content", whole}}, DownloadResult::LocalStoreFailed},
+      {"no text", {{"caseSensitiveName", 5}}, {{"content", whole}}, DownloadResult::LocalStoreFailed}};
+  for (const auto& [name, properties, streams, result] : cases) {
+    TQor::Cloud::TObjectContent content{.properties = {{"caseSensitiveName", name}}, .streams = streams};
+    content.properties.insert(content.properties.end(), properties.begin(), properties.end());
+    const TProcFac::Key damaged{name, key.type, key.accountInfo};
+    ASSERT_EQ(client.PublishColorObjectDataWithContentStreams(damaged, content, {}).result,
+              PublishResult::Success);
+    EXPECT_EQ(there.Profiles().DownloadProfileFromCloud(damaged, {}).first, result) << name;
+  }
+  EXPECT_TRUE(ContentOf(thereTree.root) == before);
+
+  // A name is a name, whatever it looks like.
+  ASSERT_EQ(here.Profiles().ProcCopy("Sample press", "../x", false), 0);
+  const TProcFac::Key outside{"../x", key.type, key.accountInfo};
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(outside, {}).first, PublishResult::Success);
+  EXPECT_EQ(there.Profiles().DownloadProfileFromCloud(outside, {}).first, DownloadResult::Success);
+  EXPECT_EQ(HashOf(there, "../x"), HashOf(here, "../x"));
+}
+
+// Two programs on one library and one elsewhere.
+TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
+  Site* const programs[] = {&here, &beside, &there};
+  std::atomic<int> published = 0;
+  for (int round = 0; round < 10; ++round) {
+    std::vector<std::thread> threads;
+    for (Site* const program : programs)
+      threads.emplace_back([&, program, round] {
+        program->Library().Synchronize();
+        const auto profile = program->Profiles().FindProc(kName);
+        profile->SetScreen(std::to_string(round) + (program == &here ? " here" : " elsewhere"));
+        profile->Save(kName, true);
+        const auto result = program->Profiles().PublishCloudProfileChanges(kName, {}).first;
+        if (result == PublishChangesResult::Success) ++published;
+        if (result == PublishChangesResult::NotUpToDate) {
+          program->Profiles().CachedCloudProfileSetHasEditRights(kName, true);
+          program->Profiles().DownloadProfileChangesFromCloud(kName, {}, {});
+        }
+      });
+    for (auto& thread : threads) thread.join();
+  }
+  EXPECT_GE(published, 10);
+  // Whoever is still behind learns of it, and takes over what won.
+  for (Site* const program : programs) {
+    program->Library().Synchronize();
+    program->Profiles().CachedCloudProfileSetHasEditRights(kName, true);
+    if (!program->Profiles().CachedCloudProfileIsUpToDateWithCloud(kName)) {
+      EXPECT_EQ(program->Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first,
+                DownloadResult::Success);
+    } else if (program->Profiles().CachedCloudProfileHasLocalChanges(kName)) {
+      EXPECT_EQ(program->Profiles().PublishCloudProfileChanges(kName, {}).first,
+                PublishChangesResult::Success);
+    }
+  }
+  for (Site* const program : programs) {
+    program->Library().Synchronize();
+    if (!program->Profiles().CachedCloudProfileIsUpToDateWithCloud(kName)) {
+      program->Profiles().DownloadProfileChangesFromCloud(kName, {}, {});
+    }
+  }
+  for (Site* const program : programs) program->Library().Synchronize();
+  EXPECT_EQ(HashOf(here, kName), HashOf(there, kName));
+  EXPECT_EQ(HashOf(beside, kName), HashOf(there, kName));
 }

@@ -19,7 +19,7 @@ class Site {
   }
   void Open() {
     handle_.reset();
-    handle_ = TQor_Init(root_.string());
+    handle_ = TQor_Init(root_.string(), {}, nullptr, false, true);
     Library().SetSessionCredentials(credentials_);
   }
   const std::shared_ptr<TQorLibrary>& Handle() const { return handle_; }
