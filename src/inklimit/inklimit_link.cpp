@@ -1,9 +1,29 @@
+#include <algorithm>
+#include <numeric>
+
 #include "devicelink/tproc_link_fac.h"
+#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/tinklimit.h"
 #include "library/tlibrary.h"
+#include "process/gamut_surface.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
+
+namespace {
+
+// Where a process has each ink of the set: some have them in another order.
+std::vector<std::size_t> FindPlaces(const TProc& process, TQor::InkSet set) {
+  const auto ofSet = GetInkSetInksInInkSet(StandardizeInkSetNumber(set)), inks = GetStandardInks(process);
+  std::vector<std::size_t> places(ofSet.size());
+  std::iota(places.begin(), places.end(), 0);
+  if (std::ranges::is_permutation(inks, ofSet))
+    std::ranges::transform(ofSet, places.begin(),
+                           [&](TQor::InkSetInk ink) { return std::ranges::find(inks, ink) - inks.begin(); });
+  return places;
+}
+
+}  // namespace
 
 std::shared_ptr<TProcLink> TInkLimit::ToProcLink(std::string_view source,
                                                  std::string_view destination) const {
@@ -23,9 +43,14 @@ std::shared_ptr<TProcLink> TInkLimit::ToProcLink(std::string_view source,
   const auto reference = links->MakeProcLink("dorvu", from, to, TQor::ProcLinkPar{});
   if (!reference) return fail("error creating reference device link");
   auto link = links->MakeUnifiedUserDefinedProcLink(
-      *reference, [limiter](std::span<const double> in, std::span<double> out, double* quality) {
+      *reference,
+      [limiter, asked = FindPlaces(*from, values_.inkSet), printed = FindPlaces(*to, values_.inkSet)](
+          std::span<const double> in, std::span<double> out, double* quality) {
         if (quality) *quality = 0;
-        limiter->Convert(in, out);
+        std::vector<double> device;
+        for (const std::size_t place : asked) device.push_back(in[place]);
+        limiter->Convert(device, device);
+        for (std::size_t ink = 0; ink < device.size(); ++ink) out[printed[ink]] = device[ink];
         return 0;
       });
   return link ? link : fail("error creating ink limitation device link");

@@ -3,6 +3,11 @@
 #include <cmath>
 #include <random>
 
+#include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
+#include "platform/colour/tcgats.h"
+#include "process/tproc.h"
+#include "support/charts.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
 #include "tqor/inklimit.h"
@@ -41,6 +46,25 @@ TEST(InkLimitLink, ConvertsAsTheInkLimitationDidWhenItWasMade) {
   for (std::size_t i = 0; i < direct.size(); ++i) sum += std::abs(direct[i] - linked[i]);
   EXPECT_LT(sum / static_cast<double>(direct.size()), 1.5);
   TQorIL_SetLogCallBacks(nullptr, nullptr);
+}
+
+TEST(InkLimitLink, LimitsTheInksOfAPressInAnyOrder) {
+  constexpr std::string_view kInks = "cmykvgo";
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const TCgats chart(Measure(Press(kInks), ExtendedChart(kInks)));
+  const auto press = MakePressOfCharts(library->Get(), {.tables = {&chart}}, nullptr, nullptr);
+  ASSERT_TRUE(press);
+  ASSERT_EQ(press->Save("Violet first", false), 0);
+
+  const auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYKOGV);
+  ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::SingleInks, {100, 100, 100, 100, 60, 100, 100}), 0);
+  const auto link = TQorIL_InkLimitToProcLink(limit, "Seven inks.icc", "Violet first");
+  ASSERT_TRUE(link);
+  const std::vector<std::uint8_t> orange{0, 0, 0, 0, 255, 0, 0};
+  std::vector<std::uint8_t> printed(orange.size());
+  ASSERT_EQ(TQor_ProcLinkConvertAligned(link, orange.data(), 7, printed.data(), 7, 1), 0);
+  EXPECT_THAT(printed, testing::ElementsAre(0, 0, 0, 0, 0, 0, 153));
 }
 
 }  // namespace
