@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "cloud/progress.h"
+#include "platform/cloud/values.h"
 #include "tqor/cloud_account.h"
 #include "tqor/cloud_objects.h"
 #include "tqor/cloud_operations.h"
@@ -20,7 +21,6 @@ struct TVanuCloudCredentials;
 
 namespace Cloud {
 class Connection;
-struct Property;
 }  // namespace Cloud
 
 namespace TQor {
