@@ -196,7 +196,7 @@ TEST_F(SharedProfiles, ChangeNothingWhenADownloadFails) {
 TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
   ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
   const TQor::TCloudAPI client(here.Library());
-  const std::string whole = client.DownloadColorObject(key).data->contentStreams.at("content");
+  const std::string whole = client.DownloadColorObject(key, {}, {}).data->contentStreams.at("content");
   const auto before = ContentOf(thereTree.root);
   using Properties = std::vector<Cloud::Property>;
   const struct {
