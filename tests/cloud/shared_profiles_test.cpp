@@ -10,6 +10,9 @@
 #include "cloud/site.h"
 #include "cloud/tcloudapi.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
+#include "support/charts.h"
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
 #include "support/sample_library.h"
@@ -276,4 +279,60 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   for (Site* const program : programs) program->Library().Synchronize();
   EXPECT_EQ(HashOf(here, kName), HashOf(there, kName));
   EXPECT_EQ(HashOf(beside, kName), HashOf(there, kName));
+}
+
+namespace {
+
+// What a strategy prints that keeps its device link in a file.
+std::vector<std::uint8_t> Print(TColTransf& strategy) {
+  ConversionRequest request;
+  request.inks = strategy.LoadSrcProc()->GetInks();
+  EXPECT_EQ(strategy.InitConvert(request), 0) << strategy.GetError().text;
+  constexpr int kPixels = 500;
+  std::vector<std::uint8_t> in(kPixels * request.inks.size()), out(in.size());
+  for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * i % 251);
+  EXPECT_EQ(strategy.ConvertAligned(in.data(), out.data(), kPixels), 0);
+  strategy.EndConvert();
+  return out;
+}
+
+std::shared_ptr<TColTransf> SaveStrategy(const Site& site, const char* source) {
+  const auto strategy = TColTransf::New(site.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                                        {.product = "dorvu", .source = source, .destination = "crom_offs"});
+  strategy->SetName("Day");
+  strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Cached, {}, {});
+  EXPECT_EQ(site.Library().GetColTransfFac()->SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0)
+      << strategy->GetError().text;
+  return strategy;
+}
+
+}  // namespace
+
+TEST_F(SharedProfiles, ChangeTheStrategiesThatUseThem) {
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  const auto held = SaveStrategy(there, kName);
+  const auto before = Print(*held);
+
+  // The press is measured anew, and prints with less dot gain.
+  const TCgats chart(Measure(Press("cmyk", {.gain = 0.03}), StandardChart(), {.wavelengths = 31}));
+  std::string error;
+  ASSERT_TRUE(here.Profiles().MakeProcFromCGATS(
+      {.tables = {&chart}, .inkSet = TQor::InkSet::CMYK, .name = kName, .replaces = true}, nullptr, &error))
+      << error;
+  EXPECT_TRUE(here.Profiles().CachedCloudProfileHasLocalChanges(kName));
+  ASSERT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
+
+  std::vector<int> percents;
+  const auto [result, message] =
+      there.Profiles().DownloadProfileChangesFromCloud(kName, {}, [&](int percent) {
+        percents.push_back(percent);
+        return false;
+      });
+  ASSERT_EQ(result, DownloadResult::Success) << message;
+  EXPECT_TRUE(std::ranges::is_sorted(percents));
+  EXPECT_EQ(percents.back(), 100);
+  const auto now = Print(*there.Library().GetColTransfFac()->GetColTransf("Day"));
+  EXPECT_FALSE(now == before);
+  EXPECT_TRUE(now == Print(*SaveStrategy(here, kName)));
 }
