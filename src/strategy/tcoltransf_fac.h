@@ -118,8 +118,8 @@ class TColTransfFac : public TQorObj {
 
   // ---- copies of shared strategies: tcoltransf_fac_cloud.cpp, tcoltransf_publish.cpp ----
   // With a message for an unknown strategy.
-  bool CachedCloudStrategyHasLocalChanges(std::string_view name);
-  bool CachedCloudStrategyIsUpToDateWithCloud(std::string_view name);
+  bool CachedCloudStrategyHasLocalChanges(std::string_view name) const;
+  bool CachedCloudStrategyIsUpToDateWithCloud(std::string_view name) const;
   bool CachedCloudStrategySetHasEditRights(std::string_view name, bool rights);
   int DetachFromCloud(std::string_view name);  // from now on a local strategy
   // These ask the repository: hold no lock. What comes brings along all that it depends on.
@@ -185,8 +185,8 @@ class TColTransfFac : public TQorObj {
   std::vector<std::string> Select(const std::function<bool(TColTransf&)>& fits) const;
 
   TQor::CloudState& GetCloudState(std::string_view name) const;
-  // As it is stored. With a message about the function for an unknown one.
-  Strategy FindForCloud(std::string_view function, std::string_view name);
+  // With a message about the function for an unknown one.
+  bool IsListedFor(std::string_view function, std::string_view name) const;
   // The file of a strategy as it came. False, with nothing changed, when it holds none of that type.
   bool StoreText(const std::string& name, TQor::ColTransfType type, const std::string& text);
   // In the place of the copy with that record; of none for a new strategy.

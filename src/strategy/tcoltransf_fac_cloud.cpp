@@ -39,20 +39,20 @@ TQor::CloudState& TColTransfFac::GetCloudState(std::string_view name) const {
   return GetLibrary()->GetCloudStates().Get(name, isShipped ? 1 : 0, TQor::CloudMetaDataObjectKind::Strategy);
 }
 
-TColTransfFac::Strategy TColTransfFac::FindForCloud(std::string_view function, std::string_view name) {
-  Strategy strategy = GetColTransf(name, Share::copy);
-  if (!strategy)
-    error_mess_fl("TColTransfFac::" + std::string(function) + " : Strategy " + std::string(name) +
-                  " is not found in the database.");
-  return strategy;
+bool TColTransfFac::IsListedFor(std::string_view function, std::string_view name) const {
+  const auto lock = GetLibrary()->LockLoading();
+  if (files_.contains(name)) return true;
+  error_mess_fl("TColTransfFac::" + std::string(function) + " : Strategy " + std::string(name) +
+                " is not found in the database.");
+  return false;
 }
 
-bool TColTransfFac::CachedCloudStrategyHasLocalChanges(std::string_view name) {
-  return FindForCloud("CachedCloudStrategyHasLocalChanges", name) && GetCloudState(name).HasLocalChanges();
+bool TColTransfFac::CachedCloudStrategyHasLocalChanges(std::string_view name) const {
+  return IsListedFor("CachedCloudStrategyHasLocalChanges", name) && GetCloudState(name).HasLocalChanges();
 }
 
-bool TColTransfFac::CachedCloudStrategyIsUpToDateWithCloud(std::string_view name) {
-  if (!FindForCloud("CachedCloudStrategyIsUpToDateWithCloud", name)) return false;
+bool TColTransfFac::CachedCloudStrategyIsUpToDateWithCloud(std::string_view name) const {
+  if (!IsListedFor("CachedCloudStrategyIsUpToDateWithCloud", name)) return false;
   const auto local = GetCloudState(name).GetRecordOfCopy();
   return local &&
          TQor::TCloudAPI(*GetLibrary())
@@ -61,7 +61,7 @@ bool TColTransfFac::CachedCloudStrategyIsUpToDateWithCloud(std::string_view name
 }
 
 bool TColTransfFac::CachedCloudStrategySetHasEditRights(std::string_view name, bool rights) {
-  if (!FindForCloud("CachedCloudStrategySetHasEditRights", name)) return false;
+  if (!IsListedFor("CachedCloudStrategySetHasEditRights", name)) return false;
   auto& state = GetCloudState(name);
   if (!state.IsCopy()) return false;
   state.SetEditRights(rights);

@@ -95,37 +95,44 @@ std::string FailureToGet(const TQor::ReferencedObjectInfo& info) {
   }
 }
 
-// A stored strategy as it is at one moment.
+// A stored strategy as it is at one moment, whatever hosts do with it.
 class Snapshot {
  public:
-  Snapshot(std::shared_ptr<TColTransf> strategy, std::string name, std::shared_ptr<Record> record)
-      : strategy_(std::move(strategy)), name_(std::move(name)), record_(std::move(record)) {}
+  Snapshot(TColTransfFac& strategies, const std::string& name)
+      : name_(name),
+        file_(strategies.GetLibrary()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded)) {
+    // What another program has written is what is sent, too.
+    if (strategies.HasChanged()) strategies.Synchronize();
+    do {
+      state_ = GetFileState(file_);
+      text_ = ReadFile(file_).value_or("");
+      strategy_ = strategies.GetColTransf(name, TColTransfFac::Share::copy);
+    } while (GetFileState(file_) != state_);
+  }
+  TColTransf* operator->() const { return strategy_.get(); }
+  explicit operator bool() const { return strategy_ != nullptr; }
 
-  // Everything, or what the repository lacks. Answers why that cannot be had.
+  // All that it depends on, or what the repository lacks of it. Answers why that cannot be had.
   enum class Objects { all, changed };
-  std::string Take(Objects objects, TObjectContent& content) {
-    content.properties = MakeProperties(*strategy_, name_, *record_);
-    const auto& library = strategy_->GetLibrary();
-    const auto lock = library->LockLoading();
-    file_ = library->GetPath("coltrfrm", name_, "ctr", "w", FileName::encoded);
-    state_ = GetFileState(file_);
-    auto text = ReadFile(file_);
-    if (!text) return "Unable to get strategy contents: Cannot read " + Ostrel::ToUTF8String(file_);
-    content.streams["strategyData"] = *std::move(text);
+  std::string Take(const std::shared_ptr<Record>& record, Objects objects, TObjectContent& content) const {
+    if (text_.empty()) return "Unable to get strategy contents: Cannot read " + Ostrel::ToUTF8String(file_);
+    content.streams["strategyData"] = text_;
+    content.properties = MakeProperties(*strategy_, name_, *record);
 
-    const auto changed = record_->GetReferencedObjectsWithChanges(false);
-    for (const TQor::ReferencedObject& object : record_->GetReferencedObjects()) {
+    const auto lock = strategy_->GetLibrary()->LockLoading();
+    const auto changed = record->GetReferencedObjectsWithChanges(false);
+    for (const TQor::ReferencedObject& object : record->GetReferencedObjects()) {
       const TQor::ReferencedObjectInfo& info = object.info;
       if (objects == Objects::changed && !info.contentStreamId.empty() && !changed.contains(info)) continue;
       std::ostringstream stream;
-      const auto written = record_->WriteContentStreamOf(info.type, info.qorName, stream);
+      const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
       if (written == Record::Written::failed) return FailureToGet(info);
       if (written == Record::Written::done)
         content.streams[Record::MakeContentStreamName(info.type, info.qorName)] = std::move(stream).str();
     }
-    record_->UpdateProperties();
-    record_->SetCloudStateFromLocalState();
-    content.makeRecord = [record = record_](const std::vector<TQor::Cloud::TContentStreamInfo>& streams) {
+    record->UpdateProperties();
+    record->SetCloudStateFromLocalState();
+    content.makeRecord = [record](const std::vector<TQor::Cloud::TContentStreamInfo>& streams) {
       record->SetContentStreams(streams);
       return record->ToJson(TQor::ReferencedObject::For::repository).dump();
     };
@@ -138,14 +145,13 @@ class Snapshot {
     return std::make_shared<const TQor::TCloudColorObjectMetaData>(
         published->WithLocalModificationDate(TQor::GetTimeOfChange(published->lastUploaded)));
   }
-  Record& GetRecord() const { return *record_; }
 
  private:
-  const std::shared_ptr<TColTransf> strategy_;
   const std::string name_;
-  const std::shared_ptr<Record> record_;
-  fs::path file_;
+  const fs::path file_;
   std::optional<FileState> state_;
+  std::string text_;
+  std::shared_ptr<TColTransf> strategy_;
 };
 
 }  // namespace
@@ -155,10 +161,12 @@ std::pair<PublishResult, std::string> TColTransfFac::PublishStrategyToCloud(cons
   using enum PublishResult;
   const std::string& name = key.name;
   const auto& library = GetLibrary();
-  const Strategy strategy = FindForCloud("PublishStrategyToCloud", name);
-  if (!strategy) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (!IsListedFor("PublishStrategyToCloud", name))
+    return {LocalObjectNotFound, "Local color object does not exist"};
   auto& state = GetCloudState(name);
   if (state.IsCopy()) return {AlreadyCloudObject, "Local color object is already cloud cache"};
+  const Snapshot strategy(*this, name);
+  if (!strategy) return {LocalObjectNotFound, "Local color object does not exist"};
   if (HasUnsupportedObjects(strategy->GetSettings()))
     return {UnsupportedReferencedObjects, "Local color object has unsupported referenced objects"};
   const auto record =
@@ -174,7 +182,6 @@ std::pair<PublishResult, std::string> TColTransfFac::PublishStrategyToCloud(cons
   // It could never become a copy, and its name would be taken for good.
   if (!key.accountInfo.IsIncomplete() && IsWriteProtected(name)) return {LocalUpdateFailed, {}};
 
-  Snapshot snapshot(strategy, name, record);
   TQor::Cloud::Publication<PublishResult> publication{
       .key = {name, ColorObjectType::Strategy, key.accountInfo},
       .state = state,
@@ -182,11 +189,11 @@ std::pair<PublishResult, std::string> TColTransfFac::PublishStrategyToCloud(cons
       .texts = {.exists = "Cloud color object already exists",
                 .cannotTakeBack = " Could not cancel strategy publishing and remove strategy from cloud."}};
   publication.take = [&](TObjectContent& content, const CancelFunction&) -> Outcome<PublishResult> {
-    std::string failure = snapshot.Take(Snapshot::Objects::all, content);
+    std::string failure = strategy.Take(record, Snapshot::Objects::all, content);
     return {failure.empty() ? Success : Error, std::move(failure)};
   };
   publication.keep = [&](const auto& published, const TObjectContent&) -> Outcome<PublishResult> {
-    const auto copy = snapshot.GetCopyOf(published.metaData);
+    const auto copy = strategy.GetCopyOf(published.metaData);
     // The file tells from now on that it needs an engine which knows shared strategies.
     const bool isKept = record->WriteFile() &&
                         SaveColTransf(GetColTransf(name, Share::copy), name, Existing::replace) == 0 &&
@@ -201,13 +208,15 @@ std::pair<PublishChangesResult, std::string> TColTransfFac::PublishCloudStrategy
     std::string_view name, const CancelFunction& progress) {
   using enum PublishChangesResult;
   const auto& library = GetLibrary();
-  const Strategy strategy = FindForCloud("PublishCloudStrategyChanges", name);
-  if (!strategy) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (!IsListedFor("PublishCloudStrategyChanges", name))
+    return {LocalObjectNotFound, "Local color object does not exist"};
   auto& state = GetCloudState(name);
   const auto local = state.GetRecordOfCopy();
   if (!local) return {NotCloudObject, "Local color object is not cloud cache"};
   const auto record = Record::Follow(nullptr, library, name, Record::TopObjectType::Strategy);
   if (!record) return {NotCloudObject, {}};
+  const Snapshot strategy(*this, std::string(name));
+  if (!strategy) return {LocalObjectNotFound, "Local color object does not exist"};
   if (HasUnsupportedObjects(strategy->GetSettings())) return {UnsupportedReferencedObjects, {}};
   if (!strategy->FillRecord(*record)) return {Error, "Error creating objects version info"};
   if (!record->GetNonCloudReferencedObjects(false).empty()) return {NonCloudReferencedObjects, {}};
@@ -215,17 +224,16 @@ std::pair<PublishChangesResult, std::string> TColTransfFac::PublishCloudStrategy
     return {UsedToBeCloudReferencedObjectsChanged, {}};
   if (!record->GetCloudReferencedObjectsWithLocalChanges().empty()) return {ReferencedObjectsChanged, {}};
 
-  Snapshot snapshot(strategy, std::string(name), record);
   TQor::Cloud::Publication<PublishChangesResult> publication{
       .key = {std::string(name), ColorObjectType::Strategy, local->accountInfo},
       .state = state,
       .percents = {.begun = 10, .taken = 50, .sent = 95}};
   publication.take = [&](TObjectContent& content, const CancelFunction&) -> Outcome<PublishChangesResult> {
-    std::string failure = snapshot.Take(Snapshot::Objects::changed, content);
+    std::string failure = strategy.Take(record, Snapshot::Objects::changed, content);
     return {failure.empty() ? Success : Error, std::move(failure)};
   };
   publication.keep = [&](const auto& published, const TObjectContent&) -> Outcome<PublishChangesResult> {
-    if (record->WriteFile() && state.SetRecord(snapshot.GetCopyOf(published.metaData))) return {Success, {}};
+    if (record->WriteFile() && state.SetRecord(strategy.GetCopyOf(published.metaData))) return {Success, {}};
     return {RepositoryFailed, "Error saving strategy"};
   };
   return TQor::Cloud::PublishChanges(TQor::TCloudAPI(*library), publication, *local, progress);
