@@ -62,6 +62,7 @@ bool AreOthers(const Names& strategies, const TopObject& top) {
 // What a top strategy has of its own.
 struct Parts {
   std::string source, destination, linkProduct, link;
+  bool hasNamedLink = false;  // which hosts use by itself, too
 };
 Parts GetParts(const TLibrary& library, const TopObject& top) {
   const auto strategy = IsStrategy(top) ? library.GetColTransfFac()->GetColTransf(top.name) : nullptr;
@@ -69,7 +70,8 @@ Parts GetParts(const TLibrary& library, const TopObject& top) {
   const auto lock = strategy->Lock();
   const auto profiles = strategy->GetSrcDstProfileNames().WithDefaults();
   const StrategySettings& settings = strategy->GetSettings();
-  return {profiles.source, profiles.destination, settings.linkProduct, settings.linkName};
+  return {profiles.source, profiles.destination, settings.linkProduct, settings.linkName,
+          settings.linkPolicy == ColTransfDeviceLinkPolicy::Named};
 }
 
 // Those of running jobs have what they need.
@@ -120,6 +122,8 @@ bool IsReferencedByTopObject(const TLibrary& library, const ReferencedObjectInfo
 bool IsInUseElsewhere(const TLibrary& library, const ReferencedObjectInfo& info, const TopObject& top) {
   if (AreOthers(ListStrategies(library, info), top)) return true;
   switch (info.type) {
+    case DeviceLink:
+      return GetParts(library, top).hasNamedLink;
     case InputProfile:
     case OutputProfile:
     case TargetProfile:

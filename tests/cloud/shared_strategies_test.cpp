@@ -125,6 +125,16 @@ TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
 }
 
+TEST_F(SharedStrategies, BringAPressOnceThatIsSourceAndDestination) {
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  strategy->SetSrcDstProfiles(kSource, kSource, {}, {}, {});
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  Publish();
+  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(Print(there), Print(here));
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+}
+
 TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
   const auto bytes = Print(here);
   Publish();
