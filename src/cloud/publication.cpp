@@ -10,6 +10,12 @@ namespace {
 
 using NewObject = Publication<PublishResult>;
 
+std::shared_ptr<TObjectContent> MakeContent() {
+  auto content = std::make_shared<TObjectContent>();
+  content->self = content;
+  return content;
+}
+
 // Takes a new object back that was not to be. That goes on when the host has asked to stop.
 Outcome<PublishResult> TakeBack(const TCloudAPI& client, const NewObject& publication,
                                 const std::string& nodeId, Outcome<PublishResult> outcome) {
@@ -52,7 +58,8 @@ Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publica
   if (present && !isOwn) return {CloudObjectExists, texts.exists};
   if (IsStopped(progress, percents.begun)) return cancelled;
 
-  TObjectContent content;
+  const auto shared = MakeContent();
+  TObjectContent& content = *shared;
   if (auto taken = take(content, progress); taken.first != Success) return taken;
   if (IsStopped(progress, percents.taken)) return cancelled;
   content.start = [&state](const auto& metaData) { return state.SetStarted(metaData); };
@@ -85,7 +92,8 @@ Outcome<PublishChangesResult> PublishChanges(const TCloudAPI& client,
   if (present->lastModifiedDate > local.lastUploaded) return {NotUpToDate, texts.isBehind};
   if (IsStopped(progress, percents.begun)) return cancelled;
 
-  TObjectContent content;
+  const auto shared = MakeContent();
+  TObjectContent& content = *shared;
   if (auto taken = take(content, progress); taken.first != Success) return taken;
   if (IsStopped(progress, percents.taken)) return cancelled;
   const auto published =

@@ -72,11 +72,12 @@ void Abandon(FutureUpload upload) {
 
 }  // namespace
 
-std::optional<::Cloud::UploadResult> Upload(const std::string& bytes, const nlohmann::json& uploadInformation,
-                                            int percent, const Progress& progress) {
-  if (!progress) return ::Cloud::uploadContentStreamToS3Server(bytes, uploadInformation);
+std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> bytes,
+                                            const nlohmann::json& uploadInformation, int percent,
+                                            const Progress& progress) {
+  if (!progress) return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation);
   FutureUpload upload = std::async(std::launch::async, [bytes, uploadInformation] {
-    return ::Cloud::uploadContentStreamToS3Server(bytes, uploadInformation);
+    return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation);
   });
   while (upload.wait_for(kStep) != std::future_status::ready)
     if (IsStopped(progress, percent)) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -29,8 +30,9 @@ RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& 
 
 // Sends the bytes of a stream. Nothing when the progress function, asked every 200 ms, wants to stop: what is
 // on its way then arrives in vain, for nobody puts it in place.
-std::optional<::Cloud::UploadResult> Upload(const std::string& bytes, const nlohmann::json& uploadInformation,
-                                            int percent, const Progress& progress);
+std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> bytes,
+                                            const nlohmann::json& uploadInformation, int percent,
+                                            const Progress& progress);
 
 // A bulk, and the requests in it.
 using BulkGroup = std::pair<::Cloud::Request, std::vector<::Cloud::Request>>;

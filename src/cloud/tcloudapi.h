@@ -41,6 +41,9 @@ struct TObjectContent {
   std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord{};
   // Told of a new object before others see it; false ends the publication.
   std::function<bool(const std::shared_ptr<const TCloudColorObjectMetaData>& metaData)> start{};
+  // Set by who keeps this in a shared pointer: an upload that nobody waits for then goes on reading the
+  // streams, and needs no copy of them.
+  std::weak_ptr<const TObjectContent> self{};
 };
 
 template <class Result>

@@ -50,13 +50,20 @@ std::vector<TContentStreamInfo> StreamsOf(const json& node) {
   return streams;
 }
 
+using Bytes = std::shared_ptr<const std::string>;
+
+Bytes Share(const TObjectContent& content, const std::string& bytes) {
+  const auto owner = content.self.lock();
+  return owner ? Bytes(owner, &bytes) : std::make_shared<const std::string>(bytes);
+}
+
 // Sends the bytes of a stream. The request that it leaves puts them in place.
 struct SentStream {
   RequestResult result;
   Request complete{};
 };
 SentStream SendStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path, const std::string& name,
-                      const std::string& bytes, int percent, const Progress& progress) {
+                      const Bytes& bytes, int percent, const Progress& progress) {
   const Request open = repository.PostContent(path, name);
   auto opened = RunRepoFunction(open, "Error opening post content request", {}, percent, progress);
   if (opened.status != kDone) return {std::move(opened)};
@@ -69,7 +76,7 @@ SentStream SendStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& p
 }
 
 RequestResult StoreStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
-                          const std::string& name, const std::string& bytes, int percent,
+                          const std::string& name, const Bytes& bytes, int percent,
                           const Progress& progress) {
   auto sent = SendStream(repository, path, name, bytes, percent, progress);
   if (sent.result.status != kDone) return sent.result;
@@ -96,14 +103,17 @@ class NewNode {
 
   RequestResult Fill(const TObjectContent& content, const Progress& progress) {
     for (const auto& [name, bytes] : content.streams)
-      if (auto stored = StoreStream(repository_, path_, name, bytes, 25, progress); stored.status != kDone)
+      if (auto stored = StoreStream(repository_, path_, name, Share(content, bytes), 25, progress);
+          stored.status != kDone)
         return stored;
     if (!content.makeRecord) return {};
     const Request look = repository_.GetNode(path_);
     auto looked = RunRepoFunction(look, "Error getting node information", {}, 25, progress);
     if (looked.status != kDone) return looked;
     return StoreStream(repository_, path_, kRecord,
-                       content.makeRecord(StreamsOf(look->GetResponse().get().result())), 25, progress);
+                       std::make_shared<const std::string>(
+                           content.makeRecord(StreamsOf(look->GetResponse().get().result()))),
+                       25, progress);
   }
 
   // Gives the node its name and place, and answers what it is there.
@@ -196,7 +206,7 @@ class Changes {
 
   RequestResult SendStreams(const Progress& progress) {
     for (const auto& [name, bytes] : content_.streams) {
-      auto sent = SendStream(repository_, path_, name, bytes, 50, progress);
+      auto sent = SendStream(repository_, path_, name, Share(content_, bytes), 50, progress);
       if (sent.result.status != kDone) return sent.result;
       streams_.emplace_back(name, std::move(sent.complete));
     }
@@ -214,7 +224,8 @@ class Changes {
       requests.push_back(repository_.SetProperty(path_, property));
     for (const auto& [name, complete] : streams_) requests.push_back(complete);
     if (content_.makeRecord) {
-      const std::string record = content_.makeRecord(StreamsAfter(present, date));
+      const auto record =
+          std::make_shared<const std::string>(content_.makeRecord(StreamsAfter(present, date)));
       auto sent = SendStream(repository_, path_, kRecord, record, 50, progress);
       if (sent.result.status != kDone) return sent.result;
       requests.push_back(std::move(sent.complete));

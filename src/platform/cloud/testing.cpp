@@ -18,10 +18,12 @@ ScriptGuard::~ScriptGuard() { activeScript = nullptr; }
 std::optional<Refusal> Show(const Exchange& exchange) {
   const Script* script = activeScript;
   if (!script || insideScript) return std::nullopt;
-  insideScript = true;
-  const auto refusal = (*script)(exchange);
-  insideScript = false;
-  return refusal;
+  // A script may throw, as if the program had ended there.
+  const struct Inside {
+    Inside() { insideScript = true; }
+    ~Inside() { insideScript = false; }
+  } inside;
+  return (*script)(exchange);
 }
 
 }  // namespace Cloud::Testing
