@@ -1,5 +1,8 @@
 #include "cloud/object_owners.h"
 
+#include <functional>
+#include <type_traits>
+
 #include "cloud/tscreen.h"
 #include "curve/tcurvefactory.h"
 #include "ink/database/tinkdatabase.h"
@@ -16,141 +19,87 @@ using Download = std::pair<DownloadResult, std::string>;
 using Publication = std::pair<PublishResult, std::string>;
 using ChangesPublication = std::pair<PublishChangesResult, std::string>;
 
-template <class Store>
+// Some stores have a use for the options, and others take none.
+template <auto function, class Store, class Subject>
+Download Fetch(Store& store, const Subject& subject, const TDownloadOptions& options,
+               const Progress& progress) {
+  if constexpr (std::is_invocable_v<decltype(function), Store&, const Subject&, const TDownloadOptions&,
+                                    const Progress&>)
+    return std::invoke(function, store, subject, options, progress);
+  else
+    return std::invoke(function, store, subject, progress);
+}
+
+// A store by its own functions, in the order of ObjectOwner.
+template <class Store, auto hasLocalChanges, auto setHasEditRights, auto isUpToDate, auto download,
+          auto downloadChanges, auto publish, auto publishChanges, auto remove>
 class OwnerOf : public ObjectOwner {
  public:
   explicit OwnerOf(std::shared_ptr<Store> store) : store_(std::move(store)) {}
 
- protected:
+  bool HasLocalChanges(const std::string& name) const override {
+    return std::invoke(hasLocalChanges, *store_, name);
+  }
+  bool SetHasEditRights(const std::string& name, bool rights) const override {
+    return std::invoke(setHasEditRights, *store_, name, rights);
+  }
+  bool IsUpToDate(const std::string& name) const override { return std::invoke(isUpToDate, *store_, name); }
+  Download DownloadNew(const Key& key, const TDownloadOptions& options,
+                       const Progress& progress) const override {
+    return Fetch<download>(*store_, key, options, progress);
+  }
+  Download DownloadChanges(const std::string& name, const TDownloadOptions& options,
+                           const Progress& progress) const override {
+    return Fetch<downloadChanges>(*store_, name, options, progress);
+  }
+  Publication Publish(const Key& key, const Progress& progress) const override {
+    return std::invoke(publish, *store_, key, progress);
+  }
+  ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
+    return std::invoke(publishChanges, *store_, name, progress);
+  }
+  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
+    return std::invoke(remove, *store_, key, nodeId, mode);
+  }
+
+ private:
   const std::shared_ptr<Store> store_;
 };
 
-class InkBooks : public OwnerOf<TInkDatabase> {
+Download DownloadBook(TInkDatabase& books, const ObjectOwner::Key& key, const Progress& progress) {
+  return books.DownloadBookFromCloud(key.name, key.accountInfo, progress);
+}
+
+using InkBooks =
+    OwnerOf<TInkDatabase, &TInkDatabase::CachedCloudBookHasLocalChanges,
+            &TInkDatabase::CachedCloudBookSetHasEditRights, &TInkDatabase::BookIsUpToDateWithCloud,
+            &DownloadBook, &TInkDatabase::DownloadChangedCloudContent, &TInkDatabase::PublishBookToCloud,
+            &TInkDatabase::PublishCloudInkBookChanges, &TInkDatabase::RemoveCloudBook>;
+using Profiles =
+    OwnerOf<TProcFac, &TProcFac::CachedCloudProfileHasLocalChanges,
+            &TProcFac::CachedCloudProfileSetHasEditRights, &TProcFac::CachedCloudProfileIsUpToDateWithCloud,
+            &TProcFac::DownloadProfileFromCloud, &TProcFac::DownloadProfileChangesFromCloud,
+            &TProcFac::PublishProfileToCloud, &TProcFac::PublishCloudProfileChanges,
+            &TProcFac::RemoveProfileFromCloud>;
+using Strategies =
+    OwnerOf<TColTransfFac, &TColTransfFac::CachedCloudStrategyHasLocalChanges,
+            &TColTransfFac::CachedCloudStrategySetHasEditRights,
+            &TColTransfFac::CachedCloudStrategyIsUpToDateWithCloud,
+            &TColTransfFac::DownloadColorObjectFromCloud, &TColTransfFac::DownloadChangedCloudContent,
+            &TColTransfFac::PublishStrategyToCloud, &TColTransfFac::PublishCloudStrategyChanges,
+            &TColTransfFac::RemoveFromCloud>;
+using InkLimitations =
+    OwnerOf<TInkLimitFac, &TInkLimitFac::CachedCloudInkLimitationHasLocalChanges,
+            &TInkLimitFac::SetCachedCloudInkLimitationHasEditRights,
+            &TInkLimitFac::CachedCloudInkLimitationIsUpToDateWithCloud,
+            &TInkLimitFac::DownloadInkLimitationFromCloud,
+            &TInkLimitFac::DownloadInkLimitationChangesFromCloud, &TInkLimitFac::PublishInkLimitationToCloud,
+            &TInkLimitFac::PublishCloudInkLimitationChanges, &TInkLimitFac::RemoveInkLimitationFromCloud>;
+
+// Each function of the curves is told which kind is meant.
+class Curves : public ObjectOwner {
  public:
-  using OwnerOf::OwnerOf;
-
-  bool HasLocalChanges(const std::string& name) const override {
-    return store_->CachedCloudBookHasLocalChanges(name);
-  }
-  bool SetHasEditRights(const std::string& name, bool rights) const override {
-    return store_->CachedCloudBookSetHasEditRights(name, rights);
-  }
-  bool IsUpToDate(const std::string& name) const override { return store_->BookIsUpToDateWithCloud(name); }
-  Download DownloadNew(const Key& key, const TDownloadOptions&, const Progress& progress) const override {
-    return store_->DownloadBookFromCloud(key.name, key.accountInfo, progress);
-  }
-  Download DownloadChanges(const std::string& name, const TDownloadOptions& options,
-                           const Progress& progress) const override {
-    return store_->DownloadChangedCloudContent(name, options, progress);
-  }
-  Publication Publish(const Key& key, const Progress& progress) const override {
-    return store_->PublishBookToCloud(key, progress);
-  }
-  ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
-    return store_->PublishCloudInkBookChanges(name, progress);
-  }
-  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
-    return store_->RemoveCloudBook(key, nodeId, mode);
-  }
-};
-
-class Profiles : public OwnerOf<TProcFac> {
- public:
-  using OwnerOf::OwnerOf;
-
-  bool HasLocalChanges(const std::string& name) const override {
-    return store_->CachedCloudProfileHasLocalChanges(name);
-  }
-  bool SetHasEditRights(const std::string& name, bool rights) const override {
-    return store_->CachedCloudProfileSetHasEditRights(name, rights);
-  }
-  bool IsUpToDate(const std::string& name) const override {
-    return store_->CachedCloudProfileIsUpToDateWithCloud(name);
-  }
-  Download DownloadNew(const Key& key, const TDownloadOptions&, const Progress& progress) const override {
-    return store_->DownloadProfileFromCloud(key, progress);
-  }
-  Download DownloadChanges(const std::string& name, const TDownloadOptions& options,
-                           const Progress& progress) const override {
-    return store_->DownloadProfileChangesFromCloud(name, options, progress);
-  }
-  Publication Publish(const Key& key, const Progress& progress) const override {
-    return store_->PublishProfileToCloud(key, progress);
-  }
-  ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
-    return store_->PublishCloudProfileChanges(name, progress);
-  }
-  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
-    return store_->RemoveProfileFromCloud(key, nodeId, mode);
-  }
-};
-
-class Strategies : public OwnerOf<TColTransfFac> {
- public:
-  using OwnerOf::OwnerOf;
-
-  bool HasLocalChanges(const std::string& name) const override {
-    return store_->CachedCloudStrategyHasLocalChanges(name);
-  }
-  bool SetHasEditRights(const std::string& name, bool rights) const override {
-    return store_->CachedCloudStrategySetHasEditRights(name, rights);
-  }
-  bool IsUpToDate(const std::string& name) const override {
-    return store_->CachedCloudStrategyIsUpToDateWithCloud(name);
-  }
-  Download DownloadNew(const Key& key, const TDownloadOptions& options,
-                       const Progress& progress) const override {
-    return store_->DownloadColorObjectFromCloud(key, options, progress);
-  }
-  Download DownloadChanges(const std::string& name, const TDownloadOptions& options,
-                           const Progress& progress) const override {
-    return store_->DownloadChangedCloudContent(name, options, progress);
-  }
-  Publication Publish(const Key& key, const Progress& progress) const override {
-    return store_->PublishStrategyToCloud(key, progress);
-  }
-  ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
-    return store_->PublishCloudStrategyChanges(name, progress);
-  }
-  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
-    return store_->RemoveFromCloud(key, nodeId, mode);
-  }
-};
-
-class InkLimitations : public OwnerOf<TInkLimitFac> {
- public:
-  using OwnerOf::OwnerOf;
-
-  bool HasLocalChanges(const std::string& name) const override {
-    return store_->CachedCloudInkLimitationHasLocalChanges(name);
-  }
-  bool SetHasEditRights(const std::string& name, bool rights) const override {
-    return store_->SetCachedCloudInkLimitationHasEditRights(name, rights);
-  }
-  bool IsUpToDate(const std::string& name) const override {
-    return store_->CachedCloudInkLimitationIsUpToDateWithCloud(name);
-  }
-  Download DownloadNew(const Key& key, const TDownloadOptions&, const Progress& progress) const override {
-    return store_->DownloadInkLimitationFromCloud(key, progress);
-  }
-  Download DownloadChanges(const std::string& name, const TDownloadOptions&,
-                           const Progress& progress) const override {
-    return store_->DownloadInkLimitationChangesFromCloud(name, progress);
-  }
-  Publication Publish(const Key& key, const Progress& progress) const override {
-    return store_->PublishInkLimitationToCloud(key, progress);
-  }
-  ChangesPublication PublishChanges(const std::string& name, const Progress& progress) const override {
-    return store_->PublishCloudInkLimitationChanges(name, progress);
-  }
-  DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const override {
-    return store_->RemoveInkLimitationFromCloud(key, nodeId, mode);
-  }
-};
-
-class Curves : public OwnerOf<TCurveFactory> {
- public:
-  Curves(std::shared_ptr<TCurveFactory> store, CurveType type) : OwnerOf(std::move(store)), type_(type) {}
+  Curves(std::shared_ptr<TCurveFactory> store, CurveType type) : store_(std::move(store)), type_(type) {}
 
   bool HasLocalChanges(const std::string& name) const override {
     return store_->CachedCloudCurveHasLocalChanges(name, type_);
@@ -178,16 +127,20 @@ class Curves : public OwnerOf<TCurveFactory> {
   }
 
  private:
+  const std::shared_ptr<TCurveFactory> store_;
   const CurveType type_;
 };
 
-class Screens : public OwnerOf<const TScreenFactory> {
+class Screens : public ObjectOwner {
  public:
-  using OwnerOf::OwnerOf;
+  explicit Screens(std::shared_ptr<TLibrary> library) : store_(std::move(library)) {}
 
   DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode) const override {
-    return store_->DeleteScreenFromCloud(key, nodeId);
+    return store_.DeleteScreenFromCloud(key, nodeId);
   }
+
+ private:
+  const TScreenFactory store_;
 };
 
 }  // namespace
@@ -209,7 +162,7 @@ std::unique_ptr<const ObjectOwner> GetOwner(TLibrary& library, ColorObjectType t
     case CalvoraCurveSet:
       return std::make_unique<Curves>(library.GetCurveFactory(), TQor_CloudColorObjectTypeToCurveType(type));
     case Screen:
-      return std::make_unique<Screens>(std::make_shared<const TScreenFactory>(library.GetSharedPtr()));
+      return std::make_unique<Screens>(library.GetSharedPtr());
     default:
       return std::make_unique<ObjectOwner>();
   }
