@@ -9,10 +9,11 @@
 #include "platform/cloud/testing.h"
 
 // Happens to one request of this process to a repository, while it lives: it is refused, or its answer gets
-// lost, or the user asks to stop.
+// lost, or the user asks to stop, or the program is killed, for which Killed is thrown.
 class CloudAccident {
  public:
-  enum class Kind { refused, unanswered, stopped };
+  enum class Kind { refused, unanswered, stopped, killed };
+  struct Killed {};
 
   // Requests are counted from 1, without those inside of others.
   CloudAccident(int number, Kind kind)
@@ -21,6 +22,7 @@ class CloudAccident {
           if (exchange.child) return std::nullopt;
           if (!exchange.done) ++count_;
           if (count_ != number || exchange.done != (kind != Kind::refused)) return std::nullopt;
+          if (kind == Kind::killed) throw Killed();
           if (kind != Kind::stopped) return Cloud::Testing::Refusal{500, "broken"};
           isStopped_ = true;
           return std::nullopt;

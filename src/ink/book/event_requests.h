@@ -4,6 +4,8 @@
 #include "platform/cloud/repo_api.h"
 
 // Changes of a shared book as requests that make them in its repository. Only source files include this.
+class TLibrary;
+
 namespace TQor::InkBook {
 
 // Prepares what the event asks for, all or nothing of it. It may be sent again after it was carried out, as
@@ -14,6 +16,10 @@ namespace TQor::InkBook {
 // its answer was lost. An ink that was added gets all that the event tells again.
 bool WasAppliedBefore(const TEvent& event, int status, const ::Cloud::RepoAPI& repository,
                       const ::Cloud::Path& book);
+
+// Renames the node of an ink at once. False when the repository doesn't.
+bool RenameCloudInkNode(const TLibrary& library, std::string_view book, const ::Cloud::BasicUbaInfo& account,
+                        std::string_view ink, const std::string& newName);
 
 // An ink that came into the book.
 std::vector<::Cloud::Property> GetCloudProperties(const TEvent& addInk);

@@ -7,11 +7,17 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/credentials.h"
+#include "cloud/site.h"
 #include "ink/book/book_library.h"
+#include "ink/book/event_requests.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/cloud/testing.h"
 #include "platform/files/locks.h"
+#include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
 #include "support/cloud.h"
+#include "support/cloud_accident.h"
+#include "support/sample_library.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -44,42 +50,32 @@ class SharedInkBooks : public BookLibrary {
     EXPECT_FALSE(failed);
   }
 
-  // Lets each request of an operation fail in turn, in each of these ways. `operation` is prepared and
-  // checked with a name of its own every time.
-  enum class Failure { refused, unanswered, cancelled, killed };
-  struct Killed {};
+  // An accident happens to each request of an operation in turn. It is prepared and checked with a book of
+  // its own every time.
   struct Trial {
     std::function<void(const Key&key)> prepare, check;
-    std::function<bool(const Key& key, const TInkBookJsonFactory::CancelFunction& progress)> operation;
+    std::function<void(const Key& key, const TInkBookJsonFactory::CancelFunction& progress)> operation;
   };
   void FailEachRequest(const Trial& trial) {
-    for (const Failure failure : {Failure::refused, Failure::unanswered, Failure::cancelled, Failure::killed})
-      for (int last = 0, reached = 0; reached >= last - 1; ++last) {
+    using enum CloudAccident::Kind;
+    for (const auto kind : {refused, unanswered, stopped, killed})
+      for (int number = 1, requests = 1; number <= requests + 1; ++number) {
         const Key tried{"Book " + std::to_string(++tries), key.type, key.accountInfo};
-        SCOPED_TRACE(tried.name + ": way " + std::to_string(static_cast<int>(failure)) + ", request " +
-                     std::to_string(last));
+        SCOPED_TRACE("Kind " + std::to_string(static_cast<int>(kind)) + ", request " +
+                     std::to_string(number));
         trial.prepare(tried);
-        reached = -1;
-        bool isCancelled = false;
         try {
-          const Cloud::Testing::ScriptGuard script([&](const Cloud::Testing::Exchange& exchange) {
-            std::optional<Cloud::Testing::Refusal> refusal;
-            if (exchange.child || exchange.done != (failure != Failure::refused) || ++reached != last)
-              return refusal;
-            if (failure == Failure::killed) throw Killed();
-            if (failure == Failure::cancelled)
-              isCancelled = true;
-            else
-              refusal = {503, "busy"};
-            return refusal;
-          });
-          trial.operation(tried, [&](int) { return isCancelled; });
-        } catch (const Killed&) {
+          CloudAccident accident(number, kind);
+          trial.operation(tried, accident.GetProgress());
+          requests = accident.CountRequests();
+        } catch (const CloudAccident::Killed&) {
+          requests = number;
           books = Open();
           otherBooks = TInkBookJsonFactory::Create(elsewhere);
         }
         trial.check(tried);
       }
+    EXPECT_GT(tries, 16);  // several requests for each kind
   }
   int tries = 0;
 
@@ -212,10 +208,8 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
             EXPECT_TRUE(books->IsUpToDateWithCloud(tried.name));
             ExpectSame(tried.name);
           },
-      .operation =
-          [&](const Key& tried, const auto& progress) {
-            return books->PublishBookToCloud(tried, progress).first == PublishResult::Success;
-          },
+      .operation = [&](const Key& tried,
+                       const auto& progress) { books->PublishBookToCloud(tried, progress); },
   });
 }
 
@@ -244,11 +238,8 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
             EXPECT_TRUE(book->GetInk("Rose") && book->GetInk("Blue") && book->GetNumberOfInks() == 3);
             ExpectSame(tried.name);
           },
-      .operation =
-          [&](const Key& tried, const auto& progress) {
-            return books->PublishCloudInkBookChanges(tried.name, progress).first ==
-                   PublishChangesResult::Success;
-          },
+      .operation = [&](const Key& tried,
+                       const auto& progress) { books->PublishCloudInkBookChanges(tried.name, progress); },
   });
 }
 
@@ -345,6 +336,13 @@ TEST_F(SharedInkBooks, TellOfSingleInks) {
   }
   EXPECT_EQ(client.GetInkColorData(account, book, book).code, 3);
 
+  using TQor::InkBook::RenameCloudInkNode;
+  EXPECT_FALSE(RenameCloudInkNode(*library, "Spots", repository.north, "Green", "Grass"));
+  EXPECT_TRUE(RenameCloudInkNode(*library, "Spots", repository.north, "BLUE", "Sky"));
+  EXPECT_FALSE(books->IsUpToDateWithCloud("Spots"));
+  EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
+  EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk("Sky"));
+
   using TQor::CloudInkInfo;
   const CloudInkInfo master{{"brand", "BRAND RED"}, "elsewhere"}, red{{"Spots", "Red"}, account};
   const TQor::TInkBookCloudAPI::DependentStandards expected{{master, {red}}};
@@ -358,8 +356,10 @@ TEST_F(SharedInkBooks, TellOfSingleInks) {
 TEST_F(SharedInkBooks, KeepWhatIsEditedWhileTheyAreSent) {
   MakeSpots(books);
   const auto elsewhereIs = [&](const std::vector<std::string>& inks) {
-    otherBooks->DownloadBookFromCloud(key, {});
-    otherBooks->DownloadChangedCloudContent("Spots", {}, {});
+    const bool isNew = !otherBooks->FindBook("Spots");
+    const auto [result, message] = isNew ? otherBooks->DownloadBookFromCloud(key, {})
+                                         : otherBooks->DownloadChangedCloudContent("Spots", {}, {});
+    EXPECT_EQ(result, DownloadResult::Success) << message;
     for (const std::string& ink : inks) EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk(ink)) << ink;
     EXPECT_EQ(otherBooks->FindBook("Spots")->GetNumberOfInks(), std::ssize(inks));
   };
@@ -418,8 +418,7 @@ TEST_F(SharedInkBooks, AreFetchedWholeOrNotAtAll) {
           },
       .operation =
           [&](const Key& tried, const auto& progress) {
-            return otherBooks->DownloadChangedCloudContent(tried.name, {}, progress).first ==
-                   DownloadResult::Success;
+            otherBooks->DownloadChangedCloudContent(tried.name, {}, progress);
           },
   });
 }
@@ -462,4 +461,42 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
   ASSERT_TRUE(odd);
   EXPECT_EQ(odd->GetNumberOfInks(), 1);
   EXPECT_TRUE(odd->GetInk("Far"));
+}
+
+TEST(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
+  const CloudRepository cloud;
+  const SampleCopy hereTree, thereTree;
+  const Site here(cloud, cloud.northPeople.at(Cloud::Role::Users), hereTree.root),
+      there(cloud, cloud.traveller, thereTree.root);
+  const auto inks = here.Library().GetInkDatabase(), copies = there.Library().GetInkDatabase();
+  ASSERT_TRUE(inks->CreateBook("Papers", {1, 1, 1}, InkBookType::Local));
+  ASSERT_TRUE(inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Sand"), "Own"));
+  ASSERT_EQ(
+      inks->PublishBookToCloud({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}).first,
+      PublishResult::Success);
+  ASSERT_EQ(copies->DownloadBookFromCloud("Papers", cloud.north, {}).first, DownloadResult::Success);
+
+  const auto strategies = there.Library().GetColTransfFac();
+  const auto strategy =
+      TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                      {.product = "dorvu", .source = "Sample press", .destination = "crom_offs"});
+  strategy->SetName("Day");
+  ASSERT_EQ(strategy->SetOverruleSubstrateColor("Papers", "Own"), 0);
+  ASSERT_EQ(strategies->SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  const auto held = strategies->GetColTransf("Day");
+
+  ASSERT_TRUE(
+      inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Moss"), "Own", TInkBook::Existing::replace));
+  ASSERT_EQ(inks->PublishCloudInkBookChanges("Papers", {}).first, PublishChangesResult::Success);
+  std::vector<int> percents;
+  const auto [result, message] = copies->DownloadChangedCloudContent("Papers", {}, [&](int percent) {
+    percents.push_back(percent);
+    return false;
+  });
+  EXPECT_EQ(result, DownloadResult::Success) << message;
+  EXPECT_TRUE(std::ranges::is_sorted(percents));
+  EXPECT_EQ(percents.back(), 100);
+  const auto renewed = strategies->GetColTransf("Day");
+  EXPECT_NE(renewed, held);
+  EXPECT_EQ(renewed->GetSettings().substrate, held->GetSettings().substrate);
 }
