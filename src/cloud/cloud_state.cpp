@@ -21,14 +21,18 @@ CloudState::Record CloudState::GetRecord() {
   }
   if (state == seen_) return record_;
   record_ = state ? LoadCloudMetaData(library_, name_, area_, kind_) : nullptr;
-  // Reading brings old records up to date. One that cannot be read now is tried again.
-  seen_ = record_ ? GetFileState(file_) : std::nullopt;
+  // As it was before: what another program writes meanwhile is read the next time, and what cannot be read
+  // now.
+  seen_ = record_ ? state : std::nullopt;
   return record_;
 }
 
 bool CloudState::SetRecord(const Record& record) {
   if (area_ == 1) return false;
   const std::scoped_lock lock(mutex_);
+  // Files that are written within a few milliseconds can look alike.
+  seen_.reset();
+  record_.reset();
   if (record && !SaveCloudMetaData(*record, library_, name_, area_, kind_)) return false;
   if (!record) RemoveCloudMetaData(library_, name_, area_, kind_);
   return record || !GetFileState(GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current));
