@@ -199,18 +199,18 @@ TEST_F(Programs, KilledWhileTheySavePressesAndProfilesLeaveTheOldOnesOrTheNewOne
   const fs::path profile = sample.root / "w/cmn/cache/Shared.icc";
   std::mt19937 random(std::random_device{}());
   std::set<int> presses, profiles;
-  constexpr int kRounds = 25, kMostRounds = 200;
+  std::chrono::microseconds shortest{80'000};
+  constexpr int kRounds = 25, kMostRounds = 40;
   const auto hasSeenAll = [&] { return presses.size() == 2 && profiles.size() == 2; };
   for (int round = 0; round < kRounds || (round < kMostRounds && !hasSeenAll()); ++round) {
     const std::vector<std::string> names{"Shared", "2 inks", "4 inks"};
     const pid_t programs[] = {Start("presses", names), Start("presses", names)};
     for (const pid_t program : programs) {
-      // A slow machine gets more time.
-      std::this_thread::sleep_for(
-          std::chrono::microseconds((80'000 + random() % 80'000) * (1 + round / kRounds)));
+      std::this_thread::sleep_for(shortest + random() % 100 * shortest / 100);
       kill(program, SIGKILL);
       ASSERT_EQ(ResultOf(program), -1) << "nothing fails";
     }
+    if (!hasSeenAll()) shortest += shortest / 4;  // a slow machine
     const auto library = TQor_Init(root, "", nullptr, false, true);
     const auto press = TQor_ProcDBNew(library, "Shared");
     ASSERT_TRUE(press || presses.empty());
