@@ -141,5 +141,5 @@ InkHandle TColTransf::ModifyInk(const InkHandle& ink) {
       std::ranges::find(settings_.inkModifications, ink->GetInkInfo(), &TInkModification::ink);
   if (modification == settings_.inkModifications.end()) return ink;
   const auto inks = GetLibrary()->GetInkDatabase();
-  return inks ? inks->GetInk(*modification) : nullptr;
+  return inks ? inks->GetInk(*modification, ink) : nullptr;
 }

@@ -6,8 +6,11 @@
 #include <thread>
 
 #include "strategy/strategies.h"
+#include "tqor/ink_modification.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
+#include "tqor/strategy_inks.h"
+#include "tqor/strategy_items.h"
 #include "tqor/strategy_jobs.h"
 #include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
@@ -116,6 +119,40 @@ TEST_F(RunningJobs, OfOneStrategyDontMeet) {
   std::jthread([&] { EXPECT_EQ(Convert(day, 4), alone[0]); }).join();
   std::jthread([&] { TQor_ColTransfEndConvert(day, false); }).join();
   EXPECT_TRUE(Convert(day, 4).empty());
+}
+
+TEST_F(RunningJobs, PrintTheInksOfTheHostWhateverTheirBookHasByNow) {
+  const auto books = library.Get()->GetInkDatabase();
+  ASSERT_TRUE(books->CreateBook("House", {1, 1, 2}, TQor::InkBookType::Local));
+  const double blue[] = {30, 0, -50}, red[] = {50, 60, 40}, offsets[] = {-10}, none[] = {0},
+               percentages[] = {100};
+  const auto add = [&](const char* name, const double* lab) {
+    return books->AddInk("House", {}, *books->NewColorInk("lab", std::span(lab, 3), 0), name,
+                         TInkDatabase::Existing::replace);
+  };
+  const double* const rows[] = {offsets, none, none};
+  const std::vector<double> values{0.2, 1, 0.5, 1};
+  for (const auto type : {TQor::ColTransfType::Classic, TQor::ColTransfType::Proof}) {
+    ASSERT_TRUE(add("Changed", red) && add("With values", red));
+    const std::vector<InkHandle> held{library.Ink("House", "Changed"), library.Ink("House", "With values")};
+    const auto print = [&] {
+      const Strategy strategy = library.New(kCoated, kUncoated, type);
+      EXPECT_EQ(TQor_ColTransfSetInkModification(
+                    strategy, TQor_InkModificationNew("House", "Changed", 1, percentages, rows, -1)),
+                0);
+      EXPECT_EQ(TQor_ColTransfAdvItemAdd(strategy, -1, "With values", "House",
+                                         TQor::ColTransfInkOption::CustomValues, 4, values.data(), nullptr,
+                                         nullptr),
+                0);
+      EXPECT_EQ(Begin(strategy, held), 0) << TQor_ColTransfGetError(strategy, nullptr);
+      return Convert(strategy, 2);
+    };
+    const Bytes before = print();
+    ASSERT_TRUE(add("Changed", blue) && add("With values", blue));
+    EXPECT_EQ(print(), before) << "replaced, type " << static_cast<int>(type);
+    ASSERT_TRUE(books->RemoveInk("House", "Changed") && books->RemoveInk("House", "With values"));
+    EXPECT_EQ(print(), before) << "removed, type " << static_cast<int>(type);
+  }
 }
 
 // As in a pool: one thread begins the job, others convert it, and the first one may be gone by then.

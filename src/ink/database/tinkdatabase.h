@@ -161,8 +161,9 @@ class TInkDatabase : public TQorObj {
   InkHandle AddMeasuredInkLW(std::string_view book, std::span<const double> percentages,
                              std::span<const ColourHandle> onWhite, double opacity = 0,
                              std::string_view name = {});
-  // The ink as a user changed it; null for an unknown one.
-  InkHandle GetInk(const TInkModification& modification);
+  // The ink as a user changed it: the one given, whatever its book has under that name by now, or else that
+  // of the book. Null for an unknown one.
+  InkHandle GetInk(const TInkModification& modification, InkHandle ink = {});
   InkHandle NewChangedOpacity(const TInk& ink, double opacity);
   // As it would be measured on the paper of the process; null for an ink that was not measured.
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);

@@ -123,8 +123,8 @@ InkHandle TInkDatabase::AddMeasuredInkLW(std::string_view book, std::span<const 
   return AddInk(book, {}, *ink, name) ? NewInkByName(book, name) : nullptr;
 }
 
-InkHandle TInkDatabase::GetInk(const TInkModification& modification) {
-  const auto ink = NewInkByInfo(modification.ink);
+InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle ink) {
+  if (!ink) ink = NewInkByInfo(modification.ink);
   if (!ink || ink->LoadAllData() != 0) return nullptr;
   const double opacity = modification.opacity.value_or(ink->GetOpacity());
   const Offsets offsets(modification.labOffsets.begin(), modification.labOffsets.end());

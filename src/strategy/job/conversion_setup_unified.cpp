@@ -172,6 +172,6 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
     for (const auto& tint : measured->GetTints()) add(1 - tint.fraction);
   else
     add(1);
-  const auto changed = strategy_.GetLibrary()->GetInkDatabase()->GetInk(modification);
+  const auto changed = strategy_.GetLibrary()->GetInkDatabase()->GetInk(modification, ink);
   return changed ? changed : ink;
 }
