@@ -38,8 +38,14 @@ bool CloudState::SetRecord(const Record& record) {
   return record || !GetFileState(GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current));
 }
 
+// Beside the record, which changes with every edit.
+fs::path CloudState::GetStartedFile() const {
+  return GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current)
+      .replace_extension("started");
+}
+
 CloudState::Record CloudState::GetStarted() const {
-  const fs::path file = GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Temporary);
+  const fs::path file = GetStartedFile();
   const auto document = JsonFromFile(file.native(), EncryptionType::None, false);
   return document ? std::make_shared<const TCloudColorObjectMetaData>(
                         TCloudColorObjectMetaData::FromJson(*document))
@@ -47,7 +53,7 @@ CloudState::Record CloudState::GetStarted() const {
 }
 
 bool CloudState::SetStarted(const Record& record) const {
-  const fs::path file = GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Temporary);
+  const fs::path file = GetStartedFile();
   if (!record) return !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
   boost::system::error_code ignored;
   fs::create_directories(file.parent_path(), ignored);

@@ -36,8 +36,9 @@ class CloudState {
   // For whoever changes the object's own file at the same time.
   JointFiles::Change ChangeTo(const TCloudColorObjectMetaData& record) const;
 
-  // The object that is being published under this name, from before others see it until it is kept here. So a
-  // program that was killed meanwhile finds its own object again. Null for none.
+  // What is being published under this name, from before others see it until it is kept here. So the next
+  // program finds what a killed one has published. It becomes the version of `localModificationDate`, in the
+  // place of the one of `lastUploaded`; both are the same for a new object. Null for none.
   Record GetStarted() const;
   bool SetStarted(const Record& record) const;
 
@@ -53,6 +54,8 @@ class CloudState {
   void SetEditRights(bool rights);
 
  private:
+  fs::path GetStartedFile() const;
+
   const TLibrary& library_;
   const std::string name_;
   const int area_;

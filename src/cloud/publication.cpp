@@ -10,6 +10,21 @@ namespace {
 
 using NewObject = Publication<PublishResult>;
 
+// What an earlier attempt has published and could not keep, when nobody has changed it since.
+CloudState::Record FindOwn(const TCloudAPI& client, const TCloudAPI::Key& key, const CloudState& state,
+                           const TColorObjectInfo& present) {
+  const auto started = state.GetStarted();
+  if (!started || started->nodeId != present.nodeId) return nullptr;
+  const bool isOwn =
+      present.lastModifiedDate == started->lastUploaded ||
+      (present.lastModifiedDate == started->localModificationDate && client.HasArrived(key, *started));
+  if (!isOwn) return nullptr;
+  auto own = std::make_shared<TCloudColorObjectMetaData>(*started);
+  own->lastUploaded = present.lastModifiedDate;
+  own->document = nullptr;
+  return own;
+}
+
 std::shared_ptr<TObjectContent> MakeContent() {
   auto content = std::make_shared<TObjectContent>();
   content->self = content;
@@ -52,10 +67,8 @@ Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publica
   const Outcome<PublishResult> cancelled{Cancelled, texts.cancelled};
   if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   const auto present = client.GetColorObjectInfo(key);
-  const auto started = present ? state.GetStarted() : nullptr;
-  const bool isOwn =
-      started && started->nodeId == present->nodeId && started->lastUploaded == present->lastModifiedDate;
-  if (present && !isOwn) return {CloudObjectExists, texts.exists};
+  const auto own = present ? FindOwn(client, key, state, *present) : nullptr;
+  if (present && !own) return {CloudObjectExists, texts.exists};
   if (IsStopped(progress, percents.begun)) return cancelled;
 
   const auto shared = MakeContent();
@@ -64,13 +77,12 @@ Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publica
   if (IsStopped(progress, percents.taken)) return cancelled;
   content.start = [&state](const auto& metaData) { return state.SetStarted(metaData); };
   const Progress sending = PartOf(progress, percents.taken, percents.sent);
-  const auto published = isOwn ? GoOn(client, publication, content, *started, sending)
-                               : client.PublishColorObjectDataWithContentStreams(key, content, sending);
+  const auto published = own ? GoOn(client, publication, content, *own, sending)
+                             : client.PublishColorObjectDataWithContentStreams(key, content, sending);
   const auto takeBack = [&](Outcome<PublishResult> outcome) {
-    return isOwn ? outcome : TakeBack(client, publication, published.nodeId, std::move(outcome));
+    return own ? outcome : TakeBack(client, publication, published.nodeId, std::move(outcome));
   };
   if (published.result != Success) return takeBack({published.result, published.message});
-  if (isOwn) state.SetStarted(published.metaData);
   if (IsStopped(progress, percents.sent)) return takeBack(cancelled);
 
   auto kept = keep(published, content);
@@ -89,19 +101,23 @@ Outcome<PublishChangesResult> PublishChanges(const TCloudAPI& client,
   const Outcome<PublishChangesResult> cancelled{Cancelled, texts.cancelled};
   const auto present = client.GetColorObjectInfo(key);
   if (!present) return {CloudObjectNotFound, texts.exists};
-  if (present->lastModifiedDate > local.lastUploaded) return {NotUpToDate, texts.isBehind};
+  const auto own =
+      present->lastModifiedDate > local.lastUploaded ? FindOwn(client, key, state, *present) : nullptr;
+  if (present->lastModifiedDate > local.lastUploaded && !own) return {NotUpToDate, texts.isBehind};
   if (IsStopped(progress, percents.begun)) return cancelled;
 
   const auto shared = MakeContent();
   TObjectContent& content = *shared;
   if (auto taken = take(content, progress); taken.first != Success) return taken;
   if (IsStopped(progress, percents.taken)) return cancelled;
-  const auto published =
-      client.PublishColorObjectChanges(key, content, local, PartOf(progress, percents.taken, percents.sent));
+  content.start = [&state](const auto& metaData) { return state.SetStarted(metaData); };
+  const auto published = client.PublishColorObjectChanges(key, content, own ? *own : local,
+                                                          PartOf(progress, percents.taken, percents.sent));
   if (published.result == NotUpToDate) return {NotUpToDate, texts.isBehind};
   if (published.result != Success) return {published.result, published.message};
 
   auto kept = keep(published, content);
+  if (kept.first == Success) state.SetStarted(nullptr);
   return kept.first == Success && IsStopped(progress, 100) ? cancelled : kept;
 }
 

@@ -39,7 +39,7 @@ struct TObjectContent {
   // Makes the stream "content" of an object whose main file is another one: a record that names the versions
   // which the other streams get. Called once, before anybody else sees any of them.
   std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord{};
-  // Told of a new object before others see it; false ends the publication.
+  // Told before others see any of it, as CloudState::SetStarted is; false ends the publication.
   std::function<bool(const std::shared_ptr<const TCloudColorObjectMetaData>& metaData)> start{};
   // Set by who keeps this in a shared pointer: an upload that nobody waits for then goes on reading the
   // streams, and needs no copy of them.
@@ -114,6 +114,9 @@ class TCloudAPI {
   Cloud::TPublished<Cloud::PublishChangesResult> PublishColorObjectChanges(
       const Key& key, const Cloud::TObjectContent& content, const TCloudColorObjectMetaData& local,
       const Cloud::Progress& progress) const;
+  // Whether the repository now has the streams that went with that record, which TObjectContent::start was
+  // told. Dates are whole seconds: somebody else may have published at the same one.
+  bool HasArrived(const Key& key, const TCloudColorObjectMetaData& started) const;
 
   // ---- users, rights and settings: tcloudapi_rights.cpp ----
   std::pair<ListOfCloudUsersResult, std::map<::Cloud::UserInfo, ::Cloud::Role>> GetListOfUsersForColorObject(

@@ -6,9 +6,11 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
+#include "cloud/download_data.h"
 #include "cloud/json_getters.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
+#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 
@@ -33,6 +35,7 @@ using Cloud::TPublished;
 namespace {
 
 constexpr const char *kRecord = "content", *kModified = "contentCreationInfo.lastModifiedDate";
+constexpr const char* kDigests = "sentStreams";
 constexpr int kDone = 200, kStopped = 400, kNotFound = 404, kNotTheState = 412;
 
 // Dates are whole seconds, and only a later one is fetched by others.
@@ -239,11 +242,9 @@ class Changes {
       after = look->GetResponse().get().result();
       return {};
     }
-    return put.status != kNotTheState && HasDate(date, after) ? RequestResult() : put;
+    return put;
   }
 
- private:
-  // Whether the changes are there though the answer was lost.
   bool HasDate(std::int64_t date, json& node) const {
     const auto found = (*repository_.GetProperty(path_, kModified))().get();
     if (found.status() != kDone || found.result() != Cloud::FormatIsoDateTime(date)) return false;
@@ -252,6 +253,7 @@ class Changes {
     return looked.status() == kDone;
   }
 
+ private:
   std::vector<TContentStreamInfo> StreamsAfter(const json& present, std::int64_t date) const {
     std::vector<TContentStreamInfo> streams = StreamsOf(present);
     std::erase_if(streams, [](const TContentStreamInfo& stream) { return stream.name == kRecord; });
@@ -271,7 +273,34 @@ class Changes {
   std::vector<std::pair<std::string, Request>> streams_;
 };
 
+// What tells these changes from others of the same date.
+std::shared_ptr<const TCloudColorObjectMetaData> MakeStarted(const TCloudColorObjectMetaData& local,
+                                                             const Cloud::TColorObjectInfo& present,
+                                                             std::int64_t date,
+                                                             const TObjectContent& content) {
+  json digests;
+  for (const auto& [name, bytes] : content.streams) digests[name] = MD5String(bytes);
+  auto started = std::make_shared<TCloudColorObjectMetaData>(local);
+  started->nodeId = present.nodeId;
+  started->lastUploaded = present.lastModifiedDate;
+  started->localModificationDate = date;
+  started->document = std::make_shared<const json>(json{{kDigests, std::move(digests)}});
+  return started;
+}
+
 }  // namespace
+
+bool TCloudAPI::HasArrived(const Key& key, const TCloudColorObjectMetaData& started) const {
+  const json digests = started.document ? FindConstJsonRefInJson(*started.document, kDigests) : json();
+  if (digests.empty()) return true;
+  const auto download = DownloadColorObject(key, {}, {});
+  if (download.result != Cloud::DownloadResult::Success) return false;
+  const auto& streams = download.data->contentStreams;
+  return std::ranges::all_of(digests.items(), [&streams](const auto& sent) {
+    const auto stream = streams.find(sent.key());
+    return stream != streams.end() && sent.value() == MD5String(stream->second);
+  });
+}
 
 TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key& key,
                                                                       const TObjectContent& content,
@@ -298,10 +327,16 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     if (present->lastModifiedDate > local.lastUploaded) return fail(NotUpToDate, {});
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);
+    const auto started = MakeStarted(local, *present, date, content);
+    if (content.start && !content.start(started)) return fail(RepositoryFailed, "Error saving metadata");
     json node;
-    const auto put = changes.Put(look->GetResponse().get().result(), date, node, progress);
+    auto put = changes.Put(look->GetResponse().get().result(), date, node, progress);
     // Rights may have changed, and nothing else.
     if (put.status == kNotTheState && tries < kMostTries) continue;
+    // They may be there though the answer was lost.
+    if (put.status != kDone && put.status != kNotTheState && changes.HasDate(date, node) &&
+        HasArrived(key, *started))
+      put = {};
     if (put.status != kDone) return fail(RepositoryFailed, put.message);
 
     auto record = std::make_shared<TCloudColorObjectMetaData>(local);

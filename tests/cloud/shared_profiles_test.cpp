@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <nlohmann/json.hpp>
 #include <thread>
 
@@ -139,6 +142,45 @@ TEST_F(SharedProfiles, AreFinishedByTheNextProgram) {
   ASSERT_EQ(result, PublishResult::Success) << message;
   EXPECT_EQ(here.Profiles().FindProc(kName)->GetCloudInfo()->nodeId, record->nodeId);
   EXPECT_TRUE(here.Profiles().CachedCloudProfileIsUpToDateWithCloud(kName));
+}
+
+TEST_F(SharedProfiles, GoOnWithTheChangesOfAKilledProgram) {
+  const auto edit = [&](const Site& site, const char* screen) {
+    const auto profile = site.Profiles().FindProc(kName);
+    profile->SetScreen(screen);
+    EXPECT_EQ(profile->Save(kName, true), 0);
+  };
+  // Just before or after the repository has taken them.
+  const auto publishAndDie = [&](bool done) {
+    const pid_t program = fork();
+    if (program == 0) {
+      const Cloud::Testing::ScriptGuard script(
+          [done](const Cloud::Testing::Exchange& exchange) -> std::optional<Cloud::Testing::Refusal> {
+            if (exchange.operation == "Bulk" && exchange.done == done) raise(SIGKILL);
+            return std::nullopt;
+          });
+      here.Profiles().PublishCloudProfileChanges(kName, {});
+      _exit(1);
+    }
+    int status = 0;
+    waitpid(program, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+  };
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  edit(here, "first");
+  publishAndDie(true);
+  edit(here, "second");
+  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
+  ASSERT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
+
+  // A colleague's changes of the very same second are no own ones.
+  edit(here, "third");
+  edit(there, "theirs");
+  publishAndDie(false);
+  EXPECT_EQ(there.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
+  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::NotUpToDate);
 }
 
 TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
