@@ -95,9 +95,11 @@ class TCloudAPI {
   std::pair<std::string, int> GetColorObjectNameById(const Account& account, const std::string& nodeId) const;
   bool ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
                              const std::string& nodeId) const;
-  // With the values of `more` among the properties; null for what the object lacks.
-  Cloud::TDownloaded DownloadColorObject(const Key& key, const std::vector<::Cloud::Property>& more,
-                                         const Cloud::Progress& progress) const;
+  // With the values of `more` among the properties; null for what the object lacks. Given the record of the
+  // local copy, UpToDate for what is no newer: fetching that again would undo local changes.
+  Cloud::TDownloaded DownloadColorObject(
+      const Key& key, const std::vector<::Cloud::Property>& more, const Cloud::Progress& progress,
+      const std::shared_ptr<const TCloudColorObjectMetaData>& local = {}) const;
   // What the user can see, and the status. An empty account stands for all of them; `everybodys` adds what is
   // not owned by users.
   std::pair<std::vector<std::shared_ptr<Cloud::TColorObjectInfo>>, int> ListAllColorObjects(

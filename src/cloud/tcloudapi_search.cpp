@@ -171,8 +171,9 @@ Cloud::TDownloaded FetchStreams(const ::Cloud::RepoAPI& repository, const ::Clou
 
 }  // namespace
 
-TDownloaded TCloudAPI::DownloadColorObject(const Key& key, const std::vector<::Cloud::Property>& more,
-                                           const Cloud::Progress& progress) const {
+TDownloaded TCloudAPI::DownloadColorObject(
+    const Key& key, const std::vector<::Cloud::Property>& more, const Cloud::Progress& progress,
+    const std::shared_ptr<const TCloudColorObjectMetaData>& local) const {
   using enum DownloadResult;
   constexpr int kMostTries = 10;
   const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
@@ -189,6 +190,8 @@ TDownloaded TCloudAPI::DownloadColorObject(const Key& key, const std::vector<::C
     if (hits.empty()) return Failure(NotFound, "Cloud color object does not exist");
     if (hits.size() > 1) return Failure(Ambiguous, "Multiple cloud color objects with the same name found");
     const json& hit = hits[0];
+    if (local && DateOf(hit) <= local->lastUploaded)
+      return Failure(UpToDate, "Download changes error - Is up to date");
     if (IsStopped(progress, 20)) return Failure(Cancelled, kCancelled);
 
     const auto repository = connection_->GetRepoAPI(TextOf(hit, "repo-repositoryID"));

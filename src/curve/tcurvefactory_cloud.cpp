@@ -296,7 +296,9 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
   using enum DownloadResult;
   const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
   const FormerCurve before(*this, key.name, type);
-  auto download = TQor::TCloudAPI(*GetLibrary()).DownloadColorObject(key, {}, PartOf(progress, 0, 60));
+  const auto edited = local && local->HasLocalChanges() ? local->GetCloudMetaData() : nullptr;
+  auto download =
+      TQor::TCloudAPI(*GetLibrary()).DownloadColorObject(key, {}, PartOf(progress, 0, 60), edited);
   if (download.result != Success) return {download.result, download.message};
   const auto& streams = download.data->contentStreams;
   const auto content = streams.find(kCurve), recorded = streams.find(kRecord);

@@ -117,8 +117,8 @@ std::pair<DownloadResult, std::string> TInkLimitFac::DownloadAndExpandContentStr
   using enum DownloadResult;
   const std::string before = ReadBytes(key.name);
   const auto recordBefore = local ? local->GetCloudMetaData() : nullptr;
-  auto download =
-      TQor::TCloudAPI(*GetLibrary()).DownloadColorObject(key, {}, TQor::Cloud::PartOf(progress, 0, 70));
+  auto download = TQor::TCloudAPI(*GetLibrary())
+                      .DownloadColorObject(key, {}, TQor::Cloud::PartOf(progress, 0, 70), recordBefore);
   if (download.result != Success) return {download.result, download.message};
   const auto content = download.data->contentStreams.find(kContent);
   if (content == download.data->contentStreams.end())

@@ -187,7 +187,7 @@ Answer TProcFac::DownloadProfileChangesFromCloud(std::string_view name,
 
   Dependants dependants(*GetLibrary(), ownName, options);
   const int parts = static_cast<int>(dependants.Count()) + 1;
-  auto download = client.DownloadColorObject(key, {}, PartOf(progress, 0, 100 / parts));
+  auto download = client.DownloadColorObject(key, {}, PartOf(progress, 0, 100 / parts), local);
   {
     const auto loading = GetLibrary()->LockLoading();
     Answer answer;

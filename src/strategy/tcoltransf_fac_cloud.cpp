@@ -140,8 +140,8 @@ Answer TColTransfFac::DownloadAndExpandContentStreams(const Key& key, const TQor
                                                       const CancelFunction& progress) {
   using enum DownloadResult;
   const auto& library = GetLibrary();
-  auto download =
-      TQor::TCloudAPI(*library).DownloadColorObject(key, {{"strategyType", {}}}, PartOf(progress, 0, 60));
+  auto download = TQor::TCloudAPI(*library).DownloadColorObject(key, {{"strategyType", {}}},
+                                                                PartOf(progress, 0, 60), local);
   Answer answer;
   const auto strategy = Check(key.name, download, answer);
   if (!strategy) return answer;

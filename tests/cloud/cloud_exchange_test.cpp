@@ -10,6 +10,7 @@
 #include "platform/cloud/testing.h"
 #include "platform/text/messages.h"
 #include "support/cloud.h"
+#include "support/cloud_accident.h"
 #include "support/library_tree.h"
 #include "support/sample_library.h"
 #include "tqor/inkdatabase.h"
@@ -144,6 +145,32 @@ TEST_F(ColourExchange, TellsEachSiteWhatItHas) {
     EXPECT_FALSE(TQor_CloudColorObjectExists(here.library, key));
     EXPECT_EQ(TQor_DownloadChangedCloudContent(there.library, kind.name, kind.type, {}, {}).first,
               DownloadResult::LocalObjectNotFound);
+  }
+}
+
+TEST_F(ColourExchange, KeepsLocalChangesThatNobodyWantedToReplace) {
+  for (const Kind& kind : kKinds) {
+    SCOPED_TRACE(kind.name);
+    const auto edit = [&](const Site& site) {
+      TQor_CachedCloudColorObjectSetHasEditRights(site.library, kind.name, kind.type, true);
+      kind.change(site.library, kind.name);
+    };
+    const auto hasChanges = [&] {
+      return TQor_CachedCloudColorObjectHasLocalChanges(here.library, kind.name, kind.type);
+    };
+    kind.make(here.library, kind.name);
+    ASSERT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first, PublishResult::Success);
+    ASSERT_EQ(TQor_DownloadColorObjectFromCloud(there.library, KeyOf(kind), {}, {}).first,
+              DownloadResult::Success);
+
+    // The repository has nothing newer, but the question for that fails.
+    edit(here);
+    const auto update = [&](const TQor_CloudProgress& progress) {
+      return TQor_DownloadChangedCloudContent(here.library, kind.name, kind.type, {}, progress).first;
+    };
+    TryWithEveryAccident([&](const TQor_CloudProgress& progress) { update(progress); },
+                         [&](const std::string& accident) { EXPECT_TRUE(hasChanges()) << accident; });
+    EXPECT_EQ(update({}), DownloadResult::UpToDate);
   }
 }
 

@@ -125,6 +125,9 @@ TEST_F(SharedCurves, FollowChangesWithoutLosingOwnOnes) {
       [&, edits = 0](const auto& progress) mutable {
         MavelSetAnnotation(Mine()->GetResourceHandle(), std::to_string(++edits));
         EXPECT_GE(here.Curves().ResourceSaveAs(kCurve, CurveType::DotGain), 0);
+        // Nothing newer is there, whatever a question for it answers.
+        here.Curves().DownloadCurveChangesFromCloud(kCurve, CurveType::DotGain, {}, {});
+        EXPECT_TRUE(here.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
         here.Curves().PublishCloudCurveChanges(kCurve, CurveType::DotGain, progress);
       },
       [&](const std::string& accident) {

@@ -102,9 +102,10 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   void Unlist(std::string_view name);
   std::shared_ptr<TInkBookJson> MakeBookOf(BookDocuments& documents, std::string_view name,
                                            std::string_view guiName);
-  // In the place of the copy of that node; of none for a new book.
-  std::pair<TQor::Cloud::DownloadResult, std::string> Download(const Key& key, const std::string& copyOf,
-                                                               const CancelFunction& progress);
+  // In the place of the copy with that record; of none for a new book.
+  std::pair<TQor::Cloud::DownloadResult, std::string> Download(
+      const Key& key, const std::shared_ptr<const TQor::TCloudColorObjectMetaData>& local,
+      const CancelFunction& progress);
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile.
   void WaitForFiles(std::string_view name) const;
   // Null when it describes no book.

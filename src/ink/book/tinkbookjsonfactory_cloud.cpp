@@ -90,21 +90,24 @@ void TInkBookJsonFactory::WaitForFiles(std::string_view name) const {
 // ---- from the repository ----
 
 std::pair<DownloadResult, std::string> TInkBookJsonFactory::Download(const Key& key,
-                                                                     const std::string& copyOf,
+                                                                     const CloudMetaData& local,
                                                                      const CancelFunction& progress) {
   using enum DownloadResult;
   const auto [result, message, data] = TInkBookCloudAPI(*GetLibrary()).DownloadInkBook(key, progress);
   if (result != Success) return {result, message};
   if (TQor::JsonGetOptionalInt(data->book, "versionNumber", 0) > TInkBookJson::kNewestVersion)
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
-  if (!copyOf.empty() && !EqualsCi(copyOf, data->metaData->nodeId))
+  if (local && !EqualsCi(local->nodeId, data->metaData->nodeId))
     return {CloudIdMismatch, "Update error - Cloud ID mismatch"};
+  // The question before may have failed.
+  if (local && data->metaData->lastUploaded <= local->lastUploaded)
+    return {UpToDate, kChangesError + "Is up to date"};
 
   WaitForFiles(key.name);
   const auto lock = GetLibrary()->LockLoading();
   const auto book = MakeDownloaded(*data);
   if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
-  if (!Store(book, copyOf.empty() ? Existing::keep : Existing::replace))
+  if (!Store(book, local ? Existing::replace : Existing::keep))
     return {LocalStoreFailed, "Could not save the downloaded ink book"};
   return {};
 }
@@ -136,7 +139,7 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadChangedCloud
   TQor::InkReferences users;
   if (options.updateLinkedStrategies) GetLibrary()->GetInkDatabase()->GetBookReferences(name, users);
   const int parts = static_cast<int>(users.strategies.size()) + 1;
-  if (auto failure = Download(key, record->nodeId, TQor::Cloud::PartOf(progress, 0, 100 / parts));
+  if (auto failure = Download(key, record, TQor::Cloud::PartOf(progress, 0, 100 / parts));
       failure.first != Success)
     return failure;
   std::vector<std::string> failures;
