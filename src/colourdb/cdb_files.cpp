@@ -98,7 +98,9 @@ bool CDB_DATA::Files::Lock() {
     zelqor_rdb_err("cdb_lock_for_write : " + Ostrel::ToUTF8String(groupFile_) + " can only be read");
     return false;
   }
-  auto lock = flock_get(writable_ / kLockFile);
+  // Readers hold it for a moment when they meet changes that are being put in place.
+  constexpr std::chrono::milliseconds kMoment(500);
+  auto lock = flock_get(writable_ / kLockFile, kMoment);
   if (!lock) {
     reuse_warn(1, "Could not open database for write, locked by another user");
     return false;

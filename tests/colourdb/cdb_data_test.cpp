@@ -343,6 +343,17 @@ TEST(ColoursOfAPress, AreNewWhenItWasReplaced) {
   EXPECT_EQ(look().second->size(), 3u);
 }
 
+// They put changes in place that they find unfinished.
+TEST_F(ColourFolder, CanBeChangedAlthoughOthersRead) {
+  auto reader = flock_get(files / "cdb_lock.lock");
+  ASSERT_TRUE(reader);
+  const std::jthread reading([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    reader.reset();
+  });
+  EXPECT_TRUE(cdb_lock_for_write(*Open()));
+}
+
 // One program after the other changes a twentieth of the groups.
 TEST_F(ColourFolder, HoldsEachChangeWholeOrNotAtAllWhenProgramsAreKilled) {
   constexpr int kGroups = 2'000, kParts = 20, kKills = 50;
