@@ -162,6 +162,11 @@ TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
   EXPECT_TRUE(Migrate("My spots"));
   EXPECT_TRUE(Migrate("My spots"));
   EXPECT_FALSE(Migrate("missing"));
+  // No JSON book can have such a name.
+  MakeBook("../Spots");
+  EXPECT_FALSE(Migrate("../Spots"));
+  EXPECT_TRUE(inks->NewInkByName("../Spots", "Blue"));
+  ASSERT_EQ(TIDB_RemoveBook(handle, "../Spots", true), 0);
   const auto book = inks->GetBook("My spots");
   ASSERT_TRUE(book);
   EXPECT_TRUE(inks->BookUsesNewFileFormat("My spots"));
@@ -222,6 +227,22 @@ TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
     ASSERT_TRUE(printed);
     EXPECT_EQ(printed->values, (Values{1, 0.25, 0, 1}));
   }
+}
+
+// That one has not been told to look for changes of others.
+TEST_F(OlderInkBooks, AreThereForProgramsThatUsedThemWhenAnotherOneMigratesThem) {
+  MakeBook("Spots");
+  MakeBook("Unused");
+  const auto other = TQor_Init(tree.root.string(), "", nullptr, false, true);
+  const InkHandle before = TIDB_GetInk(other, "Spots", "Blue");
+  ASSERT_TRUE(before);
+  ASSERT_TRUE(Migrate("Spots") && Migrate("Unused"));
+  const std::vector<std::string> books = TIDB_GetBooks(other, InkBookType::PositionFile);
+  EXPECT_EQ(books, TIDB_GetBooks(handle, InkBookType::PositionFile));
+  EXPECT_EQ(std::ranges::count(books, "Unused"), 1);
+  const InkHandle now = TIDB_GetInk(other, "Spots", "Blue");
+  ASSERT_TRUE(now);
+  EXPECT_TRUE(now->IsSameInk(*before));
 }
 
 // A book that was migrated when its program was killed is the old or the new one, and can be migrated then.

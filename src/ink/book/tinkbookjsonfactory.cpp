@@ -170,6 +170,11 @@ bool TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) 
   return true;
 }
 
+void TInkBookJsonFactory::ListIfStored(std::string_view name) {
+  if (FindBook(name)) return;
+  if (const auto stored = ReadBookDocument(name, kWritable)) ListStored(*stored, kWritable);
+}
+
 void TInkBookJsonFactory::TouchRegistry() {
   WithRegistryLocked([this] { return TouchFile(RegistryFile(*GetLibrary(), kWritable)); });
 }

@@ -35,6 +35,9 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   std::shared_ptr<TInkBookJson> CreateBook(std::string_view name, TBookDimensions dimensions,
                                            TQor::InkBookType type, std::string_view guiName,
                                            std::string_view measurementCondition = {});
+  // The same of a description, and not listed.
+  std::shared_ptr<TInkBookJson> MakeBook(const nlohmann::json& bookDocument, int area,
+                                         TInkBookJson::Origin origin);
   // Forgets what is not stored; a book that never was is gone.
   void CloseBook(std::string_view name);
   // With its files. False for books of the read area.
@@ -83,6 +86,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   std::optional<nlohmann::json> ReadBookDocument(std::string_view name, int area) const;
   // Adds or replaces one entry, whatever others wrote meanwhile, and lists the book when it is new.
   bool WriteBookDocument(const nlohmann::json& bookDocument, int area);
+  // Lists a book that another program has stored, if there is one of that name.
+  void ListIfStored(std::string_view name);
   void TouchRegistry();  // tells others that a book changed
   bool AnyBookIsChangedFromOutside() const;
   void ReloadRegistry();  // takes over what changed; books with changes of their own keep them
@@ -94,9 +99,6 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   explicit TInkBookJsonFactory(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
 
-  // Null for what describes no book.
-  std::shared_ptr<TInkBookJson> MakeBook(const nlohmann::json& bookDocument, int area,
-                                         TInkBookJson::Origin origin);
   void List(const std::shared_ptr<TInkBookJson>& book);
   void ListStored(const nlohmann::json& bookDocument, int area);
   void Unlist(std::string_view name);

@@ -38,9 +38,8 @@ std::shared_ptr<TInkBookJson> TInkDatabase::CopyAsJsonBook(TInkBookRdb& book) co
                              {"origin", static_cast<unsigned>(book.GetInkBookType())}};
   if (book.GetPrintingTechnique() != TInk::Description().printingTechnique)
     description["printingTechnique"] = book.GetPrintingTechnique();
-  auto copy = std::make_shared<TInkBookJson>(GetJsonBookFactory(), std::move(description), 0,
-                                             TInkBookJson::Origin::created);
-  if (!book.LoadInks()) return nullptr;
+  const auto copy = GetJsonBookFactory()->MakeBook(description, 0, TInkBookJson::Origin::created);
+  if (!copy || !book.LoadInks()) return nullptr;
   std::vector<InkHandle> inks = book.GetInks();
   // Those without a place come last, so that they take nobody else's.
   const auto positionOf = [&](const InkHandle& ink) { return book.GetPositionOfInk(ink->GetName()); };

@@ -35,8 +35,10 @@ bool IsRecent(const std::optional<FileState>& folder) {
 
 }  // namespace
 
-OlderBooks::OlderBooks(std::shared_ptr<TLibrary> library)
+OlderBooks::OlderBooks(std::shared_ptr<TLibrary> library,
+                       std::function<void(const std::string& book)> whenGone)
     : TQorObj(std::move(library)),
+      whenGone_(std::move(whenGone)),
       folders_{GetLibrary()->GetPath("idb", {}, {}, "w"), GetLibrary()->GetPath("idb", {}, {}, "r")} {}
 
 OlderBooks::~OlderBooks() {
@@ -56,12 +58,15 @@ void OlderBooks::ListStored() {
   for (const fs::path& folder : folders_)
     for (const fs::path& file : ListFiles(folder, "res")) stored.insert(BookOf(file));
   stored.erase("");
+  std::vector<std::string> gone;
   std::erase_if(books_, [&](const auto& known) {
     const auto& [name, entry] = known;
     if (stored.contains(name) || (entry.book && entry.book->IsBeingEdited())) return false;
     if (entry.book) entry.book->Detach();
+    gone.push_back(name);
     return true;
   });
+  std::ranges::for_each(gone, whenGone_);
   // Somebody may have repaired a damaged one.
   for (const std::string& name : stored) books_[name].isDamaged = false;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -14,7 +15,8 @@
 // the lock of the ink database.
 class OlderBooks : public TQorObj {
  public:
-  explicit OlderBooks(std::shared_ptr<TLibrary> library);
+  // `whenGone` hears of each book whose files are there no more.
+  OlderBooks(std::shared_ptr<TLibrary> library, std::function<void(const std::string& book)> whenGone);
   ~OlderBooks() override;
 
   // Whether there is one of that name, if only with damaged files.
@@ -43,6 +45,7 @@ class OlderBooks : public TQorObj {
   // Takes over which books are stored, if that may have changed.
   void ListStored();
 
+  const std::function<void(const std::string& book)> whenGone_;
   const std::array<fs::path, 2> folders_;
   std::array<std::optional<FileState>, 2> states_;  // of the folders, when they were listed
   std::map<std::string, Entry, LessCi> books_;      // by name

@@ -33,7 +33,7 @@ TInkDatabase::TInkDatabase(std::shared_ptr<TLibrary> library)
     : TQorObj(std::move(library)),
       standardInks_(MakeStandardInks(GetLibrary())),
       jsonBooks_(TInkBookJsonFactory::Create(GetLibrary())),
-      olderBooks_(std::make_unique<OlderBooks>(GetLibrary())),
+      olderBooks_(MakeOlderBooks()),
       hasOlderStandardBook_(HasOlderStandardBook()) {}
 TInkDatabase::~TInkDatabase() { CloseStandardBooks(); }
 

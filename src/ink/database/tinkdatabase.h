@@ -226,6 +226,7 @@ class TInkDatabase : public TQorObj {
   bool Change(std::string_view book, const std::function<bool(TInkBook&)>& change);
 
   // ---- everything about books goes under the lock ----
+  std::unique_ptr<OlderBooks> MakeOlderBooks() const;
   // In the order of look-up. Null without a message.
   std::shared_ptr<TInkBook> FindBook(std::string_view name) const;
   std::shared_ptr<TInkBook> FindBookByGuiName(std::string_view guiName) const;

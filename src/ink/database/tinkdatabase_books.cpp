@@ -31,11 +31,17 @@ std::shared_ptr<TInkBookJsonFactory> TInkDatabase::GetJsonBookFactory() const {
   return jsonBooks_;
 }
 
+// Another program may have made a JSON book of one that is gone, which then takes its place at once.
+std::unique_ptr<OlderBooks> TInkDatabase::MakeOlderBooks() const {
+  return std::make_unique<OlderBooks>(
+      GetLibrary(), [this](const std::string& book) { GetJsonBookFactory()->ListIfStored(book); });
+}
+
 int TInkDatabase::Reload() {
   const auto lock = Lock();
   auto books = TInkBookJsonFactory::Create(GetLibrary());
   CloseStandardBooks();
-  olderBooks_ = std::make_unique<OlderBooks>(GetLibrary());
+  olderBooks_ = MakeOlderBooks();
   hasOlderStandardBook_ = HasOlderStandardBook();
   {
     const std::scoped_lock pointer(jsonBooksMutex_);
@@ -83,8 +89,9 @@ std::vector<std::shared_ptr<TInkBook>> TInkDatabase::ListBooks(InkBookType type)
   const auto list = [&](const std::shared_ptr<TInkBook>& book) {
     if (FindBook(book->GetBookName()) == book) books.push_back(book);  // or another one hides it
   };
+  const auto olderBooks = olderBooks_->GetBooks();  // first: some may have become JSON books
   std::ranges::for_each(GetJsonBookFactory()->GetBooks(), list);
-  std::ranges::for_each(olderBooks_->GetBooks(), list);
+  std::ranges::for_each(olderBooks, list);
   for (const std::string_view name : kStandardInkBooks)
     if (!GetJsonBookFactory()->FindBook(name) && !olderBooks_->Contains(name))
       books.push_back(GetStandardBook(name));
@@ -138,10 +145,10 @@ std::shared_ptr<TInkBook> TInkDatabase::FindBookItself(std::string_view name) co
 std::shared_ptr<TInkBook> TInkDatabase::FindBook(std::string_view name) const {
   if (name.empty()) return nullptr;
   const auto books = GetJsonBookFactory();
-  const auto jsonBook = books->FindBook(name);
-  if (jsonBook && books->IsRegistryLoaded()) return jsonBook;
+  if (books->IsRegistryLoaded())
+    if (auto jsonBook = books->FindBook(name)) return jsonBook;
   if (olderBooks_->Contains(name)) return olderBooks_->FindBook(name);
-  if (jsonBook) return jsonBook;
+  if (auto jsonBook = books->FindBook(name)) return jsonBook;
   return IsStandardInkBook(name) ? GetStandardBook(name) : FindBookByGuiName(name);
 }
 
