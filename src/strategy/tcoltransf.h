@@ -20,6 +20,7 @@
 #include "library/time_stamp.h"
 #include "library/tqorobj.h"
 #include "platform/curves/tonecurve.h"
+#include "platform/files/files.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/running_jobs.h"
 #include "strategy/strategy_settings.h"
@@ -553,8 +554,15 @@ class TColTransf : public TQorObj {
   struct {
     std::string product{}, name{};
   } formerLink_;
+  // Whether somebody has removed its file, or stored another strategy there.
+  bool IsReplaced() const { return ownFile_.state && GetFileState(ownFile_.path) != ownFile_.state; }
   std::shared_ptr<TProcLink> cachedLink_;  // that came along, until it is stored
   std::optional<TTimeStamp> fileTime_;
+  // That it was read from or saved as, until others put another one in its place.
+  struct {
+    fs::path path{};
+    std::optional<FileState> state{};
+  } ownFile_;
 
   // Made of the settings on first use.
   struct {

@@ -72,6 +72,7 @@ void TColTransf::ReloadFromFile(std::string_view name) {
     cachedLink_.reset();
     isSaved_ = false;
     fileTime_.reset();
+    ownFile_ = {};
   } else {
     UnloadLinks();
   }
@@ -96,6 +97,7 @@ void TColTransf::ReloadFromFile(std::string_view name) {
 void TColTransf::TakeFile(const StrategyFile& file) {
   ReadText(file.text);
   fileTime_ = file.time;
+  ownFile_ = {file.path, file.state};
   isSaved_ = true;
 }
 

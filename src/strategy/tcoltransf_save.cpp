@@ -61,6 +61,8 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
 
   const bool isCached = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
+  // The stored link is that of another strategy then.
+  if (isCached && IsReplaced()) UnloadLinks();
   if (isCached && LoadCMYKProcLink({.progress = progress}) != 0) return -1;
   // What no file can hold is made anew when the strategy is loaded, as a link on a substrate is.
   const bool hasLink = isCached && !GetSubstrateWfc() && links_.process->CanBeSaved();
@@ -87,6 +89,7 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   cachedLink_.reset();
   formerLink_ = {};
   fileTime_.emplace(path, false);
+  ownFile_ = {path, GetFileState(path)};
   isSaved_ = true;
   return 0;
 }

@@ -155,6 +155,34 @@ TEST_F(RunningJobs, PrintTheInksOfTheHostWhateverTheirBookHasByNow) {
   }
 }
 
+// Strategies that store their device link store it under their own name.
+TEST_F(RunningJobs, KeepTheLinkOfAStrategyThatSomebodyReplaces) {
+  const auto store = [&](int maxCoverage) {
+    const Strategy strategy = library.New(kCoated, "Press.icc");
+    strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Cached, "dorvu", {});
+    TQor_ColTransfSetMaxCoverage(strategy, maxCoverage);
+    EXPECT_EQ(TQor_ColTransfSave(strategy, "Night", {}, true, false), 0);
+  };
+  const auto print = [&](const Strategy& strategy) {
+    EXPECT_EQ(Begin(strategy, inks), 0) << TQor_ColTransfGetError(strategy, nullptr);
+    const Bytes printed = Convert(strategy, 4);
+    TQor_ColTransfEndConvert(strategy, false);
+    return printed;
+  };
+  store(0);
+  const Strategy held = TQor_ColTransfDBNew(library.handle, "Night");
+  const Bytes before = print(held);
+  store(100);
+  EXPECT_NE(print(TQor_ColTransfDBNew(library.handle, "Night")), before);
+  EXPECT_EQ(print(held), before);
+  TQor_ColTransfUnload(held);
+  EXPECT_EQ(print(held), before) << "unloaded";
+  // It can take its place again.
+  ASSERT_EQ(TQor_ColTransfSave(held, nullptr, {}, true, false), 0) << TQor_ColTransfGetError(held, nullptr);
+  const auto other = TQor_Init(library.copy.root.string(), "", nullptr, false, true);
+  EXPECT_EQ(print(TQor_ColTransfDBNew(other, "Night")), before);
+}
+
 // As in a pool: one thread begins the job, others convert it, and the first one may be gone by then.
 TEST_F(RunningJobs, OutliveTheThreadThatBeganThem) {
   const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");

@@ -529,10 +529,12 @@ constexpr std::pair<ColTransfType, std::string_view> kTypes[] = {{ColTransfType:
 }  // namespace
 
 std::optional<StrategyFile> StrategyFile::Read(const fs::path& file) {
-  const TTimeStamp time(file, false);  // first: a change while it is read then shows later
+  // First: a change while it is read then shows later.
+  const auto state = GetFileState(file);
+  const TTimeStamp time(file, false);
   const auto bytes = ReadFile(file);
   if (!bytes || bytes->empty() || bytes->front() == '\0') return std::nullopt;
-  return StrategyFile{TopicText::Parse(*bytes), time};
+  return StrategyFile{TopicText::Parse(*bytes), time, file, state};
 }
 
 ColTransfType StrategyFile::GetType() const {

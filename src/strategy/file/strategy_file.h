@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "library/time_stamp.h"
+#include "platform/files/files.h"
 #include "platform/files/paths.h"
 #include "platform/text/topic_text.h"
 #include "strategy/strategy_settings.h"
@@ -20,6 +21,8 @@ inline constexpr int kFirstWithSharedObjects = 23000, kFirstWithSharedCurves = 2
 struct StrategyFile {
   TopicText text;
   TTimeStamp time;  // of the file
+  fs::path path{};
+  std::optional<FileState> state{};
 
   // Nothing for a file that is missing or empty. Any thread may read.
   static std::optional<StrategyFile> Read(const fs::path& file);
