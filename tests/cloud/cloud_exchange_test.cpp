@@ -174,6 +174,29 @@ TEST_F(ColourExchange, KeepsLocalChangesThatNobodyWantedToReplace) {
   }
 }
 
+TEST_F(ColourExchange, KeepsWhatIsEditedWhileChangesArrive) {
+  for (const Kind& kind : kKinds) {
+    SCOPED_TRACE(kind.name);
+    kind.make(here.library, kind.name);
+    ASSERT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first, PublishResult::Success);
+    ASSERT_EQ(TQor_DownloadColorObjectFromCloud(there.library, KeyOf(kind), {}, {}).first,
+              DownloadResult::Success);
+    TQor_CachedCloudColorObjectSetHasEditRights(there.library, kind.name, kind.type, true);
+    kind.change(there.library, kind.name);
+    ASSERT_EQ(TQor_PublishCloudColorObjectChanges(there.library, kind.name, kind.type, {}).first,
+              PublishChangesResult::Success);
+
+    bool isEdited = false;
+    const auto edit = [&](int) {
+      if (!std::exchange(isEdited, true)) kind.change(here.library, kind.name);
+      return false;
+    };
+    EXPECT_EQ(TQor_DownloadChangedCloudContent(here.library, kind.name, kind.type, {}, edit).first,
+              DownloadResult::LocalStoreFailed);
+    EXPECT_TRUE(TQor_CachedCloudColorObjectHasLocalChanges(here.library, kind.name, kind.type));
+  }
+}
+
 TEST_F(ColourExchange, TakesCopiesOfOtherObjectsForNone) {
   const Kind& kind = kKinds[1];
   const Site south(cloud, cloud.southPeople[Role::Users]);

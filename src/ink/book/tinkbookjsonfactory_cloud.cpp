@@ -89,10 +89,28 @@ void TInkBookJsonFactory::WaitForFiles(std::string_view name) const {
 
 // ---- from the repository ----
 
+namespace {
+
+// All that was changed of a copy and is not published yet.
+nlohmann::json ChangesOf(TInkBookJson* book) {
+  nlohmann::json changes;
+  if (!book) return changes;
+  for (const auto* events : {&book->GetStoredEvents(), &book->GetEvents()})
+    for (const TEvent& event : *events) changes.push_back(event.ToJson());
+  return changes;
+}
+
+}  // namespace
+
 std::pair<DownloadResult, std::string> TInkBookJsonFactory::Download(const Key& key,
                                                                      const CloudMetaData& local,
                                                                      const CancelFunction& progress) {
   using enum DownloadResult;
+  const auto getChanges = [&] {
+    const auto lock = GetLibrary()->LockLoading();
+    return ChangesOf(FindBook(key.name).get());
+  };
+  const auto before = getChanges();
   const auto [result, message, data] = TInkBookCloudAPI(*GetLibrary()).DownloadInkBook(key, progress);
   if (result != Success) return {result, message};
   if (TQor::JsonGetOptionalInt(data->book, "versionNumber", 0) > TInkBookJson::kNewestVersion)
@@ -107,7 +125,8 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::Download(const Key& 
   const auto lock = GetLibrary()->LockLoading();
   const auto book = MakeDownloaded(*data);
   if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
-  if (!Store(book, local ? Existing::replace : Existing::keep))
+  // What was edited while it came was not meant to go.
+  if (getChanges() != before || !Store(book, local ? Existing::replace : Existing::keep))
     return {LocalStoreFailed, "Could not save the downloaded ink book"};
   return {};
 }
