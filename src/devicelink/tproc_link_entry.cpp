@@ -41,12 +41,7 @@ std::string AsText(const std::string& value) { return value; }
 std::string AsText(Whole auto value) { return std::to_string(static_cast<int>(value)); }
 std::string AsText(const Named auto& value) { return value.GetName(); }
 
-// Three decimals, as readers know them, unless that would lose digits.
-std::string AsText(double value) {
-  const std::string text = FormatFixed(value, 3, 5);
-  std::string_view digits = text;
-  return ScanNumber<double>(digits) == value ? text : FormatNumber(value);
-}
+std::string AsText(double value) { return FormatAtLeast(value, 3, 5); }
 
 template <std::size_t N>
 std::string AsText(const std::array<double, N>& values) {

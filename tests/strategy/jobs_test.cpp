@@ -91,4 +91,28 @@ TEST_F(WholeJobs, PrintSpotColoursWithoutInksThatAreLeftFree) {
     }
 }
 
+TEST_F(WholeJobs, PrintTheSameOnceTheirStrategyIsRead) {
+  using TQor::ColTransfInkOption;
+  std::vector<InkHandle> inks;
+  for (const char* const spot : {"Brick", "Petrol", "Moss", "Plum"})
+    inks.push_back(library->Ink("goec", spot));
+  Amounts samples;
+  for (std::size_t i = 0; i < 500 * inks.size(); ++i) samples.push_back(i * i / 7 % 256 / 255.0);
+  for (const char* const press : {kUncoated, kSevenInks, kScreen})
+    for (const ColTransfType type : kAllKinds) {
+      SCOPED_TRACE(std::string(press) + ", kind " + std::to_string(static_cast<int>(type)));
+      const auto strategy = library->New(kCoated, press, type);
+      const Amounts values(strategy->GetNumberOfInksInDstProc(), 0.3353);  // hardly less than 169.5 of 255
+      strategy->AdvItemAdd(-1, {.ink = inks[0]->GetInkInfo(), .values = values},
+                           ColTransfInkOption::CustomValues);
+      strategy->AdvItemAdd(-1, {.ink = inks[1]->GetInkInfo()}, ColTransfInkOption::Default);
+      strategy->AdvItemAdd(-1, {.ink = inks[2]->GetInkInfo()}, ColTransfInkOption::Default);
+      const Amounts printed = Convert(strategy, inks, samples);
+      ASSERT_FALSE(printed.empty());
+      ASSERT_EQ(strategy->Save("Saved", "w"), 0) << strategy->GetError().text;
+      const auto other = TQor_Init(library->copy.root.string(), "", nullptr, false, true);
+      EXPECT_TRUE(Convert(TColTransf::Load(other->Get(), type, "Saved"), inks, samples) == printed);
+    }
+}
+
 }  // namespace

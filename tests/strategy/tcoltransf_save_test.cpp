@@ -43,7 +43,7 @@ void ChangeAll(TColTransf& strategy) {
   strategy.SetUseStabilizeColorBuilds(1);
   TStabilizePar stabilizePar(ColTransfType::Digital);
   stabilizePar.difference = TQor::DifferenceFunction::CIE2000;
-  stabilizePar.maxNrInks = {true, 3, 1.5};
+  stabilizePar.maxNrInks = {true, 3, 4 / 3.0};
   strategy.SetStabilizePar(stabilizePar);
   strategy.SetConvertOpaqueInks(0);
   strategy.SetConvertUnregisteredInks(0);
@@ -53,15 +53,15 @@ void ChangeAll(TColTransf& strategy) {
 
   strategy.AddInkMapping({kBrick, kSand});
   strategy.AddInkBookMapping({"goec", "pms1000c", "a ", "b ", " c", ""});
-  strategy.SetInkModification({kBrick, {{50, {1, -2.5, 1 / 3.0}}, {100, {0, 4, 0}}}, 0.5});
+  strategy.SetInkModification({kBrick, {{50, {1, -2.5, 1 / 3.0}}, {100, {0, 4, 0}}}, 1 / 3.0});
   strategy.SetDefaultDGC("gain15");
   strategy.SetInkBasedDGC(kBrick, "identity.dgc");
   strategy.SetInkBasedDGC(kSand, "");
   strategy.SetTuningCurve(kPetrol, "gain15.dgc");
 
   strategy.AdvItemAdd(-1, {.ink = kPlum}, ColTransfInkOption::DoNotProof);
-  const std::vector<double> values{0, 0.5, 1, 0.25, 1, 1, 1};
-  strategy.AdvItemAdd(-1, {.ink = kBrick, .values = values, .measuredLab = {{50, -5, 7.5}}},
+  const std::vector<double> values{0, 0.5, 1, 1 / 3.0, 1, 1, 1};
+  strategy.AdvItemAdd(-1, {.ink = kBrick, .values = values, .measuredLab = {{50, -5, 7.25}}},
                       ColTransfInkOption::CustomValues);
   strategy.AdvItemSetDescription(1, "For the cover:\n= [half] a \\ tint " + std::string(300, 'x'));
   strategy.AdvItemAdd(-1, {.ink = {"goec", "Sand"}}, ColTransfInkOption::Default);  // by a table of its book
@@ -70,8 +70,8 @@ void ChangeAll(TColTransf& strategy) {
 
   // Last, as much else decides about black, too.
   const TProcLinkGCRParClassic::Values black{
-      1.25, 0.5, 0.125, 70, {0, 0.25, 0.5, 1}, {1, 0.75, 0.5, 0}, {0.1, 0.2, 0.3}};
-  strategy.SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::WithinTolerance, 2.25);
+      1.25, 0.5, 1 / 3.0, 200 / 3.0, {0, 1 / 3.0, 0.5, 1}, {1, 0.75, 0.5, 0}, {0.1, 0.2, 0.3}};
+  strategy.SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::WithinTolerance, 7 / 3.0);
   strategy.SetProcessGCRParam(std::make_shared<TProcLinkGCRParClassic>(
       "GCR own", black, GCRFlags{.smoothBlack = true, .singleColorBlack = true}));
   strategy.SetBlackGeneration(TQor::BlackGeneration::SamePure);

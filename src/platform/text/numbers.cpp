@@ -88,6 +88,12 @@ std::string FormatFixed(double value, int decimals, int width) {
   return text;
 }
 
+std::string FormatAtLeast(double value, int decimals, int width) {
+  std::string text = FormatFixed(value, decimals, width);
+  std::string_view digits = text;
+  return ScanNumber<double>(digits) == value ? text : FormatNumber(value);
+}
+
 std::string str_itemstr_from_double(std::span<const double> values, std::size_t longest) {
   constexpr int kMostDigits = 17;
   std::string text = JoinNumbers(values, FormatNumber);

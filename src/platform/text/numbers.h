@@ -21,6 +21,9 @@ std::string FormatNumber(double value);
 // Digits as printf's "%W.Plf" gives them: "%5.3lf" is FormatFixed(x, 3, 5), "%f" is FormatFixed(x, 6).
 std::string FormatFixed(double value, int decimals, int width = 0);
 
+// The same where that reads back equal, else as FormatNumber: for files whose readers know such columns.
+std::string FormatAtLeast(double value, int decimals, int width = 0);
+
 // Number lists in item values, one blank between numbers. They read back equal, unless `longest` is given:
 // then they lose digits until the text has at most so many bytes (one digit always stays).
 std::string str_itemstr_from_double(std::span<const double> values, std::size_t longest = std::string::npos);

@@ -5,9 +5,11 @@
 
 namespace {
 
+constexpr std::size_t kLongest = 255;  // that older engines have room for
+
 // Blanks at the start of an item would be escaped, which other readers may not know.
 std::string ToTenths(std::string text, std::span<const double> values) {
-  for (const double value : values) text += FormatFixed(value, 1, text.empty() ? 0 : 4) + "  ";
+  for (const double value : values) text += FormatAtLeast(value, 1, text.empty() ? 0 : 4) + "  ";
   return text;
 }
 
@@ -19,15 +21,15 @@ std::string ToText(const std::string& text, Text form) {
   return TQor_EncodeIllegalCharacters(text, form == Text::name ? kNameSet : kNameSetButBlank);
 }
 
-std::string ToText(double value, Decimals form) { return FormatFixed(value, form.count); }
+std::string ToText(double value, Decimals form) { return FormatAtLeast(value, form.count); }
 
-std::string ToText(const std::vector<double>& values) {
-  constexpr std::size_t kLongest = 255;
-  return str_itemstr_from_double(values, kLongest);
-}
+std::string ToText(const std::vector<double>& values) { return str_itemstr_from_double(values, kLongest); }
 
 std::string ToText(const std::vector<double>& values, CountedTenths) {
-  return ToTenths(std::to_string(values.size()) + "  ", values);
+  const std::string count = std::to_string(values.size()) + "  ";
+  std::string text = ToTenths(count, values);
+  if (text.size() > kLongest) text = count + str_itemstr_from_double(values, kLongest - count.size());
+  return text;
 }
 
 std::string ToText(const std::array<double, 3>& values, Tenths) { return ToTenths({}, values); }

@@ -26,7 +26,8 @@ enum class Text { plain, name, spacedName, process };
 struct Decimals {
   int count;
 };
-// In columns, with two blanks behind each; the second form begins with their number.
+// In columns, with two blanks behind each; the second form begins with their number. As Decimals, they have
+// more digits where they would not read back equal.
 struct Tenths {};
 struct CountedTenths {};
 

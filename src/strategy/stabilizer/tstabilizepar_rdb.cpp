@@ -26,7 +26,7 @@ struct AsNumber {
 
 std::string ToText(int value) { return std::to_string(value); }
 std::string ToText(bool value) { return value ? "1" : "0"; }
-std::string ToText(double value) { return FormatFixed(value, 3, 5); }
+std::string ToText(double value) { return FormatAtLeast(value, 3, 5); }
 std::string ToText(RulesMode mode) { return mode == RulesMode::Generic ? "Generic" : "ClassicOrlend"; }
 std::string ToText(StabilizeOption target) {
   return target == StabilizeOption::SingleInk ? "SingleInk" : "AllInks";
