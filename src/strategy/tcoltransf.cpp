@@ -82,8 +82,9 @@ void TColTransf::Discard(Derived also) {
 
 bool TColTransf::HasStoredLink() const {
   using Policy = TQor::ColTransfDeviceLinkPolicy;
+  // Who saves another strategy in its place stores the link of that one, too.
   return settings_.linkPolicy == Policy::Named ||
-         (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty());
+         (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty() && !IsReplaced());
 }
 
 TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {

@@ -154,8 +154,7 @@ int TColTransf::MakeProcLink(const LinkRequest& request) {
 
 std::shared_ptr<TProcLink> TColTransf::LoadStoredLink(const LinkRequest& request) {
   const bool isCached = settings_.linkPolicy == Policy::Cached;
-  // Who saves another strategy in its place stores the link of that one, too.
-  if (isCached && (GetSubstrateWfc() || IsReplaced())) return MakeOwnLink(request);
+  if (isCached && GetSubstrateWfc()) return MakeOwnLink(request);
   const auto links = GetLibrary()->GetProcLinkFac();
   auto link =
       links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, request.encoding) : nullptr;

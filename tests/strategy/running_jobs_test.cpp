@@ -157,8 +157,8 @@ TEST_F(RunningJobs, PrintTheInksOfTheHostWhateverTheirBookHasByNow) {
 
 // Strategies that store their device link store it under their own name.
 TEST_F(RunningJobs, KeepTheLinkOfAStrategyThatSomebodyReplaces) {
-  const auto store = [&](int maxCoverage) {
-    const Strategy strategy = library.New(kCoated, "Press.icc");
+  const auto store = [&](int maxCoverage, const char* press = "Press.icc") {
+    const Strategy strategy = library.New(kCoated, press);
     strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Cached, "dorvu", {});
     TQor_ColTransfSetMaxCoverage(strategy, maxCoverage);
     EXPECT_EQ(TQor_ColTransfSave(strategy, "Night", {}, true, false), 0);
@@ -177,6 +177,8 @@ TEST_F(RunningJobs, KeepTheLinkOfAStrategyThatSomebodyReplaces) {
   EXPECT_EQ(print(held), before);
   TQor_ColTransfUnload(held);
   EXPECT_EQ(print(held), before) << "unloaded";
+  store(0, kCoated);
+  EXPECT_EQ(print(held), before) << "the other one is for another press";
   // It can take its place again.
   ASSERT_EQ(TQor_ColTransfSave(held, nullptr, {}, true, false), 0) << TQor_ColTransfGetError(held, nullptr);
   const auto other = TQor_Init(library.copy.root.string(), "", nullptr, false, true);
