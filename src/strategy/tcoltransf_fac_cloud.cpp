@@ -13,6 +13,7 @@
 #include "platform/cloud/values.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/topic_text.h"
 #include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -106,6 +107,8 @@ std::optional<Downloaded> Check(const std::string& name, TQor::Cloud::TDownloade
   const auto text = streams.find("strategyData"), record = streams.find("content");
   if (text == streams.end() || record == streams.end())
     return refuse(ContentStreamMissing, "The required content stream was not found");
+  if (!TopicText::Parse(text->second).Find("Color Strategy"))
+    return refuse(LocalStoreFailed, "Error creating a strategy from the content stream");
   auto document = JsonFromText(record->second);
   if (!document || document->empty() || !document->is_object())
     return refuse(ContentStreamMissing, "Could not parse the objects version info content stream");

@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
+#include "cloud/download_data.h"
 #include "cloud/site.h"
+#include "cloud/tcloudapi.h"
 #include "cloud/version_record.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
@@ -114,6 +117,22 @@ TEST_F(SharedStrategies, PrintTheSameAtEverySite) {
       EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(site->Handle(), kName, false));
     }
   EXPECT_EQ(there.Library().GetInkDatabase()->GetInks(kSpots).size(), std::size(kSpotInks));
+}
+
+TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {
+  Publish();
+  const auto files = ContentOf(thereTree.root);
+  for (const char* const text : {"", "{}", "[Process]\nName=\tDay\n"}) {
+    const TQor::TCloudAPI client(here.Library());
+    const auto present = client.DownloadColorObject(key, {}, {}).data->metaData;
+    const auto damaged = client.PublishColorObjectChanges(
+        key, {.properties = {}, .streams = {{"strategyData", text}}}, *present, {});
+    ASSERT_EQ(damaged.result, PublishChangesResult::Success) << damaged.message;
+    EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
+              DownloadResult::LocalStoreFailed)
+        << text;
+    EXPECT_TRUE(ContentOf(thereTree.root) == files) << text;
+  }
 }
 
 TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
