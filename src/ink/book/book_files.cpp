@@ -36,12 +36,11 @@ std::shared_ptr<json> InkBookFiles::Read(Document document, JsonFileKind file) c
   return TQor::JsonFromFile(GetPath(document, file).native(), encryption_, false);
 }
 
-std::shared_ptr<FileLock> InkBookFiles::Lock() const {
-  constexpr std::chrono::seconds kPatience(3);
+std::shared_ptr<FileLock> InkBookFiles::Lock(std::chrono::milliseconds patience) const {
   const fs::path file = GetPath(Document::inks, JsonFileKind::Lock);
   boost::system::error_code ignored;
   fs::create_directories(file.parent_path(), ignored);
-  auto lock = flock_get(file, kPatience);
+  auto lock = flock_get(file, patience);
   if (lock && GetJointFiles().Finish() && HasLeftovers())
     for (const auto& [document, folder] : kFolders)
       TLibrary::RemoveFile(GetPath(document, JsonFileKind::Temporary));

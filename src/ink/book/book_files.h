@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
@@ -25,8 +26,9 @@ class InkBookFiles {
   // Null when it is missing or damaged.
   std::shared_ptr<nlohmann::json> Read(Document document, JsonFileKind file = JsonFileKind::Current) const;
 
-  // Whoever changes them holds this. Null when somebody else does, after three seconds.
-  std::shared_ptr<FileLock> Lock() const;
+  // Whoever changes them holds this. Null when somebody else does so for longer than the patience.
+  static constexpr std::chrono::seconds kPatience{3};
+  std::shared_ptr<FileLock> Lock(std::chrono::milliseconds patience = kPatience) const;
   bool IsLocked() const;
 
   // Puts all of them in the place of the old ones. When that fails the old ones stay. When the program is

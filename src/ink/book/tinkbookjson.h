@@ -118,8 +118,8 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // From now on a shared book, of which that was published: whatever has changed since is an event. Writes
   // it.
   bool BeginSharing(const TQor::TInkBookUploadData& published, CloudMetaData record);
-  // As long as somebody holds this, no other program changes a stored book; this one may. Null when somebody
-  // else does.
+  // As long as somebody holds this, no other program changes a stored book; this one may. Null at once
+  // when somebody else does.
   std::shared_ptr<FileLock> HoldFiles();
   // Puts these into the place of the first stored events, and the record into that of the present one; the
   // caller holds the files. False when there are fewer, and when that cannot be written.
@@ -142,7 +142,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // ends with it, unless the book had it before or the change was made.
   class Edit {
    public:
-    explicit Edit(TInkBookJson& book);
+    explicit Edit(TInkBookJson& book, std::chrono::milliseconds patience = InkBookFiles::kPatience);
     ~Edit();
     explicit operator bool() const { return isLocked_; }
     void Done();
@@ -152,7 +152,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
     const bool wasLocked_;
     bool isLocked_ = false, isDone_ = false;
   };
-  bool Lock();
+  bool Lock(std::chrono::milliseconds patience = InkBookFiles::kPatience);
   void Unlock() { lock_.reset(); }
 
   // Makes a change, unless the book is protected. `change` checks everything before it changes anything.

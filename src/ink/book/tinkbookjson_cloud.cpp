@@ -125,7 +125,7 @@ bool TInkBookJson::BeginSharing(const TQor::TInkBookUploadData& published, Cloud
 }
 
 std::shared_ptr<FileLock> TInkBookJson::HoldFiles() {
-  const Edit edit(*this);
+  const Edit edit(*this, {});
   if (edit) heldLock_ = lock_;
   return heldLock_.lock();
 }

@@ -167,14 +167,14 @@ bool TInkBookJson::PrepareForEdit() {
   return true;
 }
 
-bool TInkBookJson::Lock() {
+bool TInkBookJson::Lock(std::chrono::milliseconds patience) {
   if (lock_) return true;
   const auto factory = factory_.lock();
   if (!factory) return false;
   if (!isStored_) return true;  // nobody else knows the book
   lock_ = heldLock_.lock();
   if (lock_) return true;
-  const auto lock = GetFiles().Lock();
+  const auto lock = GetFiles().Lock(patience);
   if (!lock) return false;
   // What others wrote before is read only now that they can't write any more. The description is read in any
   // case: it may have been read before while somebody had stored the inks, but not yet the page for them.
@@ -185,8 +185,8 @@ bool TInkBookJson::Lock() {
   return true;
 }
 
-TInkBookJson::Edit::Edit(TInkBookJson& book)
-    : book_(book), wasLocked_(book.lock_ != nullptr), isLocked_(book.Lock()) {}
+TInkBookJson::Edit::Edit(TInkBookJson& book, std::chrono::milliseconds patience)
+    : book_(book), wasLocked_(book.lock_ != nullptr), isLocked_(book.Lock(patience)) {}
 
 void TInkBookJson::Edit::Done() {
   isDone_ = true;

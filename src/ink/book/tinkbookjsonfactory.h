@@ -110,6 +110,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
       const CancelFunction& progress);
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile.
   void WaitForFiles(std::string_view name) const;
+  // Of a book that may be published, which is stored then. Null when it may not, or somebody else keeps them.
+  std::shared_ptr<FileLock> HoldFiles(std::string_view name) const;
   // Null when it describes no book.
   std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 

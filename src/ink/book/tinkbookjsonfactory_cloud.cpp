@@ -78,13 +78,27 @@ std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TP
 }  // namespace
 
 void TInkBookJsonFactory::WaitForFiles(std::string_view name) const {
-  constexpr std::chrono::seconds kPatience(3);
   const auto isFree = [&] {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(name);
     return !book || !book->IsLockedFromOutside();
   };
-  ThreadHelpers::TryWithTimeout(isFree, kPatience);
+  ThreadHelpers::TryWithTimeout(isFree, InkBookFiles::kPatience);
+}
+
+std::shared_ptr<FileLock> TInkBookJsonFactory::HoldFiles(std::string_view name) const {
+  std::shared_ptr<FileLock> files;
+  const auto hold = [&] {
+    const auto lock = GetLibrary()->LockLoading();
+    const auto book = FindBook(name);
+    const InkBookType type = book ? book->GetInkBookType() : InkBookType::None;
+    if ((type != InkBookType::Local && type != InkBookType::Cloud) || book->IsWriteProtected()) return true;
+    if (!book->IsStored() && !book->Flush()) return true;
+    files = book->HoldFiles();
+    return files != nullptr;
+  };
+  ThreadHelpers::TryWithTimeout(hold, InkBookFiles::kPatience);
+  return files;
 }
 
 // ---- from the repository ----
@@ -190,17 +204,14 @@ bool TInkBookJsonFactory::IsUpToDateWithCloud(std::string_view name) const {
 std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
     const Key& key, const CancelFunction& progress) {
   using enum PublishResult;
-  WaitForFiles(key.name);
+  const auto files = HoldFiles(key.name);
   std::unique_ptr<TQor::TInkBookUploadData> data;
-  std::shared_ptr<FileLock> files;
   CloudMetaData begun;
   {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(key.name);
     if (!book) return {LocalObjectNotFound, {}};
     if (book->GetInkBookType() != InkBookType::Local) return {AlreadyCloudObject, {}};
-    if (book->IsWriteProtected() || (!book->IsStored() && !book->Flush())) return {NotLockable, {}};
-    files = book->HoldFiles();
     if (!files) return {NotLockable, {}};
     data = book->GetUploadData();
     if (!data) return {Error, {}};
@@ -238,17 +249,15 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
 std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudInkBookChanges(
     std::string_view name, const CancelFunction& progress) {
   using enum PublishChangesResult;
-  WaitForFiles(name);
+  const auto files = HoldFiles(name);
   Key key;
   CloudMetaData record;
-  std::shared_ptr<FileLock> files;
   std::vector<TEvent> events;
   {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(name);
     if (!book) return {LocalObjectNotFound, {}};
     if (!IsCopy(book)) return {NotCloudObject, {}};
-    files = book->IsWriteProtected() ? nullptr : book->HoldFiles();
     if (!files) return {Error, "Error attempting to lock book"};
     if (!book->GetEvents().empty() && !book->Flush()) return {Error, "Error saving the unsaved events"};
     // Only now: another program may have published them.
