@@ -1,5 +1,6 @@
 #include <sstream>
 
+#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "ink/backgrcorr.h"
 #include "ink/tbackground.h"
@@ -176,9 +177,13 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     if (!content || GetLibrary()->MakeProduct(GetDefaultSubFolder(), TLibrary::Areas::onlyWritable) != 0)
       return -1;
   }
-  if (registration->Put(*this, std::move(content),
-                        origin ? std::optional(GetCloudState().ChangeTo(*origin)) : std::nullopt) != 0)
-    return -1;
+  const auto changeOrigin = [&]() -> std::optional<JointFiles::Change> {
+    if (!origin) return std::nullopt;
+    // Another program may have published it since.
+    const CloudInfo now = GetCloudInfoToSave();
+    return GetCloudState().ChangeTo(now && now->nodeId == origin->nodeId ? *now : *origin);
+  };
+  if (registration->Put(*this, std::move(content), changeOrigin) != 0) return -1;
   ForgetNewCloudInfo();
   report(60);
 

@@ -10,6 +10,8 @@
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
+#include "platform/files/locks.h"
+#include "process/tproc_registration.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -46,6 +48,14 @@ TProc::Progress ExportProgress(const TProc::CancelFunction& progress) {
   };
 }
 
+// What the library holds under that name now, also when another program has saved it. The caller has locked
+// the loading of the library.
+std::shared_ptr<TProc> FindPresent(TLibrary& library, std::string_view name) {
+  const auto factory = library.GetProcFac();
+  if (factory->HasOutsideChanges()) library.Synchronize();
+  return factory->FindProc(name);
+}
+
 // Hosts and other programs may change a process while it is sent.
 class Watch {
  public:
@@ -71,6 +81,11 @@ TProc::CloudInfo RecordOf(const TProc::CloudInfo& published, bool isSame) {
   return isSame ? published
                 : std::make_shared<const TQor::TCloudColorObjectMetaData>(
                       published->WithLocalModificationDate(TQor::GetTimeOfChange(published->lastUploaded)));
+}
+
+// Whether another program has published and noted changes after these.
+bool IsLaterVersion(const TProc::CloudInfo& noted, const TProc::CloudInfo& published) {
+  return noted && noted->nodeId == published->nodeId && noted->lastUploaded > published->lastUploaded;
 }
 
 // The engine that a strategy needs depends on whether its profiles are shared.
@@ -149,8 +164,7 @@ std::pair<PublishResult, std::string> TProc::PublishToCloud(const Cloud::BasicUb
     return {Success, {}};
   };
   publication.keep = [&](const auto& published, const TObjectContent& sent) -> Outcome<PublishResult> {
-    if (factory->HasOutsideChanges()) GetLibrary()->Synchronize();
-    const auto present = factory->FindProc(name);
+    const auto present = FindPresent(*GetLibrary(), name);
     const auto copy =
         present ? present->Move(RecordOf(published.metaData, watch->IsSame(*present, sent))) : nullptr;
     if (!copy) return {LocalUpdateFailed, {}};
@@ -170,22 +184,37 @@ std::pair<PublishChangesResult, std::string> TProc::PublishCloudProfileChanges(
     return {RepositoryFailed, "Error saving profile"};
 
   const CloudInfo local = GetCloudInfo();
+  const std::string name = GetName();
+  const auto factory = GetLibrary()->GetProcFac();
   std::optional<Watch> watch;
   TQor::Cloud::Publication<PublishChangesResult> publication{
-      .key = {GetName(), TQor::Cloud::ColorObjectType::Profile, local->accountInfo},
-      .state = GetCloudState()};
+      .key = {name, TQor::Cloud::ColorObjectType::Profile, local->accountInfo}, .state = GetCloudState()};
   publication.take = [&](TObjectContent& content,
                          const CancelFunction& report) -> Outcome<PublishChangesResult> {
-    content.properties = GetCloudProperties();
-    watch.emplace(*this);
-    auto bytes = ExportContent(*this, ExportProgress(report));
+    constexpr int kMostTries = 5;
+    const auto loading = GetLibrary()->LockLoading();
+    std::optional<std::string> bytes;
+    // Another program may save one between the reading of the header and that of the data.
+    for (int tries = 0; tries == 0 || (tries < kMostTries && factory->HasOutsideChanges()); ++tries) {
+      const auto present = FindPresent(*GetLibrary(), name);
+      if (!present || !present->IsCloudCache()) break;
+      content.properties = present->GetCloudProperties();
+      watch.emplace(*present);
+      bytes = ExportContent(*present, ExportProgress(report));
+    }
     if (!bytes) return {Error, "Unable to export profile contents"};
     content.streams[kContent] = std::move(*bytes);
     return {Success, {}};
   };
   publication.keep = [&](const auto& published, const TObjectContent& sent) -> Outcome<PublishChangesResult> {
     const auto loading = GetLibrary()->LockLoading();
-    if (!GetCloudState().SetRecord(RecordOf(published.metaData, watch->IsSame(*this, sent))))
+    const auto present = FindPresent(*GetLibrary(), name);
+    const auto place = present && present->IsCloudCache() ? present->GetRegistration() : nullptr;
+    // No other program saves one between the comparison and the record.
+    const auto lock = place ? place->Lock() : nullptr;
+    if (lock && IsLaterVersion(GetCloudState().GetRecord(), published.metaData)) return {Success, {}};
+    const bool isSame = lock && !place->HasChanged() && watch->IsSame(*present, sent);
+    if (!lock || !GetCloudState().SetRecord(RecordOf(published.metaData, isSame)))
       return {RepositoryFailed, "Error saving profile"};
     return {Success, {}};
   };

@@ -12,6 +12,7 @@
 #include "platform/files/joint_files.h"
 #include "platform/files/paths.h"
 
+class FileLock;
 class TProc;
 
 // One place of a library where processes are listed: an index file, or a folder of ICC profiles. Whoever uses
@@ -42,11 +43,15 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
   using Listed = std::function<std::shared_ptr<TProc>(const std::string& name)>;
   virtual std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) = 0;
 
+  // As long as somebody holds this, no other program changes anything here, and this one can't either. Null
+  // in the read area, and when another program holds it for too long.
+  virtual std::shared_ptr<FileLock> Lock() const = 0;
+
   // The entry of a process, new or in place of an older one, and with it the content of its file, if given,
   // and a file that says where that comes from: whoever reads meets all of it or nothing. What other programs
-  // have written of others stays. 0, or -1 with nothing changed.
-  virtual int Put(TProc& proc, std::optional<std::string> content,
-                  std::optional<JointFiles::Change> origin) = 0;
+  // have written of others stays. 0, or -1 with nothing changed. The origin is asked for under the lock.
+  using Origin = std::function<std::optional<JointFiles::Change>()>;
+  virtual int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) = 0;
   // With its file.
   virtual int Remove(TProc& proc) = 0;
   // What was changed of headers that are listed here, and new headers. -1 when one of them could not be

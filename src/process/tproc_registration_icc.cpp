@@ -5,6 +5,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/files/locks.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/names.h"
 #include "process/tproc_iccdev.h"
@@ -26,7 +27,8 @@ class IccFolder : public TProcRegAndBuild {
   int GetErrorCode() const override { return IsReadOnly() && !IsDirectory(GetPath()); }
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(TProc& proc, std::optional<std::string> content, std::optional<JointFiles::Change> origin) override;
+  std::shared_ptr<FileLock> Lock() const override;
+  int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) override;
   int Remove(TProc& proc) override;
 
  private:
@@ -96,8 +98,15 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
   return proc;
 }
 
-int IccFolder::Put(TProc& proc, std::optional<std::string> content,
-                   std::optional<JointFiles::Change> origin) {
+std::shared_ptr<FileLock> IccFolder::Lock() const {
+  constexpr std::chrono::seconds kPatience(3);
+  return IsReadOnly() ? nullptr : flock_get(GetPath() / ".profiles.lock", kPatience);
+}
+
+int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin& makeOrigin) {
+  const auto lock = Lock();
+  if (!lock) return -1;
+  const auto origin = makeOrigin();
   const fs::path file = proc.GetFilePath("w");
   // Whoever is killed in between leaves nothing of a new profile, and an old one that can be renewed.
   const auto saveOrigin = [&] {
@@ -117,8 +126,9 @@ int IccFolder::Put(TProc& proc, std::optional<std::string> content,
 }
 
 int IccFolder::Remove(TProc& proc) {
+  const auto lock = Lock();
   const fs::path file = proc.GetFilePath("w");
-  if (IsReadOnly() || !TLibrary::RemoveFile(file)) return -1;
+  if (!lock || !TLibrary::RemoveFile(file)) return -1;
   profiles_.erase(file.filename().native());
   return 0;
 }

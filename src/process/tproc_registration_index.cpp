@@ -192,7 +192,8 @@ class ProcessIndex : public TProcRegAndBuild {
   int GetErrorCode() const override { return error_; }
   bool HasChanged() const override { return GetFileState(GetPath()) != seen_ || IsUnfinished(); }
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
-  int Put(TProc& proc, std::optional<std::string> content, std::optional<JointFiles::Change> origin) override;
+  std::shared_ptr<FileLock> Lock() const override;
+  int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) override;
   int Remove(TProc& proc) override;
   int PutChanges(std::span<const std::shared_ptr<TProc>> procs) override;
 
@@ -210,8 +211,6 @@ class ProcessIndex : public TProcRegAndBuild {
     bool isWhole;
   };
   Content ReadContent() const;
-  // Null in the read area, and when another program holds it for too long.
-  std::shared_ptr<FileLock> Lock() const;
   bool IsUnfinished() const { return !IsReadOnly() && files_.IsUnfinished(); }
   // Under the lock. The files of processes change with the index.
   int Change(const std::function<void(TopicText&)>& change, std::vector<JointFiles::Change> files = {});
@@ -288,14 +287,13 @@ int ProcessIndex::Change(const std::function<void(TopicText&)>& change,
   return 0;
 }
 
-int ProcessIndex::Put(TProc& proc, std::optional<std::string> content,
-                      std::optional<JointFiles::Change> origin) {
+int ProcessIndex::Put(TProc& proc, std::optional<std::string> content, const Origin& origin) {
   const auto lock = Lock();
   if (!lock) return -1;
   const std::string topic = TopicOf(proc.GetName());
   std::vector<JointFiles::Change> files;
   if (content) files.push_back({proc.GetFilePath("w"), std::move(content)});
-  if (origin) files.push_back(std::move(*origin));
+  if (auto change = origin()) files.push_back(std::move(*change));
   const int result = Change(
       [&](TopicText& index) {
         RdbTopic* const entry = index.Find(topic, NameCase::exact);

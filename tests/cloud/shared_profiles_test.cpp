@@ -275,6 +275,22 @@ TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
   EXPECT_EQ(HashOf(there, "../x"), HashOf(here, "../x"));
 }
 
+TEST_F(SharedProfiles, ArePublishedAsAnotherProgramHasSavedThem) {
+  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  const Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
+  const std::pair<const Site*, const char*> edits[] = {{&here, "first"}, {&beside, "second"}};
+  for (const auto& [program, screen] : edits) {
+    const auto profile = program->Profiles().FindProc(kName);
+    profile->SetScreen(screen);
+    ASSERT_EQ(profile->Save(kName, true), 0);
+  }
+  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
+  EXPECT_FALSE(beside.Profiles().CachedCloudProfileHasLocalChanges(kName));
+  ASSERT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
+}
+
 // Two programs on one library and one elsewhere.
 TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
