@@ -20,7 +20,7 @@
 namespace {
 
 // All planes of so many samples stay in the cache from the first stage to the last.
-constexpr std::size_t kStrip = 8192;
+constexpr std::size_t kStrip = 4096;
 // Fewer strips than these are not worth waking other threads.
 constexpr int kThreshold = 8;
 
