@@ -13,6 +13,7 @@
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
 #include "platform/files/files.h"
+#include "platform/files/joint_files.h"
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 
@@ -96,6 +97,9 @@ class TCurve : public TQorObj {
   // A copy that was cut off from the repository.
   bool IsUsedToBeCloud() const;
   bool SetUsedToBeCloud(bool used);
+  // What makes it a copy with this content.
+  std::vector<JointFiles::Change> ChangeToCopy(const std::string& bytes,
+                                               const TCloudColorObjectMetaData& record) const;
 
  private:
   bool IsReference() const { return GetType() == CurveType::Reference; }

@@ -62,4 +62,12 @@ bool TCurve::SetUsedToBeCloud(bool used) {
   return SaveFile(marker, "1");
 }
 
+std::vector<JointFiles::Change> TCurve::ChangeToCopy(const std::string& bytes,
+                                                     const TCloudColorObjectMetaData& record) const {
+  std::vector<JointFiles::Change> changes{{GetPathToCurveResource(), bytes},
+                                          GetCloudState().ChangeTo(record)};
+  if (IsUsedToBeCloud()) changes.push_back({GetUsedToBeCloudMarkerPath(), std::nullopt});
+  return changes;
+}
+
 }  // namespace TQor

@@ -59,7 +59,9 @@ CurveType MavelTypeToCurveType(int code) {
 }
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
-    : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {}
+    : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {
+  FinishDownloads();
+}
 
 TCurveFactory::ListKey TCurveFactory::KeyOf(std::string_view name, CurveType type) {
   return {JsonHelpers::ToLower(name), type};
@@ -137,6 +139,7 @@ CurvePtr TCurveFactory::TakeOver(const std::string& name, CurveType type) {
 }
 
 int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const std::string& newName) {
+  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = GetCurve(name, type);
   if (!curve) return kNoCurve;
@@ -147,6 +150,7 @@ int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const
 }
 
 int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired) {
+  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = GetCurve(name, CurveType::DotGain);
   if (!curve) return kNoCurve;
@@ -154,16 +158,20 @@ int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::str
   return status < 0 ? status : TellCloud(TakeOver(desired, CurveType::Reference), status);
 }
 
-bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type, std::istream& in) {
+bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::string_view bytes) const {
   if (!files_) {
     error_mess_fl("TCurveFactory::getCurvesPath : Curves path not found");
     return false;
   }
+  const int status = MavelCheckContent(bytes, CurveTypeToMavelType(type));
+  if (status != Mavel::Done) files_->Report(static_cast<Mavel::Status>(status), name);
+  return status == Mavel::Done;
+}
+
+bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type, std::istream& in) {
   const std::string bytes(std::istreambuf_iterator<char>(in), {});
-  if (const int status = MavelCheckContent(bytes, CurveTypeToMavelType(type)); status != Mavel::Done) {
-    files_->Report(static_cast<Mavel::Status>(status), name);
-    return false;
-  }
+  if (!CheckContent(name, type, bytes)) return false;
+  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   if (files_->Save({name, type == CurveType::Reference}, bytes) != Mavel::Done) return false;
   const CurvePtr written = TakeOver(name, type);
@@ -171,6 +179,7 @@ bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type
 }
 
 bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
+  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = name.empty() ? nullptr : GetCurve(name, type);
   if (!curve) return false;

@@ -105,12 +105,19 @@ class TCurveFactory : public TQorObj {
   CurvePtr List(const std::string& name, TQor::CurveType type, Mavel::ResourcePtr open);
   // The curve whose file was written, to be read again.
   CurvePtr TakeOver(const std::string& name, TQor::CurveType type);
+  // With a message when the bytes are no curve file of that kind.
+  bool CheckContent(const std::string& name, TQor::CurveType type, std::string_view bytes) const;
 
   // With a message about the function for an unknown one.
   CurvePtr FindFor(std::string_view function, const std::string& name, TQor::CurveType type);
   std::pair<TQor::Cloud::DownloadResult, std::string> DownloadAndExpandContentStreams(
       const Key& key, const CurvePtr& local, const TQor::Cloud::TDownloadOptions& options,
       const CancelFunction& progress);
+  // Puts the file and the record of a copy in place, both or none.
+  bool StoreCopy(const std::string& name, TQor::CurveType type, const std::string& bytes,
+                 const TQor::TCloudColorObjectMetaData& metaData);
+  // Puts in place what a killed program was storing: before others write, as it is older.
+  void FinishDownloads() const;
 
   const Mavel::LibraryPtr files_;
   std::map<ListKey, CurvePtr> curves_;  // under the lock of loading

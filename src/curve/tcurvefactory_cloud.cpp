@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <boost/algorithm/string/join.hpp>
+#include <chrono>
 #include <nlohmann/json.hpp>
 #include <sstream>
 
@@ -13,6 +14,8 @@
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
+#include "platform/files/joint_files.h"
+#include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "strategy/tcoltransf.h"
@@ -253,49 +256,53 @@ DeleteResult TCurveFactory::RemoveCurveFromCloud(const Key& key, const std::stri
 
 namespace {
 
-// A curve file and what lies beside it: as they were until the new ones are there.
-class FormerCurve {
- public:
-  FormerCurve(TCurveFactory& curves, std::string name, CurveType type)
-      : curves_(curves), name_(std::move(name)), type_(type) {
-    const auto curve = curves.DoesCurveExist(name_, type) ? curves.GetCurve(name_, type) : nullptr;
-    if (!curve) return;
-    content_ = ReadCurve(*curve);
-    metaData_ = curve->GetCloudMetaData();
-    wasShared_ = curve->IsUsedToBeCloud();
-  }
-  const std::optional<std::string>& GetContent() const { return content_; }
-  const TQor::TCurve::CloudMetaData& GetMetaData() const { return metaData_; }
+// What is put in place together, for all curves of a library.
+JointFiles GetArrivals(const fs::path& curveRoot) { return {curveRoot, curveRoot / "arrivals.tmp"}; }
 
-  void PutBack() const {
-    if (!content_) {
-      curves_.RemoveCurve(name_, type_);
-      return;
-    }
-    std::istringstream bytes(*content_);
-    curves_.WriteCurveFromStream(name_, type_, bytes);
-    const auto curve = curves_.GetCurve(name_, type_);
-    curve->SetCloudMetaData(metaData_);
-    curve->SetUsedToBeCloud(wasShared_);
-  }
+// Null where nobody can store curves.
+std::shared_ptr<FileLock> LockArrivals(const fs::path& curveRoot) {
+  constexpr std::chrono::seconds kPatience(3);
+  auto lock = flock_get(curveRoot / "arrivals.lock", kPatience);
+  return lock && GetArrivals(curveRoot).Finish() ? lock : nullptr;
+}
 
- private:
-  TCurveFactory& curves_;
-  const std::string name_;
-  const CurveType type_;
-  std::optional<std::string> content_;
-  TQor::TCurve::CloudMetaData metaData_;
-  bool wasShared_ = false;
-};
+// What an edit changes.
+std::pair<std::optional<std::string>, TQor::TCurve::CloudMetaData> GetStored(const CurvePtr& curve) {
+  if (!curve) return {};
+  return {ReadCurve(*curve), curve->GetCloudMetaData()};
+}
 
 }  // namespace
+
+void TCurveFactory::FinishDownloads() const {
+  const fs::path& root = GetLibrary()->GetCurveRoot();
+  if (files_ && GetArrivals(root).IsUnfinished()) LockArrivals(root);
+}
+
+bool TCurveFactory::StoreCopy(const std::string& name, CurveType type, const std::string& bytes,
+                              const TQor::TCloudColorObjectMetaData& metaData) {
+  const fs::path& root = GetLibrary()->GetCurveRoot();
+  const auto lock = CheckContent(name, type, bytes) ? LockArrivals(root) : nullptr;
+  if (!lock) return false;
+  const bool isNew = !DoesCurveExist(name, type);
+  const CurvePtr curve = isNew ? List(name, type, {}) : GetCurve(name, type);
+  const bool isStored = GetArrivals(root).Replace(curve->ChangeToCopy(bytes, metaData));
+  if (isStored)
+    curve->CloseResource();
+  else if (isNew)
+    RemoveFromCache(name, type);
+  return isStored;
+}
 
 Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const CurvePtr& local,
                                                           const TQor::Cloud::TDownloadOptions& options,
                                                           const CancelFunction& progress) {
   using enum DownloadResult;
   const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
-  const FormerCurve before(*this, key.name, type);
+  const auto getStored = [&] {
+    return GetStored(DoesCurveExist(key.name, type) ? GetCurve(key.name, type) : nullptr);
+  };
+  const auto before = getStored();
   const auto edited = local && local->HasLocalChanges() ? local->GetCloudMetaData() : nullptr;
   auto download =
       TQor::TCloudAPI(*GetLibrary()).DownloadColorObject(key, {}, PartOf(progress, 0, 60), edited);
@@ -313,23 +320,10 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
 
   Downloaded answer{Success, {}};
   const auto store = [&] {
+    if (IsStopped(progress, 100)) answer = {Cancelled, kCancelled};
     // Edits that came meanwhile stay.
-    const FormerCurve former(*this, name, type);
-    if (former.GetContent() != before.GetContent() || former.GetMetaData() != before.GetMetaData()) {
+    else if (getStored() != before || !StoreCopy(name, type, content->second, *download.data->metaData))
       answer = notMade;
-      return false;
-    }
-    std::istringstream bytes(content->second);
-    const auto curve = WriteCurveFromStream(name, type, bytes) ? GetCurve(name, type) : nullptr;
-    if (!curve)
-      answer = notMade;
-    else if (IsStopped(progress, 100))
-      answer = {Cancelled, kCancelled};
-    else if (!curve->SetUsedToBeCloud(false))
-      answer = {Error, "Clearing UTBC status failed"};
-    else if (!curve->SetCloudMetaData(download.data->metaData))
-      answer = {Error, "Error saving cloud metadata to file"};
-    if (answer.first != Success) former.PutBack();
     return answer.first == Success;
   };
 
@@ -362,6 +356,7 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
 
 Downloaded TCurveFactory::DownloadCurveFromCloud(const Key& key, const TQor::Cloud::TDownloadOptions& options,
                                                  const CancelFunction& progress) {
+  FinishDownloads();
   const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
   const auto local = DoesCurveExist(key.name, type) ? GetCurve(key.name, type) : nullptr;
   if (local && !local->IsUsedToBeCloud())

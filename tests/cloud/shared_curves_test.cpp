@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <boost/filesystem/operations.hpp>
+#include <csignal>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/site.h"
@@ -74,6 +77,29 @@ TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
       for (const bool looksAnew : {false, true})
         EXPECT_FALSE(site->Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, looksAnew));
     }
+  }
+}
+
+TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
+  PublishTarget();
+  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  const fs::path file = thereTree.root.parent_path() / "zel_data_dgc_v010" / kCurve;
+  for (int round = 0; round < 5; ++round) {
+    const pid_t program = fork();
+    if (program == 0) {
+      there.Curves().DownloadCurveFromCloud(key, {}, {});
+      _exit(0);
+    }
+    while (!fs::exists(file) && waitpid(program, nullptr, WNOHANG) == 0) {
+    }
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+
+    there.Open();
+    ASSERT_TRUE(there.Curves().IsCloudCache(kCurve, CurveType::DotGain)) << "round " << round;
+    EXPECT_FALSE(there.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
+    EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+    ASSERT_TRUE(there.Curves().RemoveCurve(kCurve, CurveType::DotGain));
   }
 }
 
