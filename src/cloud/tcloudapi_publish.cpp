@@ -2,6 +2,7 @@
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 #include <chrono>
+#include <future>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
@@ -274,17 +275,20 @@ class Changes {
 };
 
 // What tells these changes from others of the same date.
+json DigestsOf(const TObjectContent& content) {
+  json digests;
+  for (const auto& [name, bytes] : content.streams) digests[name] = SHA256String(bytes);
+  return digests;
+}
+
 std::shared_ptr<const TCloudColorObjectMetaData> MakeStarted(const TCloudColorObjectMetaData& local,
                                                              const Cloud::TColorObjectInfo& present,
-                                                             std::int64_t date,
-                                                             const TObjectContent& content) {
-  json digests;
-  for (const auto& [name, bytes] : content.streams) digests[name] = MD5String(bytes);
+                                                             std::int64_t date, const json& digests) {
   auto started = std::make_shared<TCloudColorObjectMetaData>(local);
   started->nodeId = present.nodeId;
   started->lastUploaded = present.lastModifiedDate;
   started->localModificationDate = date;
-  started->document = std::make_shared<const json>(json{{kDigests, std::move(digests)}});
+  started->document = std::make_shared<const json>(json{{kDigests, digests}});
   return started;
 }
 
@@ -298,7 +302,7 @@ bool TCloudAPI::HasArrived(const Key& key, const TCloudColorObjectMetaData& star
   const auto& streams = download.data->contentStreams;
   return std::ranges::all_of(digests.items(), [&streams](const auto& sent) {
     const auto stream = streams.find(sent.key());
-    return stream != streams.end() && sent.value() == MD5String(stream->second);
+    return stream != streams.end() && sent.value() == SHA256String(stream->second);
   });
 }
 
@@ -314,8 +318,11 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
   const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
   Changes changes(repository, path, content);
+  // Large objects take as long to digest as to send over a fast line.
+  auto digesting = std::async([&content] { return DigestsOf(content); });
   if (const auto sent = changes.SendStreams(progress); sent.status != kDone)
     return fail(RepositoryFailed, sent.message);
+  const json digests = digesting.get();
 
   for (int tries = 1;; ++tries) {
     // The node first: whoever publishes before it is seen by his date, and later by the state.
@@ -327,7 +334,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     if (present->lastModifiedDate > local.lastUploaded) return fail(NotUpToDate, {});
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);
-    const auto started = MakeStarted(local, *present, date, content);
+    const auto started = MakeStarted(local, *present, date, digests);
     if (content.start && !content.start(started)) return fail(RepositoryFailed, "Error saving metadata");
     json node;
     auto put = changes.Put(look->GetResponse().get().result(), date, node, progress);

@@ -1,10 +1,12 @@
 #include "platform/text/digests.h"
 
 #include <openssl/evp.h>
+#include <openssl/sha.h>
 
 #include <algorithm>
 #include <bit>
 #include <iterator>
+#include <span>
 
 namespace {
 
@@ -55,6 +57,13 @@ void MD5Transform(std::uint32_t (&state)[4], const unsigned char* block) {
   state[0] += a, state[1] += b, state[2] += c, state[3] += d;
 }
 
+std::string ToDigits(std::span<const unsigned char> digest) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  std::string text;
+  for (const unsigned char byte : digest) text += {kDigits[byte >> 4], kDigits[byte & 15]};
+  return text;
+}
+
 }  // namespace
 
 void MD5Init(MD5Context& context) { context = {{0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476}, {}, {}}; }
@@ -99,11 +108,13 @@ std::string MD5String(std::string_view bytes) {
               std::min(bytes.size(), kMostAtOnce));
   unsigned char digest[16];
   MD5Final(digest, context);
+  return ToDigits(digest);
+}
 
-  constexpr std::string_view kDigits = "0123456789abcdef";
-  std::string text;
-  for (const unsigned char byte : digest) text += {kDigits[byte >> 4], kDigits[byte & 15]};
-  return text;
+std::string SHA256String(std::string_view bytes) {
+  unsigned char digest[SHA256_DIGEST_LENGTH];
+  SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(), digest);
+  return ToDigits(digest);
 }
 
 std::string encodeToBase64(std::string_view bytes) {

@@ -19,6 +19,7 @@ TEST(Digests, FollowThePublishedExamples) {
        "57edf4a22be3c955ac49da2e2107b67a"},
   };
   for (const auto& [text, digest] : cases) EXPECT_EQ(MD5String(text), digest);
+  EXPECT_EQ(SHA256String("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 }
 
 TEST(Digests, DoNotDependOnThePieces) {
