@@ -20,10 +20,15 @@ References OfRecord(const LibraryHandle& library, const std::string& name, Curve
   });
 }
 
-void RequireCurve(const LibraryHandle& library, const std::string& name, CurveType type,
-                  const char* failure) {
-  Checked(WithCurve(library, name, type, static_cast<int>(CurveError::NoCurve), [](TCurve&) { return 0; }),
-          failure);
+// What `ask` answers to a curve, which has to be there.
+template <class Ask>
+auto OfKnown(const LibraryHandle& library, const std::string& name, CurveType type, const char* absent,
+             const Ask& ask) {
+  return WithCurves(library, [&](TCurveFactory& curves) {
+    const auto curve = curves.GetCurve(name, type);
+    if (!curve) throw TQor::CurveException(CurveError::NoCurve, absent);
+    return ask(*curve);
+  });
 }
 
 // No curve is looked for without a name.
@@ -44,25 +49,23 @@ bool TQor_CurveHasObjectsVersionInfo(LibraryHandle library, const std::string& n
 }
 
 int TQor_RemoveCurveVersionInfo(LibraryHandle library, const std::string& name, CurveType type) {
-  RequireCurve(library, name, type, "No curve found");
-  WithCurve(library, name, type, false, [](TCurve& curve) { return curve.RemoveObjectsVersionInfo(); });
+  OfKnown(library, name, type, "No curve found",
+          [](TCurve& curve) { return curve.RemoveObjectsVersionInfo(); });
   return 0;
 }
 
 int TQor_RemoveCurveCloudMetaData(LibraryHandle library, const std::string& name, CurveType type) {
   if (!OfNamed(library, name, [](TCurveFactory&) { return true; })) return 0;
-  RequireCurve(library, name, type, "Curve not found");
-  const bool isRemoved =
-      WithCurve(library, name, type, false, [](TCurve& curve) { return curve.RemoveCloudMetaData(); });
+  const bool isRemoved = OfKnown(library, name, type, "Curve not found",
+                                 [](TCurve& curve) { return curve.RemoveCloudMetaData(); });
   Require(isRemoved, "TQor_RemoveCurveCloudMetaData error");
   return 0;
 }
 
 int TQor_CurveGetCloudCreatorEmail(LibraryHandle library, const std::string& name, CurveType type,
                                    std::string& email) {
-  RequireCurve(library, name, type, "Curve not found");
-  email = WithCurve(library, name, type, std::string(),
-                    [](TCurve& curve) { return curve.GetCloudCreatorEmail(); });
+  email = OfKnown(library, name, type, "Curve not found",
+                  [](TCurve& curve) { return curve.GetCloudCreatorEmail(); });
   return 0;
 }
 
@@ -87,9 +90,10 @@ References TQor_CurveGetNonCloudReferencedObjects(LibraryHandle library, const s
 
 References TQor_CurveGetReferencedObjectsWithChanges(LibraryHandle library, const std::string& name,
                                                      CurveType type) {
-  RequireCurve(library, name, type, "Curve not found");
-  return OfRecord(library, name, type,
-                  [](Record& record) { return record.GetReferencedObjectsWithChanges(true); });
+  return OfKnown(library, name, type, "Curve not found", [](TCurve& curve) {
+    const auto record = curve.GetObjectsVersionInfo();
+    return record ? record->GetReferencedObjectsWithChanges(true) : References();
+  });
 }
 
 References TQor_CurveGetUsedToBeCloudReferencedObjects(LibraryHandle library, const std::string& name,
@@ -100,9 +104,8 @@ References TQor_CurveGetUsedToBeCloudReferencedObjects(LibraryHandle library, co
 
 std::set<std::pair<std::string, TQor::ReferencedObjectType>> TQor_CurveGetReferencedResourcesList(
     LibraryHandle library, const std::string& name, CurveType type) {
-  RequireCurve(library, name, type, "Curve not found");
-  return WithCurve(library, name, type, TCurve::References(),
-                   [](TCurve& curve) { return curve.GetReferencedResourcesList(); });
+  return OfKnown(library, name, type, "Curve not found",
+                 [](TCurve& curve) { return curve.GetReferencedResourcesList(); });
 }
 
 bool TQor_CurveGetHasCloudEditRights(LibraryHandle library, const std::string& name, CurveType type) {

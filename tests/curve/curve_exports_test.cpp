@@ -5,6 +5,7 @@
 
 #include "curve/curve_tree.h"
 #include "tqor/curves.h"
+#include "tqor/shared_curves.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -72,7 +73,7 @@ struct Call {
 };
 #define CALL(function, failure, ...)                                       \
   Call {                                                                   \
-    #function, [](const Library& l) { function(l, __VA_ARGS__); }, failure \
+#function, [](const Library& l) { function(l, __VA_ARGS__); }, failure \
   }
 #define CURVE "gone.dgc", DotGain
 const Call kCalls[] = {
@@ -185,7 +186,25 @@ const Call kCalls[] = {
     CALL(TQor_CurveFilePackerOpen, "", "/nowhere", nullptr),
     CALL(TQor_CurveFilePackerPack, "-2 MavelFilePackerPack error", nullptr),
     CALL(TQor_CurveFilePackerUnpack, "-2 MavelFilePackerUnpack error", nullptr, true),
-    CALL(TQor_CurveFilePackerClose, "-2 MavelFilePackerClose error", nullptr)};
+    CALL(TQor_CurveFilePackerClose, "-2 MavelFilePackerClose error", nullptr),
+
+    CALL(TQor_CurveIsCloudCache, "", CURVE),
+    CALL(TQor_CurveIsCloudCacheObjectEditedLocally, "", CURVE),
+    CALL(TQor_CurveGetHasCloudEditRights, "", CURVE),
+    CALL(TQor_CurveIsUsedToBeCloud, "", CURVE, true),
+    CALL(TQor_CurveGetCloudCreatorEmail, "-50 Curve not found", CURVE, text),
+    CALL(TQor_CurveUpdateCloudMetadata, "", CURVE),
+    CALL(TQor_RemoveCurveCloudMetaData, "-50 Curve not found", CURVE),
+    CALL(TQor_CurveGetReferencedResourcesList, "-50 Curve not found", CURVE),
+    CALL(TQor_CurveCreateObjectsVersionInfo, "", CURVE),
+    CALL(TQor_CurveHasObjectsVersionInfo, "", CURVE),
+    CALL(TQor_RemoveCurveVersionInfo, "-50 No curve found", CURVE),
+    CALL(TQor_CurveHasIntegrityIssues, "", CURVE, true),
+    CALL(TQor_CurveGetReferencedObjectsWithChanges, "-50 Curve not found", CURVE),
+    CALL(TQor_CurveGetCloudReferencedObjectsWithLocalChanges, "", CURVE),
+    CALL(TQor_CurveGetNonCloudReferencedObjects, "", CURVE, true),
+    CALL(TQor_CurveGetUsedToBeCloudReferencedObjects, "", CURVE),
+    CALL(TQor_CurveGetChangedUsedToBeCloudReferencedObjects, "", CURVE)};
 #undef CURVE
 #undef CALL
 
