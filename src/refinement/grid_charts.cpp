@@ -16,10 +16,6 @@ using Inks = std::vector<int>;
 using Keys = std::vector<int>;    // what a series of a chart does with each ink, as in TProcDataStructure
 using Offset = std::vector<int>;  // by ink, in steps
 
-bool MayVary(int ink, const RefinementRules& rules) {
-  return ink >= std::ssize(rules.inkMask) || rules.inkMask[ink];
-}
-
 // Whether the colour prints none of the inks that the series lacks, and all of its solid ones.
 bool Holds(const Keys& keys, const TRefinementPair& pair) {
   const auto& inks = pair.GetInput();
@@ -34,7 +30,7 @@ void AddVariedInks(const Keys& keys, const TRefinementPair& pair, const Refineme
                    std::set<int>& inks) {
   if (!Holds(keys, pair)) return;
   for (int ink = 0; ink < std::min<int>(pair.GetNrChannels(), static_cast<int>(keys.size())); ++ink)
-    if (keys[ink] >= 0 && MayVary(ink, rules)) inks.insert(ink);
+    if (keys[ink] >= 0 && rules.MayVary(ink)) inks.insert(ink);
 }
 
 // ---- a step to either side, for colours of a chart ----

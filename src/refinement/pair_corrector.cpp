@@ -246,10 +246,9 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, const LabColour& 
 // Of up to four inks all vary. Of more those do that the process prints together with the given ones.
 std::vector<PairCorrector::InkGroup> PairCorrector::GetGroups(std::span<const double> device,
                                                               MayPrint which) const {
-  const std::vector<bool>& mask = settings_.rules.inkMask;
   const int count = static_cast<int>(device.size()), black = settings_.process->GetKInk();
   const auto isAllowed = [&](int ink) {
-    return (ink >= std::ssize(mask) || mask[ink]) && (which == MayPrint::all || ink < 4);
+    return settings_.rules.MayVary(ink) && (which == MayPrint::all || ink < 4);
   };
   const auto makeGroup = [&](const auto& varies) {
     InkGroup group;

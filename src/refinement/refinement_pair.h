@@ -41,6 +41,8 @@ struct RefinementRules {
   std::vector<bool> inkMask{};  // empty: all inks
   TQor::CmykPolicy cmykPolicy{};
   bool roundsOutput = false;  // bytes are rounded, not cut off
+
+  bool MayVary(int ink) const { return ink >= std::ssize(inkMask) || inkMask[ink]; }
 };
 
 // The neighbours of a colour that are printed in its place, and what was measured of them.
