@@ -12,10 +12,7 @@ namespace {
 using RefinementHandle = std::shared_ptr<TProcRefinement>;
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
-bool IsUsable(int inks) {
-  constexpr int kMostInks = 255;  // that a file can hold
-  return inks >= 1 && inks <= kMostInks;
-}
+bool IsUsable(int inks) { return inks >= 1 && inks <= TProcRefinement::kMostInks; }
 
 LabColour ToLab(const double* lab) { return {lab[0], lab[1], lab[2]}; }
 

@@ -30,6 +30,8 @@ class TopicText;
 // more.
 class TProcRefinement : public TQorObj {
  public:
+  static constexpr int kMostInks = 255;  // that a file can hold
+
   struct Description {  // texts of the host
     std::string strategy{}, proofer{}, chart{};
   };

@@ -82,21 +82,21 @@ constexpr std::pair<const char*, std::string Description::*> kTexts[] = {
 std::string TopicOfCurve(char ink) { return std::string("LinearizationForInk_") + ink; }
 
 // Each item holds a part of the curve. The first value, that without ink, is always 0.
-constexpr int kCurveValues = 101, kValuesInItem = 20;
-std::string ItemOfCurve(int first) {
+constexpr std::size_t kValuesInItem = 20;
+std::string ItemOfCurve(std::size_t first) {
   return "MappingForPercentages_" + std::to_string(first) + "-" + std::to_string(first + kValuesInItem - 1);
 }
 
 void WriteCurve(std::span<const double> curve, RdbTopic& topic) {
   constexpr std::size_t kLongest = 255;  // that older programs read
-  for (int first = 1; first < kCurveValues; first += kValuesInItem)
+  for (std::size_t first = 1; first < kCurveValues; first += kValuesInItem)
     topic.Set(ItemOfCurve(first), str_itemstr_from_double(curve.subspan(first, kValuesInItem), kLongest));
 }
 
 // Nothing for a damaged one.
 std::optional<std::vector<double>> ReadCurve(const RdbTopic& topic) {
   std::vector<double> curve(kCurveValues);
-  for (int first = 1; first < kCurveValues; first += kValuesInItem) {
+  for (std::size_t first = 1; first < kCurveValues; first += kValuesInItem) {
     const std::string* const text = topic.Find(ItemOfCurve(first));
     if (!text || !str_double_from_itemstr(*text, std::span(curve).subspan(first, kValuesInItem)))
       return std::nullopt;
@@ -200,7 +200,6 @@ std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary>
 
 // False for a damaged file, and for one of a newer program.
 bool TProcRefinement::ReadFrom(const TopicText& file) {
-  constexpr int kMostInks = 255;
   const RdbTopic* const general = file.Find("General", NameCase::any);
   if (!general) return false;
   const auto read = [&](std::string_view item, std::optional<int> ifMissing = 0) {
