@@ -10,18 +10,11 @@
 #include "cgats/chart_grid.h"
 #include "ink/database/inksettable.h"
 #include "platform/colour/tcgats.h"
+#include "refinement/refinement_pair.h"
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-
-std::uint8_t ToInkByte(double device) { return static_cast<std::uint8_t>(std::lround((1 - device) * 255)); }
-
-Bytes ToInkBytes(std::span<const double> device) {
-  Bytes bytes;
-  std::ranges::transform(device, std::back_inserter(bytes), ToInkByte);
-  return bytes;
-}
 
 // What is printed over a grid of inks, each of which has its own levels, from 0 to 255.
 struct Grid {
@@ -82,7 +75,7 @@ Bytes WithMiddles(const Bytes& levels) {
 // The colours at one level of the primary ink, over the secondary ones.
 Grid MakeLevelGrid(const ChartGrid& chart, int series, int level, std::span<const RefinedColour> colours) {
   const std::vector<int>& keys = chart.grid.GetSeries()[series].keys;
-  const Bytes values = ToInkBytes(chart.grid.GetSeries()[series].levels[level].secondary);
+  const Bytes values = InkBytes(chart.grid.GetSeries()[series].levels[level].secondary, true);
   Grid grid{.levels = std::vector(chart.grid.GetNrOfVariedInks(series) - 1, values),
             .outputs = colours[0].printed.size()};
   std::vector<int> levelOfInk(keys.size(), level);
@@ -138,8 +131,8 @@ std::optional<md_tetrab> MakeChartTable(const ChartGrid& chart, int series,
   const int inks = chart.grid.GetNrOfVariedInks(series);
   Bytes blacks, values;  // of the primary ink and of all others
   for (const auto& [primary, secondary] : levels) {
-    blacks.push_back(ToInkByte(primary));
-    std::ranges::copy(ToInkBytes(secondary), std::back_inserter(values));
+    std::ranges::copy(InkBytes({&primary, 1}, true), std::back_inserter(blacks));
+    std::ranges::copy(InkBytes(secondary, true), std::back_inserter(values));
   }
   std::ranges::sort(values);
   values.erase(std::unique(values.begin(), values.end()), values.end());
