@@ -65,8 +65,8 @@ int TProcRefinement::InitLinearization(std::string_view cycleLog) {
 int TProcRefinement::SetProfile(std::string_view process) {
   const auto processes = GetLibrary()->GetProcFac();
   const auto found = processes ? processes->MakeProc(process) : nullptr;
-  const auto inkSetOf = [](TQor::InkSet set) { return StandardizeInkSetNumber(set); };
-  if (!found || inkSetOf(found->GetInkSet(true)) != inkSetOf(what_.inkSet)) return -1;
+  if (!found || StandardizeInkSetNumber(found->GetInkSet(true)) != StandardizeInkSetNumber(what_.inkSet))
+    return -1;
   SetProcess(found);
   return 0;
 }
