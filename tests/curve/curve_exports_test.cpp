@@ -357,6 +357,27 @@ TEST(CurveExports, CorrectAPressToADesiredCurve) {
   EXPECT_THAT(corrected, ElementsAre(0, 0.5, 1));
 }
 
+TEST(CurveExports, RecordWhatACurveDependsOn) {
+  const CurveTree tree;
+  const Library& library = tree.opened;
+  const std::string name = "Press.dgc";
+  tree.Write(name, kGain);
+  tree.Write("refdgc/Wanted.dgc", kIdentity);
+  TQor_CurveDGCSetDesiredCurve(library, name, "Wanted.dgc");
+  EXPECT_THAT(TQor_CurveGetReferencedResourcesList(library, name, DotGain),
+              ElementsAre(Pair("Wanted.dgc", TQor::ReferencedObjectType::ReferenceCurve)));
+
+  EXPECT_FALSE(TQor_CurveHasObjectsVersionInfo(library, name, DotGain));
+  EXPECT_TRUE(TQor_CurveCreateObjectsVersionInfo(library, name, DotGain));
+  EXPECT_TRUE(TQor_CurveHasObjectsVersionInfo(library, name, DotGain));
+  const auto isWanted = testing::Field(&TQor::ReferencedObjectInfo::qorName, "Wanted.dgc");
+  EXPECT_THAT(TQor_CurveGetNonCloudReferencedObjects(library, name, DotGain, false), ElementsAre(isWanted));
+  // No repository has either of them.
+  EXPECT_EQ(TQor_CurveGetReferencedObjectsWithChanges(library, name, DotGain).size(), 2U);
+  EXPECT_EQ(TQor_RemoveCurveVersionInfo(library, name, DotGain), 0);
+  EXPECT_FALSE(TQor_CurveHasObjectsVersionInfo(library, name, DotGain));
+}
+
 TEST(CurveExports, BuildAStrategy) {
   const CurveTree tree;
   const Library& library = tree.opened;
