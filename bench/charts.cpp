@@ -4,10 +4,7 @@
 // ratio. Then the memory that each step takes at most, the table included, in MB, the size of the file, their
 // ratio.
 
-#include <malloc.h>
-
 #include <boost/filesystem/operations.hpp>
-#include <fstream>
 #include <functional>
 #include <string>
 #include <utility>
@@ -15,6 +12,7 @@
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "measure.h"
+#include "memory.h"
 #include "support/charts.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
@@ -23,24 +21,6 @@ namespace {
 
 using Table = std::shared_ptr<TCgats>;
 using Step = std::pair<std::string, std::function<void()>>;
-
-// MB in memory, and the most since the last call.
-double MemoryInUse(const char* kind) {
-  std::ifstream status("/proc/self/status");
-  std::string word;
-  double kilobytes = 0;
-  while (status >> word && word != kind) {
-  }
-  status >> kilobytes;
-  return kilobytes / 1024;
-}
-double PeakOf(const std::function<void()>& step) {
-  malloc_trim(0);
-  const double before = MemoryInUse("VmRSS:");
-  std::ofstream("/proc/self/clear_refs") << 5;
-  step();
-  return MemoryInUse("VmHWM:") - before;
-}
 
 void MeasureSteps(const Comparison& comparison, const std::string& name, const std::string& path,
                   const std::shared_ptr<TQorLibrary>& library) {

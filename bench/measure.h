@@ -3,8 +3,16 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <iostream>
 #include <string_view>
 #include <vector>
+
+inline void Require(bool done, const char* what) {
+  if (done) return;
+  std::cerr << what << '\n';
+  std::exit(1);
+}
 
 // Measures the engine against a peer at the same work.
 class Comparison {

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <iostream>
 #include <memory>
 #include <span>
 #include <utility>
@@ -14,15 +13,10 @@
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "measure.h"
 #include "process/tprocfac.h"
 #include "support/photograph.h"
 #include "support/sample_library.h"
-
-inline void Require(bool done, const char* what) {
-  if (done) return;
-  std::cerr << what << '\n';
-  std::exit(1);
-}
 
 // Images as presses print them: a plane of bytes for each ink.
 class Separations {

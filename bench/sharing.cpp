@@ -6,13 +6,12 @@
 #include <lcms2.h>
 
 #include <boost/filesystem/operations.hpp>
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "cloud/credentials.h"
 #include "library/tlibrary.h"
 #include "measure.h"
+#include "memory.h"
 #include "platform/cloud/content.h"
 #include "process/tprocfac.h"
 #include "support/cloud.h"
@@ -22,12 +21,6 @@
 namespace {
 
 constexpr std::size_t kMegabyte = 1'000'000, kSize = 19 * kMegabyte;
-
-void Require(bool holds, const char* what) {
-  if (holds) return;
-  std::puts(what);
-  std::exit(1);
-}
 
 // The sample press with a long note.
 void WriteLargeProfile(const fs::path& file) {
@@ -39,14 +32,6 @@ void WriteLargeProfile(const fs::path& file) {
           "No note.");
   Require(cmsSaveProfileToFile(profile, file.c_str()), "No profile.");
   cmsCloseProfile(profile);
-}
-
-// Kilobytes: VmRSS now, or VmHWM at most.
-std::size_t MemoryOf(const std::string& kind) {
-  std::ifstream status("/proc/self/status");
-  for (std::string line; std::getline(status, line);)
-    if (line.starts_with(kind)) return std::stoul(line.substr(kind.size() + 1));
-  return 0;
 }
 
 }  // namespace
@@ -84,9 +69,5 @@ int main(int argc, char** argv) {
   };
   Comparison(argc, argv).Run("a profile of 19 MB, its transport", kSize, publish, transport);
 
-  std::ofstream("/proc/self/clear_refs") << 5;  // the most so far is what it is now
-  const std::size_t before = MemoryOf("VmRSS:");
-  publish();
-  const double more = static_cast<double>(MemoryOf("VmHWM:") - before) * 1024;
-  std::printf("memory\t%.2f\n", more / kSize);
+  std::printf("memory\t%.2f\n", PeakOf(publish) * (1 << 20) / kSize);
 }
