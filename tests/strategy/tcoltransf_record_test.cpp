@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
@@ -8,6 +9,7 @@
 #include "curve/tcurvefactory.h"
 #include "strategies.h"
 #include "strategy/tcoltransf_fac.h"
+#include "tqor/strategy_archives.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
@@ -124,6 +126,21 @@ TEST(StrategyRecords, GoWithTheStrategy) {
   another->SetName("Night");
   EXPECT_EQ(site.Strategies().SaveColTransf(another, kName, TColTransfFac::Existing::replace), -1);
   EXPECT_THAT(another->GetError().text, testing::HasSubstr("write protected"));
+}
+
+TEST(StrategyRecords, KeepCopiesOfSharedStrategiesOutOfArchives) {
+  const StoredStrategy site;
+  ASSERT_TRUE(site.strategy->CreateObjectsVersionInfo());
+  const fs::path archive = site.copy.root / "archive";
+  const auto exported = [&] {
+    return TQor_ColTransfExport(site.strategy, archive.c_str(), nullptr, nullptr, 31, {}, {});
+  };
+  EXPECT_EQ(exported(), 0) << "nobody shares it";
+  EXPECT_TRUE(fs::remove(archive));
+  site.Share();
+  EXPECT_EQ(exported(), -1);
+  EXPECT_EQ(site.strategy->GetError().text, "TColTransf::Export : Cannot export cloud color strategies");
+  EXPECT_FALSE(fs::exists(archive));
 }
 
 TEST(StrategyRecords, ChangeNoHashAndNameTheEngineThatKnowsSharing) {
