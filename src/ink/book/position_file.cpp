@@ -21,10 +21,6 @@ constexpr std::pair<std::string_view, int TBookDimensions::*> kDimensions[] = {
     {"nr_of_columns", &TBookDimensions::columns},
     {"nr_of_rows", &TBookDimensions::rows}};
 
-// In the order of look-up.
-constexpr std::pair<const char*, InkBookType> kFiles[] = {
-    {"cb_", InkBookType::PositionFile}, {"sc_", InkBookType::ColourLibrary}, {"ib_", InkBookType::Local}};
-
 std::optional<int> NumberOf(std::string_view text) { return ScanNumber<int>(text); }
 
 std::nullopt_t Refuse(std::string_view reason, std::string_view book) {
@@ -48,8 +44,9 @@ std::string GetInkTopic(std::string_view ink) {
 
 std::optional<FoundPositions> FindPositions(const TLibrary& library, std::string_view book) {
   const std::string name = TQor_EncodeIllegalCharacters(book) + "_pos";
-  for (const auto& [prefix, type] : kFiles)
-    if (auto found = library.SearchFile("idb", prefix + name, "res", FileName::plain, ReportMissing::no);
+  for (const auto& [prefix, type] : kPositionPrefixes)
+    if (auto found =
+            library.SearchFile("idb", std::string(prefix) + name, "res", FileName::plain, ReportMissing::no);
         found.status == 0)
       return FoundPositions{std::move(found.path), type};
   return std::nullopt;

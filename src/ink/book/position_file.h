@@ -13,6 +13,13 @@
 // called.
 std::string GetInkTopic(std::string_view ink);
 
+// How the names of files of positions begin, and of which books they are, in the order of look-up. The name
+// of the book and "_pos" follow.
+inline constexpr std::pair<std::string_view, TQor::InkBookType> kPositionPrefixes[] = {
+    {"cb_", TQor::InkBookType::PositionFile},
+    {"sc_", TQor::InkBookType::ColourLibrary},
+    {"ib_", TQor::InkBookType::Local}};
+
 // Where the library has the positions of an older book, and what that tells of the book. Nothing when it has
 // no such book.
 struct FoundPositions {

@@ -97,7 +97,7 @@ std::int64_t TInkBookRdb::GetLastModificationDate() {
   const TLibrary& library = *GetLibrary();
   std::vector<std::string> files;
   const std::string positions = TQor_EncodeIllegalCharacters(name_) + "_pos";
-  for (const char* const prefix : {"cb_", "ib_", "sc_"}) files.push_back(prefix + positions);
+  for (const auto& [prefix, type] : kPositionPrefixes) files.push_back(std::string(prefix) + positions);
   for (const TIdbGroup::File file : TIdbGroup::kFiles)
     files.push_back(TIdbGroup::GetFileName(groupName_, file));
   std::int64_t latest = -1;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <set>
 
+#include "ink/book/position_file.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 
@@ -11,12 +12,12 @@ namespace {
 
 // Of a book, from that of its positions; empty for any other file.
 std::string BookOf(const fs::path& file) {
-  constexpr std::string_view kStarts[] = {"cb_", "sc_", "ib_"}, kEnd = "_pos";
+  constexpr std::string_view kEnd = "_pos";
   const fs::path stem = file.stem();
   std::string_view name = stem.native();
   if (!name.ends_with(kEnd)) return {};
   name.remove_suffix(kEnd.size());
-  for (const std::string_view start : kStarts) {
+  for (const auto& [start, type] : kPositionPrefixes) {
     if (!StartsWithCi(name, start)) continue;
     name.remove_prefix(start.size());
     std::string book = TQor_DecodeIllegalCharacters(name);
