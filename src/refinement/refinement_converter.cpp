@@ -99,13 +99,18 @@ ByteCurve MakeToneTable(std::span<const double> curve) {
   return table;
 }
 
-std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, bool withCurves,
-                                                                   std::span<const int> barredInks) const {
-  if (pairs_.empty() && curves_.empty()) return nullptr;
+ImageCurves TProcRefinement::MakeImageCurves(int zero, int full, bool withCurves) const {
   const EncodingCurves encoding({.inNoInk = zero, .inSolid = full, .outNoInk = zero, .outSolid = full});
   ImageCurves curves{encoding.in, std::vector(what_.inks, encoding.out)};
   for (std::size_t ink = 0; withCurves && ink < std::min(curves_.size(), curves.out.size()); ++ink)
     curves.out[ink] = Join(MakeToneTable(curves_[ink]), encoding.out);
+  return curves;
+}
+
+std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, bool withCurves,
+                                                                   std::span<const int> barredInks) const {
+  if (pairs_.empty() && curves_.empty()) return nullptr;
+  ImageCurves curves = MakeImageCurves(zero, full, withCurves);
   if (pairs_.empty()) return MakeCurveConverter(curves);
 
   RefinedColours refined{

@@ -8,6 +8,7 @@
 #include "platform/colour/tcgats.h"
 #include "process/gamut_surface.h"
 #include "process/tprocfac.h"
+#include "refinement/refinement_converter.h"
 
 TProcRefinement::TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what, PreviousCurves curves)
     : TQorObj(std::move(library)), what_(std::move(what)) {
@@ -105,9 +106,7 @@ RefinementRules TProcRefinement::GetRules() const {
 
 int TProcRefinement::InitConvert(int zero, int full) {
   converter_ = GetConverter(zero, full);
-  TProcRefinement curves(GetLibrary(), what_);
-  curves.curves_ = curves_;
-  linearizer_ = curves.GetConverter(zero, full);
+  linearizer_ = curves_.empty() ? nullptr : MakeCurveConverter(MakeImageCurves(zero, full, true));
   return converter_ && converter_->Prepare() ? 0 : -1;
 }
 

@@ -22,6 +22,7 @@ class TProc;
 class TProcDataStructure;
 class TProcLink;
 class TopicText;
+struct ImageCurves;
 
 // What corrects a press, or a proofer behind a device link: colours that are printed, measured and corrected
 // round after round, and tone curves for each ink. Stored by name; strategies print through it.
@@ -130,6 +131,7 @@ class TProcRefinement : public TQorObj {
   void SetProcess(std::shared_ptr<TProc> process);
   const PairCorrector* GetCorrector();  // null without a process of these inks
   RefinementRules GetRules() const;
+  ImageCurves MakeImageCurves(int zero, int full, bool withCurves) const;
   std::vector<TQor::InkSetInk> GetInks() const;                              // of each device value
   std::vector<std::uint8_t> GetInput(std::span<const double> device) const;  // as pairs are found by
 
