@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdio>
 #include <random>
 #include <stdexcept>
@@ -63,8 +62,7 @@ Differences Compare(const std::shared_ptr<TProc>& press, const Bytes& asked, con
   for (std::size_t i = 0; i < asked.size(); i += kInks) {
     Lab wanted;
     TQor_ProcToLAB(press, false, DeviceOf(&asked[i]).data(), wanted.data(), nullptr, 1);
-    const Lab printed = print.LabOf(std::span(inks).subspan(i, kInks));
-    differences.push_back(std::hypot(printed[0] - wanted[0], printed[1] - wanted[1], printed[2] - wanted[2]));
+    differences.push_back(Distance(print.LabOf(std::span(inks).subspan(i, kInks)), wanted));
     sum += differences.back();
   }
   std::ranges::sort(differences);

@@ -9,6 +9,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "process/tprocfac.h"
+#include "refinement/refinement_converter.h"
 #include "refinement/tprocrefinement.h"
 #include "support/charts.h"
 #include "support/library_tree.h"
@@ -23,10 +24,6 @@ using Status = TQor::TLinearizationChannelStatus;
 using Curves = std::vector<std::vector<double>>;
 
 constexpr const char* kProcess = "Sample press";
-
-double Distance(const LabColour& a, const LabColour& b) {
-  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-}
 
 // Device values that print so many percent of an ink, through its curve if there is one.
 std::vector<double> Ink(int ink, double percent, const Curves& curves = {}) {
@@ -238,6 +235,29 @@ TEST_F(Linearisation, WorksWithoutAProcess) {
   }
   EXPECT_EQ(none->GetLinearizationStatus(channels, paper, 2, 2, 2), -1);
   EXPECT_EQ(paper, Status::NotChecked);
+}
+
+// Colours that were refined, too, don't count.
+TEST_F(Linearisation, IsPrintedAlone) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.18, .density = 1.15}), 0);
+  TProcRefinement refinement(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK, .isGlobal = false});
+  refinement.InitForProfile(kProcess, false, {}, {});
+  const std::vector<std::uint8_t> colour{102, 0, 0, 0};
+  const auto print = [&](int (TProcRefinement::*convert)(const LinkPixels&) const) {
+    std::vector<std::uint8_t> printed(4);
+    const auto in = PlanesOf(colour.data(), 4);
+    const auto out = PlanesOf(printed.data(), 4);
+    EXPECT_EQ((refinement.*convert)({.in = in, .inStep = 4, .out = out, .outStep = 4, .count = 1}), 0);
+    return printed;
+  };
+  ASSERT_GT(refinement.Generate(DeviceValues(colour), press.Measure(colour)), 0);
+  EXPECT_EQ(print(&TProcRefinement::Linearize), colour) << "there are no curves";
+  ASSERT_EQ(refinement.SetLinearizationCurves(PrintChart(press), {}, false), 0);
+  ASSERT_EQ(refinement.InitConvert(0, 255), 0);
+  const std::uint8_t cyan = MakeToneTable(refinement.GetLinearizationCurves()[0])[102];
+  EXPECT_LT(cyan, 102);
+  EXPECT_THAT(print(&TProcRefinement::Linearize), testing::ElementsAre(cyan, 0, 0, 0));
+  EXPECT_NE(print(&TProcRefinement::Convert)[0], cyan);
 }
 
 TEST_F(Linearisation, TellsInksByTheirNames) {

@@ -20,10 +20,6 @@ using enum RefinementAction;
 
 constexpr RefinementRules kRules{.tolerance = 0.5};
 
-double Distance(const LabColour& a, const LabColour& b) {
-  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-}
-
 class PairCorrection : public testing::Test {
  protected:
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <cmath>
 #include <random>
 
 #include "support/charts.h"
@@ -114,8 +113,7 @@ TEST_F(RefiningHost, PrintsWhatTheProfilePromisesAfterFiveRounds) {
     Lab wanted;
     ASSERT_EQ(TQor_ProcToLAB(press, false, device.data(), wanted.data(), nullptr, 1), 0);
     const auto missed = [&](const Bytes& inks) {
-      const Lab lab = print_.LabOf(std::span(inks).subspan(i, kInks));
-      return std::hypot(lab[0] - wanted[0], lab[1] - wanted[1], lab[2] - wanted[2]);
+      return Distance(print_.LabOf(std::span(inks).subspan(i, kInks)), wanted);
     };
     before += missed(plain) / 3000;
     differences.push_back(missed(refined));

@@ -25,8 +25,6 @@ struct SpotColour {
   Lab target;
 };
 
-double Distance(const Lab& a, const Lab& b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
-
 class SpotRefinement : public testing::Test {
  protected:
   Refinement Make(const std::vector<SpotColour>& colours, int patches,

@@ -25,10 +25,6 @@ constexpr const char* kPress = "ISOCoated_v2_eci.icc";
 using Device = std::vector<double>;
 using Bytes = std::vector<std::uint8_t>;
 
-double Distance(const LabColour& a, const LabColour& b) {
-  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-}
-
 Device DeviceOf(std::span<const double> percent) {
   Device device;
   for (const double value : percent) device.push_back(1 - value / 100);

@@ -9,6 +9,11 @@
 
 #include "support/press.h"
 
+// Between two Labs, by CIE 1976.
+inline double Distance(const std::array<double, 3>& a, const std::array<double, 3>& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
 // The other half of a refinement: a press prints whole bytes, and an instrument reads them, a little off each
 // time.
 class MeasuredPrint {
