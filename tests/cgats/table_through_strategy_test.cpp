@@ -34,7 +34,8 @@ struct TableThroughStrategy : testing::Test {
     for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(random());
     return bytes;
   }
-  static Table MakeTable(const Bytes& bytes, int inks, TCgats::Lists lists = {}) {
+  static Table MakeTable(const Bytes& bytes, int inks) {
+    TCgats::Lists lists;
     for (std::size_t i = 0; i < bytes.size(); i += inks)
       for (int ink = 0; ink < inks; ++ink) {
         if (ink == 0) lists.device.emplace_back();

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <numeric>
 #include <random>
 
 #include "platform/files/files.h"
@@ -75,7 +74,7 @@ class PressRefinement : public testing::Test {
     return inks;
   }
 
-  // In planes; empty when the job cannot begin.
+  // In planes.
   static Bytes Print(TColTransf& strategy, ConversionRequest request, const Bytes& pixels) {
     EXPECT_EQ(strategy.InitOutputSpace(request.inks), 0);
     Bytes printed(kPixels * strategy.GetNumberOfOutputInks());
