@@ -79,8 +79,7 @@ bool CloudState::HasLocalChanges() {
 
 bool CloudState::MarkChanged() {
   const Record record = GetRecordOfCopy();
-  return !record || SetRecord(std::make_shared<const TCloudColorObjectMetaData>(
-                        record->WithLocalModificationDate(GetTimeOfChange(record->lastUploaded))));
+  return !record || SetRecord(WithChangeNow(*record));
 }
 
 std::optional<bool> CloudState::GetEditRights() const {
@@ -104,6 +103,11 @@ std::int64_t GetTimeOfChange(std::int64_t lastUploaded) {
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   return std::max<std::int64_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count(),
                                 lastUploaded + 1);
+}
+
+CloudState::Record WithChangeNow(const TCloudColorObjectMetaData& record) {
+  return std::make_shared<const TCloudColorObjectMetaData>(
+      record.WithLocalModificationDate(GetTimeOfChange(record.lastUploaded)));
 }
 
 }  // namespace TQor

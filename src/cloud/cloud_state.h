@@ -84,5 +84,7 @@ class CloudStates {
 // When an object is changed now whose copy was sent or fetched at that time, which may lie ahead. Both are
 // milliseconds since 1970.
 std::int64_t GetTimeOfChange(std::int64_t lastUploaded);
+// The record of a copy that is changed now.
+CloudState::Record WithChangeNow(const TCloudColorObjectMetaData& record);
 
 }  // namespace TQor

@@ -53,8 +53,7 @@ TProc::CloudInfo TProc::GetCloudInfoToSave() {
     const std::scoped_lock lock(cloudMutex_);
     if (newCloudInfo_ || !isChanged) return info;
   }
-  return std::make_shared<const TQor::TCloudColorObjectMetaData>(
-      info->WithLocalModificationDate(TQor::GetTimeOfChange(info->lastUploaded)));
+  return TQor::WithChangeNow(*info);
 }
 
 void TProc::RemoveCloudMetadata() {

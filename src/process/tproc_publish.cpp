@@ -78,9 +78,7 @@ class Watch {
 
 // What to keep beside the process after it was sent.
 TProc::CloudInfo RecordOf(const TProc::CloudInfo& published, bool isSame) {
-  return isSame ? published
-                : std::make_shared<const TQor::TCloudColorObjectMetaData>(
-                      published->WithLocalModificationDate(TQor::GetTimeOfChange(published->lastUploaded)));
+  return isSame ? published : TQor::WithChangeNow(*published);
 }
 
 // Whether another program has published and noted changes after these.

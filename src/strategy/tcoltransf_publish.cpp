@@ -141,9 +141,7 @@ class Snapshot {
 
   // What to keep beside the strategy once that is published. Hosts may have saved it meanwhile.
   TQor::CloudState::Record GetCopyOf(const TQor::CloudState::Record& published) const {
-    if (GetFileState(file_) == state_) return published;
-    return std::make_shared<const TQor::TCloudColorObjectMetaData>(
-        published->WithLocalModificationDate(TQor::GetTimeOfChange(published->lastUploaded)));
+    return GetFileState(file_) == state_ ? published : TQor::WithChangeNow(*published);
   }
 
  private:
