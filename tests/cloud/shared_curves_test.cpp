@@ -9,11 +9,9 @@
 #include "cloud/site.h"
 #include "cloud/version_record.h"
 #include "support/cloud_accident.h"
-#include "support/sample_library.h"
 #include "tqor/curves.h"
 #include "tqor/shared_curves.h"
 
-using Cloud::Role;
 using TQor::CurveType;
 using TQor::Cloud::ColorObjectType;
 using TQor::Cloud::DeleteResult;
@@ -28,7 +26,7 @@ namespace {
 constexpr const char *kCurve = "gain15.dgc", *kTarget = "target.dgc";
 
 // A dot-gain curve that aims at a reference curve.
-class SharedCurves : public testing::Test {
+class SharedCurves : public TwoSites {
  protected:
   SharedCurves() {
     fs::remove(thereTree.root.parent_path() / "zel_data_dgc_v010" / kCurve);
@@ -48,10 +46,6 @@ class SharedCurves : public testing::Test {
     return curve.GetContentHash(failed);
   }
 
-  CloudRepository cloud;
-  const SampleCopy hereTree, thereTree;
-  Site here{cloud, cloud.northPeople[Role::Users], hereTree.root};
-  Site there{cloud, cloud.traveller, thereTree.root};
   const TCurveFactory::Key key{kCurve, ColorObjectType::DotGainCurve, cloud.north};
 };
 

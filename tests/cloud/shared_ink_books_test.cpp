@@ -17,7 +17,6 @@
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
-#include "support/sample_library.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -463,11 +462,9 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
   EXPECT_TRUE(odd->GetInk("Far"));
 }
 
-TEST(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
-  const CloudRepository cloud;
-  const SampleCopy hereTree, thereTree;
-  const Site here(cloud, cloud.northPeople.at(Cloud::Role::Users), hereTree.root),
-      there(cloud, cloud.traveller, thereTree.root);
+using SharedPapers = TwoSites;
+
+TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
   const auto inks = here.Library().GetInkDatabase(), copies = there.Library().GetInkDatabase();
   ASSERT_TRUE(inks->CreateBook("Papers", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Sand"), "Own"));

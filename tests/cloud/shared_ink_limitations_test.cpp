@@ -3,10 +3,8 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/site.h"
 #include "support/cloud_accident.h"
-#include "support/sample_library.h"
 #include "tqor/inklimit.h"
 
-using Cloud::Role;
 using QorInkLimit::Step;
 using TQor::Cloud::ColorObjectType;
 using TQor::Cloud::DeleteResult;
@@ -19,7 +17,7 @@ namespace {
 
 constexpr const char* kName = "Visual";
 
-class SharedInkLimitations : public testing::Test {
+class SharedInkLimitations : public TwoSites {
  protected:
   SharedInkLimitations() {
     TQorIL_SetLogCallBacks(nullptr, [](const char*) {});
@@ -38,10 +36,6 @@ class SharedInkLimitations : public testing::Test {
     return limitation ? limitation->GetDesiredTotalInkLimit() : -1;
   }
 
-  CloudRepository cloud;
-  const SampleCopy hereTree, thereTree;
-  Site here{cloud, cloud.northPeople[Role::Users], hereTree.root};
-  Site there{cloud, cloud.traveller, thereTree.root};
   const TInkLimitFac::Key key{kName, ColorObjectType::InkLimitation, cloud.north};
 };
 

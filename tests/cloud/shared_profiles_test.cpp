@@ -18,7 +18,6 @@
 #include "support/charts.h"
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
-#include "support/sample_library.h"
 #include "tqor/cloud_operations.h"
 
 using Cloud::Role;
@@ -45,15 +44,11 @@ std::vector<double> ColoursOf(TProc& profile) {
   return lab;
 }
 
-class SharedProfiles : public testing::Test {
+class SharedProfiles : public TwoSites {
  protected:
   SharedProfiles() { EXPECT_EQ(here.Profiles().ProcCopy("Sample press", kName, false), 0); }
 
   static constexpr const char* kName = "Press of the house";
-  CloudRepository cloud;
-  const SampleCopy hereTree, thereTree;
-  Site here{cloud, cloud.northPeople[Role::Users], hereTree.root};
-  Site there{cloud, cloud.traveller, thereTree.root};
   const TProcFac::Key key{kName, TQor::Cloud::ColorObjectType::Profile, cloud.north};
 };
 

@@ -11,11 +11,9 @@
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
-#include "support/sample_library.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
-using Cloud::Role;
 using testing::IsEmpty;
 using TQor::Cloud::ColorObjectType;
 using TQor::Cloud::DownloadResult;
@@ -49,7 +47,7 @@ std::vector<std::uint8_t> Print(const Site& site) {
   return out;
 }
 
-class SharedStrategies : public testing::Test {
+class SharedStrategies : public TwoSites {
  protected:
   SharedStrategies() {
     EXPECT_EQ(here.Profiles().ProcCopy("Sample press", kSource, false), 0);
@@ -84,10 +82,6 @@ class SharedStrategies : public testing::Test {
     ASSERT_EQ(result, PublishResult::Success) << message;
   }
 
-  CloudRepository cloud;
-  const SampleCopy hereTree, thereTree;
-  Site here{cloud, cloud.northPeople[Role::Users], hereTree.root};
-  Site there{cloud, cloud.traveller, thereTree.root};
   const TColTransfFac::Key key{kName, ColorObjectType::Strategy, cloud.north};
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <memory>
 
 #include "cloud/credentials.h"
@@ -8,6 +10,7 @@
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/cloud.h"
+#include "support/sample_library.h"
 #include "tqor/library.h"
 
 // A library of one user of the repository. Several may be open on one tree, as several programs.
@@ -32,4 +35,13 @@ class Site {
   const fs::path root_;
   const TVanuCloudCredentials credentials_;
   std::shared_ptr<TQorLibrary> handle_;
+};
+
+// Two users of one repository, each with a sample library of his own.
+class TwoSites : public testing::Test {
+ protected:
+  CloudRepository cloud;
+  const SampleCopy hereTree, thereTree;
+  Site here{cloud, cloud.northPeople[Cloud::Role::Users], hereTree.root};
+  Site there{cloud, cloud.traveller, thereTree.root};
 };
