@@ -68,7 +68,6 @@ class TReferencedObjectsVersionInfo {
   void SetCloudStateFromLocalState();
 
   const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
-  const ReferencedObject& GetTopObject() const { return topObject_; }
   const std::vector<ReferencedObject>& GetReferencedObjects() const { return referencedObjects_; }
 
   // ---- what it depends on: version_record_objects.cpp ----
