@@ -14,6 +14,15 @@ std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_
   return more;
 }
 
+::Cloud::Query IsPublished() {
+  return ::Cloud::Field(::Cloud::PropertyType::Boolean, "isTempCalibrationObject") != true;
+}
+
+TCreatorInfo CreatorOf(const nlohmann::json& found) {
+  const auto text = [&found](const char* key) { return JsonGetOptionalString(found, key, {}); };
+  return {text("createdByLastName") + ", " + text("createdByFirstName"), text("createdByEmail")};
+}
+
 ::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
                                        const PrintingParameters::value_type& parameter) {
   const ::Cloud::Field field(::Cloud::PropertyType::Nested,

@@ -9,12 +9,19 @@
 
 #include "platform/cloud/repo_api.h"
 #include "platform/cloud/search_api.h"
+#include "tqor/cloud_objects.h"
 
 namespace TQor::Cloud {
 
 // What a search gives back: these fields of one type, and more.
 std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
                                    std::vector<::Cloud::Field> more = {});
+
+// What lies in "Temp" is not there yet.
+::Cloud::Query IsPublished();
+
+// Who made the node that a search has found.
+TCreatorInfo CreatorOf(const nlohmann::json& found);
 
 // How an ink is printed, "substrate" or "inkType" for instance, and with what.
 using PrintingParameters = std::map<std::string, std::string>;

@@ -154,8 +154,7 @@ void ReadCommon(const json& hit, TColorObjectInfo& info) {
   info.lastModifiedDate = Cloud::ParseIsoDateTime(TextOf(hit, "contentCreationInfo.lastModifiedDate"));
   if (info.lastModifiedDate == 0)
     info.lastModifiedDate = Cloud::ParseIsoDateTime(TextOf(hit, "modificationDate"));
-  info.creator = {TextOf(hit, "createdByLastName") + ", " + TextOf(hit, "createdByFirstName"),
-                  TextOf(hit, "createdByEmail")};
+  info.creator = Cloud::CreatorOf(hit);
 }
 
 }  // namespace
@@ -171,7 +170,7 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
 
   ::Cloud::Query query =
       Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
-      Field(PropertyType::Boolean, "isTempCalibrationObject") != true;
+      Cloud::IsPublished();
   if (!everybodys) query = query && Field(PropertyType::Text, "ownedBy") == "User";
   const std::vector<Field> fields = Fields(
       PropertyType::Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},

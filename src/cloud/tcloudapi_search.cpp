@@ -35,19 +35,13 @@ std::string TextOf(const json& hit, const char* key, const std::string& otherwis
 
 std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
 
-// What lies in "Temp" is not there yet.
 Query IsOfType(Cloud::ColorObjectType type) {
   return Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
-         Field(PropertyType::Boolean, "isTempCalibrationObject") != true;
+         Cloud::IsPublished();
 }
 
 Query HasName(const TCloudAPI::Key& key) {
   return Field(PropertyType::Attribute, "name") == JsonHelpers::ToLower(key.name) && IsOfType(key.type);
-}
-
-Cloud::TCreatorInfo CreatorOf(const json& hit) {
-  return {TextOf(hit, "createdByLastName") + ", " + TextOf(hit, "createdByFirstName"),
-          TextOf(hit, "createdByEmail")};
 }
 
 // The status, ": " and what the repository said.
@@ -83,7 +77,7 @@ std::shared_ptr<Cloud::TColorObjectInfo> TCloudAPI::GetColorObjectInfo(const Key
   info->description = TextOf(hit, "descriptiveName", info->name);
   info->lastModifiedDate = DateOf(hit);
   static_cast<Account&>(info->accountInfo) = key.accountInfo;
-  info->creator = CreatorOf(hit);
+  info->creator = Cloud::CreatorOf(hit);
   return info;
 }
 
@@ -213,7 +207,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
                                   .lastUploaded = DateOf(hit),
                                   .localModificationDate = DateOf(hit),
                                   .accountInfo = account,
-                                  .creator = CreatorOf(hit)});
+                                  .creator = Cloud::CreatorOf(hit)});
     if (IsStopped(progress, 100)) return Failure(Cancelled, kCancelled);
     return {Success, {}, data};
   }

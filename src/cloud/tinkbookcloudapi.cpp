@@ -60,8 +60,7 @@ TInkBookCloudAPI::FoundBook TInkBookCloudAPI::FindBook(const Key& key) const {
                      "createdByEmail"},
                     Fields(PropertyType::Json, {"versionNumber", "abbreviations", "dimensions"})));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:InkBook" &&
-                     Field(PropertyType::Attribute, "name") == ToLower(key.name) &&
-                     Field(PropertyType::Boolean, "isTempCalibrationObject") != true;
+                     Field(PropertyType::Attribute, "name") == ToLower(key.name) && Cloud::IsPublished();
   const auto response =
       client_.GetConnection().GetSearchAPI().QueryAndSelect(key.accountInfo.accountId, query, fields).get();
   if (response.status() != 200) return {DownloadResult::RequestFailed, HttpError("ink book", response)};
@@ -114,14 +113,13 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
   }
 
   const std::int64_t time = book.Date() != 0 ? book.Date() : latest;
-  data->metaData = std::make_shared<const TCloudColorObjectMetaData>(TCloudColorObjectMetaData{
-      .nodeId = book.Id(),
-      .objectStateNr = book.State(),
-      .lastUploaded = time,
-      .localModificationDate = time,
-      .accountInfo = account,
-      .creator = {Text(book.node, "createdByLastName") + ", " + Text(book.node, "createdByFirstName"),
-                  Text(book.node, "createdByEmail")}});
+  data->metaData = std::make_shared<const TCloudColorObjectMetaData>(
+      TCloudColorObjectMetaData{.nodeId = book.Id(),
+                                .objectStateNr = book.State(),
+                                .lastUploaded = time,
+                                .localModificationDate = time,
+                                .accountInfo = account,
+                                .creator = Cloud::CreatorOf(book.node)});
   return {.data = std::move(data)};
 }
 

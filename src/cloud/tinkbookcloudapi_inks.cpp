@@ -19,6 +19,7 @@ using nlohmann::json;
 namespace TQor {
 
 using Cloud::Fields;
+using Cloud::IsPublished;
 
 namespace {
 
@@ -26,7 +27,6 @@ constexpr int kDone = 200, kNothingAsked = 400;
 
 std::string Text(const json& node, const char* property) { return JsonGetOptionalString(node, property, {}); }
 Field Attribute(const char* name) { return {PropertyType::Attribute, name}; }
-Query IsPublished() { return Field(PropertyType::Boolean, "isTempCalibrationObject") != true; }
 
 constexpr const char *kMasterInk = "standardization.masterStandard.inkName",
                      *kMasterBook = "standardization.masterStandard.bookName",
