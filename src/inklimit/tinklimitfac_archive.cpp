@@ -9,12 +9,6 @@ namespace {
 
 constexpr std::string_view kArchive = "Inklimit v1.0";
 
-std::string TextOfError(const FilePacker& packer) {
-  std::string text;
-  packer.GetError(&text);
-  return text;
-}
-
 }  // namespace
 
 bool TInkLimitFac::Export(std::string_view name, const fs::path& archive, const ExtraBlocks& blocks) const {
@@ -25,7 +19,7 @@ bool TInkLimitFac::Export(std::string_view name, const fs::path& archive, const 
   if (packer.AddFile(file->path, TQor_EncodeIllegalCharacters(name) + ".inklimit") == FilePacker::done)
     WriteExtraBlocks(packer, blocks);
   if (packer.GetError() == FilePacker::done && packer.Close() == FilePacker::done) return true;
-  ILLogError("API - Error in TQorIL_InkLimitExport: %s", TextOfError(packer));
+  ILLogError("API - Error in TQorIL_InkLimitExport: %s", packer.GetErrorText());
   return false;
 }
 
@@ -35,10 +29,10 @@ TInkLimitFac::Imported TInkLimitFac::Import(const fs::path& archive) const {
     return Imported();
   };
   FilePacker packer(archive, FilePacker::read);
-  if (packer.GetError() != FilePacker::done) return fail(TextOfError(packer));
+  if (packer.GetError() != FilePacker::done) return fail(packer.GetErrorText());
   if (!packer.GetDescription().starts_with(kArchive)) return fail("archive is not an ink limitation.");
   PackedFile file;
-  if (packer.UnpackFileAsBuffer(file) != FilePacker::done) return fail(TextOfError(packer));
+  if (packer.UnpackFileAsBuffer(file) != FilePacker::done) return fail(packer.GetErrorText());
   std::istringstream in(file.bytes);
   if (!HasKnownInkLimitVersion(in)) {
     fail("unsupported version");

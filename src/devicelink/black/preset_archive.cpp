@@ -8,12 +8,6 @@ namespace {
 
 constexpr std::string_view kArchive = "Blackgenerationpreset v1.0";
 
-std::string TextOfError(const FilePacker& packer) {
-  std::string text;
-  packer.GetError(&text);
-  return text;
-}
-
 }  // namespace
 
 bool TGcrBlackGenerationVeltraPresetFac::Export(std::string_view name, const fs::path& archive,
@@ -28,7 +22,7 @@ bool TGcrBlackGenerationVeltraPresetFac::Export(std::string_view name, const fs:
   if (packer.AddFile(file.path, TQor_EncodeIllegalCharacters(name) + ".json") == FilePacker::done)
     WriteExtraBlocks(packer, blocks);
   const bool isWritten = packer.GetError() == FilePacker::done && packer.Close() == FilePacker::done;
-  return isWritten || fail(TextOfError(packer));
+  return isWritten || fail(packer.GetErrorText());
 }
 
 TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::Import(
@@ -38,13 +32,13 @@ TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::I
     return nullptr;
   };
   FilePacker packer(archive, FilePacker::read);
-  if (packer.GetError() != FilePacker::done) return fail(TextOfError(packer));
+  if (packer.GetError() != FilePacker::done) return fail(packer.GetErrorText());
   if (!packer.GetDescription().starts_with(kArchive))
     return fail("archive is not an black generation preset.");
   PackedFile file;
-  if (packer.UnpackFileAsBuffer(file) != FilePacker::done) return fail(TextOfError(packer));
+  if (packer.UnpackFileAsBuffer(file) != FilePacker::done) return fail(packer.GetErrorText());
   auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary());
   if (preset->LoadText(file.bytes) != 0) return fail("error opening imported black generation preset");
-  if (!ReadExtraBlocks(packer, blocks)) return fail(TextOfError(packer));
+  if (!ReadExtraBlocks(packer, blocks)) return fail(packer.GetErrorText());
   return preset;
 }

@@ -85,6 +85,12 @@ int FilePacker::GetError(std::string* text) const {
   return status_;
 }
 
+std::string FilePacker::GetErrorText() const {
+  std::string text;
+  GetError(&text);
+  return text;
+}
+
 void FilePacker::StartWriting(std::string_view description) {
   constexpr std::size_t kLongestDescription = 255;
   description_ = CutText(description, kLongestDescription);

@@ -43,6 +43,7 @@ class FilePacker {
 
   // How the last operation ended. The text is set only when it failed.
   int GetError(std::string* text = nullptr) const;
+  std::string GetErrorText() const;  // empty unless it failed
   const std::string& GetDescription() const { return description_; }
 
   int WriteString(std::string_view text);
