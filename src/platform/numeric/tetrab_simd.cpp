@@ -226,7 +226,7 @@ void ComputePositions(const md_tetrab::PlacedCells& placed, const std::uint8_t* 
              partLow = hn::LoadDup128(d8, placed.partLow.data()),
              partHigh = hn::LoadDup128(d8, placed.partHigh.data());
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    const auto byte = hn::PromoteTo(d, hn::Xor(hn::LoadU(halfOf8, bytes + p), hn::Set(halfOf8, placed.flip)));
+    const auto byte = byteAt(p);
     auto cell = hn::Zero(d);
     for (int next = 1; next < placed.cells; ++next)  // the highest bit tells whether the byte has reached it
       cell = hn::Add(cell, hn::ShiftRight<15>(hn::Sub(set(placed.starts[next] - 1), byte)));
