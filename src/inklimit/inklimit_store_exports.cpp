@@ -103,9 +103,8 @@ std::vector<LimitationHandle> TQor_InkLimitationList(LibraryHandle library) {
 }
 
 bool TQor_InkLimitationRemove(LibraryHandle library, const char* name) {
-  return Exported(library, false, [&](const TLibrary& tree) {
-    return tree.GetInkLimitFac()->RemoveInkLimitation(View(name));
-  });
+  return Exported(StoreOf(library), false,
+                  [&](TInkLimitFac& store) { return store.RemoveInkLimitation(View(name)); });
 }
 
 bool TQor_InkLimitationIsCloudCache(LimitationHandle limitation) {
