@@ -13,8 +13,8 @@ namespace {
 
 constexpr double kSolid = 255, kPercent = 2.55;
 enum Ink { kCyan, kMagenta, kYellow, kBlack };
-constexpr int kNewRules =
-    6;  // the version from which extra inks count as they print, and black isn't cut twice
+// The version from which extra inks count as they print, and black isn't cut twice.
+constexpr int kNewRules = 6;
 
 // Where black begins to take the place of grey, while the total is low.
 constexpr double kBlackStart = 102;
