@@ -7,6 +7,7 @@
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/pairs.h"
 
 // Who may do what with an object, the settings of an account, and removing objects.
 
@@ -77,8 +78,7 @@ DeleteResult DeleteResultOf(int status) {
       {kDone, Success},        {kNotAuthorized, NotAuthorized},
       {kForbidden, Forbidden}, {kNotTheOne, PreconditionFailed},
       {kNotFound, NotFound},   {kUnavailable, ServiceUnavailable}};
-  const auto* const found = std::ranges::find(kResults, status, &std::pair<int, DeleteResult>::first);
-  return found == std::end(kResults) ? Error : found->second;
+  return SecondOf(kResults, status, Error);
 }
 
 }  // namespace
