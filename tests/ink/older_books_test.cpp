@@ -249,6 +249,8 @@ TEST_F(OlderInkBooks, AreThereForProgramsThatUsedThemWhenAnotherOneMigratesThem)
 TEST_F(OlderInkBooks, AreThereWhenAProgramIsKilledWhileItMigratesThem) {
   std::mt19937 random(std::random_device{}());
   std::set<bool> isMigrated;
+  using namespace std::chrono_literals;
+  std::chrono::microseconds wait = 10ms;  // comes near to what a migration takes on this machine
   constexpr int kRounds = 20, kMostRounds = 100;
   for (int round = 0; round < kRounds || (round < kMostRounds && isMigrated.size() < 2); ++round) {
     const std::string name = "Book " + std::to_string(round);
@@ -259,14 +261,15 @@ TEST_F(OlderInkBooks, AreThereWhenAProgramIsKilledWhileItMigratesThem) {
       TInkDatabase::Create(handle->Get())->MigrateBook(name, error);
       _exit(0);
     }
-    // A slow machine gets more time.
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 60'000 * (1 + round / kRounds)));
+    std::this_thread::sleep_for(wait * static_cast<int>(random() % 200) / 100);
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
     inks->Synchronize();
     const InkHandle ink = inks->NewInkByName(name, "Blue");
     ASSERT_TRUE(ink && ink->GetRealInk()) << name;
-    isMigrated.insert(inks->BookUsesNewFileFormat(name));
+    const bool wasInTime = inks->BookUsesNewFileFormat(name);
+    isMigrated.insert(wasInTime);
+    wait = wasInTime ? wait * 2 / 3 : std::min(wait * 3 / 2 + 1us, std::chrono::microseconds(300'000));
     ASSERT_TRUE(Migrate(name));
     ASSERT_TRUE(inks->NewInkByName(name, "Blue")->IsSameInk(*ink));
   }
