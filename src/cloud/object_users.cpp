@@ -21,7 +21,7 @@ using Key = ReferencedObjectExtraMetaDataKey;
 using Names = std::vector<std::string>;
 using enum ReferencedObjectType;
 
-constexpr std::string_view kCurveExtension = ".dgc";
+constexpr const char* kCurveExtension = ".dgc";
 
 bool Contains(const Names& names, std::string_view name) {
   return std::ranges::any_of(names, [&](const std::string& each) { return EqualsCi(each, name); });
@@ -44,8 +44,8 @@ Names ListStrategies(const TLibrary& library, const ReferencedObjectInfo& info) 
     case DotGainCurve:
     case CalvoraCurveSet:
     case CurveStrategy:
-      return strategies->ListForDGC(name.ends_with(kCurveExtension) ? name
-                                                                    : name + std::string(kCurveExtension));
+      return strategies->ListForDGC(
+          EqualsCi(fs::path(name).extension().string(), kCurveExtension) ? name : name + kCurveExtension);
     default:
       return {};
   }

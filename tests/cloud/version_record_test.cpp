@@ -7,10 +7,12 @@
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/object_users.h"
 #include "curve/tcurvefactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 #include "support/sample_library.h"
 
 using nlohmann::json;
@@ -329,4 +331,23 @@ TEST(VersionRecord, StoresNothingOutsideTheLibrary) {
     Record::ImportFromJsonAndContentStreams(other.To(receiver), resolutions, created);
   }
   EXPECT_FALSE(fs::exists(receiver.copy.root.parent_path() / "x.dgc"));
+}
+
+TEST(ObjectUsers, AreFoundInAnyLetterCase) {
+  const Site site;
+  const auto strategy = TColTransf::New(
+      site.library, ColTransfType::Classic,
+      {.product = "dorvu", .source = "ISOCoated_v2_eci.icc", .destination = "Uncoated press.icc"});
+  strategy->SetDefaultDGC("gain15");
+  ASSERT_EQ(site.library->GetColTransfFac()->SaveColTransf(strategy, "House", TColTransfFac::Existing::keep),
+            0);
+
+  const auto isUsed = [&](const char* curve) {
+    ReferencedObjectInfo info;
+    info.type = DotGainCurve;
+    info.qorName = curve;
+    return IsInUseElsewhere(*site.library, info, {"Another one", Record::TopObjectType::Strategy});
+  };
+  for (const char* curve : {"gain15", "gain15.dgc", "GAIN15.DGC"}) EXPECT_TRUE(isUsed(curve)) << curve;
+  EXPECT_FALSE(isUsed("gain16.dgc"));
 }
