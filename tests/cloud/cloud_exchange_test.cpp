@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <boost/filesystem/operations.hpp>
-#include <chrono>
 #include <latch>
 #include <thread>
 
@@ -24,7 +24,6 @@ using Cloud::Role;
 using Cloud::Testing::Exchange;
 using Cloud::Testing::Refusal;
 using Cloud::Testing::ScriptGuard;
-using std::chrono::steady_clock;
 using testing::HasSubstr;
 using testing::Not;
 using TQor::VanuCloudCredentialsType;
@@ -422,18 +421,17 @@ TEST_F(ColourExchange, StopsASlowUploadAtOnce) {
   const Kind& kind = kKinds[0];
   const Key key = KeyOf(kind);
   kind.make(here.library, kind.name);
-  std::atomic<steady_clock::time_point> begin{};
+  std::atomic<bool> hasBegun = false;
   std::latch mayGoOn(1);
   const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
     if (exchange.operation != "Upload" || exchange.done) return std::nullopt;
-    begin = steady_clock::now();
+    hasBegun = true;
     mayGoOn.wait();
     return std::nullopt;
   });
-  const auto stop = [&](int) { return begin.load() != steady_clock::time_point(); };
-  const auto result = TQor_PublishColorObjectToCloud(here.library, key, stop).first;
-  EXPECT_LT(steady_clock::now() - begin.load(), std::chrono::milliseconds(500));
-  EXPECT_NE(result, PublishResult::Success);
+  const auto stop = [&](int) { return hasBegun.load(); };
+  // It answers while the upload still waits.
+  EXPECT_NE(TQor_PublishColorObjectToCloud(here.library, key, stop).first, PublishResult::Success);
   EXPECT_FALSE(TQor_CloudColorObjectExists(here.library, key));
 
   mayGoOn.count_down();
