@@ -41,6 +41,6 @@ TInkLimitFac::Imported TInkLimitFac::Import(const fs::path& archive) const {
   const auto content = ReadInkLimitFile(file.bytes);
   Imported imported{.inkLimit = content ? TInkLimit::Make(GetLibrary(), *content, file.name) : nullptr};
   if (!imported.inkLimit) return fail("error opening imported ink limitation");
-  ReadExtraBlocks(packer, imported.blocks);
+  if (!ReadExtraBlocks(packer, imported.blocks)) return fail(packer.GetErrorText());
   return imported;
 }

@@ -180,8 +180,7 @@ TEST_F(StoredInkLimitations, TravelInArchives) {
   const std::string bytes = *ReadFile(archive);
   for (std::size_t size = 0; size < bytes.size(); size += 61) {
     SaveFile(archive, bytes.substr(0, size));
-    const auto cut = TQorIL_InkLimitImport(library_, archive.c_str(), nullptr, nullptr);
-    EXPECT_TRUE(!cut || TotalOf(cut) == 300) << "cut to " << size;
+    EXPECT_FALSE(TQorIL_InkLimitImport(library_, archive.c_str(), nullptr, nullptr)) << "cut to " << size;
   }
   SaveFile(folder_ / "Later.inklimit", "[version 7  @INKLIMITFIELD ]");
   ASSERT_EQ(TQorIL_InkLimitExport(library_, "Later", archive.c_str(), {}), 0);
