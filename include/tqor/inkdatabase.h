@@ -88,8 +88,10 @@ TQOR_EXPORT int TIDB_MigrateBook(std::shared_ptr<TQorLibrary> library, const cha
 // Forgets everything that is not saved, and reads the list of books again.
 TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
 
-// A page of -1 means the first free place, on a new page when there is none. Characters that inks may not
-// have in their names become blanks, unless the environment variable TARNIS_NO_INK_ENCODING is set.
+// A page of -1 means the first free place, which fills each page column by column, on a new page when there
+// is none. `replace` puts the ink in the place of the one of its name; with a page of -1 it moves. Characters
+// that inks may not have in their names become blanks, unless the environment variable TARNIS_NO_INK_ENCODING
+// is set.
 TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* book, int page, int row,
                             int column, std::shared_ptr<TInk> ink, const char* name, bool replace);
 TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,

@@ -86,13 +86,13 @@ void TInkBookRdb::TakeInk(const std::string& key) {
 
 bool TInkBookRdb::CanTakeInk(const std::string& name, std::string_view formerKey) const {
   if (name.empty() || name.size() > TInk::kLongestName || !CanHaveColours(groupName_, name))
-    return Refuse("AddInk : No ink can have the name ", name);
+    return Refuse("CanTakeInk : No ink can have the name ", name);
   const std::string_view holder = table_.FindKey(name);
   const auto neighbour = keysOfColours_.find(GetColourName(name));
   const bool isTaken = (!holder.empty() && holder != formerKey) ||
                        (neighbour != keysOfColours_.end() && neighbour->second != formerKey);
   return !isTaken ||
-         Refuse("AddInk : An ink with this name, or colours of this name, exists already: ", name);
+         Refuse("CanTakeInk : An ink with this name, or colours of this name, exists already: ", name);
 }
 
 bool TInkBookRdb::AddInk(const TInk& ink, TBookPosition position, std::string_view name,
