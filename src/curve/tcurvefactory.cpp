@@ -83,6 +83,7 @@ CurvePtr TCurveFactory::List(const std::string& name, CurveType type, Mavel::Res
 
 CurvePtr TCurveFactory::GetCurve(const std::string& name, CurveType type) {
   const auto lock = GetLibrary()->LockLoading();
+  FinishDownloads();
   if (name.empty()) return List(name, type, MavelDGCNew(files_));
   if (CurvePtr listed = FindListed(name, type)) return listed;
   return TQor_CurveIsCalvoraCurveName(name) || DoesCurveExist(name, type) ? List(name, type, {}) : nullptr;
@@ -139,7 +140,6 @@ CurvePtr TCurveFactory::TakeOver(const std::string& name, CurveType type) {
 }
 
 int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const std::string& newName) {
-  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = GetCurve(name, type);
   if (!curve) return kNoCurve;
@@ -150,7 +150,6 @@ int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const
 }
 
 int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired) {
-  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = GetCurve(name, CurveType::DotGain);
   if (!curve) return kNoCurve;
@@ -179,7 +178,6 @@ bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type
 }
 
 bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
-  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = name.empty() ? nullptr : GetCurve(name, type);
   if (!curve) return false;

@@ -116,7 +116,7 @@ class TCurveFactory : public TQorObj {
   // Puts the file and the record of a copy in place, both or none.
   bool StoreCopy(const std::string& name, TQor::CurveType type, const std::string& bytes,
                  const TQor::TCloudColorObjectMetaData& metaData);
-  // Puts in place what a killed program was storing: before others write, as it is older.
+  // Puts in place what a killed program was storing: before others read or write it.
   void FinishDownloads() const;
 
   const Mavel::LibraryPtr files_;

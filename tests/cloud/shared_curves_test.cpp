@@ -89,7 +89,7 @@ TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
 
-    there.Open();
+    if (round % 2 == 0) there.Open();  // else the program went on beside it
     ASSERT_TRUE(there.Curves().IsCloudCache(kCurve, CurveType::DotGain)) << "round " << round;
     EXPECT_FALSE(there.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
