@@ -17,7 +17,7 @@ std::shared_ptr<const InkLimiter> MakeLimiter() {
   std::vector<double> curve;
   for (int percent = 0; percent < 100; ++percent) curve.push_back(100 * std::pow(percent / 99.0, 1.2));
   auto limiter = InkLimiter::Make({.version = 6,
-                                   .step = 3,
+                                   .step = QorInkLimit::Step::TotalInk,
                                    .singleLimits = {0.9, 0.95, 1, 0.95},
                                    .curves = std::vector(4, curve),
                                    .total = 300});

@@ -6,6 +6,8 @@
 
 namespace {
 
+using QorInkLimit::Step;
+
 // False for what is no number, too.
 bool LiesBetween(double low, double value, double high) { return value >= low && value <= high; }
 
@@ -22,8 +24,8 @@ bool InkLimitValues::AreSound() const {
   const std::size_t inks = singleLimits.size();
   const bool haveCurves = !curves.empty();
   return inks >= 4 && inks <= 8 && AllLieBetween(0, singleLimits, 1) && LiesBetween(0, white, 1) &&
-         LiesBetween(100, total, 400) && LiesBetween(0, secondaries, 200) && step >= 0 && step <= 3 &&
-         referenceInk >= 0 && static_cast<std::size_t>(referenceInk) < inks &&
+         LiesBetween(100, total, 400) && LiesBetween(0, secondaries, 200) && step >= Step::None &&
+         step <= Step::TotalInk && referenceInk >= 0 && static_cast<std::size_t>(referenceInk) < inks &&
          (!haveCurves || (curves.size() == inks && curves[0].size() > 1)) &&
          std::ranges::all_of(curves,
                              [&](const std::vector<double>& curve) {

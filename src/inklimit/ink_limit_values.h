@@ -4,7 +4,7 @@
 #include <optional>
 #include <vector>
 
-#include "tqor/inkset.h"
+#include "tqor/inklimit.h"
 
 // How far 13 combinations of cyan, magenta and yellow go before more ink gains no colour, at black 0, 60 and
 // 100 %: 1 for the whole combination.
@@ -13,9 +13,9 @@ using MeasuredReach = std::array<std::array<double, 3>, 13>;
 // What the steps of an ink limitation found. The first four inks are cyan, magenta, yellow and black.
 struct InkLimitValues {
   TQor::InkSet inkSet{};
-  int version = 1;                     // of the rules that convert
-  int step = 0;                        // the last one done: 1 single inks, 2 tones, 3 all inks together
-  std::vector<double> singleLimits{};  // of each ink, 0 to 1
+  int version = 1;                            // of the rules that convert
+  QorInkLimit::Step step{};                   // the last one done
+  std::vector<double> singleLimits{};         // of each ink, 0 to 1
   std::vector<std::vector<double>> curves{};  // of each ink, percent for 0, 1, 2 ... percent; empty without
   int referenceInk = 0;                       // greys follow the curve of this one
   double total = 400, secondaries = 200;      // percent

@@ -6,8 +6,9 @@
 
 namespace {
 
+using QorInkLimit::Step;
+
 constexpr std::size_t kMostInks = 8;
-constexpr int kAllInksDone = 3;
 
 std::uint64_t NextNumber() {
   static std::atomic<std::uint64_t> last{0};
@@ -17,7 +18,7 @@ std::uint64_t NextNumber() {
 }  // namespace
 
 std::shared_ptr<const InkLimiter> InkLimiter::Make(const InkLimitValues& values) {
-  if (!values.AreSound() || values.step < 1) return nullptr;
+  if (!values.AreSound() || values.step < Step::SingleInks) return nullptr;
   return std::shared_ptr<const InkLimiter>(new InkLimiter(values));
 }
 
@@ -29,7 +30,7 @@ void InkLimiter::Convert(std::span<const double> in, std::span<double> out) cons
   const std::span inks = std::span(room).first(values_.singleLimits.size());
   std::ranges::transform(in.first(inks.size()), inks.begin(),
                          [](double value) { return std::clamp(1 - value, 0.0, 1.0); });
-  if (values_.step >= kAllInksDone) totalInk_.ApplyTotalInkLimit(inks);
+  if (values_.step >= Step::TotalInk) totalInk_.ApplyTotalInkLimit(inks);
   singleInks_.ApplyLinearisation(inks);
   singleInks_.ApplySingleInkLimits(inks);
   std::ranges::transform(inks, out.begin(), [](double ink) { return 1 - ink; });

@@ -12,6 +12,8 @@
 
 namespace {
 
+using QorInkLimit::Step;
+
 using Chart = InkLimitContent::Chart;
 
 constexpr std::string_view kEnd = "@INKLIMITFIELD";
@@ -166,12 +168,12 @@ std::string WriteInkLimitFile(const InkLimitContent& content) {
   Writer writer(static_cast<int>(values.inkSet), values.version);
   writer.AddText("ReferenceProfile", content.referenceProfile);
   if (values.version >= kVersionWithWhite) writer.AddNumbers("White", {values.white * 100});
-  if (values.step >= 1) writer.AddNumbers("Step1", Scale(values.singleLimits, 100));
+  if (values.step >= Step::SingleInks) writer.AddNumbers("Step1", Scale(values.singleLimits, 100));
   writer.AddChart("Step1", charts.singleInks);
   for (std::size_t ink = 0; ink < values.curves.size(); ++ink)
     writer.AddNumbers(NameOfCurve(ink), values.curves[ink]);
   writer.AddChart("Step2", charts.tones);
-  if (values.step >= 3) {
+  if (values.step >= Step::TotalInk) {
     std::vector totals{values.total};
     if (values.version >= kVersionWithSecondaries) totals.push_back(values.secondaries);
     writer.AddNumbers("Step3", Scale(totals, kPercent));
@@ -198,7 +200,7 @@ std::optional<InkLimitContent> ReadInkLimitFile(const std::string& bytes) {
   // They count only when every ink has one.
   if (std::ranges::any_of(values.curves, &std::vector<double>::empty)) values.curves.clear();
   if (const auto totals = Take(fields->numbers, "Step3"); !totals.empty()) {
-    values.step = 3;
+    values.step = Step::TotalInk;
     values.total = WithoutBlur(totals[0] / kPercent);
     if (totals.size() > 1) values.secondaries = WithoutBlur(totals[1] / kPercent);
   }

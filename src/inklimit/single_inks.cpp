@@ -9,7 +9,6 @@
 namespace {
 
 constexpr std::size_t kPrimaries = 3;
-constexpr int kTonesDone = 2;
 
 }  // namespace
 
@@ -18,7 +17,7 @@ SingleInks::SingleInks(const InkLimitValues& values)
       limits_(values.singleLimits),
       greyLimit_(*std::max_element(limits_.begin(), limits_.begin() + kPrimaries)),
       referenceInk_(values.referenceInk) {
-  if (values.step >= kTonesDone) curves_ = values.curves;
+  if (values.step >= QorInkLimit::Step::Tones) curves_ = values.curves;
 }
 
 double SingleInks::Tone(std::size_t ink, double amount) const {

@@ -106,12 +106,14 @@ bool TInkLimit::Equals(const TInkLimit& other) const {
   const auto haveSameCharts = [&](Step step) {
     return HoldTheSame(GetMeasuredLab(step, 0), other.GetMeasuredLab(step, 0));
   };
-  if (a.step >= 1 && (referenceProfile_ != other.referenceProfile_ || a.white != b.white ||
-                      !AreClose(a.singleLimits, b.singleLimits) || !haveSameCharts(Step::SingleInks)))
+  if (a.step >= Step::SingleInks &&
+      (referenceProfile_ != other.referenceProfile_ || a.white != b.white ||
+       !AreClose(a.singleLimits, b.singleLimits) || !haveSameCharts(Step::SingleInks)))
     return false;
-  if (a.step >= 2 && (!std::ranges::equal(a.curves, b.curves, AreClose) || !haveSameCharts(Step::Tones)))
+  if (a.step >= Step::Tones &&
+      (!std::ranges::equal(a.curves, b.curves, AreClose) || !haveSameCharts(Step::Tones)))
     return false;
-  return a.step < 3 ||
+  return a.step < Step::TotalInk ||
          (a.total == b.total && a.secondaries == b.secondaries && haveSameCharts(Step::TotalInk));
 }
 

@@ -90,7 +90,7 @@ class TInkLimit {
   void SetReferenceProfile(std::string_view name) { referenceProfile_ = name; }
 
   // ---- what was found ----
-  Step GetCurrentStep() const { return static_cast<Step>(values_.step); }
+  Step GetCurrentStep() const { return values_.step; }
   bool IsComplete() const { return GetCurrentStep() >= Step::TotalInk; }
   int GetVersionNumber() const { return values_.version; }
   double GetValueForWhite() const { return values_.white * 100; }  // percent

@@ -14,6 +14,8 @@
 
 namespace {
 
+using QorInkLimit::Step;
+
 constexpr int kRefused = 1;
 constexpr std::size_t kBlack = 3;
 
@@ -25,7 +27,7 @@ TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
 
 // A step that is set takes back the tones and the total: they were measured with what it changes.
-InkLimitValues BeginStep(int step, InkLimitValues values) {
+InkLimitValues BeginStep(Step step, InkLimitValues values) {
   values.step = step;
   values.curves.clear();
   values.referenceInk = 0;
@@ -41,7 +43,7 @@ std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, int inkCount, Soli
 }
 
 void SetTotal(InkLimitValues& values, double total, double secondaries) {
-  values.step = 3;
+  values.step = Step::TotalInk;
   values.total = std::min(total, 400.0);
   values.secondaries = std::min(secondaries, 200.0);
 }
@@ -76,8 +78,7 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
   for (double& limit : values.singleLimits) limit = WithoutBlur(limit);
   for (double* const limit : {&values.total, &values.secondaries, &values.white})
     *limit = WithoutBlur(*limit);
-  auto limiter = values.step > 0 ? InkLimiter::Make(values) : nullptr;
-  if (values.step > 0 && !limiter) return kRefused;
+  auto limiter = InkLimiter::Make(values);
   values_ = std::move(values);
   measured_ = std::move(charts);
   const std::lock_guard lock(lock_);
@@ -89,7 +90,7 @@ int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
   const Chart measured = Arrange(chart, values_.inkSet);
   const auto ramps = ReadRamps(*measured, InkCount());
   if (!ramps) return kRefused;
-  InkLimitValues found = BeginStep(1, values_);
+  InkLimitValues found = BeginStep(Step::SingleInks, values_);
   found.singleLimits = FindSingleLimits(*ramps);
   RaiseVersionForSingleLimits(found);
   return TakeOver(std::move(found), {.singleInks = measured});
@@ -97,7 +98,7 @@ int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
 
 int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
   if (std::cmp_not_equal(limits.size(), InkCount())) return kRefused;
-  InkLimitValues found = BeginStep(1, values_);
+  InkLimitValues found = BeginStep(Step::SingleInks, values_);
   std::ranges::transform(limits, found.singleLimits.begin(), [](double percent) { return percent / 100; });
   RaiseVersionForSingleLimits(found);
   return TakeOver(std::move(found), {.singleInks = measured_.singleInks});
@@ -108,7 +109,7 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   const Chart measured = Arrange(chart, values_.inkSet);
   auto curves = ReadToneCurves(*measured, InkCount(), solidBlack);
   if (!curves) return kRefused;
-  InkLimitValues found = BeginStep(2, values_);
+  InkLimitValues found = BeginStep(Step::Tones, values_);
   found.curves = std::move(curves->inks);
   found.referenceInk = curves->reference;
   return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = measured});
@@ -151,7 +152,7 @@ int TInkLimit::SetStep3fromVisual(std::span<const double> totals) {
 int TInkLimit::Revert(Step step) {
   if (step < Step::None || step > GetCurrentStep()) return kRefused;
   InkLimitValues reverted = values_;
-  reverted.step = static_cast<int>(step);
+  reverted.step = step;
   if (step < Step::Tones) reverted.curves.clear(), reverted.referenceInk = 0;
   return TakeOver(std::move(reverted), measured_);
 }
@@ -186,7 +187,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
     return values_.AreSound() || fail("White");
   }
   if (std::cmp_not_equal(values.singleLimits.size(), InkCount())) return fail("InitIL_Single");
-  values.step = std::max(values.step, 1);
+  values.step = std::max(values.step, Step::SingleInks);
 
   if (values.curves.empty() && charts.tones) {
     auto curves = ReadToneCurves(*charts.tones, InkCount(), SolidBlack::asMeasured);
@@ -195,14 +196,14 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   }
   if (!values.curves.empty()) {
     values.referenceInk = FindReferenceInk(values.curves);
-    values.step = std::max(values.step, 2);
+    values.step = std::max(values.step, Step::Tones);
   }
 
   const auto reach = charts.overprints[0]
                          ? FindReach(*charts.overprints[0], GetOverprintGroups(values.inkSet)[0])
                          : std::nullopt;
   if (reach) SetReach(values, *reach);
-  if (values.step < 3 && reach) SetTotal(values, TotalOf(*reach), 200);
-  if (values.step < 3 && charts.overprints[0]) return fail("SetStep3fromCgats");
+  if (values.step < Step::TotalInk && reach) SetTotal(values, TotalOf(*reach), 200);
+  if (values.step < Step::TotalInk && charts.overprints[0]) return fail("SetStep3fromCgats");
   return TakeOver(std::move(values), charts) == 0 || fail("InitIL_Single");
 }

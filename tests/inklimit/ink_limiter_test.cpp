@@ -12,11 +12,12 @@
 namespace {
 
 using Percent = std::vector<double>;
+using QorInkLimit::Step;
 using ::testing::ElementsAreArray;
 using ::testing::Pointwise;
 
 // An ink limitation of so many inks that changes nothing.
-InkLimitValues Open(int inks, int step) {
+InkLimitValues Open(int inks, Step step) {
   return {.version = 6, .step = step, .singleLimits = std::vector<double>(inks, 1.0)};
 }
 
@@ -36,7 +37,7 @@ std::vector<double> CurveOf(int size, double power) {
 }
 
 TEST(InkLimiter, LimitsSingleInksAndKeepsGreysNeutral) {
-  InkLimitValues values = Open(5, 1);
+  InkLimitValues values = Open(5, Step::SingleInks);
   values.singleLimits = {0.8, 0.9, 0.7, 0.95, 0.6};
   struct {
     Percent in, out;
@@ -53,26 +54,26 @@ TEST(InkLimiter, LimitsSingleInksAndKeepsGreysNeutral) {
 
 TEST(InkLimiter, ReadsCurvesOfAnyLengthAtTheirPercent) {
   for (const int size : {100, 101}) {
-    InkLimitValues values = Open(4, 2);
+    InkLimitValues values = Open(4, Step::Tones);
     values.curves.assign(4, CurveOf(size, 1));
     EXPECT_THAT(Limit(values, {99, 37, 0.5, 100}), Pointwise(IsAbout(), Percent{99, 37, 0.5, 100}));
     values.curves = {CurveOf(size, 1), CurveOf(size, 1), CurveOf(size, 2), CurveOf(size, 2)};
     EXPECT_THAT(Limit(values, {0, 0, 100, 50}), Pointwise(IsAbout(), Percent{0, 0, 100, 25})) << size;
-    values.step = 1;
+    values.step = Step::SingleInks;
     EXPECT_THAT(Limit(values, {0, 0, 0, 50}), Pointwise(IsAbout(), Percent{0, 0, 0, 50}));
   }
 }
 
 TEST(InkLimiter, RefusesWhatIsOutOfRange) {
   const auto wrong = [](auto change) {
-    InkLimitValues values = Open(4, 3);
+    InkLimitValues values = Open(4, Step::TotalInk);
     values.curves.assign(4, CurveOf(100, 1));
     change(values);
     return InkLimiter::Make(values) == nullptr;
   };
   const double noNumber = std::numeric_limits<double>::quiet_NaN();
   EXPECT_FALSE(wrong([](InkLimitValues&) {}));
-  EXPECT_TRUE(wrong([](InkLimitValues& values) { values.step = 0; }));
+  EXPECT_TRUE(wrong([](InkLimitValues& values) { values.step = Step::None; }));
   EXPECT_TRUE(wrong([](InkLimitValues& values) { values.total = 99; }));
   EXPECT_TRUE(wrong([&](InkLimitValues& values) { values.total = noNumber; }));
   EXPECT_TRUE(wrong([](InkLimitValues& values) { values.singleLimits[2] = 1.1; }));
@@ -99,7 +100,7 @@ int ConvertPixels(const InkLimiter& limiter, std::span<const std::uint8_t> in, s
 }
 
 TEST(InkLimiter, ReadsAndWritesBytesAsTheyAreMeant) {
-  InkLimitValues values = Open(4, 1);
+  InkLimitValues values = Open(4, Step::SingleInks);
   values.singleLimits.assign(4, 0.6);
   values.white = 0.8;
   const auto limiter = InkLimiter::Make(values);
@@ -131,7 +132,7 @@ TEST(InkLimiter, ReadsAndWritesBytesAsTheyAreMeant) {
 
 TEST(InkLimiter, ConvertsImagesAsSingleColoursFromAnyThread) {
   constexpr int kInks = 7;
-  InkLimitValues values = Open(kInks, 3);
+  InkLimitValues values = Open(kInks, Step::TotalInk);
   values.total = 260;
   values.singleLimits = {0.9, 0.95, 1, 0.95, 0.8, 1, 1};
   values.curves.assign(kInks, CurveOf(100, 1.2));
@@ -152,7 +153,7 @@ TEST(InkLimiter, ConvertsImagesAsSingleColoursFromAnyThread) {
       threads.emplace_back([&] {
         // Another ink limitation in between must not leave its colours.
         std::vector<std::uint8_t> other = image;
-        ConvertPixels(*InkLimiter::Make(Open(kInks, 1)), other, other, kInks);
+        ConvertPixels(*InkLimiter::Make(Open(kInks, Step::SingleInks)), other, other, kInks);
         ConvertPixels(*limiter, copy, copy, kInks);
       });
   }

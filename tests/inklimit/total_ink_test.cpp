@@ -14,7 +14,7 @@ using Bytes = std::vector<int>;  // 0 for no ink and 255 for solid
 
 InkLimitValues Total(int inks, double total, double secondaries = 200) {
   return {.version = 6,
-          .step = 3,
+          .step = QorInkLimit::Step::TotalInk,
           .singleLimits = std::vector<double>(inks, 1.0),
           .total = total,
           .secondaries = secondaries};
