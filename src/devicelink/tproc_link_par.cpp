@@ -117,8 +117,6 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
     if (EqualsCi(par.source->GetName(), par.destination->GetName()))
       par.cleanColors = TCleanColorsSettings(par.destination->GetNrInks());
   }
-  // On a simulated ground, which is printed with every colour, none is one ink alone.
-  if (par.source->GetWFC() && !IsAppearanceMatch(par.intent)) par.cleanColors = {};
   return par;
 }
 

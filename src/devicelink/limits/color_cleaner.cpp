@@ -20,6 +20,8 @@ constexpr int kUsualInks = 4;
 // On a paper that is printed, as in a proof, clean ramps begin with its inks and lose them up to this part of
 // the way. Less than so many bytes of ink nobody sees.
 constexpr double kFadeIn = 0.3, kVisible = 2;
+// Clean colours lack the ground that a proof prints. Further than that from the bare paper everybody sees it.
+constexpr double kOtherGround = 8;
 // With less of other inks a colour counts as clean itself.
 constexpr double kAlone = 2;
 
@@ -77,6 +79,12 @@ class ColorCleaner::Search {
       find(0, places);
   }
 
+  // Whether the bare ground looks like that of another kind of print, as kraft or newsprint does on a proof.
+  bool IsOtherGround(std::span<const float> printed) const {
+    return vect_distance(ToLab(DeviceOf(printed)).data(), ToLab(std::vector(inks_, 1.0)).data(), 3) >
+           kOtherGround;
+  }
+
   // Towards the solid a single ink goes over to what it is in the source.
   void KeepSolid(Group& single) const {
     constexpr double kFirst = 0.75;
@@ -93,8 +101,7 @@ class ColorCleaner::Search {
   // The own inks stay as they are, unless others come clearly nearer to the colour.
   void FindClean(const Group& group, std::span<const float> before, std::span<float> clean) const {
     constexpr double kLeastGain = 1, kClearGain = 4, kVisible = 0.5;
-    std::vector<double> device(inks_);
-    std::ranges::transform(before, device.begin(), [](float amount) { return 1 - amount / kSolid; });
+    std::vector<double> device = DeviceOf(before);
     const auto wanted = ToLab(device);
     const std::size_t count = group.printed.size();
     const auto getDistance = [&](Own own) {
@@ -126,6 +133,12 @@ class ColorCleaner::Search {
   void KeepLimit(Own& own) const {
     if (const double sum = own[0] + own[1]; sum > mostInk_)
       for (double& amount : own) amount *= mostInk_ / sum;
+  }
+
+  static std::vector<double> DeviceOf(std::span<const float> amounts) {
+    std::vector<double> device(amounts.size());
+    std::ranges::transform(amounts, device.begin(), [](float amount) { return 1 - amount / kSolid; });
+    return device;
   }
 
   std::array<double, 3> ToLab(const std::vector<double>& device) const {
@@ -170,13 +183,14 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   };
   for (const int number : par.cleanColors.GetPrimaries()) add(singles, {number});
   for (const auto& [first, second] : par.cleanColors.GetSecondaries()) add(pairs, {first, second});
-  if (request.printBlack) {
-    std::erase_if(singles, [&](const Group& single) { return single.inks[0] == par.source->GetKInk(); });
-    singles.push_back({{par.source->GetKInk()}, {par.destination->GetKInk()}});
-  }
   if (singles.empty() && pairs.empty()) return cleaner;
 
   const Search search(par, request.mostInk);
+  const auto ground = request.print(std::vector<std::uint8_t>(inks));
+  if (!ground) return std::nullopt;
+  // It is printed with every colour: none is one ink alone.
+  if (search.IsOtherGround(*ground)) return cleaner;
+  cleaner.isPaperPrinted_ = std::ranges::any_of(*ground, [](float amount) { return amount >= kVisible; });
   const auto print = [&](Group& group) {
     auto printed = request.print(ColoursOf(group.inks, inks));
     if (printed) group.before = std::move(*printed);
@@ -184,12 +198,6 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   };
   for (Group& single : singles) {
     if (!print(single)) return std::nullopt;
-    if (request.printBlack && single.inks[0] == par.source->GetKInk()) {
-      auto black = request.printBlack(ColoursOf(single.inks, inks));
-      if (!black) return std::nullopt;
-      single.clean = std::move(*black);
-      continue;
-    }
     search.Fill(single);
     if (request.solids == Solids::kept) search.KeepSolid(single);
   }
@@ -205,8 +213,6 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
                     &pair.clean[(i == 0 ? level * kLevels : level) * printedInks]);
     }
   }
-  const auto paper = std::span((singles.empty() ? pairs : singles).front().before).first(printedInks);
-  cleaner.isPaperPrinted_ = std::ranges::any_of(paper, [](float amount) { return amount >= kVisible; });
   cleaner.groups_ = std::move(pairs);
   std::ranges::move(singles, std::back_inserter(cleaner.groups_));
   return cleaner;

@@ -11,7 +11,8 @@
 
 // Prints the clean colours of a link with their own inks alone. These amounts stay as they are where the
 // others are only traces; where those carry the colour, the own inks take their place. Colours next to clean
-// ones change with them, ever less with the distance, so that nothing steps.
+// ones change with them, ever less with the distance, so that nothing steps. Where a proof prints a ground
+// that looks tinted beside its own, no colour is clean.
 //
 // Amounts of ink are from 0 to 255, one for each ink of the source or of the destination.
 class ColorCleaner {
@@ -21,9 +22,8 @@ class ColorCleaner {
   // Solids of single inks can stay solids, whatever colour they have.
   enum class Solids { matched, kept };
   struct Request {
-    Print print;         // as the link prints without it
-    double mostInk;      // on a spot, 1 for one solid
-    Print printBlack{};  // unless empty: black alone is clean, too, and is to be this
+    Print print;     // as the link prints without it
+    double mostInk;  // on a spot, 1 for one solid
     Solids solids = Solids::matched;
   };
   // Nothing when a colour fails. Not for the body of a parallel loop.

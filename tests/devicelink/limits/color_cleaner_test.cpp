@@ -73,15 +73,18 @@ TEST_F(CleanColours, PrintAloneAndWithoutSteps) {
 
 TEST_F(CleanColours, KeepThePaperThatAProofPrints) {
   par.cleanColors.AddPrimary(0);
-  const auto print = [](std::span<const std::uint8_t> colours) {
-    return std::optional(std::vector<float>(colours.size(), 20));
-  };
-  const auto cleaner = ColorCleaner::Make(par, {.print = print, .mostInk = 4});
-  const struct { float cyan, yellow; } cases[]{{0, 20}, {17, 16}, {34, 11}, {85, 0}, {255, 0}};
-  for (const auto& [cyan, yellow] : cases) {
-    std::vector<float> printed(4, 20);
+  // Of each ink: on white paper, and on a grey one, which lies under solids, too.
+  const struct {
+    float paper, cyan, yellow;
+  } cases[]{{10, 0, 10}, {10, 17, 8}, {10, 34, 5.5}, {10, 85, 0}, {10, 255, 0}, {40, 17, 40}, {40, 255, 40}};
+  for (const auto& [paper, cyan, yellow] : cases) {
+    const auto print = [&](std::span<const std::uint8_t> colours) {
+      return std::optional(std::vector<float>(colours.size(), paper));
+    };
+    const auto cleaner = ColorCleaner::Make(par, {.print = print, .mostInk = 4});
+    std::vector<float> printed(4, paper);
     cleaner->Apply(std::array{cyan, 0.F, 0.F, 0.F}, printed);
-    EXPECT_NEAR(printed[2], yellow, 0.5) << cyan;
+    EXPECT_NEAR(printed[2], yellow, 0.5) << cyan << " on " << paper;
   }
 }
 
