@@ -223,7 +223,7 @@ int TRefinementPair::SetGridChart(const std::vector<std::vector<double>>& inkAmo
 int TRefinementPair::PrintGrid(std::vector<std::vector<double>> points, int prediction) {
   RefinementRound& last = rounds_.back();
   // Without any neighbours the next ones begin from the same inks.
-  if (!points.empty()) last.device.clear();
+  last.device = points.empty() ? GetNextDevice() : Device();
   last.action = RefinementAction::GridChart;
   last.measured.reset();
   last.isWithinTolerance = false;

@@ -130,9 +130,10 @@ RefinementRound ReadRound(Items& items, int number, int inks, bool isMeasured) {
     round.grid = ReadGrid(items, number, inks);
     if (items.AreSound() && round.grid->selected >= 0)
       round.device = round.grid->points[round.grid->selected];
-  } else {
-    round.device = items.GetDevice(Numbered("Proofed", number), inks);
   }
+  // Older files lack what a colour prints that got no patches.
+  if (!round.grid || items.Has(Numbered("Proofed", number)))
+    round.device = items.GetDevice(Numbered("Proofed", number), inks);
   const LabColour measured = isMeasured ? items.GetLab(Numbered("Measured", number)) : kUnmeasured;
   if (measured != kUnmeasured) round.measured = measured;
   return round;
@@ -223,12 +224,12 @@ void WriteToRdb(const TRefinementPair& pair, RdbTopic& topic) {
   topic.Set("Measured", isMeasured ? "1" : "0");
   for (std::size_t i = 0; i < rounds.size(); ++i) {
     const RefinementRound& round = rounds[i];
-    if (round.grid) {
-      WriteGrid(*round.grid, i, round.aim, topic);
-    } else {
+    if (!round.grid || round.grid->points.empty())
       topic.Set(Numbered("Proofed", i), FormatList(round.device));
+    if (round.grid)
+      WriteGrid(*round.grid, i, round.aim, topic);
+    else
       topic.Set(Numbered("Target", i), FormatList(round.aim));
-    }
     if (i + 1 < rounds.size() || isMeasured)
       topic.Set(Numbered("Measured", i), FormatList(round.measured.value_or(kUnmeasured)));
     topic.Set(Numbered("Action", i), std::to_string(static_cast<int>(round.action)));

@@ -138,6 +138,29 @@ TEST_F(SpotRefinement, SharesThePatchesOfARound) {
   }
 }
 
+// Also when patches were made for it before, and not printed, and when it is stored meanwhile.
+TEST_F(SpotRefinement, ColoursWithoutPatchesWaitWithTheirCorrection) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.08}), 0);
+  const std::vector<double> build{0.5, 0.5, 0.5, 1};
+  auto refinement = Make({{build, {55, 10, 0}}}, 1);
+  ASSERT_TRUE(refinement);
+  PrintRound(refinement, press);
+  const auto makePatch = [&](int most) {
+    TQor_SpotColorRefinementSetMaxNrPatchesPerSpotColor(refinement, most);
+    TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr);
+    const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+    EXPECT_EQ(info->GetNrPatches(0), most);
+    return most ? std::vector(info->GetPatch(0, 0), info->GetPatch(0, 0) + 4) : std::vector<double>();
+  };
+  const std::vector<double> corrected = makePatch(1);
+  EXPECT_GT(std::abs(corrected[0] - build[0]), 0.02);
+  makePatch(0);
+  ASSERT_EQ(TQor_SpotColorRefinementWriteToFile(refinement, file_.c_str()), 0);
+  refinement = TQor_SpotColorRefinementReadFromFile(opened_, file_.c_str(), nullptr, nullptr);
+  ASSERT_TRUE(refinement);
+  EXPECT_THAT(makePatch(1), testing::Pointwise(testing::DoubleNear(1e-4), corrected));
+}
+
 TEST_F(SpotRefinement, PrintsGivenBuildsInTheFirstRound) {
   const auto refinement = Make({{{0.5, 0.5, 0.5, 1}, {50, 0, 0}}}, 5);
   ASSERT_TRUE(refinement);
