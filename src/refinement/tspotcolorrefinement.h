@@ -26,10 +26,10 @@ class TSpotColorRefinement : public TQorObj {
     int maxNrPatches = 0;               // of a round
     int maxNrPatchesPerSpotColor = -1;  // negative: no limit
     TQor::DifferenceFunction difference{};
-    // Files don't hold these. Colours that were begun with the first four inks go on with them.
+    // Older files don't tell: colours that were begun with the first four inks go on with them.
     TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
     double cmykTolerance = 0;
-    TQor::BlackGeneration blackGeneration{};
+    TQor::BlackGeneration blackGeneration{};  // of the first builds
   };
   struct SpotColour {
     std::vector<double> build;  // device values

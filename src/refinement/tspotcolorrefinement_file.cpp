@@ -42,6 +42,9 @@ int TSpotColorRefinement::WriteToFile(const fs::path& path) const {
   general.Set("OnTargetDeltaE", FormatFixed(settings_.onTargetDeltaE, 3));
   setNumber("MaxNrPatches", settings_.maxNrPatches);
   setNumber("MaxNrPatchesPerSpotColor", settings_.maxNrPatchesPerSpotColor);
+  setNumber("CmykPolicy", settings_.cmykPolicy);
+  general.Set("CmykTolerance", FormatFixed(settings_.cmykTolerance, 3));
+  setNumber("Iteration", iteration_);
   setNumber("FirstIteration", isFirstIteration_);
   setNumber("NrPairs", pairs_.size());
   if (HasHeldColours()) {
@@ -66,16 +69,20 @@ int TSpotColorRefinement::ReadFromText(const TopicText& file) {
   if (!general || !Read(*general, "Version", version)) return kDamaged;
   if (version > kPausesVersion) return kTooNew;
   Settings settings;
+  int policy = static_cast<int>(settings.cmykPolicy);
   if (const std::string* const profile = general->Find("ProfileName")) settings.profile = *profile;
   if (const std::string* const inks = general->Find("InksMC"))
     for (const char ink : *inks) settings.inksMC.push_back(ink == '+');
-  const bool areNumbers = Read(*general, "DifferenceFunctionForGrids", difference) &&
-                          Read(*general, "OnTargetDeltaE", settings.onTargetDeltaE) &&
-                          Read(*general, "MaxNrPatches", settings.maxNrPatches) &&
-                          Read(*general, "MaxNrPatchesPerSpotColor", settings.maxNrPatchesPerSpotColor) &&
-                          Read(*general, "FirstIteration", isFirst) && Read(*general, "NrPairs", pairs) &&
-                          Read(*general, "NrPausedIndexes", pauses);
+  const bool areNumbers =
+      Read(*general, "DifferenceFunctionForGrids", difference) &&
+      Read(*general, "OnTargetDeltaE", settings.onTargetDeltaE) &&
+      Read(*general, "MaxNrPatches", settings.maxNrPatches) &&
+      Read(*general, "MaxNrPatchesPerSpotColor", settings.maxNrPatchesPerSpotColor) &&
+      Read(*general, "CmykPolicy", policy) && Read(*general, "CmykTolerance", settings.cmykTolerance) &&
+      Read(*general, "Iteration", iteration_) && Read(*general, "FirstIteration", isFirst) &&
+      Read(*general, "NrPairs", pairs) && Read(*general, "NrPausedIndexes", pauses);
   settings.difference = TQor::DifferenceFunction{difference};
+  settings.cmykPolicy = TQor::CmykPolicy{policy};
   if (!areNumbers || pairs < 0 || !InitForProfile(std::move(settings))) return kDamaged;
 
   auto stored = ReadPairs(file, pairs, GetNrInks(), corrector_->GetSettings().rules);

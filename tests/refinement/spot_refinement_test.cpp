@@ -46,8 +46,7 @@ class SpotRefinement : public testing::Test {
 };
 
 // Prints and measures what the refinement asks for.
-void PrintRound(const Refinement& refinement, MeasuredPrint& press) {
-  EXPECT_EQ(TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr), 0);
+void MeasureRound(const Refinement& refinement, MeasuredPrint& press) {
   const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
   for (int i = 0; i < info->GetNrSpotColors(); ++i) {
     if (info->GetState(i) != SpotColorState::Refining) continue;
@@ -58,6 +57,11 @@ void PrintRound(const Refinement& refinement, MeasuredPrint& press) {
     for (const Lab& lab : labs) pointers.push_back(lab.data());
     EXPECT_GE(TQor_SpotColorRefinementProcessPoints(refinement, i, pointers.data()), -1);
   }
+}
+
+void PrintRound(const Refinement& refinement, MeasuredPrint& press) {
+  EXPECT_EQ(TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr), 0);
+  MeasureRound(refinement, press);
 }
 
 std::vector<int> CountPatches(const Refinement& refinement) {
@@ -159,6 +163,32 @@ TEST_F(SpotRefinement, ColoursWithoutPatchesWaitWithTheirCorrection) {
   refinement = TQor_SpotColorRefinementReadFromFile(opened_, file_.c_str(), nullptr, nullptr);
   ASSERT_TRUE(refinement);
   EXPECT_THAT(makePatch(1), testing::Pointwise(testing::DoubleNear(1e-4), corrected));
+}
+
+// With charts that wait for their measurements, too.
+TEST_F(SpotRefinement, GoesOnAlikeAfterItWasStored) {
+  MeasuredPrint press(Press("cmykogv", {.gain = 0.08}), 0);
+  // More colourful than the first four inks get: the policy lets orange join.
+  const std::vector<double> build{1, 0.4, 0.3, 1, 1, 1, 1}, wanted{1, 0.4, 0.3, 1, 0.2, 1, 1};
+  std::vector<std::vector<double>> builds;
+  for (const bool isStored : {false, true}) {
+    auto refinement =
+        Make({{build, press.LabOf(wanted)}}, 8, TQor::CmykPolicy::WithinTolerance, {}, "Seven inks.icc");
+    ASSERT_TRUE(refinement);
+    for (int round = 0; round < 4; ++round) {
+      TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr);
+      if (isStored) {
+        ASSERT_EQ(TQor_SpotColorRefinementWriteToFile(refinement, file_.c_str()), 0);
+        refinement = TQor_SpotColorRefinementReadFromFile(opened_, file_.c_str(), nullptr, nullptr);
+        ASSERT_TRUE(refinement);
+      }
+      MeasureRound(refinement, press);
+    }
+    const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+    builds.emplace_back(info->GetCurrentBuild(0), info->GetCurrentBuild(0) + 7);
+  }
+  EXPECT_LT(builds[0][4], 0.9);
+  EXPECT_THAT(builds[1], testing::Pointwise(testing::DoubleNear(1.5 / 255), builds[0]));
 }
 
 TEST_F(SpotRefinement, PrintsGivenBuildsInTheFirstRound) {
