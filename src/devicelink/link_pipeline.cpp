@@ -101,6 +101,8 @@ struct LinkPipeline::Stages {
   // The other inks of the source make no black.
   bool passesBlack = false;
   BlackAlone blackAlone = BlackAlone::asAny;
+  // Black that is kept alone begins on the printed ground, whose inks fade out up to so much of it.
+  double groundUnderBlack = 0;
 
   std::unique_ptr<const TSmoothBlackGCR> inkSaver{};
   std::unique_ptr<const ClassicBlack> classicBlack{};
@@ -219,6 +221,16 @@ class LinkPipeline::Conversion {
     return true;
   }
 
+  // Where it looks like the paper, black alone is clean from light tints on.
+  bool FindGroundUnderBlack(double& ground) {
+    constexpr double kLightTint = 0.1;
+    std::array<double, 3> lab;
+    std::ranges::fill(colour_, 1.0);
+    if (!PrintColour(colour_, black_) || !stages_.processes->PrintedToLab(black_, lab)) return false;
+    ground = std::hypot(lab[0] - 100, lab[1], lab[2]) > kOtherPaper ? 1 : kLightTint;
+    return true;
+  }
+
   // For all levels of black alone, from none: from the inks of its colour to those that it becomes. The ways
   // of colours are added for a press that needs them.
   bool FindWaysToBlackAlone(std::vector<double>& ways, std::vector<std::array<double, 3>>& ofColours) {
@@ -263,7 +275,8 @@ class LinkPipeline::Conversion {
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
     if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
-    const bool isKept = stages_.blackAlone == BlackAlone::kept && IsBlackAlone(source, stages_.sourceBlack);
+    const bool isKept = stages_.blackAlone == BlackAlone::kept && IsBlackAlone(source, stages_.sourceBlack) &&
+                        ShareOfBlackAlone(source) == 1;
     if (isKept) std::ranges::fill(destination, 1.0);
     if (!isKept && !PrintColour(colour_, destination)) return false;
     if (isKept || stages_.passesBlack) {
@@ -278,7 +291,7 @@ class LinkPipeline::Conversion {
     // Where black stands nearly alone, it is to do most of the work already.
     if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack)
       black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
-                        ShareOfBlackAlone(source, *stages_.GetPar().source));
+                        ShareOfBlackAlone(source));
     double distance = 0;
     return separation_.FindInks(lab, device, distance);
   }
@@ -320,9 +333,15 @@ class LinkPipeline::Conversion {
     return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
   }
 
+  double ShareOfBlackAlone(std::span<const double> source) const {
+    const double black = 1 - source[stages_.sourceBlack], ground = stages_.groundUnderBlack;
+    const double overGround = black < ground ? black / ground : 1;
+    return overGround * overGround * ::ShareOfBlackAlone(source, *stages_.GetPar().source);
+  }
+
   // Moves the inks as far as those of the same black alone have to move.
   bool MoveTowardsBlackAlone(std::span<const double> source, std::span<double> device) const {
-    const double share = ShareOfBlackAlone(source, *stages_.GetPar().source);
+    const double share = ShareOfBlackAlone(source);
     if (share == 0) return true;
     const double place = (1 - source[stages_.sourceBlack]) * kLevelsOfBlack;
     const int below = std::clamp(static_cast<int>(place), 0, kLevelsOfBlack - 1);
@@ -438,6 +457,9 @@ bool LinkPipeline::MakeStages(Stages& stages) {
     if (!stages.pureBlack) return false;
   }
   if (processes.IsRelative() && !Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper))
+    return false;
+  if (stages.blackAlone == BlackAlone::kept && !IsAppearanceMatch(par.intent) &&
+      !Conversion(stages).FindGroundUnderBlack(stages.groundUnderBlack))
     return false;
   return stages.blackAlone == BlackAlone::asAny ||
          Conversion(stages).FindWaysToBlackAlone(stages.towardsBlackAlone, stages.coloursTowardsBlackAlone);

@@ -4,6 +4,8 @@
 
 #include "devicelink/link_pipelines.h"
 #include "devicelink/tproc_link_fac.h"
+#include "ink/database/tinkdatabase.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -62,6 +64,39 @@ TEST_F(BlackOfLinks, FollowsTheLightnessOfTheSourcesBlack) {
       Values expected = colour;
       expected[kBlack] *= inks[kBlack];
       EXPECT_EQ(link({0.6, 0.7, 0.8, 1 - percent / 100.0}), expected) << percent << " %";
+    }
+  }
+}
+
+TEST_F(BlackOfLinks, LiesOnTheGroundThatIsPrinted) {
+  const auto kraft = library->GetInkDatabase()->NewColorInk("lab", Values{65, 8, 20}, 1);
+  const auto onKraft = TQor_ProcCopyWithBackground(library->GetProcFac()->MakeProc(kCoated), kraft);
+  struct {
+    std::shared_ptr<TProc> source;
+    const char* destination;
+    BlackGeneration map;
+  } cases[] = {{onKraft, kCoated, BlackGeneration::Black},
+               {onKraft, kCoated, BlackGeneration::SamePure},
+               {onKraft, kSeven, BlackGeneration::SamePure},
+               {library->GetProcFac()->MakeProc(kUncoated), kCoated, BlackGeneration::SamePure}};
+  for (const auto& [source, destination, map] : cases) {
+    SCOPED_TRACE(std::string(destination) + ", map " + std::to_string(static_cast<int>(map)));
+    const Link link = Make(source, destination, {.intent = TQor::RenderingIntent::Absolute, .blackMap = map});
+    const auto labOf = [&](TProc& proc, const Values& device) {
+      std::array<double, 3> lab{};
+      EXPECT_EQ(proc.ToLab(device, lab, link.par.ToXYZ(TQor::RenderingIntent::Absolute)), 0);
+      return lab;
+    };
+    for (const int percent : {0, 1, 2, 5, 10, 20, 30}) {
+      const Values inks = link(BlackAlone(percent));
+      EXPECT_LT(Distance(labOf(*link.par.destination, inks), labOf(*source, BlackAlone(percent))),
+                1 + percent / 10.0)
+          << percent << " %";
+    }
+    Values solid = link(BlackAlone(100));
+    if (map == BlackGeneration::SamePure) {
+      EXPECT_EQ(std::exchange(solid[kBlack], 1), 0);
+      EXPECT_THAT(solid, Each(1.0));
     }
   }
 }

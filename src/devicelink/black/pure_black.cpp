@@ -44,8 +44,15 @@ std::unique_ptr<const PureBlack> PureBlack::Make(const LinkProcesses& processes,
                                                  const TBlackPointCompensation* compensation) {
   TProc &source = *processes.GetPar().source, &destination = *processes.GetPar().destination;
   if (source.GetKInk() < 0 || destination.GetKInk() < 0) return nullptr;
+  // The other inks print the ground of the source, too, under a black that is added to them.
+  std::array<double, 3> ground{100, 0, 0};
+  if (solid == Solid::matched && !processes.SourceToLab(std::vector(source.GetNrInks(), 1.0), ground))
+    return nullptr;
+  processes.GetLabSpace().LabToXYZ(ground, ground);
   const auto asked = LightnessOf(source.GetNrInks(), source.GetKInk(), [&](auto& device, auto& lab) {
     if (!processes.SourceToLab(device, lab)) return false;
+    processes.GetLabSpace().LabToXYZ(lab, lab);
+    TLabSpace(ground).XYZToLab(lab, lab);
     if (compensation) compensation->Apply(lab);
     return true;
   });

@@ -20,8 +20,6 @@ constexpr int kUsualInks = 4;
 // On a paper that is printed, as in a proof, clean ramps begin with its inks and lose them up to this part of
 // the way. Less than so many bytes of ink nobody sees.
 constexpr double kFadeIn = 0.3, kVisible = 2;
-// Clean colours lack the ground that a proof prints. Further than that from the bare paper everybody sees it.
-constexpr double kOtherGround = 8;
 // With less of other inks a colour counts as clean itself.
 constexpr double kAlone = 2;
 
@@ -79,10 +77,9 @@ class ColorCleaner::Search {
       find(0, places);
   }
 
-  // Whether the bare ground looks like that of another kind of print, as kraft or newsprint does on a proof.
-  bool IsOtherGround(std::span<const float> printed) const {
-    return vect_distance(ToLab(DeviceOf(printed)).data(), ToLab(std::vector(inks_, 1.0)).data(), 3) >
-           kOtherGround;
+  bool IsOtherPaper(std::span<const float> ground) const {
+    return vect_distance(ToLab(DeviceOf(ground)).data(), ToLab(std::vector(inks_, 1.0)).data(), 3) >
+           kOtherPaper;
   }
 
   // Towards the solid a single ink goes over to what it is in the source.
@@ -188,8 +185,7 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   const Search search(par, request.mostInk);
   const auto ground = request.print(std::vector<std::uint8_t>(inks));
   if (!ground) return std::nullopt;
-  // It is printed with every colour: none is one ink alone.
-  if (search.IsOtherGround(*ground)) return cleaner;
+  if (search.IsOtherPaper(*ground)) return cleaner;
   cleaner.isPaperPrinted_ = std::ranges::any_of(*ground, [](float amount) { return amount >= kVisible; });
   const auto print = [&](Group& group) {
     auto printed = request.print(ColoursOf(group.inks, inks));

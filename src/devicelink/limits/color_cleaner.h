@@ -9,10 +9,14 @@
 
 #include "devicelink/link_pipeline.h"
 
+// A printed ground that is further than that from the bare paper looks like another paper, such as kraft or
+// newsprint on a proof.
+inline constexpr double kOtherPaper = 8;
+
 // Prints the clean colours of a link with their own inks alone. These amounts stay as they are where the
 // others are only traces; where those carry the colour, the own inks take their place. Colours next to clean
-// ones change with them, ever less with the distance, so that nothing steps. Where a proof prints a ground
-// that looks tinted beside its own, no colour is clean.
+// ones change with them, ever less with the distance, so that nothing steps. Where another paper is
+// printed, that lies under all colours, and none is clean.
 //
 // Amounts of ink are from 0 to 255, one for each ink of the source or of the destination.
 class ColorCleaner {
