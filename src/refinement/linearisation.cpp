@@ -52,8 +52,16 @@ LabColour Between(const LabColour& start, const LabColour& end, double part) {
           std::lerp(start[2], end[2], part)};
 }
 
+// Where an ink loses colour towards its solid, it prints tones once more: they are left out. One without any
+// colour stays whole.
+std::span<const LabColour> UpToStrongest(const InkRamp& ramp) {
+  const auto strongest =
+      std::ranges::max_element(ramp, {}, [&](const LabColour& step) { return Distance(ramp[0], step); });
+  return {ramp.begin(), strongest == ramp.begin() ? ramp.end() : strongest + 1};
+}
+
 // The percentage at which the ramp comes nearest to a colour.
-double FindNearest(const InkRamp& ramp, const LabColour& colour) {
+double FindNearest(std::span<const LabColour> ramp, const LabColour& colour) {
   double nearest = 0, least = Distance(ramp[0], colour);
   for (std::size_t step = 1; step < ramp.size(); ++step) {
     const double part = SegmentParameter(colour, ramp[step - 1], ramp[step]);
@@ -67,13 +75,14 @@ double FindNearest(const InkRamp& ramp, const LabColour& colour) {
 
 // A ramp differs smoothly from the wanted one, whatever the course of both. So the difference of each step
 // becomes that of a straight line through its neighbourhood.
-InkRamp WithoutNoise(const InkRamp& measured, std::span<const LabColour> wanted) {
+std::vector<LabColour> WithoutNoise(std::span<const LabColour> measured, std::span<const LabColour> wanted) {
   constexpr int kReach = 8;  // steps
-  InkRamp ramp;
-  for (int step = 0; step < std::ssize(ramp); ++step) {
+  const int steps = static_cast<int>(measured.size());
+  std::vector<LabColour> ramp(steps);
+  for (int step = 0; step < steps; ++step) {
     double weights = 0, distances = 0, squares = 0;
     LabColour sum{}, slope{};
-    for (int near = std::max(0, step - kReach); near < std::min<int>(kSteps, step + kReach); ++near) {
+    for (int near = std::max(0, step - kReach); near < std::min(steps, step + kReach); ++near) {
       const int distance = near - step;
       const double weight = kReach - std::abs(distance);
       weights += weight;
@@ -149,7 +158,7 @@ std::vector<double> MeasureToneCurve(const InkRamp& ramp) {
 std::vector<double> MakeEvenCurve(double end) { return ReadCurve(MakeToneCurve({}), end); }
 
 std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted) {
-  const InkRamp ramp = WithoutNoise(measured, wanted);
+  const std::vector<LabColour> ramp = WithoutNoise(UpToStrongest(measured), wanted);
   DotGainData data{.keep100 = 0};
   for (std::size_t i = 0; i < wanted.size(); ++i)
     data.pairs.push_back({InputOf(i, wanted.size()), FindNearest(ramp, wanted[i])});
@@ -157,11 +166,12 @@ std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour
 }
 
 std::vector<double> EqualizeRamp(const InkRamp& measured, double belowSolid) {
-  std::array<double, kSteps> lengths{};
-  for (std::size_t step = 1; step < kSteps; ++step)
-    lengths[step] = lengths[step - 1] + Distance(measured[step - 1], measured[step]);
+  const auto ramp = UpToStrongest(measured);
+  std::vector<double> lengths{0};
+  for (std::size_t step = 1; step < ramp.size(); ++step)
+    lengths.push_back(lengths.back() + Distance(ramp[step - 1], ramp[step]));
   DotGainData data{.keep100 = 0};
-  for (std::size_t step = 0; step < kSteps && lengths.back() > 0; ++step)
+  for (std::size_t step = 0; step < ramp.size() && lengths.back() > 0; ++step)
     data.pairs.push_back({lengths[step] / lengths.back() * 100, PercentOfStep(step)});
   const ToneCurve curve = MakeToneCurve(data);
   return ReadCurve(curve, belowSolid > 0 ? InverseOf(curve, 100 - belowSolid) : 100);

@@ -170,6 +170,22 @@ TEST(InkRamps, GetEqualSteps) {
   EXPECT_EQ(MeasureToneCurve(cases[3].ramp), std::vector(51, 0.0));
 }
 
+// Behind its strongest tone an ink loses colour again: tones don't turn back.
+TEST(InkRamps, EndWithTheStrongestTone) {
+  constexpr double kStrongest = 70;
+  const auto printed = [](double percent) { return kStrongest - std::abs(kStrongest - percent); };
+  const InkRamp measured = MakeRamp([&](double percent) { return LabColour{100 - printed(percent), 0, 0}; });
+  std::vector<LabColour> wanted;
+  for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
+  const std::vector<double> matched = MatchRamp(measured, wanted), even = EqualizeRamp(measured, 0),
+                            limited = EqualizeRamp(measured, 20);
+  for (int percent = 0; percent <= 100; percent += 5) {
+    EXPECT_NEAR(printed(matched[percent]), std::min<double>(percent, kStrongest), 3) << percent;
+    EXPECT_NEAR(even[percent], kStrongest * percent / 100, 0.1) << percent;
+    EXPECT_NEAR(limited[percent], kStrongest * percent / 100, 0.1) << percent;
+  }
+}
+
 TEST(InkRamps, AreJudged) {
   using enum Status;
   using enum TQor::InkSetInk;
