@@ -55,21 +55,27 @@ std::vector<double> OwnBlackOf(TProc& source) {
 
 }  // namespace
 
+std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
+                                                          TQor::RenderingIntent intent) {
+  constexpr std::size_t kMostInks = 4;
+  const std::size_t inks = process.GetNrInks(), solids = std::min(inks, kMostInks);
+  const std::size_t overprints = std::size_t{1} << solids;
+  std::vector<double> devices(overprints * inks, 1.0), labs(overprints * 3);
+  for (std::size_t overprint = 0; overprint < overprints; ++overprint)
+    for (std::size_t ink = 0; ink < solids; ++ink)
+      if (overprint >> ink & 1) devices[overprint * inks + ink] = 0;
+  if (process.ToLab(devices, labs, par.ToXYZ(intent)) != 0) return std::nullopt;
+  std::size_t darkest = 0;
+  for (std::size_t i = 0; i < labs.size(); i += 3)
+    if (labs[i] < labs[darkest]) darkest = i;
+  return std::array{labs[darkest], labs[darkest + 1], labs[darkest + 2]};
+}
+
 std::optional<double> FindDarkestOfSource(const TProcLinkPar& par) {
   if (par.source->IsPseudoProc()) return 0;
-  constexpr std::size_t kMostInks = 4;
-  const std::size_t inks = par.source->GetNrInks();
-  std::vector<double> device = OwnBlackOf(*par.source);
-  if (device.empty()) {
-    const std::size_t solids = std::min(inks, kMostInks);
-    device.assign(inks << solids, 1.0);
-    for (std::size_t overprint = 0; overprint < std::size_t{1} << solids; ++overprint)
-      for (std::size_t ink = 0; ink < solids; ++ink)
-        if (overprint >> ink & 1) device[overprint * inks + ink] = 0;
-  }
-  std::vector<double> labs(device.size() / inks * 3);
-  if (par.source->ToLab(device, labs, par.ToXYZ(par.intent)) != 0) return std::nullopt;
-  double darkest = 100;
-  for (std::size_t i = 0; i < labs.size(); i += 3) darkest = std::min(darkest, labs[i]);
-  return darkest;
+  std::array<double, 3> lab;
+  if (const std::vector<double> black = OwnBlackOf(*par.source); !black.empty())
+    return par.source->ToLab(black, lab, par.ToXYZ(par.intent)) == 0 ? std::optional(lab[0]) : std::nullopt;
+  const auto darkest = FindDarkestOverprint(*par.source, par, par.intent);
+  return darkest ? std::optional((*darkest)[0]) : std::nullopt;
 }

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <array>
 #include <optional>
 
 #include "tqor/colour.h"
+#include "tqor/rendering.h"
 
+class TProc;
 struct TProcLinkPar;
 
 // Brings the darkest colour of one process to that of another, all others in proportion, and leaves the paper
@@ -20,6 +23,11 @@ class TBlackPointCompensation {
   double scale_;
 };
 
+// The Lab of the darkest overprint of the first inks. All of them together can be lighter: some presses lose
+// colour where they get too much ink. Nothing when the process fails.
+std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
+                                                          TQor::RenderingIntent intent);
+
 // The lightness of the source's black on its paper: of the one that its profile makes, since images have none
-// that is darker, or else of the darkest overprint of its first inks. Nothing when it fails.
+// that is darker, or else of its darkest overprint. Nothing when it fails.
 std::optional<double> FindDarkestOfSource(const TProcLinkPar& par);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <vector>
 
+#include "devicelink/black/tblackpointcompensation.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_par.h"
 
@@ -12,13 +13,9 @@ namespace {
 
 using Colour = std::array<double, 3>;
 
-// Of the first four inks, all solid. Black when the process fails.
+// Black when the process fails.
 Colour DarkestOf(TProc& process, const TProcLinkPar& par) {
-  std::vector<double> device(process.GetNrInks(), 1.0);
-  std::fill_n(device.begin(), 4, 0.0);
-  Colour lab{};
-  process.ToLab(device, lab, par.ToXYZ(TQor::RenderingIntent::Relative));
-  return lab;
+  return FindDarkestOverprint(process, par, TQor::RenderingIntent::Relative).value_or(Colour{});
 }
 
 // The least amount of black with which the destination prints the colour.

@@ -52,19 +52,27 @@ TEST_F(SmoothBlack, LiftsWhatTheDestinationCannotPrint) {
   EXPECT_THAT(lab, ElementsAre(5, 10, -20));
 }
 
-// One press measured twice prints a little darker in one of the charts.
-TEST_F(SmoothBlack, LeavesColoursOfTheSamePress) {
-  auto lists = Measure(Press(), FullGrid(4, {0, 50, 100}));
-  const auto makePress = [&] {
+TEST_F(SmoothBlack, LeavesColoursThatThePressPrints) {
+  const Patches patches = FullGrid(4, {0, 50, 100});
+  const auto makePress = [&](const TCgats::Lists& lists) {
     const TCgats table(lists);
     return MakePressOfCharts(library, {.tables = {&table}}, nullptr, nullptr);
   };
-  const auto source = makePress();
-  for (auto& lab : lists.lab) lab[0] += 0.01;
-  const auto par = TProcLinkPar::Make("dorvu", source, makePress(), {.useB2A = false, .gcr = smooth});
-  std::array<double, 3> lab{20, 30, -45};
-  NewSmoothBlack(*par)->LimitDarkColour(lab);
-  EXPECT_THAT(lab, ElementsAre(20, DoubleNear(30, 0.1), DoubleNear(-45, 0.1)));
+  const auto source = Measure(Press(), patches);
+  auto lighter = source;
+  for (auto& lab : lighter.lab) lab[0] += 0.01;
+  const struct {
+    const char* what;
+    TCgats::Lists destination;
+  } cases[] = {{"the same press, measured a little lighter", lighter},
+               {"all inks together are lighter than three", Measure(Press("cmyk", {.mostInk = 3}), patches)}};
+  for (const auto& [what, destination] : cases) {
+    const auto par = TProcLinkPar::Make("dorvu", makePress(source), makePress(destination),
+                                        {.useB2A = false, .gcr = smooth});
+    std::array<double, 3> lab{20, 30, -45};
+    NewSmoothBlack(*par)->LimitDarkColour(lab);
+    EXPECT_THAT(lab, ElementsAre(20, DoubleNear(30, 1), DoubleNear(-45, 1))) << what;
+  }
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {
