@@ -266,13 +266,14 @@ using Levels = std::array<double, kSolid + 1>;
 std::vector<Levels> MakeLevels(TColTransf& strategy, const std::vector<TQor::InkInfo>& inks) {
   const auto lock = strategy.Lock();
   const StrategySettings& settings = strategy.GetSettings();
-  const TPit none;
-  const TPit general =
-      settings.defaultDgc.empty() ? none : TCorrectionPit(*strategy.GetLibrary(), settings.defaultDgc);
+  const auto load = [&](const std::string& curve) {
+    return curve.empty() ? TPit() : TCorrectionPit(*strategy.GetLibrary(), curve);
+  };
+  const TPit general = load(settings.defaultDgc);
   std::vector<Levels> levels;
   for (const TQor::InkInfo& ink : inks) {
     const auto own = std::ranges::find(settings.inkBasedDgcs, ink, &InkCurve::ink);
-    const TPit& curve = own == settings.inkBasedDgcs.end() ? general : own->curve ? *own->curve : none;
+    const TPit curve = own == settings.inkBasedDgcs.end() ? general : load(own->curve);
     Levels& ofInk = levels.emplace_back();
     for (int byte = 0; byte <= kSolid; ++byte)
       ofInk[byte] = curve.NominalToPrinted(1 - double(byte) / kSolid);

@@ -237,7 +237,7 @@ constexpr FeatureRule kFeatures[] = {
     {Feature::TuningCurves,
      [](const Use& use) {
        return std::ranges::any_of(use.settings.tuningCurves,
-                                  [](const InkCurve& tuned) { return tuned.curve != nullptr; });
+                                  [](const InkCurve& tuned) { return !tuned.curve.empty(); });
      },
      [](TColTransf& strategy, const Use&) { strategy.ClearTuningCurves(); }},
     {Feature::InkMappings, [](const Use& use) { return !use.settings.inkMappings.empty(); },

@@ -205,7 +205,7 @@ class Packing {
     if (!settings_.defaultDgc.empty() && !PackCurve(settings_.defaultDgc)) return false;
     for (const auto* const uses : {&settings_.inkBasedDgcs, &settings_.tuningCurves})
       for (const InkCurve& use : *uses)
-        if (!PackCurve(use.curve ? use.curve->GetNames().dotGainCurve : "")) return false;
+        if (!PackCurve(use.curve)) return false;
     Report(percent_ + 5);
     return true;
   }

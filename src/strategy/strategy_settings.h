@@ -16,8 +16,6 @@
 #include "tqor/rendering.h"
 #include "tqor/strategy_options.h"
 
-class TCorrectionPit;
-
 // Where strategies begin that nobody gave a process.
 inline constexpr std::string_view kDefaultProcess = "ISOCoated_v2_eci.icc";
 
@@ -55,10 +53,10 @@ struct ExtraOutputInk {
   int customValue = -1;  // its place among the custom values behind the destination's inks; -1: it has none
 };
 
-// A dot-gain curve for one ink; null stands for none.
+// The name of a dot-gain curve for one ink, as it was given; empty for none. Jobs read it when they begin.
 struct InkCurve {
   TQor::InkInfo ink;
-  std::shared_ptr<const TCorrectionPit> curve;
+  std::string curve;
 };
 
 // What is chosen of a special ink book: one of its conversion tables, or the output profile. The name counts,

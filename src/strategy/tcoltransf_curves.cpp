@@ -21,16 +21,12 @@ std::string WithExtension(const std::string& curve) {
 // such curve.
 bool PutCurve(const TLibrary& library, std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
               std::string_view name) {
-  std::shared_ptr<const TCorrectionPit> curve;
-  if (!name.empty()) {
-    curve = std::make_shared<TCorrectionPit>(library, ink.GetBookName(), ink.GetInkName(), name);
-    if (!curve->HasDotGain()) return false;
-  }
+  if (!name.empty() && !TCorrectionPit(library, name).HasDotGain()) return false;
   const auto old = std::ranges::find(curves, ink, &InkCurve::ink);
   if (old == curves.end())
-    curves.push_back({ink, std::move(curve)});
+    curves.push_back({ink, std::string(name)});
   else
-    *old = {ink, std::move(curve)};
+    *old = {ink, std::string(name)};
   return true;
 }
 
@@ -59,14 +55,13 @@ std::set<std::string> TColTransf::GetDGCs() const {
   };
   add(settings_.defaultDgc);  // as the user wrote it
   for (const auto* const curves : {&settings_.tuningCurves, &settings_.inkBasedDgcs})
-    for (const InkCurve& used : *curves)
-      if (used.curve) add(used.curve->GetNames().dotGainCurve);
+    for (const InkCurve& used : *curves) add(used.curve);
   return names;
 }
 
 bool TColTransf::UsesDGC(std::string_view curve) const {
   const auto uses = [&](const InkCurve& used) {
-    return used.curve && EqualsCi(WithExtension(used.curve->GetNames().dotGainCurve), curve);
+    return !used.curve.empty() && EqualsCi(WithExtension(used.curve), curve);
   };
   const std::string& general = settings_.defaultDgc;  // as the user wrote it
   if (!general.empty() && (EqualsCi(general, curve) || EqualsCi(WithExtension(general), curve))) return true;
@@ -88,7 +83,7 @@ std::optional<std::vector<std::string>> TColTransf::GetMissingDGCs() {
     return std::nullopt;
   }
   for (const auto& [ink, curve] : settings_.inkBasedDgcs)
-    if (curve && !curve->GetNames().dotGainCurve.empty() && !look(curve->GetNames().dotGainCurve)) {
+    if (!curve.empty() && !look(curve)) {
       Fail(
           "TColTransf::GetMissingDGCs : A Dot Gain Simulation Curve referenced by the strategy could not be "
           "loaded.");

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "curve/tcorrectionpit.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
@@ -33,17 +32,11 @@ TColTransfFac::Files TColTransfFac::FindFiles() const {
   return files;
 }
 
-bool TColTransfFac::Shared::HaveCurvesChanged() const {
-  return std::ranges::any_of(curves,
-                             [](const auto& curve) { return GetFileState(curve.first) != curve.second; });
-}
-
 bool TColTransfFac::HasChanged() const {
   const auto lock = GetLibrary()->LockLoading();
   const auto marker = GetFileState(GetMarker());
   // Without a marker the files themselves tell.
-  return (marker ? marker != marker_ : FindFiles() != files_) ||
-         std::ranges::any_of(shared_, [](const auto& entry) { return entry.second.HaveCurvesChanged(); });
+  return marker ? marker != marker_ : FindFiles() != files_;
 }
 
 void TColTransfFac::Synchronize() {
@@ -52,10 +45,8 @@ void TColTransfFac::Synchronize() {
   marker_ = GetFileState(GetMarker());
   Files files = FindFiles();
   std::erase_if(shared_, [&](const auto& entry) {
-    const auto& [name, shared] = entry;
-    const auto before = files_.find(name), now = files.find(name);
-    return before == files_.end() || now == files.end() || now->second != before->second ||
-           shared.HaveCurvesChanged();
+    const auto before = files_.find(entry.first), now = files.find(entry.first);
+    return before == files_.end() || now == files.end() || now->second != before->second;
   });
   stored_.clear();
   files_.swap(files);
@@ -105,12 +96,12 @@ TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share
   const auto file = files_.find(name);
   if (file == files_.end()) return share == Share::own ? FindCopy(name) : nullptr;
   const auto shared = shared_.find(name);
-  if (share == Share::own && shared != shared_.end()) return shared->second.strategy;
+  if (share == Share::own && shared != shared_.end()) return shared->second;
 
   const Strategy strategy = Make(file->first, StrategyFile::Read(file->second.path));
   if (!strategy) return nullptr;
   if (share == Share::own) {
-    PutShared(strategy);
+    shared_[strategy->GetName()] = strategy;
   } else {
     strategy->SetName(MakeRandomName(file->first + "_"));
     std::erase_if(copies_, [](const auto& copy) { return copy.second.expired(); });
@@ -123,16 +114,4 @@ TColTransfFac::Strategy TColTransfFac::NewConvertType(std::string_view name, TQo
                                                       std::string_view newName,
                                                       const TQor::ColTransfConversionParameters& parameters) {
   return ChangeType(GetColTransf(name), type, newName, parameters);
-}
-
-void TColTransfFac::PutShared(const Strategy& strategy) {
-  Shared& shared = shared_[strategy->GetName()];
-  shared = {strategy, {}};
-  const StrategySettings& settings = strategy->GetSettings();
-  for (const auto* curves : {&settings.inkBasedDgcs, &settings.tuningCurves})
-    for (const InkCurve& ink : *curves) {
-      if (!ink.curve) continue;
-      const fs::path file = GetLibrary()->GetCurvePath(ink.curve->GetNames().dotGainCurve, "dgc");
-      shared.curves[file] = GetFileState(file);
-    }
 }

@@ -157,13 +157,6 @@ class TColTransfFac : public TQorObj {
     Strategy strategy;  // null when the engine cannot read it
     int requiredVersion;
   };
-  // One in the hands of hosts, with the dot-gain curves that it has read.
-  struct Shared {
-    Strategy strategy;
-    std::map<fs::path, std::optional<FileState>> curves;
-
-    bool HaveCurvesChanged() const;
-  };
 
   // Other programs watch this file, which every change of the folders renews.
   fs::path GetMarker() const;
@@ -179,8 +172,6 @@ class TColTransfFac : public TQorObj {
   void Read(const std::vector<std::string>& names) const;
   const Stored* FindStored(std::string_view name) const;  // null for an unknown one
   Strategy FindCopy(std::string_view name) const;
-  // Hands the strategy out to all who ask for it from now on.
-  void PutShared(const Strategy& strategy);
   std::vector<Strategy> GetStored() const;
   std::vector<std::string> Select(const std::function<bool(TColTransf&)>& fits) const;
 
@@ -197,7 +188,7 @@ class TColTransfFac : public TQorObj {
   // All under the lock of loading.
   Files files_;
   mutable std::map<std::string, Stored, LessCi> stored_;  // those that were read
-  std::map<std::string, Shared, LessCi> shared_;
+  std::map<std::string, Strategy, LessCi> shared_;        // those in the hands of hosts
   std::map<std::string, std::weak_ptr<TColTransf>, LessCi> copies_;
   std::optional<FileState> marker_;  // as it was when the files were listed
   std::size_t scanned_ = 0;

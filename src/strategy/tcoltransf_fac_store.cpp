@@ -90,7 +90,7 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
     Relist(target);
     RenewMarker();
     if (isOwnName)
-      PutShared(strategy);
+      shared_[strategy->GetName()] = strategy;
     else if (const auto former = shared_.find(target); former != shared_.end())
       shared_.erase(former);
   }
@@ -104,7 +104,7 @@ int TColTransfFac::DeleteColTransf(std::string_view name) {
   const auto loading = GetLibrary()->LockLoading();
   const Stored* const stored = FindStored(name);
   const auto shared = shared_.find(name);
-  if (!stored || (shared != shared_.end() && shared->second.strategy.use_count() > 1)) return -1;
+  if (!stored || (shared != shared_.end() && shared->second.use_count() > 1)) return -1;
   const Strategy strategy = stored->strategy;
   const File& listed = files_.find(name)->second;
   const fs::path file = listed.path;

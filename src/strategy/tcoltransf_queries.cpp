@@ -22,7 +22,7 @@ bool TColTransf::InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& 
   }
   const TQor::InkInfo info = ink->GetInkInfo();
   const auto dotGain = std::ranges::find(settings_.inkBasedDgcs, info, &InkCurve::ink);
-  if (dotGain != settings_.inkBasedDgcs.end() && dotGain->curve) return true;
+  if (dotGain != settings_.inkBasedDgcs.end() && !dotGain->curve.empty()) return true;
 
   const int index = GetProcessInkIndex(info);
   if (index < 0) return !IsExtraOutputInk(info);

@@ -62,7 +62,7 @@ int GetCurve(const StrategyHandle& strategy, InkCurves list, int index, char* bo
   const InkCurve found = isKnown ? curves[index] : InkCurve();
   WriteName(book, found.ink.GetBookName());
   WriteName(ink, found.ink.GetInkName());
-  WriteName(curve, found.curve ? found.curve->GetNames().dotGainCurve : "");
+  WriteName(curve, found.curve);
   return isKnown ? 0 : -1;
 }
 

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "curve/tcorrectionpit.h"
 #include "platform/text/messages.h"
 #include "strategy/strategies.h"
 #include "support/library_tree.h"
@@ -11,10 +10,6 @@ using TQor::InkInfo;
 namespace {
 
 const InkInfo kCyan("process", "Cyan"), kBrick("pms1000c", "Brick");
-
-std::string CurveOf(const InkCurve& record) {
-  return record.curve ? record.curve->GetNames().dotGainCurve : "none";
-}
 
 }  // namespace
 
@@ -39,13 +34,12 @@ TEST(StrategyCurves, AreKeptForEachInk) {
     ASSERT_EQ(put(kBrick, ""), 0) << name;
     ASSERT_EQ(put({"Process", "CYAN"}, "gain15"), 0) << name;
     ASSERT_EQ(curves.size(), 2u) << name;
-    EXPECT_EQ(CurveOf(curves[0]), "gain15") << name;
-    EXPECT_EQ(CurveOf(curves[1]), "none") << name;
-    EXPECT_NEAR(curves[0].curve->NominalToPrinted(0.5), 0.35, 1e-3) << name;
+    EXPECT_EQ(curves[0].curve, "gain15") << name;
+    EXPECT_EQ(curves[1].curve, "") << name;
 
     EXPECT_EQ(put(kBrick, "gone"), -1) << name;
     EXPECT_EQ(TakeMessages().back().text, failure);
-    EXPECT_EQ(CurveOf(curves[1]), "none") << name;
+    EXPECT_EQ(curves[1].curve, "") << name;
   }
   EXPECT_EQ(strategy->SetInkBasedDGC({"process", ""}, "gain15"), -1);
   EXPECT_EQ(TakeMessages().back().text, "TColTransf::SetInkBasedDGC: Invalid parametes given");

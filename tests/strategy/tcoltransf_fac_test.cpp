@@ -6,7 +6,6 @@
 #include <boost/filesystem/operations.hpp>
 #include <thread>
 
-#include "curve/tcorrectionpit.h"
 #include "devicelink/tproc_link_fac.h"
 #include "strategy/strategies.h"
 #include "tqor/process.h"
@@ -218,24 +217,6 @@ TEST(StrategyStore, TakesOverWhatOtherProgramsSave) {
   // Whoever saves the old one puts it in the place of the new one.
   ASSERT_EQ(strategies.SaveColTransf(changed, "", keep), 0);
   EXPECT_EQ(strategies.GetColTransf("Changed"), changed);
-}
-
-TEST(StrategyStore, TakesOverTheCurvesOfStrategies) {
-  const StrategyStore store;
-  const fs::path file = fs::path(TQor_GetCurveRoot(store.handle)) / "Gain.dgc";
-  ASSERT_TRUE(SaveFile(file, R"({"type":"dgc","pairs":[[50,65]]})"));
-  const auto strategy = store.New();
-  ASSERT_EQ(strategy->SetInkBasedDGC({"process", "Cyan"}, "Gain.dgc"), 0);
-  ASSERT_EQ(store.Save("Day", strategy), 0);
-  const auto middle = [&] {
-    return store.strategies->GetColTransf("Day")->GetSettings().inkBasedDgcs.at(0).curve->NominalToPrinted(
-        0.5);
-  };
-  EXPECT_NEAR(middle(), 0.35, 1e-9);
-  ASSERT_TRUE(SaveFile(file, R"({"type":"dgc","pairs":[[50,70]]})"));
-  EXPECT_EQ(TQor_Synchronize(store.handle), TQor::SynchronizationResult::Synchronized);
-  EXPECT_NEAR(middle(), 0.3, 1e-9);
-  EXPECT_FALSE(TQor_NeedsSynchronize(store.handle));
 }
 
 TEST(StrategyStore, TellsWhichStrategiesUseAResource) {

@@ -1,7 +1,6 @@
 #include <boost/filesystem/operations.hpp>
 #include <tuple>
 
-#include "curve/tcorrectionpit.h"
 #include "devicelink/tproc_link_fac.h"
 #include "platform/files/files.h"
 #include "platform/text/topic_text.h"
@@ -135,9 +134,7 @@ void ExpectEqual(const StrategySettings& a, const StrategySettings& b) {
   EXPECT_EQ(Each(a.inkModifications, modification), Each(b.inkModifications, modification));
   const auto extra = [](const ExtraOutputInk& e) { return std::pair(e.ink, e.customValue); };
   EXPECT_EQ(Each(a.extraOutputInks, extra), Each(b.extraOutputInks, extra));
-  const auto curve = [](const InkCurve& c) {
-    return std::pair(c.ink, c.curve ? c.curve->GetNames().dotGainCurve : "none");
-  };
+  const auto curve = [](const InkCurve& c) { return std::pair(c.ink, c.curve); };
   EXPECT_EQ(Each(a.inkBasedDgcs, curve), Each(b.inkBasedDgcs, curve));
   EXPECT_EQ(Each(a.tuningCurves, curve), Each(b.tuningCurves, curve));
 }

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "curve/tcorrectionpit.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
@@ -402,12 +401,7 @@ template <class File, class Curves>
 void VisitCurves(File& file, const ListItems& items, Curves& curves) {
   file.List(items, curves, [&](auto& topic, auto& entry) {
     topic.Ink({"inkbookname", "inkname", Text::spacedName, Text::name}, entry.ink);
-    std::string name = entry.curve ? entry.curve->GetNames().dotGainCurve : "";
-    topic.Item("dgcname", name, Text::plain);
-    if constexpr (File::kReads)
-      if (!name.empty())
-        entry.curve = std::make_shared<const TCorrectionPit>(file.library, entry.ink.GetBookName(),
-                                                             entry.ink.GetInkName(), name);
+    topic.Item("dgcname", entry.curve, Text::plain);
   });
 }
 

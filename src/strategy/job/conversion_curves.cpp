@@ -50,13 +50,13 @@ Curve CorrectTints(TColTransf& strategy, const CurveInput& input, const LinkEnco
 }
 
 // The curve that an ink has among these, or else the general one. Unchanged for none.
-Curve FindDotGain(const std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
-                  const TCorrectionPit* general, int noInk, int solid) {
+Curve FindDotGain(const TLibrary& library, const std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
+                  const std::optional<TCorrectionPit>& general, int noInk, int solid) {
   const auto own = std::ranges::find(curves, ink, &InkCurve::ink);
-  const TCorrectionPit* const curve = own == curves.end() ? general : own->curve.get();
-  if (!curve) return Unchanged();
-  if (!curve->HasDotGain()) return std::nullopt;
-  return curve->GetByteTable(noInk, solid);
+  if (own == curves.end()) return general ? general->GetByteTable(noInk, solid) : Unchanged();
+  if (own->curve.empty()) return Unchanged();
+  const TCorrectionPit curve(library, own->curve);
+  return curve.HasDotGain() ? Curve(curve.GetByteTable(noInk, solid)) : std::nullopt;
 }
 
 // A job without curves runs faster.
@@ -84,7 +84,7 @@ std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
     const TQor::InkInfo ink = input.mapped->GetInkInfo();
     const Curve tints = CorrectTints(strategy, input, encoding);
     if (!tints) return std::nullopt;
-    const Curve dotGain = FindDotGain(settings.inkBasedDgcs, ink, general ? &*general : nullptr,
+    const Curve dotGain = FindDotGain(*strategy.GetLibrary(), settings.inkBasedDgcs, ink, general,
                                       encoding.inNoInk, encoding.inSolid);
     if (!dotGain) return Fail(strategy, "Dgc file could not be loaded", ink);
     const ByteTable lifted = Join(withinInk, LiftLightTints(input.bump, encoding));
@@ -98,8 +98,8 @@ std::optional<std::vector<ByteTable>> MakeOutputCurves(TColTransf& strategy,
                                                        const LinkEncoding& encoding) {
   std::vector<ByteTable> tables;
   for (const TQor::InkInfo& ink : channels) {
-    const Curve curve =
-        FindDotGain(strategy.GetSettings().tuningCurves, ink, nullptr, encoding.outNoInk, encoding.outSolid);
+    const Curve curve = FindDotGain(*strategy.GetLibrary(), strategy.GetSettings().tuningCurves, ink, {},
+                                    encoding.outNoInk, encoding.outSolid);
     if (!curve) return Fail(strategy, "Tuning Curve could not be loaded", ink);
     tables.push_back(*curve);
   }

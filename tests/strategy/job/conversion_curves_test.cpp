@@ -93,4 +93,18 @@ TEST_F(ConversionCurves, TuneTheChannelsThatHaveOne) {
   EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {0, 255, 255, 0}), (Tables{kSame, Gain({255, 0})}));
 }
 
+TEST_F(ConversionCurves, AreThoseThatTheirFilesHoldByNow) {
+  const std::array channels{cyan_.mapped->GetInkInfo()};
+  ASSERT_EQ(strategy_->SetInkBasedDGC(channels[0], "gain15"), 0);
+  ASSERT_EQ(strategy_->SetTuningCurve(channels[0], "gain15"), 0);
+  const auto getBoth = [&] {
+    return std::array{MakeInputCurves(*strategy_, std::array{cyan_}, {}).value(),
+                      MakeOutputCurves(*strategy_, channels, {}).value()};
+  };
+  EXPECT_THAT(getBoth(), testing::Each(Tables{Gain()}));
+  const fs::path curves = library_.Get()->GetCurveRoot();
+  ASSERT_TRUE(SaveFile(curves / "gain15.dgc", *ReadFile(curves / "identity.dgc")));
+  EXPECT_THAT(getBoth(), testing::Each(Tables()));
+}
+
 }  // namespace
