@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
+#include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
@@ -23,6 +25,19 @@ std::vector<std::size_t> FindPlaces(const TProc& process, TQor::InkSet set) {
   return places;
 }
 
+LinkSample MakeSample(std::shared_ptr<const InkLimiter> limiter, std::vector<std::size_t> asked,
+                      std::vector<std::size_t> printed) {
+  return [limiter = std::move(limiter), asked = std::move(asked), printed = std::move(printed)](
+             std::span<const double> in, std::span<double> out, double* quality) {
+    if (quality) *quality = 0;
+    std::vector<double> device;
+    for (const std::size_t place : asked) device.push_back(in[place]);
+    limiter->Convert(device, device);
+    for (std::size_t ink = 0; ink < device.size(); ++ink) out[printed[ink]] = device[ink];
+    return 0;
+  };
+}
+
 }  // namespace
 
 std::shared_ptr<TProcLink> TInkLimit::ToProcLink(std::string_view source,
@@ -42,16 +57,13 @@ std::shared_ptr<TProcLink> TInkLimit::ToProcLink(std::string_view source,
   const auto links = library_->GetProcLinkFac();
   const auto reference = links->MakeProcLink("dorvu", from, to, TQor::ProcLinkPar{});
   if (!reference) return fail("error creating reference device link");
-  auto link = links->MakeUnifiedUserDefinedProcLink(
-      *reference,
-      [limiter, asked = FindPlaces(*from, values_.inkSet), printed = FindPlaces(*to, values_.inkSet)](
-          std::span<const double> in, std::span<double> out, double* quality) {
-        if (quality) *quality = 0;
-        std::vector<double> device;
-        for (const std::size_t place : asked) device.push_back(in[place]);
-        limiter->Convert(device, device);
-        for (std::size_t ink = 0; ink < device.size(); ++ink) out[printed[ink]] = device[ink];
-        return 0;
-      });
+  const LinkSample limit =
+      MakeSample(limiter, FindPlaces(*from, values_.inkSet), FindPlaces(*to, values_.inkSet));
+  // Of more inks a unified link is a little more exact, but can't be stored.
+  constexpr int kMostInksOfUnified = 4;
+  const auto link =
+      inks <= kMostInksOfUnified
+          ? links->MakeUnifiedUserDefinedProcLink(*reference, limit)
+          : links->MakeUserDefinedProcLink(*reference, reference->GetProcLinkPar().blackMap, limit, {});
   return link ? link : fail("error creating ink limitation device link");
 }

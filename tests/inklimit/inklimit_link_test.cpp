@@ -48,7 +48,7 @@ TEST(InkLimitLink, ConvertsAsTheInkLimitationDidWhenItWasMade) {
   TQorIL_SetLogCallBacks(nullptr, nullptr);
 }
 
-TEST(InkLimitLink, LimitsTheInksOfAPressInAnyOrder) {
+TEST(InkLimitLink, LimitsTheInksOfAPressInAnyOrderAndIsStored) {
   constexpr std::string_view kInks = "cmykvgo";
   const SampleCopy sample;
   const auto library = TQor_Init(sample.root.string());
@@ -61,10 +61,18 @@ TEST(InkLimitLink, LimitsTheInksOfAPressInAnyOrder) {
   ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::SingleInks, {100, 100, 100, 100, 60, 100, 100}), 0);
   const auto link = TQorIL_InkLimitToProcLink(limit, "Seven inks.icc", "Violet first");
   ASSERT_TRUE(link);
+  ASSERT_EQ(TQor_ProcLinkSetName(link, "Limited"), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+
+  const auto restarted = TQor_Init(sample.root.string(), "", nullptr, false, true);
+  const auto stored = TQor_ProcLinkDBNew(restarted, "dorvu", "Limited", 0, 255, 0, 255);
+  ASSERT_TRUE(stored);
   const std::vector<std::uint8_t> orange{0, 0, 0, 0, 255, 0, 0};
   std::vector<std::uint8_t> printed(orange.size());
-  ASSERT_EQ(TQor_ProcLinkConvertAligned(link, orange.data(), 7, printed.data(), 7, 1), 0);
-  EXPECT_THAT(printed, testing::ElementsAre(0, 0, 0, 0, 0, 0, 153));
+  for (const auto& way : {link, stored}) {
+    ASSERT_EQ(TQor_ProcLinkConvertAligned(way, orange.data(), 7, printed.data(), 7, 1), 0);
+    EXPECT_THAT(printed, testing::ElementsAre(0, 0, 0, 0, 0, 0, 153));
+  }
 }
 
 }  // namespace
