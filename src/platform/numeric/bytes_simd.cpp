@@ -10,6 +10,8 @@
 #include "hwy/foreach_target.h"
 // After foreach_target.h, which includes this file once for every instruction set.
 #include "hwy/highway.h"
+// After highway.h.
+#include "platform/numeric/multiply-inl.h"
 
 // Compilers turn these plain loops into vectors of 16-bit products. Highway chooses between the instruction
 // sets.
@@ -74,20 +76,6 @@ class Map {
 };
 
 #if HWY_TARGET != HWY_SCALAR
-
-// mul for whole vectors.
-template <class V>
-HWY_INLINE V Multiply(V a, V b) {
-  const hn::DFromV<V> d;
-  const hn::Repartition<std::uint16_t, decltype(d)> d16;
-  const auto half = hn::Set(d16, 128), evenBytes = hn::Set(d16, 0xFF);
-  const auto a16 = hn::BitCast(d16, a), b16 = hn::BitCast(d16, b);
-  auto even = hn::Add(hn::Mul(hn::And(a16, evenBytes), hn::And(b16, evenBytes)), half);
-  auto odd = hn::Add(hn::Mul(hn::ShiftRight<8>(a16), hn::ShiftRight<8>(b16)), half);
-  even = hn::ShiftRight<8>(hn::Add(even, hn::ShiftRight<8>(even)));
-  odd = hn::Add(odd, hn::ShiftRight<8>(odd));
-  return hn::BitCast(d, hn::Or(even, hn::AndNot(evenBytes, odd)));
-}
 
 // Whole vectors of planes without gaps, whose maps are exclusive ors. The number of pixels that it has done.
 std::ptrdiff_t BlendVectors(const std::uint8_t* in, std::uint8_t* acc, const std::uint8_t* weights,

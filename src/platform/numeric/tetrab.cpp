@@ -143,13 +143,14 @@ void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::ui
 }
 
 void md_tetrab_expand_pairs(md_tetrab& table) {
-  if (table.inputs != 2 || table.outputs > 4) return;
+  if (table.inputs > 2 || table.outputs > 4) return;
   table.pairs.clear();
-  std::vector<std::uint32_t> pairs(256 * 256);
+  const std::size_t rows = table.inputs == 2 ? 256 : 1;
+  std::vector<std::uint32_t> pairs(256 * rows);
   std::array<std::uint8_t, 256> all, second;
   std::iota(all.begin(), all.end(), 0);
   const std::array<const std::uint8_t*, 2> in{all.data(), second.data()};
-  for (std::size_t row = 0; row < 256; ++row) {
+  for (std::size_t row = 0; row < rows; ++row) {
     second.fill(static_cast<std::uint8_t>(row));
     std::array<std::uint8_t*, 4> out{};
     for (int j = 0; j < table.outputs; ++j) out[j] = reinterpret_cast<std::uint8_t*>(&pairs[256 * row]) + j;

@@ -58,7 +58,7 @@ class md_tetrab {
   std::vector<OutputCurves> outputCurves;
 
   // Empty, or what every pair of input bytes gives in the end, at first + 256 second, one byte for each
-  // output.
+  // output. A single input is the first one, beside zeros.
   std::vector<std::uint32_t> pairs;
 };
 
@@ -92,8 +92,8 @@ void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve = nullptr);
 
-// Makes a table of two inputs and up to four outputs ready for images: each pixel takes one look-up. This
-// comes after the last change of the table, and does nothing for others.
+// Makes a table of one or two inputs and up to four outputs ready for images: each pixel takes one look-up.
+// This comes after the last change of the table, and does nothing for others.
 void md_tetrab_expand_pairs(md_tetrab& table);
 
 // The same course of vertices on another number of points, without curves. Where the two grids meet, vertices
@@ -107,3 +107,14 @@ std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points);
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const std::uint8_t* hints = nullptr, double tolerance = 0);
+
+// Prints another table over the first one, which has up to four outputs: of the ground every output keeps
+// what both leave free.
+struct md_tetrab_overprint {
+  const md_tetrab& table;         // with pairs, and as many outputs
+  const std::uint8_t* const* in;  // in the steps of the first one's
+  std::uint8_t solid;             // the output that leaves nothing free, 0 or 255
+};
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const md_tetrab_overprint& over);

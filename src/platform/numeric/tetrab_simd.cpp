@@ -4,6 +4,7 @@
 #include <functional>
 #include <utility>
 
+#include "platform/numeric/bytes.h"
 #include "platform/numeric/tetrab.h"
 
 // The kernels keep vectors in arrays, which those of variable length do not allow.
@@ -14,6 +15,7 @@
 // After foreach_target.h, which includes this file once for every instruction set.
 #include "hwy/highway.h"
 // After highway.h.
+#include "platform/numeric/multiply-inl.h"
 #include "platform/numeric/sort_falling-inl.h"
 
 #ifndef TQOR_TETRAB_ONCE
@@ -129,13 +131,25 @@ namespace HWY_NAMESPACE {
 
 #if HWY_TARGET == HWY_SCALAR
 
+void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                 std::size_t count, std::uint32_t* found) {
+  for (std::ptrdiff_t p = 0; p < static_cast<std::ptrdiff_t>(count); ++p)
+    found[p] = table.pairs[in[0][p * step] + (table.inputs == 2 ? 256 * in[1][p * step] : 0)];
+}
+
+void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, std::ptrdiff_t step,
+               std::size_t count, Block& block) {
+  std::uint32_t added[kBlock];
+  LookUpPairs(over.table, in, step, count, added);
+  const auto* const ink = reinterpret_cast<const std::uint8_t*>(added);
+  auto* const printed = reinterpret_cast<std::uint8_t*>(block.outputs[0]);
+  for (std::size_t i = 0; i < 4 * count; ++i)
+    printed[i] = mul(printed[i] ^ over.solid, ink[i] ^ over.solid) ^ over.solid;
+}
+
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
-  if (!table.pairs.empty()) {
-    for (std::ptrdiff_t p = 0; p < static_cast<std::ptrdiff_t>(count); ++p)
-      block.outputs[0][p] = table.pairs[in[0][p * step] + 256 * in[1][p * step]];
-    return;
-  }
+  if (!table.pairs.empty()) return LookUpPairs(table, in, step, count, block.outputs[0]);
   LookUpPositions(table, in, step, count, block);
   InterpolatePlainly(table, count, block);
 }
@@ -387,35 +401,70 @@ void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) 
   }
 }
 
-// What is there already for every pair of bytes.
+// Passes on what is there already for every pair of bytes, a vector at a time.
+template <class Take>
 void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
-                 std::size_t count, Block& block) {
+                 std::size_t count, Block& block, const Take& take) {
   const Lanes d;
-  const hn::Rebind<std::uint8_t, Lanes> d8;
-  const std::uint8_t* planes[] = {in[0], in[1]};
-  // Whole vectors are read here.
-  for (int i = 0; i < 2 && (step != 1 || count < kBlock); ++i) {
+  const hn::Repartition<std::uint8_t, Lanes> d8;
+  const hn::Rebind<std::uint8_t, Lanes> quarter;
+  alignas(64) static constexpr std::uint8_t kNone[kBlock] = {};
+  const std::uint8_t* planes[] = {in[0], kNone};
+  for (int i = 0; i < table.inputs; ++i) {
+    planes[i] = in[i];
+    if (step == 1 && count == kBlock) continue;
+    // Whole vectors are read here.
     std::uint8_t* const bytes = block.bytes[i];
     if (step == 1)
       std::memcpy(bytes, in[i], count);
     else
       for (std::size_t p = 0; p < count; ++p) bytes[p] = in[i][static_cast<std::ptrdiff_t>(p) * step];
-    std::fill(bytes + count, bytes + std::min(kBlock, count + kLanes), 0);
+    std::fill(bytes + count, bytes + std::min(kBlock, count + hn::Lanes(d8)), bytes[count - 1]);
     planes[i] = bytes;
   }
-  for (std::size_t p = 0; p < count; p += kLanes) {
-    const Vector first = hn::PromoteTo(d, hn::LoadU(d8, planes[0] + p));
-    const Vector second = hn::PromoteTo(d, hn::LoadU(d8, planes[1] + p));
-    hn::Store(hn::ShiftLeft<2>(hn::Add(first, hn::ShiftLeft<8>(second))), d, block.offsets[0] + p);
-  }
+
   const auto* const pairs = reinterpret_cast<const std::uint8_t*>(table.pairs.data());
-  for (std::size_t p = 0; p < count; p += kLanes)
-    hn::Store(Fetch(d, pairs, block.offsets[0] + p), d, block.outputs[0] + p);
+  std::uint32_t* const offsets = block.offsets[0];
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d8)) {
+    const std::uint8_t *const first = planes[0] + p, *const second = planes[1] + p;
+    const auto isFirst = hn::Eq(hn::LoadU(d8, first), hn::Set(d8, *first)),
+               isSecond = hn::Eq(hn::LoadU(d8, second), hn::Set(d8, *second));
+    if (hn::AllTrue(d8, hn::And(isFirst, isSecond))) {
+      const Vector found = hn::Set(d, table.pairs[*first + 256 * *second]);
+      for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) take(p + i, found);
+      continue;
+    }
+    for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) {
+      const Vector row = hn::ShiftLeft<8>(hn::PromoteTo(d, hn::LoadU(quarter, second + i)));
+      const Vector pair = hn::Add(row, hn::PromoteTo(d, hn::LoadU(quarter, first + i)));
+      hn::Store(hn::ShiftLeft<2>(pair), d, offsets + i);
+    }
+    for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) take(p + i, Fetch(d, pairs, offsets + i));
+  }
+}
+
+void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, std::ptrdiff_t step,
+               std::size_t count, Block& block) {
+  const Lanes d;
+  const hn::Repartition<std::uint8_t, Lanes> d8;
+  const auto solid = hn::Set(d8, over.solid), all = hn::Set(d8, 255);
+  LookUpPairs(over.table, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
+    const auto free = hn::Xor(hn::BitCast(d8, found), solid);
+    if (hn::AllTrue(d8, hn::Eq(free, all))) return;
+    std::uint32_t* const pixels = block.outputs[0] + p;
+    const auto ground = hn::Xor(hn::BitCast(d8, hn::Load(d, pixels)), solid);
+    hn::Store(hn::BitCast(d, hn::Xor(Multiply(ground, free), solid)), d, pixels);
+  });
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
-  if (!table.pairs.empty()) return LookUpPairs(table, in, step, count, block);
+  if (!table.pairs.empty()) {
+    LookUpPairs(table, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
+      hn::Store(found, Lanes(), block.outputs[0] + p);
+    });
+    return;
+  }
   FindPositions(table, in, step, count, block);
   const bool fitsKeys = LargestStep(table) < 1 << 24;
   if (table.inputs > 8 || !fitsKeys) return InterpolatePlainly(table, count, block);
@@ -454,6 +503,7 @@ HWY_AFTER_NAMESPACE();
 namespace {
 
 HWY_EXPORT(Interpolate);
+HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
 bool AreAllEqual(const std::uint8_t* const* in, std::ptrdiff_t step, int inputs, std::ptrdiff_t count) {
@@ -490,16 +540,14 @@ void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::
       if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
-}  // namespace
-
-void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
-                      const std::uint8_t* hints, double tolerance) {
+void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+             std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
+             double tolerance, const md_tetrab_overprint* over) {
   Block block;
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
-  const std::uint8_t* inputs[32] = {};
+  const std::uint8_t *inputs[32] = {}, *added[2] = {};
   const std::ptrdiff_t end = count;
   for (std::ptrdiff_t first = 0, size; first < end; first += size) {
     size = std::min<std::ptrdiff_t>(end - first, kBlock);
@@ -514,6 +562,10 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
       std::uint32_t* const pixels = block.outputs[j / 4];
       if (table.pairs.empty()) PassCurves(table.outputCurves[j / 4], different, pixels);
       if (flat) std::fill_n(pixels, size, pixels[0]);
+      if (over) {
+        for (int i = 0; i < over->table.inputs; ++i) added[i] = over->in[i] + first * inStep;
+        HWY_DYNAMIC_DISPATCH(Overprint)(*over, added, inStep, size, block);
+      }
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k)
         if (out[j + k]) planes[k] = out[j + k] + first * outStep;
@@ -523,5 +575,19 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
         HWY_DYNAMIC_DISPATCH(WriteGroup)(pixels, planes, outStep, size);
     }
   }
+}
+
+}  // namespace
+
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints, double tolerance) {
+  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr);
+}
+
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const md_tetrab_overprint& over) {
+  Convert(table, in, inStep, out, outStep, count, nullptr, 0, &over);
 }
 #endif

@@ -130,6 +130,7 @@ class ConversionSetup {
   // That no road prints.
   std::vector<int> FindBarredInks() const;
   bool HoldConverters();
+  void JoinSpotsToProcess();
 
   // ---- conversion_setup_spots.cpp ----
   bool AddSpotLinks();

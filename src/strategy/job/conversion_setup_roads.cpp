@@ -12,6 +12,7 @@
 #include "process/tprocfac.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/job/conversion_setup.h"
+#include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
 #include "tqor/measured.h"
 
@@ -249,6 +250,23 @@ bool ConversionSetup::HoldConverters() {
   const auto hold = [this](auto& road) {
     return (road.converter = road.link->GetConverter(request_.GetUse())) != nullptr;
   };
-  return ((!job_->process || hold(*job_->process)) && std::ranges::all_of(job_->spots, hold)) ||
-         Fail("Error creating the tables of a device link");
+  if ((job_->process && !hold(*job_->process)) || !std::ranges::all_of(job_->spots, hold))
+    return Fail("Error creating the tables of a device link");
+  JoinSpotsToProcess();
+  return true;
+}
+
+// One pass over the samples takes less time than two.
+void ConversionSetup::JoinSpotsToProcess() {
+  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || job_->spots.size() != 1 ||
+      !job_->background.empty())
+    return;
+  const InkCodes codes{request_.encoding.outNoInk, request_.encoding.outSolid};
+  const Conversion::SpotRoad& spots = job_->spots.front();
+  if (spots.hiding) return;
+  auto joined = JoinLinks(job_->process->converter, spots.converter, codes);
+  if (!joined) return;
+  job_->process->converter = std::move(joined);
+  std::ranges::copy(spots.inputs, std::back_inserter(job_->process->inputs));
+  job_->spots.clear();
 }

@@ -34,26 +34,28 @@ class Free {
 };
 constexpr double kNearest = 0.5, kDown = 0;
 
-// Whether any of the samples has ink. Parts of 128 bytes, as nearly all are, take whole vectors.
-bool HasInk(const std::uint8_t* ink, std::uint8_t noInk, std::size_t count) {
-  const hn::CappedTag<std::uint8_t, 128> d;
+constexpr std::size_t kPart = 128;
+
+// Whether any ink prints in the part that begins there.
+bool HasInk(std::span<const std::uint8_t* const> inks, std::uint8_t noInk, std::size_t first) {
+  const hn::CappedTag<std::uint8_t, kPart> d;
   const auto blank = hn::Set(d, noInk);
   auto difference = hn::Zero(d);
-  std::size_t i = 0;
-  for (; i + hn::Lanes(d) <= count; i += hn::Lanes(d))
-    difference = hn::Or(difference, hn::Xor(hn::LoadU(d, ink + i), blank));
-  return !hn::AllTrue(d, hn::Eq(difference, hn::Zero(d))) ||
-         std::any_of(ink + i, ink + count, [=](std::uint8_t byte) { return byte != noInk; });
+  for (const std::uint8_t* ink : inks)
+    for (std::size_t i = first; i < first + kPart; i += hn::Lanes(d))
+      difference = hn::Or(difference, hn::Xor(hn::LoadU(d, ink + i), blank));
+  return !hn::AllTrue(d, hn::Eq(difference, hn::Zero(d)));
 }
 
 std::size_t FindSamples(Find what, std::span<const std::uint8_t* const> inks, int noInk, std::size_t first,
                         std::size_t end) {
-  constexpr std::size_t kPart = 128;
-  const auto hasInk = [&](const std::uint8_t* ink) {
-    return HasInk(ink + first, static_cast<std::uint8_t>(noInk), std::min(kPart, end - first));
-  };
-  while (first < end && std::ranges::any_of(inks, hasInk) != (what == Find::ink)) first += kPart;
-  return std::min(first, end);
+  const auto blank = static_cast<std::uint8_t>(noInk);
+  for (; first + kPart <= end; first += kPart)
+    if (HasInk(inks, blank, first) == (what == Find::ink)) return first;
+  const bool hasInk = std::ranges::any_of(inks, [=](const std::uint8_t* ink) {
+    return std::any_of(ink + first, ink + end, [=](std::uint8_t byte) { return byte != blank; });
+  });
+  return hasInk == (what == Find::ink) ? first : end;
 }
 
 void KnockOut(const std::uint8_t* HWY_RESTRICT by, double strength, std::uint8_t* HWY_RESTRICT ink,

@@ -292,6 +292,37 @@ TEST_F(ConversionSetup, JobsAreTheSameForAnyBytesPlanesAndStrips) {
   }
 }
 
+// However the job comes to them: bytes that are no whole ones take another way.
+TEST_F(ConversionSetup, SpotInksPrintOverProcessInksAsOnTheirOwn) {
+  std::mt19937 random(3);
+  for (const LinkEncoding encoding : {LinkEncoding{0, 255, 0, 255}, {255, 0, 255, 0}, {0, 200, 0, 200}}) {
+    const auto strategy = New(ColTransfType::Classic);
+    const int range = encoding.inSolid - encoding.inNoInk;
+    const auto print = [&](const std::vector<InkHandle>& inks, const Bytes& pixels) {
+      return Convert(*strategy, {.inks = inks, .encoding = encoding}, pixels);
+    };
+    std::vector<InkHandle> spots{Spot("Brick"), Spot("Moss")}, all = ProcessInks();
+    std::ranges::copy(spots, std::back_inserter(all));
+    Bytes ofProcess, ofSpots, together;
+    for (int i = 0; i < 3000 * 6; ++i) {
+      const auto byte =
+          static_cast<std::uint8_t>(encoding.inNoInk + static_cast<int>(random() % 101) * range / 100);
+      (i % 6 < 4 ? ofProcess : ofSpots).push_back(byte);
+      together.push_back(byte);
+    }
+    const Bytes under = print(ProcessInks(), ofProcess), over = print(spots, ofSpots),
+                printed = print(all, together);
+    ASSERT_EQ(printed.size(), under.size());
+    int most = 0;
+    for (std::size_t i = 0; i < printed.size(); ++i) {
+      const auto freeOf = [&](int byte) { return 1.0 * (encoding.outSolid - byte) / range; };
+      most = std::max(
+          most, static_cast<int>(std::abs(freeOf(printed[i]) - freeOf(under[i]) * freeOf(over[i])) * 255));
+    }
+    EXPECT_LE(most, 1) << encoding.outNoInk << " " << encoding.outSolid;
+  }
+}
+
 TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
   using Option = TQor::ColTransfInkOption;
   const auto choose = [](Option option, const std::vector<double>& device = {}) {
