@@ -98,7 +98,8 @@ std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source
 std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, std::string& error) {
   const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
-  const TCgats& table = source.table;
+  TCgats table = source.table;
+  table.AverageRepeats();
   if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
     error = kNoColours;
     return std::nullopt;
@@ -134,6 +135,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
+    table->AverageRepeats();
     auto grid = ChartGrid::Find(*table, std::vector<Keys>{MakeKeys(inks, columns[i])});
     if (!grid) return fail(kNoGrid);
     isSpectral = isSpectral && table->ContainsWaveLengths();

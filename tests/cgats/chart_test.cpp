@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "cgats/chart_grid.h"
@@ -257,6 +258,24 @@ TEST_F(Charts, MakePressesThatPrintAlike) {
     EXPECT_LT(sum / (device.size() / 4), mean);
     EXPECT_LT(worst, most);
   }
+}
+
+// Charts of extra inks print many patches several times, which are measured a little differently.
+TEST_F(Charts, DontDependOnTheOrderOfTheirRows) {
+  const TCgats table(Measure(Press("cmyko"), ExtendedChart("cmyko"), {.noise = 0.5}));
+  std::vector<int> rows(table.GetNrSamples());
+  std::iota(rows.begin(), rows.end(), 0);
+  std::ranges::shuffle(rows, std::mt19937(7));
+  const TCgats shuffled(table, rows);
+  const auto chart = Chart::FromTable(library_, {table, InkSet::CMYKO}, error_),
+             other = Chart::FromTable(library_, {shuffled, InkSet::CMYKO}, error_);
+  ASSERT_TRUE(chart && other) << error_;
+  ASSERT_EQ(chart->patches.size(), other->patches.size());
+  for (std::size_t i = 0; i < chart->patches.size(); ++i)
+    ASSERT_THAT(GetLabOfMeasurement(library_, *chart->patches[i].measurement),
+                testing::Pointwise(testing::DoubleNear(1e-9),
+                                   GetLabOfMeasurement(library_, *other->patches[i].measurement)))
+        << "patch " << i;
 }
 
 TEST_F(Charts, TellWhatATableLacks) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 
 #include "platform/files/files.h"
 #include "platform/text/words.h"
@@ -221,6 +222,28 @@ int TCgats::AddLayoutInfo(const TQor::TLayoutInfo& layout) {
   layout_ = layout;
   layout_.name = PlainText(layout.name);
   return 0;
+}
+
+void TCgats::AverageRepeats() {
+  std::vector<int> samples(nrSamples_);
+  std::iota(samples.begin(), samples.end(), 0);
+  const auto isBefore = [this](int a, int b) {
+    return std::ranges::lexicographical_compare(GetCoordinates(a), GetCoordinates(b));
+  };
+  std::ranges::stable_sort(samples, isBefore);
+  for (auto first = samples.begin(); first != samples.end();) {
+    const auto end = std::upper_bound(first, samples.end(), *first, isBefore);
+    for (Values* const values : {&lab_, &xyz_, &spectra_})
+      for (int i = 0; i < values->width; ++i) {
+        const auto value = [&](int sample) -> double& {
+          return values->all[static_cast<std::size_t>(sample) * values->width + i];
+        };
+        double mean = 0;
+        for (auto next = first; next != end; ++next) mean += (value(*next) - mean) / (next - first + 1);
+        for (auto next = first; next != end; ++next) value(*next) = mean;
+      }
+    first = end;
+  }
 }
 
 bool TCgats::HasSameMeasurementsAs(const TCgats& other) const {
