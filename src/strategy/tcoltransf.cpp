@@ -37,6 +37,11 @@ void TColTransf::SetResolution(TQor::Resolution resolution) {
   settings_.resolution = lognam("TQOR_COLOR_MATCH").empty() ? resolution : kAlike;
 }
 
+void TColTransf::Warn(std::string_view text) {
+  if (error_.text.empty()) return SetError(text, true);
+  error_.text.append("\n").append(text);
+}
+
 int TColTransf::Fail(std::string_view text) {
   SetError(text, false);
   error_mess_fl(text);

@@ -104,7 +104,8 @@ class TColTransf : public TQorObj {
   };
   const Error& GetError() const { return error_; }
   void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
-  // The same with a text for the error list, too. Answers -1.
+  void Warn(std::string_view text);  // behind what is told already
+  // As SetError, with a text for the error list, too. Answers -1.
   int Fail(std::string_view text);
   // Without an error, or with a warning.
   bool IsUsable() const { return error_.text.empty() || error_.isWarning; }

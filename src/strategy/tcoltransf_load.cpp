@@ -124,6 +124,9 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
   if (std::string value; !str_search_rdb(text, "put opaque inks last", "value", value))
     settings_.putOpaqueInksLast = EqualsCi(name_, "linear");
   CloseGaps(settings_.extraOutputInks);
+  if (const std::string& light = settings_.illuminant; !light.empty() && !GetLibrary()->GetIlluminant(light))
+    Warn("TColTransf::LoadColTransf : The library lacks the light " + light +
+         ". Colours are converted for the default one.");
 
   // The rest asks for processes, which are the same on any substrate: that ink need not be made.
   TQor::InkInfo substrate = std::exchange(settings_.substrate, {});
@@ -159,11 +162,9 @@ void TColTransf::CheckStoredTables() {
     if (table.empty() || std::ranges::count(GetConversionTables(name)->names, table) > 0) continue;
     table.clear();
     const auto inks = GetLibrary()->GetInkDatabase();
-    SetError(
+    Warn(
         "TColTransf::LoadColTransf : The Color Strategy refers to an unknown conversion table for ink book " +
-            (inks ? inks->GetGUINameOfBook(name) : name) +
-            ".\nThe conversion table will be reset to default.",
-        true);
+        (inks ? inks->GetGUINameOfBook(name) : name) + ".\nThe conversion table will be reset to default.");
     dbg(error_.text);
   }
 }

@@ -112,6 +112,15 @@ TEST(StrategyReading, GoesOnWithoutAConversionTableThatThereIsNoMore) {
   EXPECT_EQ(strategy->GetSettings().specialBooks[1].table, "");
 }
 
+TEST(StrategyReading, TellsOfALightThatTheLibraryLacks) {
+  const StrategyFiles library;
+  for (const auto& [light, isKnown] : {std::pair{"CIE Illuminant A", true}, {"House light", false}}) {
+    const auto strategy = library.Read(kConversions + "Illuminant=" + light);
+    EXPECT_EQ(strategy->GetError().text.empty(), isKnown) << strategy->GetError().text;
+    EXPECT_TRUE(strategy->IsUsable());
+  }
+}
+
 TEST(StrategyReading, TellsWhyThereIsNone) {
   const StrategyFiles library;
   library.Write("Empty", "");
