@@ -47,8 +47,9 @@ TQOR_EXPORT int TQor_ColTransfExport(std::shared_ptr<TColTransf> strategy, const
                                      const std::map<std::string, std::vector<char>>& sourceTags,
                                      const std::map<std::string, std::vector<char>>& destinationTags);
 // Into a strategy of the archive's kind, which is then called "_tmp_": save it under another name. What it
-// refers to is stored in its library, where that has nothing of the name. A damaged archive changes nothing.
-// The private tags are told by process, unless that is null.
+// refers to is stored in its library, where that has nothing of the name; a warning tells what has other
+// content there, since the strategy then prints with that. A damaged archive changes nothing. The private
+// tags are told by process, unless that is null.
 TQOR_EXPORT int TQor_ColTransfImport(
     std::shared_ptr<TColTransf> strategy, const char* archive, void* context,
     int (*progress)(void* context, float percent),

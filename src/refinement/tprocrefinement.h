@@ -78,7 +78,10 @@ class TProcRefinement : public TQorObj {
   struct StoredFiles {
     std::string name, refinement;
     std::optional<std::string> measurements{};  // of its curves
+
+    bool operator==(const StoredFiles&) const = default;
   };
+  static std::optional<StoredFiles> ReadFiles(const TLibrary& library, const std::string& name);
   static std::vector<StoredFiles> ListForStrategy(const TLibrary& library, std::string_view strategy);
   static bool AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files);
   static int Store(const TLibrary& library, const StoredFiles& files);  // in place of one that has the name

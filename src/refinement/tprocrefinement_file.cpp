@@ -155,14 +155,19 @@ std::vector<TProcRefinement::StoredFiles> TProcRefinement::ListForStrategy(const
                                                                            std::string_view strategy) {
   std::vector<StoredFiles> all;
   for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension)) {
-    const std::string name = TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem()));
-    auto [refinement, measurements] = StoredRefinement(library, name).Read();
+    auto files = ReadFiles(library, TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
     std::string ofStrategy;
-    if (refinement) str_search_rdb(TopicText::Parse(*refinement), "General", "Strategy", ofStrategy);
-    if (!ofStrategy.empty() && EqualsCi(ofStrategy, strategy))
-      all.push_back({name, *std::move(refinement), std::move(measurements)});
+    if (files) str_search_rdb(TopicText::Parse(files->refinement), "General", "Strategy", ofStrategy);
+    if (!ofStrategy.empty() && EqualsCi(ofStrategy, strategy)) all.push_back(*std::move(files));
   }
   return all;
+}
+
+std::optional<TProcRefinement::StoredFiles> TProcRefinement::ReadFiles(const TLibrary& library,
+                                                                       const std::string& name) {
+  auto [refinement, measurements] = StoredRefinement(library, name).Read();
+  if (!refinement) return std::nullopt;
+  return StoredFiles{name, *std::move(refinement), std::move(measurements)};
 }
 
 bool TProcRefinement::AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files) {

@@ -87,6 +87,11 @@ class Importing {
   }
   void Advance() { Report(percent_ + 5); }
 
+  // What the library has stays. The strategy then works, but may print otherwise than at home.
+  void Keep(const std::string& what, bool isTheSame) {
+    if (!isTheSame) warnings_.push_back("The library has another " + what + ", which is used instead.");
+  }
+
   // The strategy itself.
   bool CheckText() {
     if (archive_.type != strategy_.GetType() || text_.GetType() != archive_.type)
@@ -101,7 +106,7 @@ class Importing {
     strategy_.SetName("_tmp_");
     strategy_.TakeText(text_.text, std::move(cachedLink_));
     if (!strategy_.IsUsable()) return false;
-    if (!warning_.empty()) strategy_.SetError(warning_, true);
+    for (const std::string& text : warnings_) strategy_.Warn("TColTransf::Import : " + text);
     return true;
   }
 
@@ -110,10 +115,13 @@ class Importing {
   bool CheckPresets() {
     for (const PackedFile& file : archive_.presets) {
       const std::string name = WithoutExtension(file.name);
-      if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0)
-        continue;
       auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(strategy_.GetLibrary(), name);
       if (name.empty() || preset->LoadText(file.bytes) != 0) return FailAbout("black preset", name);
+      if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0) {
+        const auto own = library_.GetBlackGenerationPresetFac()->GetPreset(name);
+        Keep("black preset " + name, own && own->GetValues() == preset->GetValues());
+        continue;
+      }
       presets_.push_back(std::move(preset));
     }
     return true;
@@ -136,9 +144,24 @@ class Importing {
     for (const auto& [name, guiName, content] : archive_.books) {
       auto book = database->GetJsonBookFactory()->Unpack(content, name, guiName);
       if (!book) return FailAbout("ink book", name);
+      if (const auto known = database->ResolveBookName(name)) CompareInks(*book, *known);
       books_.push_back(std::move(book));
     }
     return true;
+  }
+  void CompareInks(TInkBook& arrived, const std::string& known) {
+    const auto database = library_.GetInkDatabase();
+    const auto book = database->GetJsonForm(known);
+    const bool isProtected = database->BookIsWriteProtected(known);
+    for (const InkHandle& ink : arrived.GetInks()) {
+      const std::string name = "ink " + ink->GetName() + " in book " + known;
+      const InkHandle own = book ? book->GetInk(ink->GetName()) : nullptr;
+      bool isUnknown = false;
+      if (own)
+        Keep(name, own->GetContentHash(isUnknown) == ink->GetContentHash(isUnknown));
+      else if (isProtected)
+        warnings_.push_back("There is no " + name + ", which is protected.");
+    }
   }
   bool StoreBooks() {
     for (const auto& book : books_) {
@@ -193,9 +216,14 @@ class Importing {
   bool CheckProfiles() {
     const auto processes = library_.GetProcFac();
     for (const auto& [name, bytes] : archive_.profiles) {
-      if (processes->FindProc(name)) continue;
+      const auto own = processes->FindProc(name);
       std::istringstream in(bytes);
-      auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Refuse);
+      auto process =
+          processes->MakeProcFromBinaryStream(in, name, own ? IfExists::UseExisting : IfExists::Refuse);
+      if (own) {
+        Keep("process " + name, process == own);
+        continue;
+      }
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
@@ -232,14 +260,21 @@ class Importing {
     const auto refinements = library_.GetProcLinkRefinementFactory();
     if (linkRefinement_) {
       const std::string name = WithoutExtension(archive_.linkRefinement->name);
-      if (refinements->Find(name).empty() && refinements->Save(*linkRefinement_, name) != 0)
+      if (!refinements->Find(name).empty()) {
+        const auto own = refinements->Load(name);
+        Keep("device link refinement " + name, own && own->ToText() == linkRefinement_->ToText());
+      } else if (refinements->Save(*linkRefinement_, name) != 0) {
         return FailToStore("device link refinement", name);
+      }
       Advance();
     }
-    for (const auto& [name, text, measurements] : archive_.refinements)
-      if (!TProcRefinement::Load(strategy_.GetLibrary(), name) &&
-          TProcRefinement::Store(library_, {name, text, measurements}) != 0)
+    for (const auto& [name, text, measurements] : archive_.refinements) {
+      const TProcRefinement::StoredFiles files{name, text, measurements};
+      if (TProcRefinement::Load(strategy_.GetLibrary(), name))
+        Keep("refinement " + name, TProcRefinement::ReadFiles(library_, name) == files);
+      else if (TProcRefinement::Store(library_, files) != 0)
         return FailToStore("refinement", name);
+    }
     return true;
   }
 
@@ -257,9 +292,7 @@ class Importing {
     std::string error;
     const auto fail = [&] { return Fail("Could not import device link " + name + " - " + error); };
     if (settings.linkPolicy == Policy::Named) {
-      const auto links = library_.GetProcLinkFac();
-      const bool isKnown = links->FindProcLink(product, name) || links->IsProcLinkPresent(product, name);
-      if (!isKnown && !UnpackLink(library_, *archive_.link, name, error)) return fail();
+      if (!KeepLink(product, name) && !UnpackLink(library_, *archive_.link, name, error)) return fail();
     } else if (settings.linkPolicy == Policy::Cached) {
       auto link = UnpackLoosely(library_, *archive_.link, error);
       if (!link) return fail();
@@ -269,13 +302,24 @@ class Importing {
     Advance();
     return true;
   }
+  // False when the library has none of that name.
+  bool KeepLink(const std::string& product, const std::string& name) {
+    const auto links = library_.GetProcLinkFac();
+    const auto own = links->FindProcLink(product, name);
+    if (!own && !links->IsProcLinkPresent(product, name)) return false;
+    std::string error;
+    const auto packed = own ? PackLink(*own, error) : std::nullopt;
+    Keep("device link " + name, packed && packed->tables == archive_.link->tables &&
+                                    packed->refinement == archive_.link->refinement);
+    return true;
+  }
   // Tables of the engine are made anew for the processes that the library has.
   void TellOfOtherSources(const TProcLink& link) {
     const TProcLinkPar& par = link.GetProcLinkPar();
     if (!par.isUserDefined || link.GetStored().sources == DigestOfSources(par)) return;
-    warning_ =
-        "TColTransf::Import : The device link has the colours of a function, and was made for other "
-        "processes than the library has. Make it again.";
+    warnings_.push_back(
+        "The device link has the colours of a function, and was made for other processes than the library "
+        "has. Make it again.");
   }
 
   // ---- curves ----
@@ -284,7 +328,10 @@ class Importing {
     for (const PackedFile& file : archive_.curves) {
       const std::string name = WithoutExtension(file.name);
       const fs::path path = library_.GetCurvePath(name, "dgc");
-      if (!path.empty() && dgcif_load(path)) continue;
+      if (!path.empty() && dgcif_load(path)) {
+        Keep("curve " + name, ReadFile(path) == file.bytes);
+        continue;
+      }
       constexpr std::array kTypes{CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy};
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {
         return MavelCheckContent(file.bytes, CurveTypeToMavelType(t)) == Mavel::Done;
@@ -318,7 +365,7 @@ class Importing {
   const StrategyArchive archive_;
   const TransferProgress& progress_;
   float percent_ = 0;
-  std::string warning_;
+  std::vector<std::string> warnings_;
 
   // What the library lacks.
   std::vector<std::shared_ptr<TGcrBlackGenerationVeltraPreset>> presets_;

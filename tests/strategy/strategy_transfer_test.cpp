@@ -165,8 +165,15 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
     const Bytes printed = Print(*strategy, inks, refinement);
     EXPECT_NE(printed == Print(*strategy, inks), isRefined);
 
-    const auto arrived = receiver.Import(sender.Export(strategy, name), type);
+    const fs::path archive = sender.Export(strategy, name);
+    const auto arrived = receiver.Import(archive, type);
     EXPECT_EQ(arrived->GetName(), "_tmp_");
+    for (const auto& library : {sender.Get(), receiver.Get()}) {
+      const auto again = TColTransf::New(library, type);
+      std::map<std::string, StrategyArchive::Tags> tags;
+      EXPECT_EQ(ImportStrategy(*again, archive, {}, tags), 0);
+      EXPECT_EQ(again->GetError().text, "");
+    }
     EXPECT_EQ(arrived->GetContentHash(), strategy->GetContentHash());
     EXPECT_TRUE(Print(*arrived, inks, refinement) == printed);
     const auto strategies = receiver.Get()->GetColTransfFac();
@@ -270,6 +277,53 @@ TEST(StrategyArchives, LeaveWhatALibraryHas) {
   EXPECT_EQ(arrived->GetProcLink()->GetProcLinkPar().destination,
             handle->Get()->GetProcFac()->FindProc(kUncoated));
   EXPECT_LT(MeasureDifferences(*arrived->GetProcLink()).mean, 0.5);
+}
+
+TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
+  const Sender sender;
+  const auto strategy = sender.New();
+  StoreLinkOfHost(sender, "Swap");
+  strategy->SetDeviceLinkPolicy(Policy::Named, "coltrfrmpl", "Swap");
+  for (const auto& ink : kHouseInks)
+    strategy->AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::OutputProfile);
+  strategy->SetDefaultDGC(kCurve);
+  strategy->SetProcessGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
+  strategy->SetProcLinkRefinementFile(kRefinement);
+  strategy->SetIlluminantName("House light");
+  const fs::path archive = sender.Export(strategy, "Classic");
+
+  const Receiver receiver;
+  const auto library = receiver.Get();
+  EXPECT_EQ(receiver.Import(archive, ColTransfType::Classic)->GetError().text,
+            "TColTransf::LoadColTransf : The library lacks the light House light. Colours are converted for "
+            "the default one.");
+  const auto inks = library->GetInkDatabase();
+  ASSERT_TRUE(inks->AddInk(kSpots, {}, *receiver.Ink("goec", "Petrol"), "House Brick",
+                           TInkDatabase::Existing::replace));
+  ASSERT_TRUE(inks->RemoveInk(kSpots, "House Moss") && inks->GetBook(kSpots)->SetWriteProtected(true));
+  TGcrBlackGenerationVeltraPreset(library, {.totalInkCoverage = 300}).Save(kPreset);
+  library->GetProcLinkRefinementFactory()->Save(*TProcLinkRefinement::Make(TQor::InkSet::CMYK), kRefinement);
+  const fs::path pressRefinement = receiver.copy.root / "w/procref/Night~20shift.procref";
+  SaveFile(pressRefinement, ReadFile(pressRefinement).value() + "[PairInk_1]\n");
+  fs::copy_file(library->GetCurvePath("identity", "dgc"), library->GetCurvePath(kCurve, "dgc"),
+                fs::copy_options::overwrite_existing);
+  const auto processes = library->GetProcFac();
+  ASSERT_EQ(processes->MakeProc(kCoated)->Save(kUncoated, true), 0);
+  const auto link = library->GetProcLinkFac()->MakeProcLink(
+      "coltrfrmpl", processes->MakeProc(kCoated), processes->MakeProc(kUncoated), TQor::ProcLinkPar{});
+  link->SetName("Swap");
+  ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+
+  const auto arrived = receiver.Import(archive, ColTransfType::Classic);
+  EXPECT_TRUE(arrived->GetError().isWarning);
+  for (const std::string other :
+       {"ink House Brick in book House colours", "black preset Much black. 2", "curve gain15",
+        "process Uncoated press.icc", "device link refinement Less red, 1.5", "refinement Night shift",
+        "device link Swap"})
+    EXPECT_THAT(arrived->GetError().text,
+                testing::HasSubstr("The library has another " + other + ", which is used instead."));
+  EXPECT_THAT(arrived->GetError().text,
+              testing::HasSubstr("There is no ink House Moss in book House colours, which is protected."));
 }
 
 TEST(StrategyArchives, HoldNothingOfOthersThatAreWrittenAtOnce) {

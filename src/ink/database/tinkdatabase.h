@@ -178,6 +178,9 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                  std::istream& in, Existing existing,
                                                  const Progress& progress = {});
+  // As it travels: a JSON book itself, and a copy of an older one, which has fewer decimals. It is not
+  // listed.
+  std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name) const;
   // With these inks alone. Nothing for a book that must not be copied.
   std::optional<PackedBook> PackInks(std::string_view book, const std::vector<std::string>& inks);
   // At the packer's current place.
@@ -233,7 +236,6 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view name) const;
   // In memory only, and not listed. Null when its inks cannot be read.
   std::shared_ptr<TInkBookJson> CopyAsJsonBook(TInkBookRdb& book) const;
-  std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name) const;  // the book itself if it is one
   // Not by the name that people see.
   std::shared_ptr<TInkBook> FindBookItself(std::string_view name) const;
   std::vector<std::shared_ptr<TInkBook>> ListBooks(
