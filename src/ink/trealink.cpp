@@ -61,27 +61,27 @@ TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
   for (std::size_t i = 0; i < ratio.size(); ++i)
     perContrast_[i] = std::abs(paper[i] - paper[i] / ratio[i]) < kSameGround ? 0 : 1 / contrast[i];
 
-  for (const Tint& tint : tints_) layers_.push_back(MakeLayer(tint.onWhite, tint.onGrey, tint.onBlack));
+  for (const Tint& tint : tints_) layers_.push_back(MakeLayer(tint));
   layers_.back() = NoInk();
   opacity_ = OpacityOf(tints_.front(), ground);
 }
 
 // Solves the equation of Layer::Print for the white and the grey ground. What the ink sends back on black, it
 // sends back by itself.
-TRealInk::Layer TRealInk::MakeLayer(Spectrum onWhite, Spectrum onGrey, const Spectrum& onBlack) const {
+TRealInk::Layer TRealInk::MakeLayer(Tint tint) const {
   // Grounds that are nearly the same tell nothing: beyond this the noise of the measurement speaks.
   constexpr double kLeastExponent = 0.0001, kMostExponent = 10;
 
   const Spectrum& black = tints_.back().onBlack;
   Layer layer;
   for (std::size_t i = 0; i < black.size(); ++i) {
-    layer.most[i] = std::max(1.0, onWhite[i]);
-    layer.scattering[i] = std::max(0.0, onBlack[i] - black[i]);
-    onWhite[i] -= layer.scattering[i];
-    onGrey[i] -= layer.scattering[i];
+    layer.most[i] = std::max(1.0, tint.onWhite[i]);
+    layer.scattering[i] = std::max(0.0, tint.onBlack[i] - black[i]);
+    tint.onWhite[i] -= layer.scattering[i];
+    tint.onGrey[i] -= layer.scattering[i];
   }
   Spectrum passing, perPaper;
-  Logarithms(RatioOf(onWhite, onGrey, passing), layer.exponent);
+  Logarithms(RatioOf(tint.onWhite, tint.onGrey, passing), layer.exponent);
   for (std::size_t i = 0; i < black.size(); ++i) {
     const double exponent = std::clamp(layer.exponent[i] * perContrast_[i], kLeastExponent, kMostExponent);
     layer.exponent[i] = perContrast_[i] == 0 ? 1 : exponent;
@@ -105,12 +105,23 @@ TRealInk::Place TRealInk::Find(double fraction, const TPit* dotGain) const {
   return {tint, (printed(fraction) - from) / (to - from)};
 }
 
-TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
-  const auto [tint, share] = Find(fraction, dotGain);
-  if (share == 0) return layers_[tint];
+TRealInk::Tint TRealInk::MixTint(Place place) const {
+  const auto [tint, share] = place;
+  if (share == 0) return tints_[tint];
   const Tint &from = tints_[tint], &to = tints_[tint + 1];
-  return MakeLayer(MixSpectra(from.onWhite, to.onWhite, share), MixSpectra(from.onGrey, to.onGrey, share),
-                   MixSpectra(from.onBlack, to.onBlack, share));
+  return {std::lerp(from.fraction, to.fraction, share), MixSpectra(from.onWhite, to.onWhite, share),
+          MixSpectra(from.onGrey, to.onGrey, share), MixSpectra(from.onBlack, to.onBlack, share)};
+}
+
+TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
+  const Place place = Find(fraction, dotGain);
+  return place.share == 0 ? layers_[place.tint] : MakeLayer(MixTint(place));
+}
+
+TRealInk::Tint TRealInk::GetTint(double fraction, const TPit* dotGain) const {
+  Tint tint = MixTint(Find(fraction, dotGain));
+  tint.fraction = fraction;
+  return tint;
 }
 
 Spectrum TRealInk::GetSpectrumAtTint(double fraction, const TPit* dotGain) const {

@@ -40,6 +40,7 @@ class TRealInk {
   };
   // Between the measured tints the dot gain tells which share each of them has; null stands for none.
   Layer GetLayer(double fraction, const TPit* dotGain) const;
+  Tint GetTint(double fraction, const TPit* dotGain) const;
   // On the ink's own paper.
   Spectrum GetSpectrumAtTint(double fraction, const TPit* dotGain) const;
 
@@ -55,7 +56,8 @@ class TRealInk {
 
   explicit TRealInk(std::vector<Tint> tints);
   Place Find(double fraction, const TPit* dotGain) const;
-  Layer MakeLayer(Spectrum onWhite, Spectrum onGrey, const Spectrum& onBlack) const;
+  Tint MixTint(Place place) const;
+  Layer MakeLayer(Tint tint) const;
 
   std::vector<Tint> tints_;
   // The logarithm of the paper, and 1 over that of its ratio to grey: 0 where they are alike.

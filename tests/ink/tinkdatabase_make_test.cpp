@@ -108,6 +108,21 @@ TEST_F(MadeInks, FollowWhatAUserChanged) {
   EXPECT_EQ(inks_->GetInk({.ink = {"process", "Pink"}}), nullptr);
 }
 
+TEST_F(MadeInks, LieOverOthersAsBeforeASmallChange) {
+  const InkInfo green("ClassicColors", "Green");
+  const auto yellow = Press("y").Print(std::array{0.3});
+  const auto printOnYellow = [&](const InkHandle& ink, double fraction) {
+    Spectrum printed;
+    ink->GetRealInk()->GetLayer(fraction, ink->GetRealPit().get()).Print(yellow, printed);
+    return printed;
+  };
+  const auto ink = inks_->NewInkByInfo(green),
+             changed = inks_->GetInk({.ink = green, .labOffsets = {{50, {0.1, 0, 0}}, {100, {0.1, 0, 0}}}});
+  for (const double fraction : {0.0, 0.3, 0.5, 0.8})
+    EXPECT_THAT(printOnYellow(changed, fraction), Pointwise(DoubleNear(0.004), printOnYellow(ink, fraction)))
+        << fraction;
+}
+
 TEST_F(MadeInks, MeasuredOnesGoIntoBooks) {
   const SampleCopy sample;
   const auto opened = TQor_Init(sample.root.string());

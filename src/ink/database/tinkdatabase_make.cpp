@@ -77,19 +77,29 @@ Lab OffsetAt(const Offsets& offsets, double percentage) {
   return offset;
 }
 
-std::vector<TintOnWhite> ModifyTints(const TInk& ink, const TRealInk& measured, const Offsets& offsets) {
-  constexpr double kSamePercentage = 0.1;
-  std::vector<double> percentages;
-  for (const auto& tint : measured.GetTints()) percentages.push_back(PercentageOf(tint));
-  for (const auto& [percentage, offset] : offsets) {
-    const auto isSame = [&](double known) { return std::abs(known - percentage) < kSamePercentage; };
-    if (std::ranges::none_of(percentages, isSame)) percentages.push_back(percentage);
+// What becomes of a colour on white happens to it on the other grounds, too.
+void Modify(TRealInk::Tint& tint, const Lab& offset, const TLibrary& library) {
+  constexpr double kLeast = 1e-4;
+  const Spectrum before = std::exchange(tint.onWhite, Move(tint.onWhite, offset, library));
+  for (std::size_t i = 0; i < before.size(); ++i) {
+    const double change = std::max(tint.onWhite[i], kLeast) / std::max(before[i], kLeast);
+    tint.onGrey[i] *= change;
+    tint.onBlack[i] *= change;
   }
+}
+
+std::vector<TRealInk::Tint> ModifyTints(const TInk& ink, const TRealInk& measured, const Offsets& offsets) {
+  constexpr double kSamePercentage = 0.1;
+  std::vector<TRealInk::Tint> tints(measured.GetTints().begin(), measured.GetTints().end());
   const auto dotGain = ink.GetRealPit();
-  std::vector<TintOnWhite> tints;
-  for (const double percentage : percentages)
-    tints.push_back({percentage, Move(measured.GetSpectrumAtTint(1 - percentage / 100, dotGain.get()),
-                                      OffsetAt(offsets, percentage), *ink.GetLibrary())});
+  for (const auto& [percentage, offset] : offsets) {
+    const auto isSame = [&](const TRealInk::Tint& known) {
+      return std::abs(PercentageOf(known) - percentage) < kSamePercentage;
+    };
+    if (std::ranges::none_of(tints, isSame))
+      tints.push_back(measured.GetTint(1 - percentage / 100, dotGain.get()));
+  }
+  for (TRealInk::Tint& tint : tints) Modify(tint, OffsetAt(offsets, PercentageOf(tint)), *ink.GetLibrary());
   return tints;
 }
 
@@ -129,7 +139,12 @@ InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle i
   const double opacity = modification.opacity.value_or(ink->GetOpacity());
   const Offsets offsets(modification.labOffsets.begin(), modification.labOffsets.end());
   if (const auto measured = ink->GetRealInk()) {
-    return AddLoose(MeasureOnWhite(GetLibrary(), ModifyTints(*ink, *measured, offsets), opacity));
+    auto tints = TRealInk::Make(ModifyTints(*ink, *measured, offsets));
+    if (!tints) return nullptr;
+    const TInk::Description description{.type = ink->GetInkType(), .opacity = ink->GetOpacity()};
+    const TInk modified(GetLibrary(), description, std::move(tints));
+    return opacity == ink->GetOpacity() ? AddToNonsaveableBook(modified)
+                                        : NewChangedOpacity(modified, opacity);
   }
   const Lab offset = OffsetAt(offsets, 100);
   if (offset == Lab()) return NewChangedOpacity(*ink, opacity);
