@@ -8,7 +8,6 @@
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/way_over_lab.h"
 #include "devicelink/tproc_link_fac.h"
-#include "devicelink/unified/unified_colours.h"
 #include "ink/database/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tfngb.h"
@@ -42,7 +41,8 @@ class GroupConverter : public LinkConverter {
         together_(std::move(together)),
         encoding_(par.encoding),
         reduction_(par),
-        mostInk_(par.maxCoverage * 255 / 100) {
+        mostInk_(par.maxCoverage * 255 / 100),
+        isOnGround_(par.source->GetWFC() != nullptr) {
     const LinkEncoding& encoding = par.encoding;
     if (!together_.empty()) {
       const EncodingCurves curves(encoding);
@@ -139,14 +139,14 @@ class GroupConverter : public LinkConverter {
   }
 
   // How much of each pixel inks of several groups print together: more and more within the first eighth of
-  // the second group's inks.
+  // the second group's inks. A ground lies under all of them, and counts as an ink of the first group.
   void FindShares(const LinkPixels& chunk, std::uint8_t* shares) const {
     std::uint8_t most[kChunk]{}, ofGroup[kChunk];
     const std::uint8_t turned = encoding_.inSolid > encoding_.inNoInk ? 0 : 255;
     const auto noInk = static_cast<std::uint8_t>(encoding_.inNoInk ^ turned);
     const std::size_t count = chunk.count;
     for (const Part& part : parts_) {
-      std::fill_n(ofGroup, count, noInk);
+      std::fill_n(ofGroup, count, isOnGround_ && &part == &parts_.front() ? noInk + kWhole : noInk);
       for (const int ink : part.inks) TakeLarger(chunk.in[ink], turned, ofGroup, count);
       for (std::size_t i = 0; i < count; ++i) {
         const std::uint8_t amount = ofGroup[i] - noInk, other = most[i];
@@ -202,15 +202,16 @@ class GroupConverter : public LinkConverter {
   std::vector<md_tetrab> together_;  // may be empty
   const LinkEncoding encoding_;
   const InkReduction reduction_;
-  const int mostInk_;     // on a spot, 255 for one solid; 0 for any amount
+  const int mostInk_;  // on a spot, 255 for one solid; 0 for any amount
+  const bool isOnGround_;
   int lowest_, highest_;  // of no ink and solid in the source
   // How much of the paper an ink leaves free, and back.
   std::uint8_t toFree_[256], fromFree_[256];
 };
 
-// The points on each ink of a table over all of them that is made at once; below 3 for too many inks.
+// The points on each ink of a table over all of them that is made at once; below 2 for too many inks.
 int PointsForAll(int inks) {
-  constexpr double kMostVertices = 70'000;
+  constexpr double kMostVertices = 540'000;  // three points for twelve inks
   return static_cast<int>(std::pow(kMostVertices, 1.0 / inks));
 }
 
@@ -329,9 +330,8 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(Use use) {
   }
   std::vector<md_tetrab> together;
   if (auto pipeline = use == Use::images ? GetPipelineOfAll() : nullptr) {
-    constexpr int kPointsOfLab = 25;
     const WayOverLab overLab(GetProcLinkPar(), std::move(pipeline),
-                             PointsForAll(GetProcLinkPar().source->GetNrInks()), kPointsOfLab);
+                             PointsForAll(GetProcLinkPar().source->GetNrInks()));
     TableProgress progress(*this, GetProgress(), overLab.CountVertices());
     auto tables = overLab.Sample(false, progress);
     if (!tables) return nullptr;
@@ -347,13 +347,7 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeSampleConverter() {
 }
 
 std::shared_ptr<const LinkPipeline> TProcLinkDirty::GetPipelineOfAll() {
-  const TProcLinkPar& par = GetProcLinkPar();
-  const bool hides = std::ranges::any_of(groups_, [](const Group& group) { return group.hiding != nullptr; });
-  if (hides || PointsForAll(par.source->GetNrInks()) < 3 || !IsToldByLab(par) || !par.cleanColors.IsEmpty() ||
-      par.cmykPolicy == TQor::CmykPolicy::WithinTolerance)
-    return nullptr;
-  auto pipeline = GetPipeline();
-  return pipeline && !pipeline->FollowsBlack() ? pipeline : nullptr;
+  return PointsForAll(GetProcLinkPar().source->GetNrInks()) < 2 ? nullptr : GetPipeline();
 }
 
 std::vector<std::shared_ptr<TProcLink>> TProcLinkDirty::GetSubLinks() {

@@ -8,7 +8,7 @@
 
 // Converts more inks than one table carries: groups of them have links of their own, whose results are
 // printed over each other. What inks of several groups print together comes from coarse tables over all of
-// them, where a Lab tells enough.
+// them.
 class TProcLinkDirty : public TProcLink {
  public:
   // Whether the source has too many inks for another kind.
@@ -36,7 +36,7 @@ class TProcLinkDirty : public TProcLink {
   // Unless those that there are still suit the settings.
   bool MakeGroups();
   std::shared_ptr<const LinkConverter> MakeConverter(Use use);
-  // Null where the groups alone tell what is printed.
+  // Null for more inks than such tables can have.
   std::shared_ptr<const LinkPipeline> GetPipelineOfAll();
 
   // Under the library's loading lock.

@@ -35,15 +35,13 @@ int ForVertices(md_tetrab& table, int first, int end, const Convert& convert) {
 }  // namespace
 
 WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                       int pointsOfInks, int pointsOfLab)
+                       int pointsOfInks)
     : source_(*par.source),
       destination_(*par.destination),
       pipeline_(std::move(pipeline)),
       pointsOfInks_(pointsOfInks),
       inputsOfLab_(kLab + pipeline_->FollowsBlack()),
-      pointsOfLab_(pointsOfLab > 0             ? pointsOfLab
-                   : pipeline_->FollowsBlack() ? kPointsWithBlack
-                                               : kPoints) {}
+      pointsOfLab_(pipeline_->FollowsBlack() ? kPointsWithBlack : kPoints) {}
 
 std::size_t WayOverLab::CountVertices() const {
   return Power(pointsOfInks_, source_.GetNrInks()) + Power(pointsOfLab_, inputsOfLab_);

@@ -12,9 +12,7 @@
 // that goes the same way beside the Lab.
 class WayOverLab {
  public:
-  // Fewer points of Lab are made faster; 0 for as many as are of use.
-  WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, int pointsOfInks,
-             int pointsOfLab = 0);
+  WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, int pointsOfInks);
 
   std::size_t CountVertices() const;
   // Both tables in their order. The second one has one more output for the quality. Nothing when a colour

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <random>
 
+#include "devicelink/limits/clean_colors_settings.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
@@ -84,13 +86,29 @@ TEST_F(CompositeLinks, PrintInksAloneAsTheirOwnLinksDo) {
 TEST_F(CompositeLinks, PrintInksOverEachOther) {
   const auto ground = database->NewColorInk("lab", std::vector{80.0, 3.0, 12.0}, 0);
   const auto onGround = std::make_shared<TWFC>(std::make_shared<TBackground>(ground));
+  const auto cleanCyan = std::make_shared<TCleanColorsSettings>();
+  cleanCyan->AddPrimary(0);
+  Inks hiding = inks;
+  hiding[4] = database->NewColorInk("lab", std::vector{70.0, 20.0, 30.0}, 0.5);
+  const struct {
+    std::string_view what;
+    const Inks& inks;
+    TQor::ProcLinkPar request{.useB2A = false};
+  } cases[] = {
+      {"relative", inks},
+      {"absolute", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}},
+      {"as much black", inks, {.blackMap = TQor::BlackGeneration::SameAmount, .useB2A = false}},
+      {"black apart", inks, {.blackMap = TQor::BlackGeneration::Black, .useB2A = false}},
+      {"clean cyan", inks, {.useB2A = false, .cleanColors = cleanCyan}},
+      {"an ink that hides", hiding},
+  };
   constexpr int kPixels = 600;
   const Bytes pixels = RandomPixels(kPixels, 6);
-  for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute}) {
-    const auto link = MakeLink(inks, 3, {.intent = intent, .useB2A = false}, onGround);
-    ASSERT_TRUE(link);
+  for (const auto& [what, printedInks, request] : cases) {
+    const auto link = MakeLink(printedInks, 3, request, onGround);
+    ASSERT_TRUE(link) << what;
     const Bytes printed = Convert(*link, pixels);
-    double sum = 0, ofGround = 0;
+    std::vector<double> differences;
     for (int i = 0; i < kPixels; ++i) {
       std::array<double, 6> source;
       std::array<double, 4> composite, exact;
@@ -101,11 +119,12 @@ TEST_F(CompositeLinks, PrintInksOverEachOther) {
       const auto& destination = link->GetProcLinkPar().destination;
       ASSERT_EQ(destination->ToLab(composite, lab, {}), 0);
       ASSERT_EQ(destination->ToLab(exact, expected, {}), 0);
-      sum += std::hypot(lab[0] - expected[0], lab[1] - expected[1], lab[2] - expected[2]);
-      if (i == 0) ofGround = sum;
+      differences.push_back(std::hypot(lab[0] - expected[0], lab[1] - expected[1], lab[2] - expected[2]));
     }
-    EXPECT_LT(ofGround, 0.5);
-    EXPECT_LT(sum / kPixels, 2) << static_cast<int>(intent);
+    EXPECT_LT(differences.front(), 0.5) << what;  // of the ground
+    EXPECT_LT(std::reduce(differences.begin(), differences.end()) / kPixels, 0.5) << what;
+    std::ranges::sort(differences);
+    EXPECT_LT(differences[kPixels * 99 / 100], 4) << what;
   }
 }
 
@@ -124,7 +143,8 @@ TEST_F(CompositeLinks, LetOpaqueInksCoverWhatWasPrintedBefore) {
     pixels[i + 5] = 255;
     expected.insert(expected.end(), covered.begin(), covered.end());
   }
-  EXPECT_EQ(Convert(*link, pixels), expected);
+  const Bytes printed = Convert(*link, pixels);
+  for (std::size_t i = 0; i < printed.size(); ++i) EXPECT_NEAR(printed[i], expected[i], 1) << i;
 }
 
 TEST_F(CompositeLinks, TakeBytesBeyondNoInkAndSolidForThese) {
