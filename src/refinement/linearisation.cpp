@@ -52,12 +52,16 @@ LabColour Between(const LabColour& start, const LabColour& end, double part) {
           std::lerp(start[2], end[2], part)};
 }
 
-// Where an ink loses colour towards its solid, it prints tones once more: they are left out. One without any
-// colour stays whole.
+// Where an ink loses colour towards its solid, it prints tones once more: they are left out. What noise takes
+// away doesn't count.
 std::span<const LabColour> UpToStrongest(const InkRamp& ramp) {
-  const auto strongest =
-      std::ranges::max_element(ramp, {}, [&](const LabColour& step) { return Distance(ramp[0], step); });
-  return {ramp.begin(), strongest == ramp.begin() ? ramp.end() : strongest + 1};
+  constexpr double kNoise = 1;
+  std::array<double, kSteps> strengths;
+  std::ranges::transform(ramp, strengths.begin(),
+                         [&](const LabColour& step) { return Distance(ramp[0], step); });
+  std::size_t count = kSteps;
+  while (strengths[count - 1] < std::ranges::max(strengths) - kNoise) --count;
+  return std::span(ramp).first(count);
 }
 
 // The percentage at which the ramp comes nearest to a colour.

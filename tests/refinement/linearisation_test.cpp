@@ -156,6 +156,10 @@ TEST(InkRamps, GetEqualSteps) {
                   return LabColour{100 - 10 * std::sqrt(percent), 0, 0};
                 }),
                 0, 25, 100},
+               {"with a solid that noise makes lighter", MakeRamp([](double percent) {
+                  return LabColour{percent == 100 ? 2.5 : 100 - percent, 0, 0};
+                }),
+                0, 49.3, 100},
                {"without any ink", MakeRamp([](double) {
                   return LabColour{95, 0, 0};
                 }),
