@@ -171,7 +171,7 @@ TEST(InkRamps, GetEqualSteps) {
     EXPECT_NEAR(curve[50], atHalf, 0.5) << name;
     EXPECT_NEAR(curve[100], atEnd, 1e-6) << name;
   }
-  EXPECT_EQ(MeasureToneCurve(cases[3].ramp), std::vector(51, 0.0));
+  EXPECT_EQ(MeasureToneCurve(std::end(cases)[-1].ramp), std::vector(51, 0.0));
 }
 
 // Behind its strongest tone an ink loses colour again: tones don't turn back.
