@@ -101,10 +101,11 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .refinement = request.refinement,
                    .refinementDigest = DigestOfRefinement(library, request.refinement),
                    .cleanColors = request.cleanColors ? *request.cleanColors : TCleanColorsSettings(),
-                   .unified = request.unified,
                    .unifiedMode = request.unifiedMode,
                    .solids = request.solids,
                    .baseLink = request.baseLink};
+  // Colours have no inks to be told apart.
+  par.unified = request.unified && !par.source->IsPseudoProc() && !par.destination->IsPseudoProc();
   // A profile's own table has but one black.
   if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
   par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->KnowsFirstFourAlone();

@@ -103,6 +103,24 @@ TEST_F(TablesOfLinks, PrintAPixelTheSameWhateverComesWithIt) {
   }
 }
 
+// Colours have no inks that a unified link could tell apart.
+TEST_F(TablesOfLinks, ConvertColoursTheSameWhenTheyAreToBeUnified) {
+  const auto coated = Find("ISOCoated_v2_eci.icc"), lab = Find("lab");
+  for (const auto& [source, destination] : {std::pair(coated, lab), {lab, coated}})
+    for (const auto mode : {TQor::UnifiedMode::DeviceValues, TQor::UnifiedMode::Lab}) {
+      const Bytes pixels = MakePixels(source->GetNrInks());
+      const std::size_t count = pixels.size() / source->GetNrInks(), out = destination->GetNrInks();
+      Bytes plain(count * out), unified = plain;
+      const auto convert = [&](const TQor::ProcLinkPar& request, Bytes& printed) {
+        return MakeLink(source, destination, request)
+            ->ConvertAligned(pixels.data(), source->GetNrInks(), printed.data(), out, count);
+      };
+      EXPECT_EQ(convert({}, plain), 0);
+      EXPECT_EQ(convert({.unified = true, .unifiedMode = mode}, unified), 0);
+      EXPECT_TRUE(plain == unified) << source->GetName() << ", mode " << static_cast<int>(mode);
+    }
+}
+
 // The Lab differences between what images and single colours get, in rising order.
 std::vector<double> CompareWithSingleColours(TProcLink& link, const Bytes& pixels) {
   TProc &source = *link.GetProcLinkPar().source, &destination = *link.GetProcLinkPar().destination;
