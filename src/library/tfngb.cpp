@@ -3,8 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "platform/numeric/bytes.h"
-
 void TFNgb::FillMap(Range range, Map& map) {
   for (int i = 0; i < 256; ++i)
     map[i] = static_cast<std::uint8_t>(std::lround((i - range.low) * 255.0 / (range.high - range.low)));
@@ -21,8 +19,8 @@ TFNgb::TFNgb(int inputs, Range in, Range out, std::vector<std::vector<std::uint8
 void TFNgb::Convert(const std::uint8_t* const* inputs, std::ptrdiff_t inputStep, std::uint8_t* const* outputs,
                     std::ptrdiff_t outputStep, std::size_t count) const {
   for (std::size_t channel = 0; channel < corners_.size(); ++channel) {
-    std::uint8_t* sample = outputs[channel];
-    MixCorners(corners_[channel].data(), inputs_, inputs, inputStep, weightOf_, sample, outputStep, count);
-    for (std::size_t i = 0; i < count; ++i, sample += outputStep) *sample = outputMap_[*sample];
+    std::uint8_t* const out = outputs[channel];
+    MixCorners(corners_[channel].data(), inputs_, inputs, inputStep, weightOf_, out, outputStep, count);
+    LookUpBytes(out, outputStep, out, outputStep, count, outputMap_);
   }
 }

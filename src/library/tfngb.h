@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "platform/numeric/bytes.h"
+
 // Interpolates bytes between the corners of a cube of inks, where each ink is absent or solid. Converts on
 // many threads at once.
 class TFNgb {
@@ -14,7 +16,7 @@ class TFNgb {
     int low = 0, high = 255;
   };
 
-  static constexpr std::size_t kMostInputs = 8;
+  static constexpr std::size_t kMostInputs = kMostMixed;
 
   // One list of 2^inputs bytes for each output channel, with at most kMostInputs; bit d of a corner's number
   // tells whether input d is solid there. The map of the outputs is applied to the corners and again to the

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 #include <optional>
 
 #undef HWY_TARGET_INCLUDE
@@ -49,7 +48,7 @@ void LookUp(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, st
 // Passes bytes through a map. Nearly all maps are v or 255 - v, which need no look-ups.
 class Map {
  public:
-  explicit Map(const std::uint8_t (&table)[256]) : table_(table), flip_(table[0]) {
+  explicit Map(const std::uint8_t* table) : table_(table), flip_(table[0]) {
     const hn::ScalableTag<std::uint8_t> d;
     const auto flip = hn::Set(d, flip_);
     for (std::size_t v = 0; isFlip_ && v < 256; v += hn::Lanes(d)) {
@@ -70,10 +69,15 @@ class Map {
   std::optional<std::uint8_t> GetFlip() const { return isFlip_ ? std::optional(flip_) : std::nullopt; }
 
  private:
-  const std::uint8_t (&table_)[256];
+  const std::uint8_t* const table_;
   std::uint8_t flip_;
   bool isFlip_ = true;
 };
+
+void PassBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
+               std::ptrdiff_t count, const std::uint8_t* table) {
+  Map(table).Pass(in, inStep, out, outStep, count);
+}
 
 #if HWY_TARGET != HWY_SCALAR
 
@@ -142,8 +146,7 @@ void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* con
   struct alignas(kPixels) Row {
     std::uint8_t bytes[kPixels];
   };
-  const auto values = std::make_unique<Row[]>(std::size_t{1} << inputs),
-             weights = std::make_unique<Row[]>(inputs);
+  Row values[1 << kMostMixed], weights[kMostMixed];
   const Map toWeight(weightOf);
   for (std::ptrdiff_t first = 0; first < count; first += kPixels) {
     const std::ptrdiff_t size = std::min(kPixels, count - first);
@@ -163,7 +166,7 @@ HWY_AFTER_NAMESPACE();
 
 #if HWY_ONCE
 namespace {
-HWY_EXPORT(LookUp);
+HWY_EXPORT(PassBytes);
 HWY_EXPORT(BlendMul);
 HWY_EXPORT(MixCorners);
 
@@ -180,7 +183,7 @@ void Blend(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std
 
 void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
                  std::size_t count, const std::uint8_t* table) {
-  HWY_DYNAMIC_DISPATCH(LookUp)(in, inStep, out, outStep, static_cast<std::ptrdiff_t>(count), table);
+  HWY_DYNAMIC_DISPATCH(PassBytes)(in, inStep, out, outStep, static_cast<std::ptrdiff_t>(count), table);
 }
 
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,

@@ -87,10 +87,9 @@ TEST(Bytes, CornersMixAsInksAreAddedOnEveryTarget) {
   for (const auto& [inputs, step, weightOf] : {std::tuple<int, int, const Map&>{1, 1, maps.same},
                                                {2, 1, maps.reversed},
                                                {4, 4, maps.same},
-                                               {8, 1, maps.any},
-                                               {11, 1, maps.same}}) {
+                                               {8, 1, maps.any}}) {
     const Bytes corners = RandomBytes(1 << inputs, random);
-    Bytes pixels = RandomBytes(11 * count, random), expected;
+    Bytes pixels = RandomBytes(8 * count, random), expected;
     for (int d = 0; d < 8; ++d) pixels[d * count] = 255 * (d % 2);
     std::vector<const std::uint8_t*> in;
     for (int d = 0; d < inputs; ++d) in.push_back(&pixels[step == 1 ? d * count : d]);
