@@ -16,10 +16,7 @@ namespace {
 constexpr std::string_view kFolder = "inklimit", kExtension = "inklimit";
 
 // What a host keeps for a while; it can be opened by name alone.
-bool IsTemporary(std::string_view name) {
-  constexpr std::string_view kTemporary = "_tmp_";
-  return EqualsCi(name.substr(0, kTemporary.size()), kTemporary);
-}
+bool IsTemporary(std::string_view name) { return StartsWithCi(name, "_tmp_"); }
 
 std::string NameOf(const fs::path& file) { return TQor_DecodeIllegalCharacters(file.stem().native()); }
 

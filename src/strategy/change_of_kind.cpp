@@ -27,10 +27,6 @@ void Report(const std::string& text) { error_mess_fl(text, "tcoltransftypechange
 
 // ---- mappings of all inks of a book ----
 
-bool EndsWithCi(std::string_view text, std::string_view end) {
-  return text.size() >= end.size() && EqualsCi(text.substr(text.size() - end.size()), end);
-}
-
 // What names have in common.
 struct Affixes {
   std::string prefix, suffix;

@@ -211,8 +211,7 @@ class Packing {
   }
   bool PackCurve(std::string name) {
     constexpr std::string_view kExtension = ".dgc";
-    const std::size_t end = name.size() - std::min(name.size(), kExtension.size());
-    if (EqualsCi(std::string_view(name).substr(end), kExtension)) name.resize(end);
+    if (EndsWithCi(name, kExtension)) name.resize(name.size() - kExtension.size());
     archive_.curveNames->push_back(name);
     const std::string file = name + std::string(kExtension);
     if (name.empty() || std::ranges::count(archive_.curves, file, &PackedFile::name) > 0) return true;

@@ -12,9 +12,7 @@ namespace {
 
 std::string WithExtension(const std::string& curve) {
   constexpr std::string_view kExtension = ".dgc";
-  const bool hasOne = curve.size() >= kExtension.size() &&
-                      EqualsCi(std::string_view(curve).substr(curve.size() - kExtension.size()), kExtension);
-  return hasOne ? curve : curve + std::string(kExtension);
+  return EndsWithCi(curve, kExtension) ? curve : curve + std::string(kExtension);
 }
 
 // Replaces what the ink has. Without a name it has no curve. False, with nothing changed, when there is no

@@ -83,8 +83,7 @@ std::string Shortest(double value) { return str_itemstr_from_double({&value, 1})
 
 std::string WithoutExtension(const std::string& name) {
   constexpr std::string_view kExtension = ".dgc";
-  const std::size_t stem = name.size() - std::min(name.size(), kExtension.size());
-  return EqualsCi(std::string_view(name).substr(stem), kExtension) ? name.substr(0, stem) : name;
+  return EndsWithCi(name, kExtension) ? name.substr(0, name.size() - kExtension.size()) : name;
 }
 
 }  // namespace

@@ -15,6 +15,10 @@ bool StartsWithCi(std::string_view text, std::string_view start) {
   return EqualsCi(text.substr(0, start.size()), start);
 }
 
+bool EndsWithCi(std::string_view text, std::string_view end) {
+  return text.size() >= end.size() && EqualsCi(text.substr(text.size() - end.size()), end);
+}
+
 std::string JsonHelpers::ToLower(std::string_view text) {
   std::string lower(text);
   std::ranges::transform(lower, lower.begin(), FoldCase);

@@ -13,6 +13,7 @@ int strcmp_ci(std::string_view a, std::string_view b);
 inline bool EqualsCi(std::string_view a, std::string_view b) { return strcmp_ci(a, b) == 0; }
 
 bool StartsWithCi(std::string_view text, std::string_view start);
+bool EndsWithCi(std::string_view text, std::string_view end);
 
 // std::map<std::string, T, LessCi> is a table by name.
 struct LessCi {

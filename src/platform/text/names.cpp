@@ -48,17 +48,15 @@ std::string TQor_EncodeIllegalCharacters(std::string_view name, std::string_view
 
 std::string TQor_EncodeIllegalCharactersWithoutSuffix(std::string_view name, std::string_view set,
                                                       std::span<const std::string_view> suffixes) {
-  const auto ends = [&](std::string_view suffix) {
-    return name.size() >= suffix.size() && EqualsCi(name.substr(name.size() - suffix.size()), suffix);
-  };
-  const auto suffix = std::ranges::find_if(suffixes, ends);
+  const auto suffix =
+      std::ranges::find_if(suffixes, [&](std::string_view end) { return EndsWithCi(name, end); });
   return EncodeStart(name, name.size() - (suffix == suffixes.end() ? 0 : suffix->size()), set);
 }
 
 std::string EncodeProcessName(std::string_view name) {
   constexpr std::array<std::string_view, 2> kProfiles{".icc", ".icm"};
   const bool isProfile = std::ranges::any_of(kProfiles, [&](std::string_view extension) {
-    return name.size() > extension.size() && EqualsCi(name.substr(name.size() - extension.size()), extension);
+    return name.size() > extension.size() && EndsWithCi(name, extension);
   });
   return isProfile ? TQor_EncodeIllegalCharactersWithoutSuffix(name, kNameSetButBlank, kProfiles)
                    : TQor_EncodeIllegalCharacters(name);

@@ -17,10 +17,13 @@ TEST(Fold, TakesOnlyLatinLettersForEqual) {
   EXPECT_EQ(JsonHelpers::ToLower("Grün ÄB@[Z"), "grün Äb@[z");
 }
 
-TEST(Fold, FindsStartsAndNames) {
+TEST(Fold, FindsStartsEndsAndNames) {
   EXPECT_TRUE(StartsWithCi("PANTONE 100 C", "pantone "));
   EXPECT_TRUE(StartsWithCi("a", ""));
   EXPECT_FALSE(StartsWithCi("pan", "Pantone"));
+  EXPECT_TRUE(EndsWithCi("Press.ICC", ".icc"));
+  EXPECT_TRUE(EndsWithCi("a", ""));
+  EXPECT_FALSE(EndsWithCi("cc", ".icc"));
 
   std::map<std::string, int, LessCi> inks{{"Cyan", 1}};
   EXPECT_TRUE(inks.contains("CYAN"));
