@@ -26,12 +26,6 @@ bool Refuse(std::string_view text, std::source_location where = std::source_loca
   return false;
 }
 
-std::string Joined(std::initializer_list<std::string_view> parts) {
-  std::string text;
-  for (const std::string_view part : parts) text += part;
-  return text;
-}
-
 std::string TopicOf(std::string_view key) { return Joined({"gr_", key}); }
 std::string KeyOf(std::string_view group) {
   std::string key = TQor_EncodeIllegalCharacters(JsonHelpers::ToLower(group.empty() ? kDesigner : group));

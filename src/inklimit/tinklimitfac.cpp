@@ -9,6 +9,7 @@
 #include "inklimit/inklimit_log.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
+#include "platform/text/fold.h"
 #include "platform/text/names.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 #include "platform/text/topic_text.h"
+#include "platform/text/words.h"
 #include "process/tprocfac.h"
 
 using JsonHelpers::ToLower;
@@ -16,8 +17,6 @@ namespace TQor::InkBook {
 namespace {
 
 constexpr std::string_view kSpectral = "spec", kTints = "_ras", kFormerTints = "_cut";
-
-std::string Joined(std::string_view a, std::string_view b) { return std::string(a).append(b); }
 
 std::string WithoutBlanks(std::string_view ink) {
   std::string name(ink);
@@ -147,8 +146,8 @@ std::string GetColourName(std::string_view ink) { return ToLower(WithoutBlanks(i
 
 bool CanHaveColours(std::string_view book, std::string_view ink) {
   const std::string name = GetColourName(ink);
-  return CanNameColourGroup(name + std::string(kTints)) && !EqualsCi(Joined(name, kTints), book) &&
-         !EqualsCi(Joined(name, kFormerTints), book);
+  return CanNameColourGroup(name + std::string(kTints)) && !EqualsCi(Joined({name, kTints}), book) &&
+         !EqualsCi(Joined({name, kFormerTints}), book);
 }
 
 // ---- storing ----
@@ -174,8 +173,8 @@ bool AddBookGroups(CDB_DATA& folder, std::string_view book) {
   const auto addSpectral = [&](std::string_view group) {
     return AddGroup(folder, group) && cdb_gr_set_proc_support(folder, group, "calibrator", true);
   };
-  return addSpectral(book) && cdb_gr_add_group(folder, Joined(book, "col")) &&
-         addSpectral(Joined(book, "speccol"));
+  return addSpectral(book) && cdb_gr_add_group(folder, Joined({book, "col"})) &&
+         addSpectral(Joined({book, "speccol"}));
 }
 
 std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view book, const TInk& ink) {
@@ -190,7 +189,7 @@ std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view b
   const std::string name = WithoutBlanks(stored.name);
   if (const ColourHandle solid = ink.GetInkOnWhite()) {
     const std::string_view kind = ink.IsRealInk() ? "" : cdb_color_is_spec(solid) ? "speccol" : "col";
-    stored.solid = {Joined(book, kind), name + "_100_w"};
+    stored.solid = {Joined({book, kind}), name + "_100_w"};
     const AddColour how{.name = stored.solid->onWhite, .replaces = true, .values = FormFor(stored.type)};
     if (!cdbi_add_color(folder, stored.solid->colourGroup, solid, how)) return std::nullopt;
   }

@@ -9,6 +9,7 @@
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
 #include "platform/text/topic_text.h"
+#include "platform/text/words.h"
 
 namespace {
 
@@ -43,12 +44,6 @@ constexpr GroundItem kGrounds[] = {{"w", &Grounds::white, false},
 constexpr std::string_view kTintCount = "nrr", kCutCount = "nrc", kTintGroup = "cdbgr_ras";
 constexpr std::pair<std::string_view, bool Ink::*> kMarks[] = {
     {"modified", &Ink::isModified}, {"extra measurements", &Ink::hasExtraMeasurements}};
-
-std::string Joined(std::initializer_list<std::string_view> parts) {
-  std::string text;
-  for (const std::string_view part : parts) text += part;
-  return text;
-}
 
 bool Refuse(std::initializer_list<std::string_view> parts) {
   error_mess_fl("TIdbGroup::" + Joined(parts));

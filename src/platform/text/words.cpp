@@ -48,6 +48,12 @@ std::string normstr(std::string_view text) {
   return std::string(text.substr(first, text.find_last_not_of(kBlanks) - first + 1));
 }
 
+std::string Joined(std::initializer_list<std::string_view> parts) {
+  std::string text;
+  for (const std::string_view part : parts) text += part;
+  return text;
+}
+
 std::string_view CutText(std::string_view text, std::size_t size) {
   if (text.size() <= size) return text;
   while (size > 0 && IsContinuation(text[size])) --size;

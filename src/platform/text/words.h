@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <initializer_list>
 #include <iosfwd>
 #include <string>
 #include <string_view>
@@ -10,6 +11,8 @@ inline constexpr std::string_view kBlanks = " \t\r\n";
 
 // The text without the blanks at both ends; the inside and the letter case stay.
 std::string normstr(std::string_view text);
+
+std::string Joined(std::initializer_list<std::string_view> parts);
 
 // The text, or as much of its start as has at most `size` bytes without cutting a UTF-8 character.
 std::string_view CutText(std::string_view text, std::size_t size);

@@ -31,7 +31,7 @@ std::string OutOfRange(const std::string& value, ValueRange<T> range, const Form
   return value + " out of range (Range: " + format(range.low) + " - " + format(range.high) + ')';
 }
 
-std::string Joined(const std::vector<std::string>& parts) {
+std::string WithCommas(const std::vector<std::string>& parts) {
   std::string text;
   for (const auto& part : parts) text += (text.empty() ? "" : ",") + part;
   return text;
@@ -212,12 +212,12 @@ std::string CCalibrationCurveParams::GetDescription(Style style) const {
   std::vector<std::string> parts;
   if (minimum_ > 0) parts.push_back("Min" + space + Percent(minimum_, 2));
   if (maximum_ <= 0.9999) parts.push_back("Max" + space + Percent(maximum_, 2));
-  if (style == Style::limits) return Joined(parts);
+  if (style == Style::limits) return WithCommas(parts);
   if (keep0 > 0) parts.push_back('k' + Percent(keep0, 2));
   if (highlight > 0) parts.push_back('h' + std::to_string(highlight));
   if (keep100 < 1) parts.push_back("nosolid");
   if (shadow > 0) parts.push_back('s' + std::to_string(shadow));
-  return Joined(parts);
+  return WithCommas(parts);
 }
 
 std::string CCalibrationCurveParams::GetDisplayName(Style style) const {
