@@ -119,7 +119,7 @@ class BookObject final : public LibraryObject {
     return {.isCopy = type == InkBookType::Cloud || type == InkBookType::ColourLibrary,
             .hasLocalChanges = database_->CachedCloudBookHasLocalChanges(book_),
             .wasCopy = type == InkBookType::UsedToBeCloud,
-            .isShipped = book->GetArea() == 1,
+            .isShipped = book->IsInReadArea(),
             .isProtected = book->IsWriteProtected() || IsStandardInkBook(book_)};  // every library has those
   }
   bool Write(std::ostream& out, const Inks& inks, const Progress& progress) const override {

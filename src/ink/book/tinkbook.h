@@ -54,7 +54,8 @@ class TInkBook : public TQorObj {
   virtual std::string GetBookName() const = 0;
   virtual std::string GetGuiName() const = 0;  // as people see it
   virtual TQor::InkBookType GetInkBookType() const = 0;
-  virtual int GetArea() const = 0;    // 1 is "r", any other "w"
+  virtual int GetArea() const = 0;  // 1 is "r", any other "w"
+  bool IsInReadArea() const { return GetArea() == 1; }
   virtual bool IsStored() const = 0;  // or only in memory so far
   virtual TBookDimensions GetDimensions() const = 0;
   bool IsValidPosition(TBookPosition position) const;

@@ -126,7 +126,7 @@ void TInkBookJsonFactory::CloseBook(std::string_view name) {
 
 bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
-  if (!book || book->GetArea() == kReadOnly) return false;
+  if (!book || book->IsInReadArea()) return false;
   const std::string bookName = book->GetBookName();
   const InkBookFiles files = book->GetFiles();
   const bool isStored = book->IsStored();
@@ -197,12 +197,12 @@ void TInkBookJsonFactory::ReloadRegistry() {
     const auto book = FindBook(name);
     if (!book)
       ListStored(entry, kWritable);
-    else if (book->GetArea() == kWritable && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
+    else if (!book->IsInReadArea() && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
       book->SetBookDocument(entry);
   }
   for (const auto& book : GetBooks()) {
     const std::string name = book->GetBookName();
-    if (book->GetArea() != kWritable || !book->IsStored() || names.contains(name)) continue;
+    if (book->IsInReadArea() || !book->IsStored() || names.contains(name)) continue;
     if (book->lock_) {
       // Nobody has removed it, so the registry was replaced: it comes back with the changes.
       book->changed_.book = true;

@@ -34,8 +34,7 @@ bool TInkBookRdb::Change(const std::function<bool()>& change) {
 
 bool TInkBookRdb::ChangeInks(const std::function<bool()>& change) {
   return Change([&] {
-    constexpr int kReadOnlyArea = 1;
-    if (area_ == kReadOnlyArea || IsWriteProtected() || IsSystemWriteProtected())
+    if (IsInReadArea() || IsWriteProtected() || IsSystemWriteProtected())
       return Refuse("ChangeInks : Can not change inks of a write protected group ", groupName_);
     return change();
   });

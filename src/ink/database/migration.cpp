@@ -68,9 +68,7 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   // Older books hide JSON books of their names unless the read area has a registry. So until the old files
   // are gone either the old or the new book is there whole.
   const auto jsonBooks = GetJsonBookFactory();
-  constexpr int kReadOnlyArea = 1;
-  if (book->GetArea() == kReadOnlyArea && !jsonBooks->IsRegistryLoaded())
-    return fail("its files can only be read");
+  if (book->IsInReadArea() && !jsonBooks->IsRegistryLoaded()) return fail("its files can only be read");
   const std::string bookName = book->GetBookName();
   const fs::path backup =
       GetLibrary()->GetPath("idb.migrated", {}, {}, "w") / TQor_EncodeIllegalCharacters(bookName);

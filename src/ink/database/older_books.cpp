@@ -118,8 +118,7 @@ void OlderBooks::CloseBook(std::string_view name) {
 
 bool OlderBooks::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
-  constexpr int kReadOnlyArea = 1;
-  if (book && book->GetArea() == kReadOnlyArea) return false;
+  if (book && book->IsInReadArea()) return false;
   const bool isStored = !book || book->IsStored();
   // Inks in the hands of hosts read their tints now, while the files are there.
   CloseBook(name);

@@ -336,11 +336,10 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
   const auto mustStay = [](TInkBook& book) {
-    constexpr int kReadOnlyArea = 1;
     // The protection of a shared book guards its content, not the copy here.
     const InkBookType type = book.GetInkBookType();
     const bool isOwn = type == InkBookType::Local || type == InkBookType::ColourLibrary;
-    return book.GetArea() == kReadOnlyArea || (isOwn && book.IsWriteProtected());
+    return book.IsInReadArea() || (isOwn && book.IsWriteProtected());
   };
   if (!Ask(name, false, mustStay)) return DestroyBook(name, inUse) ? 0 : -1;
   error_mess_fl("TInkDatabase::RemoveBook : Book " + std::string(name) + " is read-only");
