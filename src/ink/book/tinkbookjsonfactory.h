@@ -108,8 +108,6 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   std::pair<TQor::Cloud::DownloadResult, std::string> Download(
       const Key& key, const std::shared_ptr<const TQor::TCloudColorObjectMetaData>& local,
       const CancelFunction& progress);
-  // Another program may hold the files of a book for seconds. Other threads go on meanwhile.
-  void WaitForFiles(std::string_view name) const;
   // Of a book that may be published, which is stored then. Null when it may not, or somebody else keeps them.
   std::shared_ptr<FileLock> HoldFiles(std::string_view name) const;
   // Null when it describes no book.

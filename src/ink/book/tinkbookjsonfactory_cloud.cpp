@@ -77,15 +77,6 @@ std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TP
 
 }  // namespace
 
-void TInkBookJsonFactory::WaitForFiles(std::string_view name) const {
-  const auto isFree = [&] {
-    const auto lock = GetLibrary()->LockLoading();
-    const auto book = FindBook(name);
-    return !book || !book->IsLockedFromOutside();
-  };
-  ThreadHelpers::TryWithTimeout(isFree, InkBookFiles::kPatience);
-}
-
 std::shared_ptr<FileLock> TInkBookJsonFactory::HoldFiles(std::string_view name) const {
   std::shared_ptr<FileLock> files;
   const auto hold = [&] {
@@ -135,7 +126,7 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::Download(const Key& 
   if (local && data->metaData->lastUploaded <= local->lastUploaded)
     return {UpToDate, kChangesError + "Is up to date"};
 
-  WaitForFiles(key.name);
+  GetLibrary()->GetInkDatabase()->WaitForFiles(key.name);
   const auto lock = GetLibrary()->LockLoading();
   const auto book = MakeDownloaded(*data);
   if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
@@ -290,7 +281,7 @@ TQor::Cloud::DeleteResult TInkBookJsonFactory::RemoveCloudBook(const Key& key, c
 
   TQor::InkReferences users;
   const bool isUsed = GetLibrary()->GetInkDatabase()->GetBookReferences(key.name, users);
-  WaitForFiles(key.name);
+  GetLibrary()->GetInkDatabase()->WaitForFiles(key.name);
   const auto lock = GetLibrary()->LockLoading();
   const auto book = FindBook(key.name);
   const CloudMetaData record = book ? book->GetCloudState().GetRecord() : nullptr;

@@ -76,6 +76,9 @@ class TInkDatabase : public TQorObj {
   std::int64_t GetLastChangeOfBook(std::string_view book) const;                    // seconds since 1970 (-1)
   std::string GetBookContentHash(std::string_view book, bool& failed) const;        // (a text that tells why)
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
+  // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
+  // before the lock. False when it takes too long.
+  bool WaitForFiles(std::string_view book) const;
 
   // In memory until it is saved. False, with a message, for a name that is empty, known or makes no file, and
   // for a type that the format doesn't have.
@@ -220,10 +223,7 @@ class TInkDatabase : public TQorObj {
   // Nothing for a JSON book.
   template <class Result>
   std::optional<Result> WhyNotShared(std::string_view book) const;
-  // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
-  // before the lock. False when it takes too long.
-  bool WaitForFiles(std::string_view book) const;
-  // The same for an attempt to change it, which is made again when somebody was faster.
+  // The same as `WaitForFiles` for an attempt to change it, which is made again when somebody was faster.
   bool TryWhenFree(std::string_view book, const std::function<bool()>& attempt) const;
   // False, with a message, for an unknown book.
   bool Change(std::string_view book, const std::function<bool(TInkBook&)>& change);
