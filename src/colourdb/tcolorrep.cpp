@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
+#include "platform/numeric/finite.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
 
@@ -136,8 +137,7 @@ ColourHandle cdbi_color_new(std::shared_ptr<TLibrary> library, std::span<const d
     if (count == 0 || count > values.size()) return nullptr;
   }
   // What is no number comes back from no file.
-  if (!std::ranges::all_of(values.first(count), [](double value) { return std::isfinite(value); }))
-    return nullptr;
+  if (!AllFinite(values.first(count))) return nullptr;
   return std::make_shared<TCOLOR>(std::move(library), "", std::string(process),
                                   std::vector(values.begin(), values.begin() + count));
 }

@@ -8,6 +8,7 @@
 #include "ink/tpit.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/curves/pondi.h"
+#include "platform/numeric/finite.h"
 #include "platform/numeric/powers.h"
 
 namespace {
@@ -15,9 +16,8 @@ namespace {
 constexpr double kSameFraction = 0.001;
 
 bool IsFinite(const TRealInk::Tint& tint) {
-  const auto isFinite = [](double value) { return std::isfinite(value); };
-  return isFinite(tint.fraction) && std::ranges::all_of(tint.onWhite, isFinite) &&
-         std::ranges::all_of(tint.onGrey, isFinite) && std::ranges::all_of(tint.onBlack, isFinite);
+  return std::isfinite(tint.fraction) && AllFinite(tint.onWhite) && AllFinite(tint.onGrey) &&
+         AllFinite(tint.onBlack);
 }
 
 // Of what is measured on white to that on grey, both at least a trace. `white` becomes the former.

@@ -7,16 +7,13 @@
 #include <span>
 
 #include "platform/colour/tcgats.h"
+#include "platform/numeric/finite.h"
 
 namespace {
 
 constexpr std::size_t kBlack = 3, kFewestPatches = 3;
 constexpr double kNoInk = 1;            // percent: less than that is paper
 constexpr double kLeastDifference = 1;  // from paper, of the strongest patch
-
-bool IsFinite(std::span<const double> values) {
-  return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
-}
 
 double DifferenceFrom(const std::array<double, 3>& paper, const std::array<double, 3>& lab) {
   return std::hypot(lab[0] - paper[0], lab[1] - paper[1], lab[2] - paper[2]);
@@ -49,7 +46,7 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount) {
   std::vector<std::map<double, MeanLab>> inks(inkCount);  // by amount
   for (int sample = 0; sample < chart.GetNrSamples(); ++sample) {
     const auto amounts = chart.GetCoordinates(sample), lab = chart.GetLab(sample);
-    if (!IsFinite(amounts) || !IsFinite(lab)) return std::nullopt;
+    if (!AllFinite(amounts) || !AllFinite(lab)) return std::nullopt;
     const auto prints = [](double amount) { return amount >= kNoInk; };
     const auto count = std::ranges::count_if(amounts, prints);
     const auto first = std::ranges::find_if(amounts, prints);

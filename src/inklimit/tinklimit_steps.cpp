@@ -11,6 +11,7 @@
 #include "inklimit/tinklimit.h"
 #include "library/exported.h"
 #include "platform/colour/tcgats.h"
+#include "platform/numeric/finite.h"
 
 namespace {
 
@@ -140,9 +141,7 @@ int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
 }
 
 int TInkLimit::SetStep3fromVisual(std::span<const double> totals) {
-  const auto isFinite = [](double percent) { return std::isfinite(percent); };
-  if (GetCurrentStep() < Step::SingleInks || totals.empty() || !std::ranges::all_of(totals, isFinite))
-    return kRefused;
+  if (GetCurrentStep() < Step::SingleInks || totals.empty() || !AllFinite(totals)) return kRefused;
   InkLimitValues found = values_;
   SetTotal(found, totals[0], totals.size() > 1 ? totals[1] : 200);
   RaiseVersionForTotal(found);

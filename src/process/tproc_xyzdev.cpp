@@ -7,6 +7,7 @@
 #include "colourdb/sfm_mon.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/numeric/finite.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/raw_numbers.h"
 #include "platform/text/fold.h"
@@ -186,7 +187,7 @@ int TProcXYZDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& qualit
                            const FromXYZPar& par) const {
   if (!IsLoaded()) return -1;
   if (press_) return inkFinders_.Convert(*this, GetGrid(par), xyz, device, quality, par);
-  if (!std::ranges::all_of(xyz, [](double value) { return std::isfinite(value); })) return -1;
+  if (!AllFinite(xyz)) return -1;
   const auto light = device.first<3>();
   quality = sfm_mon_dev_from_XYZ(*screen_, xyz, light) ? 0 : -1;
   for (double& value : light) value /= kFullLight;

@@ -6,6 +6,7 @@
 
 #include "colourdb/patch_grid.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/finite.h"
 #include "separation/ink_refinement.h"
 
 using enum RefinementAction;
@@ -64,9 +65,7 @@ double Distance(const LabColour& a, const LabColour& b) {
 
 }  // namespace
 
-bool IsColour(const LabColour& lab) {
-  return std::ranges::all_of(lab, [](double value) { return std::isfinite(value); });
-}
+bool IsColour(const LabColour& lab) { return AllFinite(lab); }
 
 LabColour RoundLab(const LabColour& lab) {
   constexpr double kSteps = 1e5;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/numeric/cluster_group.h"
+#include "platform/numeric/finite.h"
 #include "platform/parallel/parallel_for.h"
 #include "separation/txyz2devmethod.h"
 
@@ -28,7 +29,7 @@ std::unique_ptr<const InkGrid> InkGrid::Make(const TXYZ2DevMethod& process, int 
         for (const int level : {i % levels, i / levels, row % levels, row / levels})
           device.push_back(grid->ValueOf(level));
       if (!process.ToLab(device, lab)) return -1;
-      if (!std::ranges::all_of(lab, [](double value) { return std::isfinite(value); })) return -1;
+      if (!AllFinite(lab)) return -1;
       for (int i = 0; i < rows; ++i)
         std::ranges::transform(std::span(lab).subspan(3 * i, 3), grid->labs_[row * rows + i].begin(),
                                [](double value) { return static_cast<float>(value); });

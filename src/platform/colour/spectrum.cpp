@@ -5,14 +5,11 @@
 #include <functional>
 
 #include "platform/colour/cie.h"
+#include "platform/numeric/finite.h"
 
 static_assert(std::endian::native == std::endian::little, "spectra are stored as they lie in memory");
 
 namespace {
-
-bool AllFinite(std::span<const double> values) {
-  return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
-}
 
 int SampleAt(int wavelength) { return (wavelength - TSpectrum::kFirst) / TSpectrum::kStep; }
 

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "platform/files/files.h"
+#include "platform/numeric/finite.h"
 #include "platform/text/words.h"
 
 namespace {
@@ -28,13 +29,6 @@ std::vector<std::string> PlainTexts(std::span<const std::string> texts) {
   std::vector<std::string> plain(texts.size());
   std::ranges::transform(texts, plain.begin(), PlainText);
   return plain;
-}
-
-// Without a way out, which is faster.
-bool AllFinite(std::span<const double> values) {
-  bool all = true;
-  for (const double value : values) all &= std::isfinite(value);
-  return all;
 }
 
 // Rounded far below what any device can print, so that 0.3 of (1, 0) is 70 % and not a little less.

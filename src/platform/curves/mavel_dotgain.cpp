@@ -3,6 +3,7 @@
 
 #include "platform/curves/resource.h"
 #include "platform/files/files.h"
+#include "platform/numeric/finite.h"
 #include "platform/text/fold.h"
 #include "platform/text/numbers.h"
 
@@ -46,7 +47,7 @@ double FromColumn(const DotGainData& data, int side, double value, int unit) {
 
 int Insert(DotGainData& data, const std::array<double, 2>& pair) {
   // Anything else has no place in the order.
-  if (!std::isfinite(pair[0]) || !std::isfinite(pair[1])) return BadValue;
+  if (!AllFinite(pair)) return BadValue;
   const auto at = data.pairs.insert(std::ranges::upper_bound(data.pairs, pair), pair);
   return static_cast<int>(at - data.pairs.begin());
 }
@@ -236,8 +237,7 @@ int MavelDGCGetDotGainTableAdvanced(const ResourcePtr& curve, std::span<const do
                                     std::span<double> outputs) {
   const ToneCurve course = CourseOf(curve);
   if (!course) return NoCurve;
-  const auto isFinite = [](double input) { return std::isfinite(input); };
-  if (inputs.size() != outputs.size() || !std::ranges::all_of(inputs, isFinite)) return BadValue;
+  if (inputs.size() != outputs.size() || !AllFinite(inputs)) return BadValue;
   std::ranges::transform(inputs, outputs.begin(), course);
   return Done;
 }

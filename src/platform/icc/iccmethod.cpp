@@ -6,6 +6,7 @@
 #include "platform/colour/cie.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/icc/littlecms.h"
+#include "platform/numeric/finite.h"
 
 namespace {
 
@@ -56,12 +57,6 @@ class TransformMaker {
 double ToLabChannel(double value) { return (256 * (value - 0.5) + 128) / 255; }
 double FromLabChannel(double channel) { return (255 * channel - 128) / 256 + 0.5; }
 
-bool AreFinite(std::span<const double> values) {
-  for (const double value : values)
-    if (!std::isfinite(value)) return false;
-  return true;
-}
-
 }  // namespace
 
 std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodContext context) const {
@@ -104,7 +99,7 @@ TICCDeviceMethod::TICCDeviceMethod(void* profile, int inks, const std::array<dou
 }
 
 int TICCDeviceMethod::Convert(std::span<const double> in, std::span<double> out, double* extra) const {
-  if (!AreFinite(in.first(toDevice_ ? 3 : inks_))) return -1;
+  if (!AllFinite(in.first(toDevice_ ? 3 : inks_))) return -1;
   if (extra) *extra = 0;
   if (!toDevice_) {
     const ColorOut xyz = out.first<3>();
@@ -116,13 +111,13 @@ int TICCDeviceMethod::Convert(std::span<const double> in, std::span<double> out,
   const std::span<double> device = out.first(inks_);
   ToDevice(toDevice_, color, device);
   if (extra && fromDevice_) *extra = GamutDistance(color, device);
-  return AreFinite(device) && (!extra || std::isfinite(*extra)) ? 0 : -1;
+  return AllFinite(device) && (!extra || std::isfinite(*extra)) ? 0 : -1;
 }
 
 bool TICCDeviceMethod::ToXYZ(ColorOut color) const {
   if (!connectsXYZ_) {
     TLabSpace(paper_).LabToXYZ(color, color);
-    return AreFinite(color);
+    return AllFinite(color);
   }
   // One value at a time: vectors would wait for the values just written.
   for (int i = 0; i < 3; ++i) {

@@ -1,4 +1,5 @@
 #include "platform/numeric/cluster_group.h"
+#include "platform/numeric/finite.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,8 +28,7 @@ std::unique_ptr<TClusterGroup> TClusterGroup::Create(int parameters, double, dou
 bool TClusterGroup::AddPoint(std::span<const double> parameters, std::span<const double, 3> lab) {
   const auto values = parameters.first(samples_.parameters);
   const auto colour = ToColour(lab);
-  if (!colour || !std::ranges::all_of(values, [](double value) { return std::isfinite(value); }))
-    return false;
+  if (!colour || !AllFinite(values)) return false;
   samples_.values.insert(samples_.values.end(), values.begin(), values.end());
   samples_.lab.insert(samples_.lab.end(), colour->begin(), colour->end());
   return true;
