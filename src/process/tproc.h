@@ -495,6 +495,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::optional<std::string> MakeFileContent();
   bool PutOn(std::shared_ptr<const TWFC> background);
   TQor::CloudState& GetCloudState();
+  TQor::CloudState& GetCloudStateIn(int area);  // 1 is "r", any other "w"
   // Null for what is no copy. Tells when the process has changed since it was fetched or published.
   CloudInfo GetCloudInfoToSave();
   void ForgetNewCloudInfo();

@@ -14,14 +14,15 @@ constexpr std::string_view kFolderOfCopies = "cloudproc";
 }  // namespace
 
 TQor::CloudState& TProc::GetCloudState() {
-  using enum TQor::CloudMetaDataObjectKind;
-  const auto inArea = [this](int area) -> TQor::CloudState& {
-    return GetLibrary()->GetCloudStates().Get(GetName(), area, IsICCProc() ? ICCProcess : Process);
-  };
   if (const auto& registration = GetRegistration())
-    return inArea(registration->IsReadOnly() ? kReadArea : kWriteArea);
-  TQor::CloudState& shipped = inArea(kReadArea);
-  return shipped.GetRecord() ? shipped : inArea(kWriteArea);
+    return GetCloudStateIn(registration->IsReadOnly() ? kReadArea : kWriteArea);
+  TQor::CloudState& shipped = GetCloudStateIn(kReadArea);
+  return shipped.GetRecord() ? shipped : GetCloudStateIn(kWriteArea);
+}
+
+TQor::CloudState& TProc::GetCloudStateIn(int area) {
+  using enum TQor::CloudMetaDataObjectKind;
+  return GetLibrary()->GetCloudStates().Get(GetName(), area, IsICCProc() ? ICCProcess : Process);
 }
 
 TProc::CloudInfo TProc::GetCloudInfo() {
@@ -56,10 +57,7 @@ TProc::CloudInfo TProc::GetCloudInfoToSave() {
   return TQor::WithChangeNow(*info);
 }
 
-void TProc::RemoveCloudMetadata() {
-  using enum TQor::CloudMetaDataObjectKind;
-  GetLibrary()->GetCloudStates().Get(GetName(), kWriteArea, IsICCProc() ? ICCProcess : Process).SetRecord({});
-}
+void TProc::RemoveCloudMetadata() { GetCloudStateIn(kWriteArea).SetRecord({}); }
 
 bool TProc::IsCloudCache() {
   const CloudInfo info = GetCloudInfo();

@@ -149,10 +149,7 @@ std::pair<PublishResult, std::string> TProc::PublishToCloud(const Cloud::BasicUb
   const std::string name = GetName();
   std::optional<Watch> watch;
   TQor::Cloud::Publication<PublishResult> publication{
-      .key = {name, TQor::Cloud::ColorObjectType::Profile, account},
-      .state = GetLibrary()->GetCloudStates().Get(
-          name, 0,
-          IsICCProc() ? TQor::CloudMetaDataObjectKind::ICCProcess : TQor::CloudMetaDataObjectKind::Process)};
+      .key = {name, TQor::Cloud::ColorObjectType::Profile, account}, .state = GetCloudStateIn(0)};
   publication.take = [&](TObjectContent& content, const CancelFunction& report) -> Outcome<PublishResult> {
     content.properties = GetCloudProperties();
     watch.emplace(*this);
