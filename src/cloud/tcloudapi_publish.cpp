@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <boost/uuid/random_generator.hpp>
-#include <boost/uuid/uuid_io.hpp>
 #include <chrono>
 #include <future>
 #include <nlohmann/json.hpp>
@@ -9,10 +7,10 @@
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/json_getters.h"
+#include "cloud/move_to_place.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
 #include "platform/text/digests.h"
-#include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 
 // Bringing objects to the repository. Others see an object as it was, or all of the new one.
@@ -87,14 +85,11 @@ RequestResult StoreStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Pat
   return RunRepoFunction(sent.complete, "Error opening post content status request", {}, percent, progress);
 }
 
-// A new object on its way: a node in "Temp" that nobody else looks for.
+// A new object on its way: a node that nobody else looks for.
 class NewNode {
  public:
   NewNode(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key)
-      : repository_(repository),
-        key_(key),
-        name_(JsonHelpers::ToLower(key.name)),
-        temporaryName_(name_ + "_" + to_string(boost::uuids::random_generator()())) {}
+      : repository_(repository), key_(key), path_(Cloud::GetTemporaryPath(key.name)) {}
 
   RequestResult Add(const ::Cloud::Node& node, const Progress& progress) {
     const Request add = repository_.AddNode(path_, node);
@@ -122,16 +117,9 @@ class NewNode {
 
   // Gives the node its name and place, and answers what it is there.
   RequestResult Move(json& node, const Progress& progress) {
-    // What a client of old may have left.
-    const Request drop = repository_.DeleteNode(temp_ / name_);
-    const Request rename = repository_.RenameNode(path_, name_);
-    const Request named = repository_.Bulk(BulkMode::Continue, {drop, rename});
-    const Request move = repository_.MoveNode(temp_ / name_, Cloud::ColorObjectPath({}, key_.type));
-    const Request look = repository_.GetNode(Cloud::ColorObjectPath(key_.name, key_.type));
-    const Request all = repository_.Bulk(BulkMode::AllOrNothing, {named, move, look});
-    auto moved = RunRepoFunction(all, "Error moving temporary node",
-                                 std::vector<Request>{named, rename, move, look}, 50, progress);
-    if (moved.status == kDone) node = look->GetResponse().get().result();
+    const auto move = Cloud::MakeMoveToPlace(repository_, path_, key_.name, key_.type);
+    auto moved = RunRepoFunction(move.run, "Error moving temporary node", move.steps, 50, progress);
+    if (moved.status == kDone) node = move.look->GetResponse().get().result();
     return moved;
   }
 
@@ -152,8 +140,7 @@ class NewNode {
 
   const ::Cloud::RepoAPI repository_;
   const TCloudAPI::Key& key_;
-  const std::string name_, temporaryName_;
-  const ::Cloud::Path temp_ = ::Cloud::CalibrationRoot() / "Temp", path_ = temp_ / temporaryName_;
+  const ::Cloud::Path path_;
   std::string id_;
 };
 

@@ -1,18 +1,16 @@
 #include "cloud/tinkbookcloudapi.h"
 
 #include <algorithm>
-#include <boost/uuid/random_generator.hpp>
-#include <boost/uuid/uuid_io.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
 #include "cloud/json_getters.h"
+#include "cloud/move_to_place.h"
 #include "cloud/request_runner.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"
 
-using ::Cloud::BulkMode;
 using ::Cloud::Field;
 using ::Cloud::PropertyType;
 using ::Cloud::Request;
@@ -21,9 +19,8 @@ using nlohmann::json;
 
 namespace TQor {
 
-using Cloud::Fields;
-
 using Cloud::DownloadResult;
+using Cloud::Fields;
 
 namespace {
 
@@ -148,24 +145,20 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key,
 
 namespace {
 
-// Others see nothing of a book in "Temp".
 struct NewBook {
-  Request add{};
-  std::vector<Request> addInks{};  // in order
-  // The move to its place, and what it consists of.
-  Request move{}, getNode{};
-  std::vector<Request> moveSteps{};
-  Request remove{};  // for a book whose identifier is unknown
+  Request add;
+  std::vector<Request> addInks;  // in order
+  Cloud::MoveToPlace move;
+  Request remove;  // for a book whose identifier is unknown
 };
 
 NewBook PrepareNewBook(const ::Cloud::RepoAPI& repository, const std::string& name,
                        const TInkBookUploadData& data, std::int64_t now) {
-  const auto temporaryFolder = ::Cloud::CalibrationRoot() / "Temp";
-  const auto path = Cloud::ColorObjectPath(name, Cloud::ColorObjectType::InkBook),
-             folder = Cloud::ColorObjectPath({}, Cloud::ColorObjectType::InkBook);
-  const std::string finalName = ToLower(name);
-  const auto temporary = temporaryFolder / (finalName + '_' + to_string(boost::uuids::random_generator()()));
-  NewBook book{.add = repository.AddNode(temporary, Cloud::MakeInkBookNode(data.book, now))};
+  const auto temporary = Cloud::GetTemporaryPath(name);
+  NewBook book{.add = repository.AddNode(temporary, Cloud::MakeInkBookNode(data.book, now)),
+               .addInks = {},
+               .move = Cloud::MakeMoveToPlace(repository, temporary, name, Cloud::ColorObjectType::InkBook),
+               .remove = repository.DeleteNode(temporary)};
 
   std::map<std::string, Cloud::SolidValues> solids;
   for (const InkHandle& ink : data.colours) solids[ToLower(ink->GetName())] = Cloud::GetSolidValues(*ink);
@@ -182,16 +175,6 @@ NewBook PrepareNewBook(const ::Cloud::RepoAPI& repository, const std::string& na
     if (inks.size() == kInksPerRequest) addInks();
   }
   addInks();
-
-  const auto rename = repository.RenameNode(temporary, finalName),
-             move = repository.MoveNode(temporaryFolder / finalName, folder);
-  // What an older program left there gives way.
-  const auto replace =
-      repository.Bulk(BulkMode::Continue, {repository.DeleteNode(temporaryFolder / finalName), rename});
-  book.getNode = repository.GetNode(path);
-  book.moveSteps = {replace, rename, move, book.getNode};
-  book.move = repository.Bulk(BulkMode::AllOrNothing, {replace, move, book.getNode});
-  book.remove = repository.DeleteNode(temporary);
   return book;
 }
 
@@ -233,7 +216,7 @@ TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::str
     return false;
   };
   const bool isPublished = send(book.add, "Error adding the ink books node") && addInks() && keepRecord() &&
-                           send(book.move, "Error moving temporary ink book node", book.moveSteps);
+                           send(book.move.run, "Error moving temporary ink book node", book.move.steps);
   if (!isPublished) {
     // The answer of the request itself: it may have been carried out when somebody cancelled.
     const auto added = book.add->GetResponse().get();
@@ -241,7 +224,7 @@ TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::str
         added.status() == 200 ? repository.DeleteNodeById(Text(added.result(), "id")) : book.remove, {});
     return {sent.status, sent.message};
   }
-  record.objectStateNr = JsonGetOptionalUnsigned(book.getNode->GetResponse().get().result(), "state", 0);
+  record.objectStateNr = JsonGetOptionalUnsigned(book.move.look->GetResponse().get().result(), "state", 0);
   return {.metaData = std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
 }
 
