@@ -22,8 +22,7 @@ using ProcLink::FileType;
 namespace {
 
 constexpr std::array kTypes{FileType::Table, FileType::MultiChannel, FileType::Unified};
-constexpr std::string_view kRefinementItem = "devicelink refinement file", kDigestItem = "archive digest",
-                           kProduct = ": Product=";
+constexpr std::string_view kRefinementItem = "devicelink refinement file", kProduct = ": Product=";
 
 constexpr std::string_view kDamaged = "The device link in the archive is damaged";
 
@@ -42,13 +41,6 @@ Failure Fail(std::string& error, std::string text) {
 Failure Fail(std::string& error, const FilePacker& packer) {
   packer.GetError(&error);
   return {};
-}
-
-// Of all but the tables, of which the settings tell it.
-std::string DigestOf(const PackedLink& packed) {
-  std::string all = packed.product + packed.settings.Format("=") + packed.refinement;
-  for (const auto& [extension, bytes] : packed.sideFiles) all.append(extension).append(bytes);
-  return MD5String(all);
 }
 
 // Stores the refinement of a link, and takes it back unless the link is stored, too.
@@ -199,10 +191,8 @@ std::shared_ptr<TProcLink> UnpackLoosely(const TLibrary& library, const PackedLi
 bool WritePackedLink(FilePacker& packer, const PackedLink& packed, std::string& error) {
   const std::string folder = packed.product + "/", name = folder + packed.settings.name + ".";
   const std::string_view registry = TProcLinkRegAndBuild::GetResourceFileName(packed.type);
-  RdbTopic settings = packed.settings;
-  settings.Set(kDigestItem, DigestOf(packed));
   std::vector<PackedFile> files{
-      {folder + std::string(registry), TCacheFile::TopicAsText(settings)},
+      {folder + std::string(registry), TCacheFile::TopicAsText(packed.settings)},
       {name + std::string(TProcLink::GetFileExtension(packed.type)), packed.tables}};
   for (const auto& [extension, bytes] : packed.sideFiles) files.push_back({name + extension, bytes});
   if (const auto refinement = TProcLinkRefinement::FromText(packed.refinement))
@@ -241,11 +231,7 @@ std::optional<PackedLink> ReadPackedLink(FilePacker& packer, std::string_view pr
                   "Error in filepacker file. Unknown filetype ." + extension + " stored " + file.name + "\n");
   }
   if (status != FilePacker::noneLeft && status != FilePacker::otherItem) return Fail(error, packer);
-  // Older programs don't write it.
-  const std::string* const told = packed.settings.Find(kDigestItem);
-  const std::string digest = told ? *told : "";
-  packed.settings.Remove(kDigestItem);
-  if (!digest.empty() && digest != DigestOf(packed)) return Fail(error, std::string(kDamaged));
+  packed.settings.Remove("archive digest");  // of older programs
   return packed;
 }
 

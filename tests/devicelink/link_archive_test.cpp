@@ -161,11 +161,6 @@ TEST(LinkArchives, AreRefusedWhenDamaged) {
   FilePacker packer(archive, FilePacker::read);
   for (PackedFile item; packer.UnpackFileAsBuffer(item) == 0;) items.push_back(item);
   ASSERT_EQ(items.size(), 3u);
-  // Older programs don't tell whether all is there.
-  std::string& entry = items[0].bytes;
-  const std::size_t digest = entry.find("archive digest");
-  ASSERT_NE(digest, entry.npos);
-  entry.erase(digest, entry.find('\n', digest) + 1 - digest);
   const auto pack = [&](std::string_view description, const std::vector<PackedFile>& files) {
     FilePacker changedPacker(changed, FilePacker::write, description);
     for (const PackedFile& file : files) changedPacker.AddFileAsBuffer(file);
@@ -183,7 +178,7 @@ TEST(LinkArchives, AreRefusedWhenDamaged) {
   }
 }
 
-// Some bytes mean nothing. Any other that has changed makes no other link.
+// Hardly a byte means nothing. Any other that has changed makes no link.
 TEST(LinkArchives, ComeWholeOrNotAtAll) {
   const TemporaryFolder folder;
   const fs::path archive = folder.Path() / "link";
@@ -206,7 +201,7 @@ TEST(LinkArchives, ComeWholeOrNotAtAll) {
     ASSERT_EQ(Print(TQor_ProcLinkDBNew(opened.library, "dorvu", "Other", 0, 255, 0, 255), 4), printed) << i;
     ASSERT_EQ(TQorDB_ProcLinkRemove(opened.library, "dorvu", "Other"), 0);
   }
-  EXPECT_GT(refused, 75);
+  EXPECT_GT(refused, 95);
 }
 
 }  // namespace

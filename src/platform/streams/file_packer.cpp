@@ -7,14 +7,21 @@
 #include <array>
 
 #include "platform/files/files.h"
+#include "platform/text/digests.h"
 #include "platform/text/words.h"
 
 // On disk an archive is a GNU tar, whose names are bytes in any locale, compressed with zstd. Each item is an
-// entry whose path begins with the item's kind.
+// entry whose path begins with the item's kind. The stream has no checksum: the name of an entry's owner is
+// one.
 namespace {
 
 constexpr std::string_view kDescription = "description", kString = "string", kData = "data", kFile = "file/";
 constexpr std::size_t kLargestItem = std::size_t{2} << 30;
+
+std::string ChecksumOf(std::string_view bytes) {
+  constexpr std::size_t kLongestOwner = 32;
+  return SHA256String(bytes).substr(0, kLongestOwner);
+}
 
 constexpr std::array<std::pair<FilePacker::Status, std::string_view>, 7> kErrors{{
     {FilePacker::notOpened, "Cannot open "},
@@ -39,6 +46,7 @@ bool WriteEntry(archive* out, const std::string& path, std::string_view bytes) {
   archive_entry_set_filetype(entry.get(), AE_IFREG);
   archive_entry_set_perm(entry.get(), 0644);
   archive_entry_set_size(entry.get(), static_cast<la_int64_t>(bytes.size()));
+  archive_entry_set_uname(entry.get(), ChecksumOf(bytes).c_str());
   if (archive_write_header(out, entry.get()) != ARCHIVE_OK) return false;
   while (!bytes.empty()) {
     const la_ssize_t written = archive_write_data(out, bytes.data(), bytes.size());
@@ -156,6 +164,8 @@ int FilePacker::FindItem() {
   if (result == ARCHIVE_EOF) return End(noneLeft);
   const char* const path = result == ARCHIVE_OK ? archive_entry_pathname(entry) : nullptr;
   if (path) item_ = path;
+  const char* const owner = path ? archive_entry_uname(entry) : nullptr;
+  checksum_ = owner ? owner : "";
   return End(item_.empty() ? damaged : done);
 }
 
@@ -165,7 +175,8 @@ int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string*
   if (!item_.starts_with(kind)) return End(otherItem);
   if (name) *name = item_.substr(kind.size());
   item_.clear();
-  if (ReadEntry(archive_.get(), bytes)) return End(done);
+  if (ReadEntry(archive_.get(), bytes) && (checksum_.empty() || checksum_ == ChecksumOf(bytes)))
+    return End(done);
   bytes.clear();
   return End(damaged);
 }

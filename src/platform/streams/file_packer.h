@@ -79,7 +79,8 @@ class FilePacker {
   std::string description_;
   std::unique_ptr<AtomicFile> target_;             // of a writer
   std::unique_ptr<archive, FreeArchive> archive_;  // closed before its target
-  std::string item_;  // the path of the entry that comes next; empty: not yet looked at
+  std::string item_;      // the path of the entry that comes next; empty: not yet looked at
+  std::string checksum_;  // of that entry; empty in archives of older programs
   Status status_ = done;
   std::string error_;
 };

@@ -132,6 +132,9 @@ TEST_F(FilePackerTest, TellsWhatIsNoArchiveAndWhatIsDamaged) {
   SaveFile(folder / "empty", "");
   SaveFile(folder / "cut", whole.substr(0, whole.size() / 2));
   SaveFile(folder / "start", whole.substr(0, 20));
+  std::string changed = whole;
+  changed[whole.size() / 2] ^= 1;
+  SaveFile(folder / "changed", changed);
   struct {
     fs::path file;
     int error;
@@ -146,11 +149,14 @@ TEST_F(FilePackerTest, TellsWhatIsNoArchiveAndWhatIsDamaged) {
     EXPECT_EQ(packer.ReadString(text), FilePacker::notOpened);
   }
 
-  FilePacker packer(folder / "cut", FilePacker::read);
-  EXPECT_EQ(packer.GetError(), 0);
-  EXPECT_EQ(packer.ReadBinaryData(text), FilePacker::damaged);
-  EXPECT_EQ(text, "");
-  EXPECT_EQ(packer.ReadString(text), FilePacker::damaged);
+  for (const auto& [file, next] :
+       {std::pair("cut", FilePacker::damaged), {"changed", FilePacker::noneLeft}}) {
+    FilePacker packer(folder / file, FilePacker::read);
+    EXPECT_EQ(packer.GetError(), 0);
+    EXPECT_EQ(packer.ReadBinaryData(text), FilePacker::damaged) << file;
+    EXPECT_EQ(text, "");
+    EXPECT_EQ(packer.ReadString(text), next) << file;
+  }
 }
 
 TEST_F(FilePackerTest, LeavesTheOldFileUntilAWholeArchiveIsClosed) {
