@@ -292,7 +292,9 @@ std::string TProc::GetContentHash(bool& failed) {
     const fs::path file = GetFilePath(GetRegistration()->IsReadOnly() ? "r" : "w");
     std::ostringstream header;
     WriteHeader(header, StreamFor::Hash);
-    const KnownHashes::Of content{GetFileState(file), std::move(header).str()};
+    // What inks tell stands in their books, not in the file.
+    const KnownHashes::Of content{IsInkDefined() ? std::nullopt : GetFileState(file),
+                                  std::move(header).str()};
     std::string hash = content.file ? known.Find(file, content) : std::string();
     if (!hash.empty()) return hash;
     const auto other = MakeProcOfKind(GetLibrary(), GetHeaderCopy());

@@ -183,6 +183,7 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
       SCOPED_TRACE(trace);
       for (const auto put : {PutProfile, PutInk, PutInkPress, PutPressOfInk, PutAmounts})
         ASSERT_TRUE(put(library, Form::first));
+      library = OpenAnew(root);  // with nothing loaded
       Held held;
       const Values before = thing.ask(library, held);
       changer.change(library, root, thing.put);
