@@ -4,11 +4,14 @@
 #include <numeric>
 #include <utility>
 
+#include "devicelink/limits/color_cleaner.h"
 #include "devicelink/table/table_sampling.h"
+#include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "ink/tpit.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
+#include "platform/numeric/geometry.h"
 #include "strategy/job/conversion_setup.h"
 
 // What the inks before it left visible of the ground lies under a colour. Where the ground is no white paper,
@@ -20,7 +23,8 @@ using TQor::RenderingIntent;
 
 namespace {
 
-constexpr double kWhitePaper = 85;  // newsprint is darker
+// White papers look about like this, newsprint and ivory don't.
+constexpr std::array kWhitePaper{95.0, 0.0, -3.0};
 
 // Whether the solid is chosen, and not found for the colour of the ink.
 bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
@@ -78,7 +82,8 @@ bool ConversionSetup::IsGroundPrinted() const {
   if (strategy_.GetSubstrateWfc()) return true;
   const std::vector<double> noInk(source_->GetNrInks(), 1.0);
   std::array<double, 3> paper;
-  return source_->ToLab(noInk, paper, {.intent = RenderingIntent::Absolute}) == 0 && paper[0] < kWhitePaper;
+  return source_->ToLab(noInk, paper, {.intent = RenderingIntent::Absolute}) == 0 &&
+         vect_distance(paper.data(), kWhitePaper.data(), paper.size()) > kOtherPaper;
 }
 
 std::vector<int> ConversionSetup::FindGrounds() const {
@@ -103,9 +108,10 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
   job_->grounds.push_back({under});
   for (const int number : grounds) {
     const Input& ink = inputs_[number];
-    const bool hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
-    const auto strategy = GetStrategyOn(ink, hasOwnSolid || ink.road == Road::extraChannel);
-    const auto onInk = makePart(*strategy, {.ground = number, .isGround = !hasOwnSolid});
+    const bool isExtra = ink.road == Road::extraChannel,
+               hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
+    const auto strategy = GetStrategyOn(ink, hasOwnSolid || isExtra);
+    const auto onInk = makePart(*strategy, {.ground = number, .isGround = isExtra || IsWhite(ink)});
     const auto visible = onInk ? FindVisible(ink, *under, *onInk) : std::nullopt;
     if (!visible) return nullptr;
     job_->grounds.push_back({onInk, number, *visible});
@@ -116,10 +122,13 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
   return std::move(job_);
 }
 
-// Where the press prints the ink itself, colours are relative to it. Else they are printed with its colour.
+// Where the press prints the ink itself, colours are relative to it. Else they are printed with its colour:
+// on white ink they look as on a paper like that, while a coloured one is printed on white, and they over it.
 std::shared_ptr<TColTransf> ConversionSetup::GetStrategyOn(const Input& ground, bool isPrinted) {
   const InkHandle modified = strategy_.ModifyInk(ground.ink);
-  const InkHandle& ink = modified ? modified : ground.ink;
+  InkHandle ink = modified ? modified : ground.ink;
+  if (!isPrinted && !IsWhite(ground))
+    ink = strategy_.GetLibrary()->GetInkDatabase()->NewColorInk("lab", kWhitePaper, 1);
   for (const auto& known : spots_->onInks)
     if (known.isPrinted == isPrinted && known.ink->IsSameInk(*ink)) return known.strategy;
 
@@ -182,13 +191,13 @@ std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Co
 // ---- one part of it ----
 
 bool ConversionSetup::IsWhite(const Input& input) const {
-  constexpr double kMostChroma = 10;
+  constexpr double kLeastLightness = 85, kMostChroma = 10;
   if (HasOwnSolid(input.solid) || !input.customValues.empty()) return false;
   const InkHandle modified = strategy_.ModifyInk(input.ink);
   const auto lab = (modified ? modified : input.ink)
                        ->GetLabValue(strategy_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
                                      TInk::RelativeTo::light);
-  return lab && (*lab)[0] >= kWhitePaper && std::hypot((*lab)[1], (*lab)[2]) <= kMostChroma;
+  return lab && (*lab)[0] >= kLeastLightness && std::hypot((*lab)[1], (*lab)[2]) <= kMostChroma;
 }
 
 void ConversionSetup::TakePart() {

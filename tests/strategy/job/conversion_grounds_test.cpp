@@ -4,6 +4,8 @@
 #include "platform/colour/labspace.h"
 #include "platform/text/topic_text.h"
 #include "strategy/strategies.h"
+#include "support/charts.h"
+#include "tqor/measured.h"
 #include "tqor/tqor_db.h"
 
 namespace {
@@ -94,6 +96,42 @@ TEST_F(ConversionGrounds, ColoursOnOpaqueWhiteLookAsOnWhitePaper) {
         EXPECT_LT(sum / found.size(), 2) << static_cast<int>(type) << " " << what << " on " << substrate[0];
       }
     }
+}
+
+TEST_F(ConversionGrounds, ColoursOnOtherOpaqueInksLookAsThereOnWhitePaper) {
+  const InkHandle brick = Opaque({60, 40, 40}), blue = Opaque({30, 20, -60});
+  const Inks over{library_.Ink("process", "Cyan"), library_.Ink("process", "Yellow"),
+                  library_.Ink("ClassicColors", "Green")};
+  const Bytes pixels{255, 0, 0, 0,   255, 255, 0, 0, 255, 0, 255, 0,
+                     255, 0, 0, 255, 255, 128, 0, 0, 255, 0, 0,   80};
+  for (const ColTransfType type : kAllKinds)
+    for (const InkHandle& ink : {brick, blue}) {
+      const Inks inks{ink, over[0], over[1], over[2]};
+      const auto wanted = Proof(*New(type, nullptr), inks, pixels);
+      for (const Lab& substrate : {Lab{20, 0, 0}, Lab{45, 10, 25}}) {
+        const auto found = Proof(*New(type, Opaque(substrate)), inks, pixels);
+        for (std::size_t i = 0; i < found.size(); ++i)
+          EXPECT_LT(Difference(found[i], wanted[i]), 3)
+              << static_cast<int>(type) << " pixel " << i << " on " << substrate[0];
+      }
+    }
+}
+
+TEST_F(ConversionGrounds, OpaqueWhiteIsWhiteOnTintedPaper) {
+  constexpr const char* kName = "Newspaper";
+  std::string error;
+  ASSERT_TRUE(TQor_ProcNewImportCGATS(
+      library_.handle, std::make_shared<TCgats>(Measure(Press("cmyk", {.paper = 0.8}), StandardChart())),
+      false, kName, false, nullptr, &error, {}, TQor::InkSet::CMYK))
+      << error;
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = library_.New(kName, kUncoated, type);
+    strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+    const auto printed =
+        Proof(*strategy, {Opaque({95, 0, 0}), library_.Ink("process", "Cyan")}, {0, 0, 255, 0});
+    EXPECT_LT(printed[0][0], 88) << static_cast<int>(type);
+    EXPECT_GT(printed[1][0], 91) << static_cast<int>(type);
+  }
 }
 
 // A press proofs its own job on kraft as another press of the same colours does. Files of older strategies
