@@ -27,7 +27,7 @@ class Lazy {
 };
 
 constexpr TQor::GamutMapping kAlongHue{1};
-constexpr int kToNearest = 1;  // a back-projection
+enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 
 // The samples of a grid alone may miss a colour by several units. The distance stays what they tell where the
 // process prints in coarser steps.
@@ -65,13 +65,16 @@ struct TXYZ2Dev4Chan::Parts {
   const TLibrary& library;
   const TXYZ2DevSetup setup;
   const int gridLevels;
+  bool hasAllHues = false;
   Way withBlack{}, firstThree{};
 };
 
 TXYZ2Dev4Chan::TXYZ2Dev4Chan(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels)
     : TXYZ2DevMethod(setup), parts_(new Parts{library, std::move(setup), gridLevels}) {
+  if (!IsUsable()) return;
   // What nearly every request needs. Made later, inside a parallel loop, it would keep all threads waiting.
-  if (IsUsable()) parts_->GetMethod(parts_->WayFor({.separationMode = 1}));
+  parts_->GetMethod(parts_->WayFor({.separationMode = 1}));
+  parts_->hasAllHues = !GetHueBoundary(GetLabSpace()).empty();
 }
 
 TXYZ2Dev4Chan::~TXYZ2Dev4Chan() = default;
@@ -83,6 +86,8 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
   const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    // Of a hue that no inks print there is next to nothing but paper.
+    if (asked.backProjection == kKeepsHue && !parts_->hasAllHues) return false;
     if (!method.Convert(asked, xyz, found, remaining)) return false;
     if (found.size() < 4 && asked.backProjection == kToNearest && !IsWhite(xyz))
       Refine(*this, lab, found, remaining);

@@ -7,6 +7,7 @@
 #include <random>
 
 #include "library/tlibrary.h"
+#include "platform/numeric/geometry.h"
 #include "separation/press_method.h"
 
 namespace {
@@ -45,6 +46,30 @@ TEST(FourInks, AreFoundWithAndWithoutBlack) {
     const double none = std::nan("");
     EXPECT_FALSE(method.Convert(options, Colour{none, none, none}, device, distance));
     EXPECT_EQ(std::ranges::count(device, 1), std::ssize(device));
+  }
+}
+
+// As when one of four inks may not be used: of the missing hue there is nothing but paper.
+TEST(FourInks, PrintTheNearestColourWhereAHueIsMissing) {
+  const struct {
+    const char* inks;
+    Colour lab;
+  } cases[] = {{"myk", {40, 40, -50}}, {"myk", {50, -50, 10}}, {"cyk", {65, 56, 60}}, {"cmk", {60, 50, 60}}};
+  for (const auto& [inks, lab] : cases) {
+    const TXYZ2Dev4Chan method(library, SetupOf(Press(inks), 2), 9);
+    const auto differenceOf = [&](std::span<const double> device) {
+      Colour printed;
+      EXPECT_TRUE(method.ToLab(device, printed));
+      return vect_distance(printed.data(), lab.data(), 3);
+    };
+    double nearest = 1000;
+    for (int i = 0; i < 11 * 11 * 11; ++i)
+      nearest = std::min(nearest, differenceOf(Colour{i % 11 / 10.0, i / 11 % 11 / 10.0, i / 121 / 10.0}));
+    Colour xyz, device;
+    method.GetLabSpace().LabToXYZ(lab, xyz);
+    double distance;
+    ASSERT_TRUE(method.Convert(kToNearest, xyz, device, distance));
+    EXPECT_LT(differenceOf(device), nearest + 0.5) << inks << " " << testing::PrintToString(lab);
   }
 }
 
