@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <functional>
 #include <istream>
+#include <map>
 #include <ostream>
 
 #include "devicelink/table/tproc_link_mc.h"
@@ -12,7 +14,7 @@ namespace {
 
 constexpr std::string_view kEndMarker = "@ENDMCDLFIELD";
 constexpr int kWithPlacesOfPoints = 1, kNewestVersion = 5;
-constexpr int kMostGroups = 64;
+constexpr int kMostGroups = 64, kMostPoints = 256;
 constexpr int kLab = 3;
 
 // With a single table, with groups, with private tags, and of the first four inks alone.
@@ -45,6 +47,81 @@ bool Fit(const std::vector<std::vector<int>>& groups, const std::vector<md_tetra
   return std::ranges::equal(groups, tables, [&](const auto& group, const md_tetrab& table) {
     return group.size() >= 4 && table.inputs == CountInputs(group) && table.points == tables[0].points;
   });
+}
+
+bool ReadGroups(std::istream& in, int inks, std::vector<std::vector<int>>& groups) {
+  int count = 0;
+  if (!ReadCount(in, kMostGroups, count)) return false;
+  groups.assign(count, std::vector<int>(inks));
+  for (auto& group : groups) {
+    for (int& input : group)
+      if (!ReadInt(in, input) || input < kHeldAtNoInk || input >= inks) return false;
+    // Each input belongs to one ink.
+    for (int input = 0, inputs = CountInputs(group); input < inputs; ++input)
+      if (std::ranges::count(group, input) != 1) return false;
+  }
+  return true;
+}
+
+// The tables as their fields tell them.
+struct StoredTables {
+  int inks, outputs;
+  int points = 0, pointsOfLab = 0, pointsOfGroups = 0;
+  std::vector<std::vector<int>> groups{};
+  std::vector<md_tetrab> all{}, ofGroups{};  // the last one over all comes first
+  std::vector<std::pair<std::string, std::string>> tags{};
+
+  // From behind the opening bracket.
+  bool Read(std::istream& in);
+  // Over all inks there is one table, or those to Lab and from it, which only groups go with.
+  bool AreWhole() const {
+    return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
+           (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
+  }
+  ManyInkTables Take();
+};
+
+bool StoredTables::Read(std::istream& in) {
+  int version = 0;
+  const auto readPoints = [&] { return ReadCount(in, kMostPoints, points); };
+  const auto readTable = [&] {
+    return ReadTable(in, inks, all.empty() ? outputs : all.front().inputs, points, all,
+                     version == kWithPlacesOfPoints ? inks : 0);
+  };
+  const std::map<std::string_view, std::function<bool()>> fields{
+      {"version", [&] { return ReadInt(in, version) && version <= kNewestVersion; }},
+      {"resolution", readPoints},
+      {"table", readTable},
+      {"highresolution", [&] { return ReadCount(in, kMostPoints, pointsOfGroups); }},
+      {"lowresolution", readPoints},
+      {"inkmaps", [&] { return ReadGroups(in, inks, groups); }},
+      {"lowrestables",
+       [&] {
+         return std::ranges::all_of(groups, [&](const auto& group) {
+           return ReadTable(in, CountInputs(group), outputs, pointsOfGroups, ofGroups);
+         });
+       }},
+      {"labresolution", [&] { return ReadCount(in, kMostPoints, pointsOfLab); }},
+      {"labtable", [&] { return ReadTable(in, kLab, outputs, pointsOfLab, all); }},
+      {"labblacktable", [&] { return ReadTable(in, kLab + 1, outputs, pointsOfLab, all); }},
+      {"highrestable", readTable},
+      {"privatetag", [&] {
+         auto& [name, value] = tags.emplace_back();
+         return ReadString(in, name) && ReadString(in, value);
+       }}};
+  return ReadFields(in, kEndMarker, [&](const std::string& key) {
+           const auto field = fields.find(key);
+           if (field == fields.end()) return FieldAnswer::unknown;
+           return field->second() ? FieldAnswer::read : FieldAnswer::stop;
+         }) == BlockEnd::closed;
+}
+
+ManyInkTables StoredTables::Take() {
+  std::ranges::reverse(all);
+  ManyInkTables tables{std::move(all)};
+  for (std::size_t i = 0; i < groups.size(); ++i)
+    tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
+  return tables;
 }
 
 class Writer {
@@ -111,63 +188,12 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const int inks = par.source->GetNrInks(), outputs = par.destination->GetNrInks();
-  int version = 0, points = 0, pointsOfLab = 0, pointsOfGroups = 0;
-  std::vector<std::vector<int>> groups;
-  std::vector<md_tetrab> all, ofGroups;  // the last one over all comes first
-  std::vector<std::pair<std::string, std::string>> tags;
-
-  const auto readGroups = [&] {
-    int count = 0;
-    if (!ReadCount(in, kMostGroups, count)) return false;
-    groups.assign(count, std::vector<int>(inks));
-    for (auto& group : groups) {
-      for (int& input : group)
-        if (!ReadInt(in, input) || input < kHeldAtNoInk || input >= inks) return false;
-      // Each input belongs to one ink.
-      for (int input = 0, count = CountInputs(group); input < count; ++input)
-        if (std::ranges::count(group, input) != 1) return false;
-    }
-    return true;
-  };
-  const auto readField = [&](const std::string& key) {
-    if (key == "version") return ReadInt(in, version) && version <= kNewestVersion;
-    if (key == "resolution" || key == "lowresolution") return ReadCount(in, 256, points);
-    if (key == "highresolution") return ReadCount(in, 256, pointsOfGroups);
-    if (key == "inkmaps") return readGroups();
-    if (key == "labresolution") return ReadCount(in, 256, pointsOfLab);
-    if (key == "labtable") return ReadTable(in, kLab, outputs, pointsOfLab, all);
-    if (key == "labblacktable") return ReadTable(in, kLab + 1, outputs, pointsOfLab, all);
-    if (key == "table" || key == "highrestable")
-      return ReadTable(in, inks, all.empty() ? outputs : all.front().inputs, points, all,
-                       version == kWithPlacesOfPoints ? inks : 0);
-    if (key == "lowrestables")
-      return std::ranges::all_of(groups, [&](const auto& group) {
-        return ReadTable(in, CountInputs(group), outputs, pointsOfGroups, ofGroups);
-      });
-    auto& [name, value] = tags.emplace_back();
-    return ReadString(in, name) && ReadString(in, value);
-  };
-  constexpr std::string_view kKeys[]{"version",       "resolution",    "table",        "highresolution",
-                                     "lowresolution", "inkmaps",       "lowrestables", "highrestable",
-                                     "privatetag",    "labresolution", "labtable",     "labblacktable"};
+  StoredTables stored{.inks = par.source->GetNrInks(), .outputs = par.destination->GetNrInks()};
   if (!OpenBracketOn(in)) return nullptr;
   in >> OpenBracket;
-  const BlockEnd end = ReadFields(in, kEndMarker, [&](const std::string& key) {
-    if (std::ranges::count(kKeys, key) == 0) return FieldAnswer::unknown;
-    return readField(key) ? FieldAnswer::read : FieldAnswer::stop;
-  });
-  // Over all inks there is one table, or those to Lab and from it, which only groups go with.
-  const bool isWhole = !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
-                       (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
-  if (end != BlockEnd::closed || !isWhole) return nullptr;
-
-  std::ranges::reverse(all);
-  ManyInkTables tables{std::move(all)};
-  for (std::size_t i = 0; i < groups.size(); ++i)
-    tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
+  if (!stored.Read(in) || !stored.AreWhole()) return nullptr;
   // Those that came after the file was written stay.
-  for (auto& tag : tags)
+  for (auto& tag : stored.tags)
     if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
-  return std::make_shared<ManyInkConverter>(std::move(tables), par);
+  return std::make_shared<ManyInkConverter>(stored.Take(), par);
 }
