@@ -72,7 +72,7 @@ class TInk : public TQorObj {
   // The same colours under another description.
   InkHandle WithDescription(Description description) const;
 
-  // ---- what it is: tink.cpp ----
+  // ---- what it is: tink.cpp, tink_stream.cpp ----
   const Description& GetDescription() const { return description_; }
   const std::string& GetName() const { return description_.name; }
   const std::string& GetBookName() const { return description_.book; }

@@ -58,7 +58,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ~TProc() override;
   TProc& operator=(const TProc&) = delete;
 
-  // ---- what it is: tproc.cpp ----
+  // ---- what it is: tproc.cpp, tproc_inks.cpp, tproc_convert.cpp ----
   const ProcHeader& GetHeader() const { return header_; }
   const std::string& GetName() const { return header_.name; }
   const std::string& GetFileName() const {
@@ -227,7 +227,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // A table of device values and their colours; empty for kinds that cannot give one: tproc_cgats.cpp
   std::shared_ptr<TCgats> ToCgats(bool fourInksOnly);
 
-  // ---- inks: tproc_inks.cpp ----
+  // ---- inks: tproc_inks.cpp, tproc_derived_inks.cpp ----
   // That of a profile; else the default.
   virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
@@ -348,7 +348,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // GetErrorCode and the stream tell the outcome.
   virtual std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {});
 
-  // ---- copies of shared colour objects: tproc_cloud.cpp ----
+  // ---- copies of shared colour objects: tproc_cloud.cpp, tproc_publish.cpp ----
   using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudInfo GetCloudInfo();
   // Until the process is saved, only this object knows it.

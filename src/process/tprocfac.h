@@ -177,7 +177,7 @@ class TProcFac : public TQorObjFac {
   // That no process and no process file has; the prefix is ProcTopicPrefix when empty.
   std::string MakeUniqueName(std::string_view prefix = {}, std::string_view extension = {}) const;
 
-  // ---- asking by name: tprocfac_queries.cpp ----
+  // ---- asking by name: tprocfac_queries.cpp, tprocfac_store.cpp ----
   // For an unknown one the value in brackets.
   std::string GetType(std::string_view name) const;  // ("")
   int GetNrs(std::string_view name) const;           // the number of inks (0)

@@ -117,7 +117,7 @@ class TProcRefinement : public TQorObj {
   const std::vector<std::vector<double>>& GetMeasuredCurves() const { return measuredCurves_; }
   std::shared_ptr<const TCgats> GetRelinearizationMeasurements() const { return linearisationChart_; }
 
-  // ---- for images: refinement_converter.cpp ----
+  // ---- for images: refinement_converter.cpp, tprocrefinement.cpp ----
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
   // and `full` are the bytes for no ink and solid. Corrections bring in none of the barred inks. Null without
   // colours and curves, and when the colours make no whole chart where one is needed.

@@ -230,7 +230,7 @@ class TColTransf : public TQorObj {
   // A text file, with a line of fixed columns for each item.
   int AdvItemExport(const fs::path& file);
 
-  // ---- output channels: tcoltransf_output.cpp ----
+  // ---- output channels: tcoltransf_output.cpp, tcoltransf_convert.cpp ----
   // Those of the job that is prepared; without one, as many as there can be.
   int GetNumberOfOutputInks();
   enum class Channels { all, used };
@@ -441,7 +441,7 @@ class TColTransf : public TQorObj {
   // Or did so before it was cut off from the repository.
   bool UsesCloudDotGainCurves() const;
 
-  // ---- what it refers to: referenced_inks.cpp ----
+  // ---- what it refers to: referenced_inks.cpp, tcoltransf.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
 
   // Texts for a host, which live until it asks for the same and gets another one.
@@ -520,7 +520,7 @@ class TColTransf : public TQorObj {
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 
-  // ---- tcoltransf_links.cpp ----
+  // ---- tcoltransf_links.cpp, tcoltransf.cpp ----
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
   // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
@@ -539,7 +539,7 @@ class TColTransf : public TQorObj {
   // A job of one ink.
   std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 
-  // ---- tcoltransf_convert.cpp ----
+  // ---- tcoltransf_convert.cpp, tcoltransf.cpp ----
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);

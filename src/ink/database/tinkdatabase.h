@@ -105,7 +105,7 @@ class TInkDatabase : public TQorObj {
                                       TInkBook::WhenFull whenFull = TInkBook::WhenFull::fail) const;
   TBookPosition GetFreePositionAtEndInBook(std::string_view book) const;
 
-  // ---- inks: tinkdatabase_inks.cpp ----
+  // ---- inks: tinkdatabase_inks.cpp, tinkdatabase.cpp ----
   // By name, abbreviation, or the name as a legal one is made of it. Null when the book has none.
   InkHandle NewInkByName(std::string_view book, std::string_view ink) const;
   InkHandle NewInkByInfo(const TQor::InkInfo& ink) const;
@@ -172,7 +172,7 @@ class TInkDatabase : public TQorObj {
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);
   InkHandle MakeInkOnProfilePaper(const TInk& ink, TProc& proc);
 
-  // ---- books in streams and archives: tinkdatabase_transfer.cpp ----
+  // ---- books in streams and archives: tinkdatabase_transfer.cpp, migration.cpp ----
   // What comes in is stored. Empty names leave those that come with it.
   using Progress = std::function<void(int percent)>;
   // Of these inks alone, or of all for none.
