@@ -198,17 +198,23 @@ class LinkPipeline::Conversion {
   }
 
   // ---- for the making of later stages ----
-  // The lightness of what is printed for black.
+  // The lightness that becomes the darkest print. A table for images may bring black there by itself: where
+  // the straight line through its dark greys gets as dark, it has made room already.
   std::optional<double> FindDarkest() {
-    std::array<double, 3> lab{};
-    std::ranges::fill(colour_, 0.0);
-    if (stages_.passesBlack)
+    if (stages_.passesBlack) {
+      std::ranges::fill(black_, 1.0);
       std::fill_n(black_.begin(), std::min<std::size_t>(black_.size(), 4), 0.0);
-    else if (!PrintLab(lab, colour_, black_))
-      return std::nullopt;
-    if (stages_.limit && !stages_.limit->Apply(black_)) return std::nullopt;
-    if (!stages_.processes->PrintedToLab(black_, lab)) return std::nullopt;
-    return lab[0];
+      return FindPrintedLightness();
+    }
+    const auto darkest = PrintGrey(0);
+    if (!darkest || stages_.GetPar().intent == TQor::RenderingIntent::Relative) return darkest;
+    const double dark = *darkest + 10, light = *darkest + 30;
+    const auto printedDark = PrintGrey(dark), printedLight = PrintGrey(light);
+    if (!printedDark || !printedLight) return std::nullopt;
+    if (*printedDark >= *printedLight) return darkest;
+    const double darkestAsked =
+        dark - (*printedDark - *darkest) * (light - dark) / (*printedLight - *printedDark);
+    return std::clamp(darkestAsked, 0.0, *darkest);
   }
 
   bool FindInkOnPaper(ColorOut paper, std::vector<double>& ink) {
@@ -255,6 +261,18 @@ class LinkPipeline::Conversion {
 
  private:
   static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4;
+
+  // The lightness of what is printed for a grey.
+  std::optional<double> PrintGrey(double lightness) {
+    std::ranges::fill(colour_, lightness / 100);
+    return PrintLab(std::array{lightness, 0.0, 0.0}, colour_, black_) ? FindPrintedLightness() : std::nullopt;
+  }
+
+  std::optional<double> FindPrintedLightness() {
+    std::array<double, 3> lab;
+    if (stages_.limit && !stages_.limit->Apply(black_)) return std::nullopt;
+    return stages_.processes->PrintedToLab(black_, lab) ? std::optional(lab[0]) : std::nullopt;
+  }
 
   bool Refine(std::span<const double> printed, std::span<double> destination) const {
     if (stages_.inkSaver && !stages_.inkSaver->Separate(printed, destination)) return false;

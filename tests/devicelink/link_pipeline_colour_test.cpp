@@ -109,6 +109,21 @@ TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
   }
 }
 
+// The perceptual tables of these profiles bring black to black themselves.
+TEST_F(ColoursOfLinks, AreCompensatedOnceByTablesForImages) {
+  const RenderingIntent intent = RenderingIntent::Perceptual;
+  for (const char* const source : {kScreen, kCoated, kSeven})
+    for (const char* const destination : {kUncoated, kSeven}) {
+      const Link plain = Make(source, destination, {.intent = intent}),
+                 compensated = Make(source, destination, {.intent = intent, .blackPointCompensation = true});
+      for (const double grey : {0.0, 0.2, 0.4, 0.6, 0.8}) {
+        const Values colour(plain.par.source->GetNrInks(), grey);
+        EXPECT_LT(Distance(plain.Printed(plain(colour)), plain.Printed(compensated(colour))), 1.5)
+            << source << " to " << destination << ", " << grey;
+      }
+    }
+}
+
 // All inks of the source at so many levels each.
 std::vector<Values> Grid(int inks, int levels) {
   std::vector<Values> colours(static_cast<std::size_t>(std::lround(std::pow(levels, inks))), Values(inks));
