@@ -173,10 +173,14 @@ bool GoToEdge(double length, double difference, const Look& look) {
   constexpr double kFastest = 1.1;  // methods measure on their own paper, which is not quite the same scale
   constexpr double kSlower = 1.2;
   constexpr int kMostSteps = 100;
+  // Beside a flat side of the gamut, as over light yellows, the way would lose a third of the chroma for a
+  // difference that hardly anybody sees. It ends outside then; only colours far away go on to the end.
+  const double farthest = std::min(1.0, difference * (1 + difference) / length);
   double outside = 0, inside = 1, excess = difference - kRemains, rate = kFastest * length;
   for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
     double next = outside + excess / rate;
     if (!(next > outside && next < inside)) next = (outside + inside) / 2;
+    next = std::min(next, farthest);
     const std::optional<double> found = look(next);
     if (!found) return false;
     const double left = *found - kRemains;
@@ -184,6 +188,8 @@ bool GoToEdge(double length, double difference, const Look& look) {
     if (left < 0) {
       inside = next;
       rate *= kSlower;
+    } else if (next == farthest) {
+      return true;
     } else {
       rate = std::min((excess - left) / (next - outside), kFastest * length);
       outside = next;

@@ -96,6 +96,16 @@ TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
   EXPECT_LT(lightnessLost, 0.6 * lostByClosest);
 }
 
+TEST_F(GamutMaps, NearlyPrintedColoursStayNearlyThemselves) {
+  const auto focus = Make(press_, kFocus);
+  const Colour yellow = Press("cmy").Lab(std::array{1.0, 1.0, 0.0});
+  for (const double lighter : {0.5, 1.0, 2.0}) {
+    const Colour asked{yellow[0] + lighter, yellow[1], yellow[2]};
+    const auto printed = Map(press_, *focus, asked).lab;
+    EXPECT_LT(std::hypot(printed[0] - asked[0], printed[1] - asked[1], printed[2] - asked[2]), 4 * lighter);
+  }
+}
+
 TEST_F(GamutMaps, NoInkJumpsAlongARampOutOfTheGamut) {
   constexpr int kSteps = 1000;
   const auto map = Make(press_, kFocus);
@@ -126,13 +136,14 @@ TEST_F(GamutMaps, EndWithAnyColour) {
                {{20, std::nan(""), 20}, false}};
   for (const auto& [xyz, isMapped] : cases) {
     SCOPED_TRACE(testing::PrintToString(xyz));
+    constexpr double kFar = -1e6;
     std::vector<double> device(3, 0.25);
-    double distance = -30;
+    double distance = kFar;
     EXPECT_EQ(map->MapColour({}, xyz, device, distance, {}), isMapped);
     if (isMapped) {
       EXPECT_GT(distance, -0.2);
     } else {
-      EXPECT_EQ(distance, -30);
+      EXPECT_EQ(distance, kFar);
       EXPECT_EQ(device, std::vector<double>(3, 0.25));
     }
   }
