@@ -89,7 +89,7 @@ class Importing {
 
   // What the library has stays. The strategy then works, but may print otherwise than at home.
   void Keep(const std::string& what, bool isTheSame) {
-    if (!isTheSame) warnings_.push_back("The library has another " + what + ", which is used instead.");
+    if (!isTheSame) warnings_.push_back("The library uses its own " + what + ", which is not the same.");
   }
 
   // The strategy itself.
@@ -152,16 +152,23 @@ class Importing {
   void CompareInks(TInkBook& arrived, const std::string& known) {
     const auto database = library_.GetInkDatabase();
     const auto book = database->GetJsonForm(known);
-    const bool isProtected = database->BookIsWriteProtected(known);
+    std::vector<std::string> others, missing;
     for (const InkHandle& ink : arrived.GetInks()) {
-      const std::string name = "ink " + ink->GetName() + " in book " + known;
       const InkHandle own = book ? book->GetInk(ink->GetName()) : nullptr;
       bool isUnknown = false;
-      if (own)
-        Keep(name, own->GetContentHash(isUnknown) == ink->GetContentHash(isUnknown));
-      else if (isProtected)
-        warnings_.push_back("There is no " + name + ", which is protected.");
+      if (!own)
+        missing.push_back(ink->GetName());
+      else if (own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown))
+        others.push_back(ink->GetName());
     }
+    Keep("ink " + NameOf(others) + " in book " + known, others.empty());
+    if (!missing.empty() && database->BookIsWriteProtected(known))
+      warnings_.push_back("The protected book " + known + " lacks ink " + NameOf(missing) + ".");
+  }
+  // A book can have thousands.
+  static std::string NameOf(const std::vector<std::string>& inks) {
+    if (inks.size() < 2) return inks.empty() ? "" : inks.front();
+    return inks.front() + " and " + std::to_string(inks.size() - 1) + " more";
   }
   bool StoreBooks() {
     for (const auto& book : books_) {

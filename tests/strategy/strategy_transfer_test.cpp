@@ -284,8 +284,8 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   const auto strategy = sender.New();
   StoreLinkOfHost(sender, "Swap");
   strategy->SetDeviceLinkPolicy(Policy::Named, "coltrfrmpl", "Swap");
-  for (const auto& ink : kHouseInks)
-    strategy->AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::OutputProfile);
+  for (const char* const ink : {"House Brick", "House Moss", "House Petrol"})
+    strategy->AdvItemAdd(-1, {.ink = {kSpots, ink}}, TQor::ColTransfInkOption::OutputProfile);
   strategy->SetDefaultDGC(kCurve);
   strategy->SetProcessGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
   strategy->SetProcLinkRefinementFile(kRefinement);
@@ -298,8 +298,9 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
             "TColTransf::LoadColTransf : The library lacks the light House light. Colours are converted for "
             "the default one.");
   const auto inks = library->GetInkDatabase();
-  ASSERT_TRUE(inks->AddInk(kSpots, {}, *receiver.Ink("goec", "Petrol"), "House Brick",
-                           TInkDatabase::Existing::replace));
+  for (const char* const ink : {"House Brick", "House Petrol"})
+    ASSERT_TRUE(
+        inks->AddInk(kSpots, {}, *receiver.Ink("goec", "Moss"), ink, TInkDatabase::Existing::replace));
   ASSERT_TRUE(inks->RemoveInk(kSpots, "House Moss") && inks->GetBook(kSpots)->SetWriteProtected(true));
   TGcrBlackGenerationVeltraPreset(library, {.totalInkCoverage = 300}).Save(kPreset);
   library->GetProcLinkRefinementFactory()->Save(*TProcLinkRefinement::Make(TQor::InkSet::CMYK), kRefinement);
@@ -317,13 +318,13 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   const auto arrived = receiver.Import(archive, ColTransfType::Classic);
   EXPECT_TRUE(arrived->GetError().isWarning);
   for (const std::string other :
-       {"ink House Brick in book House colours", "black preset Much black. 2", "curve gain15",
+       {"ink House Brick and 1 more in book House colours", "black preset Much black. 2", "curve gain15",
         "process Uncoated press.icc", "device link refinement Less red, 1.5", "refinement Night shift",
         "device link Swap"})
     EXPECT_THAT(arrived->GetError().text,
-                testing::HasSubstr("The library has another " + other + ", which is used instead."));
+                testing::HasSubstr("The library uses its own " + other + ", which is not the same."));
   EXPECT_THAT(arrived->GetError().text,
-              testing::HasSubstr("There is no ink House Moss in book House colours, which is protected."));
+              testing::HasSubstr("The protected book House colours lacks ink House Moss."));
 }
 
 TEST(StrategyArchives, HoldNothingOfOthersThatAreWrittenAtOnce) {
