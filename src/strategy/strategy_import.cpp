@@ -335,11 +335,17 @@ class Importing {
     for (const PackedFile& file : archive_.curves) {
       const std::string name = WithoutExtension(file.name);
       const fs::path path = library_.GetCurvePath(name, "dgc");
-      if (!path.empty() && dgcif_load(path)) {
-        Keep("curve " + name, ReadFile(path) == file.bytes);
+      static constexpr std::array kTypes{CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy};
+      const auto isDamaged = [](const std::string& bytes) {
+        return std::ranges::all_of(kTypes, [&](CurveType type) {
+          return MavelCheckContent(bytes, CurveTypeToMavelType(type)) == Mavel::Damaged;
+        });
+      };
+      // Curves of all these types have one folder.
+      if (const auto own = ReadFile(path); own && !isDamaged(*own)) {
+        Keep("curve " + name, *own == file.bytes);
         continue;
       }
-      constexpr std::array kTypes{CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy};
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {
         return MavelCheckContent(file.bytes, CurveTypeToMavelType(t)) == Mavel::Done;
       });

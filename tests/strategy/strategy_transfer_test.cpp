@@ -17,6 +17,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "platform/colour/tcgats.h"
+#include "platform/curves/curvecontent.h"
 #include "platform/streams/file_packer.h"
 #include "strategies.h"
 #include "strategy/tcoltransf_fac.h"
@@ -306,8 +307,10 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   library->GetProcLinkRefinementFactory()->Save(*TProcLinkRefinement::Make(TQor::InkSet::CMYK), kRefinement);
   const fs::path pressRefinement = receiver.copy.root / "w/procref/Night~20shift.procref";
   SaveFile(pressRefinement, ReadFile(pressRefinement).value() + "[PairInk_1]\n");
-  fs::copy_file(library->GetCurvePath("identity", "dgc"), library->GetCurvePath(kCurve, "dgc"),
-                fs::copy_options::overwrite_existing);
+  // Curves of other types lie in the same folder.
+  const fs::path curve = library->GetCurvePath(kCurve, "dgc");
+  const std::string set = Mavel::Format(Mavel::SetData{});
+  SaveFile(curve, set);
   const auto processes = library->GetProcFac();
   ASSERT_EQ(processes->MakeProc(kCoated)->Save(kUncoated, true), 0);
   const auto link = library->GetProcLinkFac()->MakeProcLink(
@@ -317,6 +320,7 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
 
   const auto arrived = receiver.Import(archive, ColTransfType::Classic);
   EXPECT_TRUE(arrived->GetError().isWarning);
+  EXPECT_EQ(ReadFile(curve), set);
   for (const std::string other :
        {"ink House Brick and 1 more in book House colours", "black preset Much black. 2", "curve gain15",
         "process Uncoated press.icc", "device link refinement Less red, 1.5", "refinement Night shift",
