@@ -63,8 +63,8 @@ TQOR_EXPORT int TQor_ProcMeasSave(std::shared_ptr<TProc> proc, const char* name,
 // times the number of inks. 0, or 1 while some are missing (1).
 TQOR_EXPORT int TQor_ProcGetSampList(std::shared_ptr<TProc> proc, double* device);
 
-// The first four inks of a press that has more, as a press of its own with another name. It is in the library
-// once it is saved. Empty for a press of fewer inks.
+// Cyan, magenta, yellow and black of a press that has more inks, as a press of its own with another name. It
+// is in the library once it is saved. Empty for a press of fewer inks.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewCMYKFromMC(std::shared_ptr<TQorLibrary> library,
                                                           const char* name);
 

@@ -221,9 +221,10 @@ TQOR_EXPORT int TQor_ProcICCGetPrivateData(std::shared_ptr<TProc> proc, char* me
 TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* size);
 
 // Computes an ICC profile of any process that tells colours, which TQor_ProcSave puts into the library (an
-// empty one). It has up to four inks: those that the order tells by their number, or the first ones for null.
-// The curves are names of ".dgc" files, one for each ink; any of them, and the lists, may be null. The table
-// towards inks has 16 points on each axis for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33.
+// empty one). It has up to four inks: those that the order tells by their number, or for null cyan, magenta,
+// yellow and black, or the first ones of a press without these. The curves are names of ".dgc" files, one
+// for each ink; any of them, and the lists, may be null. The table towards inks has 16 points on each axis
+// for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33.
 //
 // Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
 // null; that tells 1 then, and else 0.

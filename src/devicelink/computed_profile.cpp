@@ -7,6 +7,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link.h"
+#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/curves/pondi.h"
@@ -76,8 +77,10 @@ std::shared_ptr<TProc> SelectInks(const ICCProfileRequest& request) {
       source->IsPseudoProc())
     return nullptr;
   std::vector<int> inks = request.inkOrder;
-  if (inks.empty()) inks.resize(std::min(source->GetNrInks(), kMostInksOfProfile));
-  if (request.inkOrder.empty()) std::iota(inks.begin(), inks.end(), 0);
+  if (inks.empty()) {
+    const auto cmyk = source->GetCmykInks();
+    inks.assign(cmyk.begin(), cmyk.begin() + std::min(source->GetNrInks(), kMostInksOfProfile));
+  }
   const auto isUsable = [&](int ink) {
     return ink >= 0 && ink < source->GetNrInks() && std::ranges::count(inks, ink) == 1;
   };
@@ -186,7 +189,12 @@ bool RefineB2A(TProc& proc, TICCTables& tables) {
 }
 
 void NameInks(const TProc& proc, TICCTables& tables) {
+  using enum TQor::InkSetInk;
   const auto database = proc.GetLibrary()->GetInkDatabase();
+  const auto kinds =
+      database ? GetInkSetInks(*database, proc.GetInkInfo(), true) : std::vector<TQor::InkSetInk>();
+  for (std::size_t ink = 0; ink < kinds.size(); ++ink)
+    tables.hasOtherInks |= kinds[ink] != None && kinds[ink] != std::array{Cyan, Magenta, Yellow, Black}[ink];
   for (const auto& [name, book] : proc.GetHeader().inks) {
     tables.inks.push_back(database ? database->GetCompleteInkName(book, name) : name);
     tables.books.push_back(book);

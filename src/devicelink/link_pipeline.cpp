@@ -62,14 +62,14 @@ std::optional<double> MostInkOf(const LinkProcesses& processes) {
 enum class BlackAlone {
   asAny,     // nothing else than of others
   kept,      // black alone
-  replaced,  // on a press that does without: the same amount of the first three inks
+  replaced,  // on a press that does without: the same amount of cyan, magenta and yellow
 };
 
 BlackAlone BlackAloneOf(const LinkProcesses& processes) {
   const TProcLinkPar& par = processes.GetPar();
-  const std::vector<bool>& mask = par.inkMask;
-  if (par.source->GetKInk() < 0 || par.destination->GetKInk() < 0) return BlackAlone::asAny;
-  if (mask.size() >= 4 && !mask[3]) return BlackAlone::replaced;
+  const int black = par.destination->GetKInk();
+  if (par.source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
+  if (par.destination->GetNrInks() >= 4 && !par.MayPrint(black)) return BlackAlone::replaced;
   return par.blackMap == BlackGeneration::SamePure ? BlackAlone::kept : BlackAlone::asAny;
 }
 
@@ -98,6 +98,7 @@ struct LinkPipeline::Stages {
   TProcICCDev* profile = nullptr;
   TProc::FromXYZPar ofProfile{};
   int sourceBlack = -1, black = -1;  // channels
+  std::vector<int> colours{};        // of cyan, magenta and yellow, as far as they may print
   // The other inks of the source make no black.
   bool passesBlack = false;
   BlackAlone blackAlone = BlackAlone::asAny;
@@ -203,7 +204,8 @@ class LinkPipeline::Conversion {
   std::optional<double> FindDarkest() {
     if (stages_.passesBlack) {
       std::ranges::fill(black_, 1.0);
-      std::fill_n(black_.begin(), std::min<std::size_t>(black_.size(), 4), 0.0);
+      black_[stages_.black] = 0;
+      for (const int ink : stages_.colours) black_[ink] = 0;
       return FindPrintedLightness();
     }
     const auto darkest = PrintGrey(0);
@@ -378,11 +380,10 @@ class LinkPipeline::Conversion {
     return ofColours.empty() || KeepColour(colour, device);
   }
 
-  // Changes the first inks until the press prints the colour, and black only where the others don't suffice.
+  // Changes cyan, magenta and yellow until the press prints the colour, and black only where they don't
+  // suffice.
   bool KeepColour(ColorIn lab, std::span<double> device) const {
-    std::vector<int> inks;
-    for (int ink = 0; ink < kInksWithBlack; ++ink)
-      if (ink != stages_.black && stages_.GetPar().MayPrint(ink)) inks.push_back(ink);
+    std::vector<int> inks = stages_.colours;
     inks.push_back(stages_.black);
     const auto spread = [&](std::span<const double> values, std::span<double> all) {
       for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = values[i];
@@ -409,7 +410,8 @@ class LinkPipeline::Conversion {
   // Light tints of black stay what is printed for their colour. Extra inks would only add to the solids.
   double WithoutBlack(double sourceBlack, int ink) const {
     constexpr double kTint = 0.4;
-    return std::lerp(black_[ink], ink < 3 ? sourceBlack : 1, std::max(0.0, 1 - sourceBlack / kTint));
+    const bool isOfGrey = std::ranges::count(stages_.colours, ink) > 0;
+    return std::lerp(black_[ink], isOfGrey ? sourceBlack : 1, std::max(0.0, 1 - sourceBlack / kTint));
   }
 
   void KeepPaper(ColorIn lab, std::span<double> device) const {
@@ -448,6 +450,10 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   if (stages.profile && !stages.profile->UsesProfileB2A(stages.ofProfile)) stages.profile = nullptr;
   stages.sourceBlack = par.source->GetKInk();
   stages.black = par.destination->GetKInk();
+  for (const int ink : par.destination->GetCmykInks())
+    if (ink != stages.black && ink < par.destination->GetNrInks() && par.MayPrint(ink) &&
+        stages.colours.size() < 3)
+      stages.colours.push_back(ink);
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = BlackAloneOf(processes);
   if (const auto most = MostInkOf(processes)) stages.limit.emplace(processes, *most);

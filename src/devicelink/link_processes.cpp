@@ -88,7 +88,7 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
 
 int LinkProcesses::GetBlackInk() const {
   const int ink = par_.destination->GetKInk();
-  return ink < 4 && par_.destination->GetNrInks() >= 4 ? ink : -1;
+  return par_.destination->GetNrInks() >= kInksWithBlack && par_.destination->IsCmykInk(ink) ? ink : -1;
 }
 
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {

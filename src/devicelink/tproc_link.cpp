@@ -130,7 +130,8 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
   auto whole = GetConverter();
   if (!whole) return 1;
   std::vector<int> places(inks, -1);
-  std::iota(places.begin(), places.begin() + kInks, 0);
+  const auto cmyk = par.source->GetCmykInks();
+  for (int ink = 0; ink < kInks; ++ink) places[cmyk[ink]] = ink;
   const int result = ConvertPixels(PartConverter(std::move(whole), std::move(places), par.encoding.inNoInk),
                                    {.in = PlanesOf(in, kInks),
                                     .inStep = inStep,

@@ -153,10 +153,11 @@ void ForEachInkSavingValue(Values& values, Visit&& visit) {
 // Neither listed in a file, now or before, nor one that every library has.
 bool IsPassing(const TProc& proc) { return !proc.GetHeader().isInDatabase && !proc.IsPseudoProc(); }
 
-// Whether the destination has further inks, which are used where the first four don't suffice.
+// Whether the destination has further inks, which are used where cyan, magenta, yellow and black don't
+// suffice.
 bool UsesFurtherInks(const TProcLinkPar& par) {
   return par.destination->IsMCProc() && par.cmykPolicy != CmykPolicy::Always &&
-         !InkMaskSelectsFirstFourOnly(par.destination->GetNrInks(), par.inkMask);
+         !par.destination->IsCMYKMask(par.inkMask);
 }
 
 // What the policy tells about it where it has a meaning, also in older entries.

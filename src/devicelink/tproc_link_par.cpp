@@ -108,7 +108,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
   par.unified = request.unified && !par.source->IsPseudoProc() && !par.destination->IsPseudoProc();
   // A profile's own table has but one black.
   if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
-  par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->KnowsFirstFourAlone();
+  par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->KnowsCmykAlone();
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;

@@ -57,7 +57,8 @@ struct TProcLinkPar {
   TQor::Resolution resolution{};
   // As files tell it, with a meaning for measured processes of many inks alone.
   TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
-  // What the link does: though the destination has further inks, they stay away.
+  // What the link does: though the destination has more than cyan, magenta, yellow and black, the others stay
+  // away.
   bool firstFourOnly = false;
   double tolerance = 0;
   std::vector<bool> inkMask{};
@@ -85,7 +86,10 @@ struct TProcLinkPar {
   // Also for a destination that may print with cyan, magenta and yellow alone.
   bool UsesBlackPointCompensation() const;
   // By the mask and the policy. All that finds or changes inks keeps to it.
-  InkLimits GetInkLimits() const { return {.mask = inkMask, .firstFourOnly = firstFourOnly}; }
+  InkLimits GetInkLimits() const {
+    const InkLimits limits{.mask = inkMask};
+    return firstFourOnly ? destination->KeepToCmyk(limits) : limits;
+  }
   bool MayPrint(std::size_t ink) const { return GetInkLimits().Allows(ink); }
   // Whether a link with these settings does what the other ones ask for, whatever both are called.
   bool DoesTheSameAs(const TProcLinkPar& other) const;

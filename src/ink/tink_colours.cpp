@@ -110,8 +110,7 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
                         .illuminant = IsIlluminantIndependent() ? options.illuminant : nullptr,
                         .resolution = options.resolution,
                         .prefersProfileTable = true,
-                        .limits = options.limits};
-  par.limits.firstFourOnly |= options.cmykPolicy != TQor::CmykPolicy::Off && proc->KnowsFirstFourAlone();
+                        .limits = proc->KeepToPolicy(options.cmykPolicy, options.limits)};
   const bool isRelative = IsRelativeToPaper(options.intent);
   const Colour colour = isRelative ? GetLabValue(par.illuminant, nullptr, RelativeTo::paper, options.intent)
                                    : GetXYZ(par.illuminant, nullptr, options.intent);

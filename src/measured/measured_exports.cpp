@@ -174,7 +174,7 @@ std::shared_ptr<TProc> TQor_ProcNewCMYKFromMC(std::shared_ptr<TQorLibrary> libra
   return Exported(library, std::shared_ptr<TProc>(), [&](TLibrary& tree) {
     const auto factory = tree.GetProcFac();
     const auto press = factory ? factory->MakeProc(View(name)) : nullptr;
-    return press ? TProcNAndK::MakeOfFirstInks(press) : nullptr;
+    return press ? TProcNAndK::MakeOfCmyk(press) : nullptr;
   });
 }
 

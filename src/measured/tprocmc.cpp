@@ -49,11 +49,12 @@ bool TProcMC::AcceptsChannelValues(std::span<const double> device) {
 
 bool TProcMC::HasCMYSeries() {
   const Data data = GetData();
-  constexpr std::array kKeys{1, 2, 3, 0};
-  return data && std::ranges::any_of(data->GetStructure().GetSeries(), [&](const Grid::Series& series) {
-           return series.keys.size() >= kKeys.size() &&
-                  std::ranges::equal(std::span(series.keys).first(kKeys.size()), kKeys);
-         });
+  if (!data || GetNrInks() < 4) return false;
+  const auto [cyan, magenta, yellow, black] = GetCmykInks();
+  return std::ranges::any_of(data->GetStructure().GetSeries(), [&](const Grid::Series& series) {
+    const auto isColour = [&](int ink) { return series.keys[ink] > Grid::kPrimary; };
+    return series.keys[black] == Grid::kPrimary && isColour(cyan) && isColour(magenta) && isColour(yellow);
+  });
 }
 
 bool TProcMC::SnapToMeasuredCombination(std::span<double> device) {

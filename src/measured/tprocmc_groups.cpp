@@ -111,18 +111,18 @@ SubMethod MakeGroup(std::vector<int> channels, int black, const Print& toXYZ,
   return group;
 }
 
-// What the first four inks print, as Lab on the paper.
+// What cyan, magenta, yellow and black print, as Lab on the paper.
 std::shared_ptr<const TetraVol::TTetraVolume> MakeGamutVolume(const std::shared_ptr<TProc>& press,
                                                               const InkFinders::Condition& condition) {
   constexpr int kLevels = 7;
-  const auto ofFirstInks = TProcNAndK::MakeOfFirstInks(press);
+  const auto ofCmyk = TProcNAndK::MakeOfCmyk(press);
   std::vector<double> corners;
-  if (!ofFirstInks || !MakeGamutSurface(*ofFirstInks, kLevels, DarkEnd::fans)
-                           .ToLab(*ofFirstInks,
-                                  {.intent = TQor::RenderingIntent::Relative,
-                                   .illuminant = condition.illuminant,
-                                   .observer = condition.observer},
-                                  &corners))
+  if (!ofCmyk || !MakeGamutSurface(*ofCmyk, kLevels, DarkEnd::fans)
+                      .ToLab(*ofCmyk,
+                             {.intent = TQor::RenderingIntent::Relative,
+                              .illuminant = condition.illuminant,
+                              .observer = condition.observer},
+                             &corners))
     return nullptr;
   auto volume = std::make_shared<TetraVol::TTetraVolume>();
   for (std::size_t i = 0; i < corners.size(); i += 9)

@@ -18,9 +18,10 @@ class TProcNAndK : public TProcData {
   // Those of its series: black is the primary ink.
   static std::vector<int> MakeKeys(const TProc& proc);
 
-  // The first four inks of a press with more. Where they were measured together it has the same measurements;
-  // else it is sampled. It has a name of its own, and null stands for a press without these colours.
-  static std::shared_ptr<TProc> MakeOfFirstInks(const std::shared_ptr<TProc>& press);
+  // Cyan, magenta, yellow and black of a press with more inks. Where they were measured together it has the
+  // same measurements; else it is sampled. It has a name of its own, and null stands for a press without
+  // these colours.
+  static std::shared_ptr<TProc> MakeOfCmyk(const std::shared_ptr<TProc>& press);
 
  protected:
   void ToLabOnPaper(const Light& light, std::span<const double> device, ColorOut lab) const override {

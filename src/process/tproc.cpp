@@ -153,6 +153,7 @@ void TProc::PutInks(std::vector<ProcHeader::Ink> inks) {
 void TProc::ForgetInkNames() {
   const std::scoped_lock lock(cacheMutex_);
   inkInfo_.reset();
+  cmykInks_.reset();
   inksByLightness_.reset();
 }
 

@@ -232,8 +232,16 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
                          TQor::BlackGeneration blackGeneration);
-  // Whether the mask selects cyan, magenta and yellow alone.
+  // The channels of cyan, magenta, yellow and black of a process with four inks or more, wherever they stand.
+  // The first four where the names and colours of the inks don't tell all of them.
+  using CmykInks = std::array<int, 4>;
+  CmykInks GetCmykInks() const;
+  bool IsCmykInk(int ink) const;
+  InkLimits KeepToCmyk(InkLimits limits) const;
+  // Whether the mask selects cyan, magenta and yellow alone, and whether it has none but them and black of
+  // five inks or more.
   bool IsCMYMask(const std::vector<bool>& inkMask) const;
+  bool IsCMYKMask(const std::vector<bool>& inkMask) const;
   // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
   // last, or not at all.
   enum class SkippedInks { left, placedLast };
@@ -267,9 +275,13 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual bool AcceptsChannelValues(std::span<const double>) { return true; }
   // Whether cyan, magenta and yellow were measured together at levels of black.
   virtual bool HasCMYSeries() { return false; }
-  // Whether it has more than four inks, and what the first four print alone is known. Else it makes no sense
-  // to prefer them.
-  bool KnowsFirstFourAlone() { return GetNrInks() > 4 && (!IsMCProc() || HasCMYSeries()); }
+  // Whether it has more than cyan, magenta, yellow and black, and what these print alone is known. Else it
+  // makes no sense to prefer them.
+  bool KnowsCmykAlone() { return GetNrInks() > 4 && (!IsMCProc() || HasCMYSeries()); }
+  // What may print by the policy. Where that is WithinTolerance, other inks join in a second attempt.
+  InkLimits KeepToPolicy(TQor::CmykPolicy policy, const InkLimits& limits) {
+    return policy != TQor::CmykPolicy::Off && KnowsCmykAlone() ? KeepToCmyk(limits) : limits;
+  }
 
   // ---- searching the inks of a colour: tproc_match.cpp ----
   struct MatchOptions {
@@ -526,6 +538,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     Answer answer;
   };
   mutable std::optional<Told<std::vector<TQor::InkInfo>>> inkInfo_;
+  mutable std::optional<Told<CmykInks>> cmykInks_;
   std::optional<Told<std::vector<int>>> inksByLightness_;
   std::vector<std::shared_ptr<TInk>> derivedInks_;  // under the library's loading lock
   GrowingList<WhiteInfo> whites_;
@@ -541,8 +554,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
 // Whether the mask selects cyan, magenta and yellow alone, of at least four inks.
 bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask);
-// Whether a mask for five inks or more selects none beyond the fourth. False for shorter masks.
-bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask);
 
 void WriteProcessList(std::ostream& out, const TProc::ProcessList& streams);
 TProc::ProcessList ReadProcessList(std::istream& in);

@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <utility>
 
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
@@ -39,9 +41,8 @@ std::optional<TCgats::Lists> ListColours(TProc& profile) {
       .full = 0, .none = 1, .device = Rows(device, profile.GetNrInks()), .lab = Rows(lab, 3)};
 }
 
-// The paper and all patches; of many inks, if wanted, those alone that print with the first four.
-std::optional<TCgats::Lists> ListMeasurements(TProcData& press, bool fourInksOnly) {
-  constexpr std::size_t kFirstInks = 4;
+// The paper and all patches that print with these inks alone.
+std::optional<TCgats::Lists> ListMeasurements(TProcData& press, const std::vector<int>& inks) {
   const auto data = press.GetData();
   if (!data || !data->GetWhite()) return std::nullopt;
   const TLibrary& library = *press.GetLibrary();
@@ -54,13 +55,10 @@ std::optional<TCgats::Lists> ListMeasurements(TProcData& press, bool fourInksOnl
     const TOneMeasurement& measured = *press.GetMeasurementPart(entry);
     std::vector<double> device(measured.GetCoord().begin(), measured.GetCoord().end());
     device.resize(press.GetNrInks(), 1.0);
-    if (fourInksOnly) {
-      const auto prints = [](double value) { return value != 1; };
-      if (device.size() > kFirstInks && std::any_of(device.begin() + kFirstInks, device.end(), prints))
-        continue;
-      device.resize(std::min(device.size(), kFirstInks));
-    }
-    lists.device.push_back(std::move(device));
+    std::vector<double> ofInks;
+    for (const int ink : inks) ofInks.push_back(std::exchange(device[ink], 1));
+    if (std::ranges::count(device, 1.0) != std::ssize(device)) continue;
+    lists.device.push_back(std::move(ofInks));
     if (data->IsSpectral()) {
       const auto spectrum = measured.GetUniformSpectrum();
       lists.spectra.emplace_back(spectrum.begin(), spectrum.end());
@@ -74,28 +72,33 @@ std::optional<TCgats::Lists> ListMeasurements(TProcData& press, bool fourInksOnl
 }
 
 // Without names, columns are taken for the inks of the set in its order, and any four for those of CMYK.
-void NameOtherInks(const TProc& proc, TCgats::Lists& lists) {
-  const std::size_t columns = lists.device[0].size();
-  const auto set = columns == 4 ? TQor::InkSet::CMYK : StandardizeInkSetNumber(proc.GetInkSet(false));
-  const auto unnamed = GetInkSetInksInInkSet(set);
-  auto inks = GetStandardInks(proc);
-  inks.resize(columns, TQor::InkSetInk::None);
-  if (inks == unnamed || (columns != 4 && !std::ranges::is_permutation(inks, unnamed))) return;
+void NameOtherInks(const TProc& proc, const std::vector<int>& columns, TCgats::Lists& lists) {
+  const bool areFour = columns.size() == 4;
+  const auto set = areFour ? TQor::InkSet::CMYK : StandardizeInkSetNumber(proc.GetInkSet(false));
+  const auto unnamed = GetInkSetInksInInkSet(set), known = GetStandardInks(proc);
+  std::vector<TQor::InkSetInk> inks;
+  for (const int ink : columns) inks.push_back(known.empty() ? TQor::InkSetInk::None : known[ink]);
+  if (inks == unnamed || (!areFour && !std::ranges::is_permutation(inks, unnamed))) return;
   lists.processColorants = true;
-  for (const TQor::InkInfo& ink : proc.GetInkInfo()) lists.colorants.push_back(ink.GetInkName());
-  lists.colorants.resize(columns);
+  const auto names = proc.GetInkInfo();
+  for (const int ink : columns) lists.colorants.push_back(names[ink].GetInkName());
 }
 
 }  // namespace
 
 std::shared_ptr<TCgats> TProc::ToCgats(bool fourInksOnly) {
+  std::vector<int> columns(GetNrInks());
+  std::iota(columns.begin(), columns.end(), 0);
   std::optional<TCgats::Lists> lists;
-  if (IsICCProc())
+  if (IsICCProc()) {
     lists = ListColours(*this);
-  else if (auto* const press = dynamic_cast<TProcData*>(this))
-    lists = ListMeasurements(*press, fourInksOnly);
+  } else if (auto* const press = dynamic_cast<TProcData*>(this)) {
+    if (const auto cmyk = GetCmykInks(); fourInksOnly && columns.size() > cmyk.size())
+      columns.assign(cmyk.begin(), cmyk.end());
+    lists = ListMeasurements(*press, columns);
+  }
   if (!lists) return nullptr;
-  NameOtherInks(*this, *lists);
+  NameOtherInks(*this, columns, *lists);
   auto table = std::make_shared<TCgats>(*lists);
   table->AddLayoutInfo(
       {.real7 = -1, .real8 = -1, .inkSet = GetInkSet(true), .name = GetHeader().meascondition});

@@ -75,7 +75,7 @@ int FromColours(const TProc& proc, std::span<const double> colours, const TLabSp
   return ForColours(proc, colours.size() / 3, convert, cancel ? std::function<void()>(ask) : nullptr);
 }
 
-// Looks with all inks for those colours that the first four miss by more than the tolerance.
+// Looks with all inks for those colours that cyan, magenta, yellow and black miss by more than the tolerance.
 int ConvertMissed(TProc& proc, std::span<const double> lab, std::span<double> device,
                   std::span<double> quality, const TProc::FromLabOptions& options,
                   const TProc::FromXYZPar& par) {
@@ -189,21 +189,19 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
   TMap map = MakeConversionMap(options.intent, options.gamutMapping, options.blackGeneration);
   if (options.blackGeneration != TQor::BlackGeneration::OfProcess)
     map.blackValue = options.blackGeneration == TQor::BlackGeneration::Maximum ? 0 : 1;
-  const bool keepsToFourInks = options.cmykPolicy != TQor::CmykPolicy::Off && KnowsFirstFourAlone();
-  const bool prefersFourInks = keepsToFourInks && options.cmykPolicy == TQor::CmykPolicy::WithinTolerance;
+  const bool prefersCmyk = options.cmykPolicy == TQor::CmykPolicy::WithinTolerance && KnowsCmykAlone();
   FromXYZPar par{.map = &map,
                  .illuminant = options.illuminant,
                  .resolution = options.resolution,
                  .prefersProfileTable = options.prefersProfileTable,
-                 .limits = options.limits};
-  par.limits.firstFourOnly |= keepsToFourInks;
+                 .limits = KeepToPolicy(options.cmykPolicy, options.limits)};
 
   std::vector<double> ownQuality;
-  if (prefersFourInks && quality.empty()) quality = ownQuality = std::vector<double>(lab.size() / 3);
+  if (prefersCmyk && quality.empty()) quality = ownQuality = std::vector<double>(lab.size() / 3);
   std::atomic<bool> cancelled = false;
   const auto ask = [&](int done) { return cancelled = cancel(done); };
   const int result = FromLab(lab, device, quality, options.intent, par, cancel ? Cancel(ask) : nullptr);
-  if (result != 0 || cancelled || !prefersFourInks) return result;
+  if (result != 0 || cancelled || !prefersCmyk) return result;
   par.limits = options.limits;
   return ConvertMissed(*this, lab, device, quality, options, par);
 }

@@ -2,23 +2,81 @@
 #include <cmath>
 #include <numeric>
 
+#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tproc.h"
 
-bool InkMaskSelectsFirstFourOnly(int inks, const std::vector<bool>& inkMask) {
+using TQor::InkSetInk;
+
+namespace {
+
+constexpr TProc::CmykInks kFirstFour{0, 1, 2, 3};
+
+// Of five inks or more.
+bool SelectsCmykOnly(int inks, const std::vector<bool>& inkMask, const TProc::CmykInks& cmyk) {
   const int known = std::min(inks, static_cast<int>(inkMask.size()));
-  return known > 4 && std::none_of(inkMask.begin() + 4, inkMask.begin() + known, std::identity());
+  for (int ink = 0; ink < known; ++ink)
+    if (inkMask[ink] && std::ranges::count(cmyk, ink) == 0) return false;
+  return known > 4;
 }
+
+bool SelectsCmyOnly(int inks, const std::vector<bool>& inkMask, const TProc::CmykInks& cmyk) {
+  const auto [cyan, magenta, yellow, black] = cmyk;
+  if (inks < 4 || std::ranges::max(cmyk) >= std::ssize(inkMask)) return false;
+  if (!inkMask[cyan] || !inkMask[magenta] || !inkMask[yellow] || inkMask[black]) return false;
+  return inkMask.size() == 4 || SelectsCmykOnly(inks, inkMask, cmyk);
+}
+
+}  // namespace
 
 bool InkMaskIsCMY(int inks, const std::vector<bool>& inkMask) {
-  if (inks < 4 || inkMask.size() < 4) return false;
-  if (!inkMask[0] || !inkMask[1] || !inkMask[2] || inkMask[3]) return false;
-  return inkMask.size() == 4 || InkMaskSelectsFirstFourOnly(inks, inkMask);
+  return SelectsCmyOnly(inks, inkMask, kFirstFour);
 }
 
-bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const { return InkMaskIsCMY(GetNrInks(), inkMask); }
+// ---- cyan, magenta, yellow and black ----
+
+TProc::CmykInks TProc::GetCmykInks() const {
+  const int changeNumber = GetLibrary()->GetChangeNumber();
+  {
+    const std::scoped_lock lock(cacheMutex_);
+    if (cmykInks_ && cmykInks_->changeNumber == changeNumber) return cmykInks_->answer;
+  }
+  CmykInks places = kFirstFour;
+  const auto database = GetLibrary()->GetInkDatabase();
+  const auto inks =
+      database && GetNrInks() >= 4 ? GetInkSetInks(*database, GetInkInfo(), false) : std::vector<InkSetInk>();
+  const auto placeOf = [&](InkSetInk ink) {
+    return static_cast<int>(std::ranges::find(inks, ink) - inks.begin());
+  };
+  const CmykInks found{placeOf(InkSetInk::Cyan), placeOf(InkSetInk::Magenta), placeOf(InkSetInk::Yellow),
+                       placeOf(InkSetInk::Black)};
+  if (std::ranges::max(found) < std::ssize(inks)) places = found;
+  const std::scoped_lock lock(cacheMutex_);
+  cmykInks_ = {changeNumber, places};
+  return places;
+}
+
+bool TProc::IsCmykInk(int ink) const { return std::ranges::count(GetCmykInks(), ink) > 0; }
+
+InkLimits TProc::KeepToCmyk(InkLimits limits) const {
+  const CmykInks cmyk = GetCmykInks();
+  limits.mask.resize(GetNrInks(), true);
+  for (int ink = 0; ink < GetNrInks(); ++ink)
+    if (std::ranges::count(cmyk, ink) == 0) limits.mask[ink] = false;
+  return limits;
+}
+
+bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const {
+  return SelectsCmyOnly(GetNrInks(), inkMask, GetCmykInks());
+}
+
+bool TProc::IsCMYKMask(const std::vector<bool>& inkMask) const {
+  return SelectsCmykOnly(GetNrInks(), inkMask, GetCmykInks());
+}
+
+// ---- conversions ----
 
 TMap TProc::MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
                               TQor::BlackGeneration blackGeneration) {

@@ -149,8 +149,8 @@ struct Combination {
 };
 
 // Nothing for a combination that the options rule out. `start` is empty when the search has none.
-std::optional<Combination> Choose(std::span<const int> codes, std::span<const double> start,
-                                  const TProc::MatchOptions& options) {
+std::optional<Combination> Choose(const TProc& proc, std::span<const int> codes,
+                                  std::span<const double> start, const TProc::MatchOptions& options) {
   const auto isMasked = [&](int ink) { return !options.limits.Allows(ink); };
   const int count = static_cast<int>(codes.size());
   std::map<int, int> places;
@@ -159,7 +159,7 @@ std::optional<Combination> Choose(std::span<const int> codes, std::span<const do
     const int code = codes[ink];
     const bool isNeeded = code > 0 || code == kSolid;
     if (isNeeded && isMasked(ink)) return std::nullopt;
-    if (isNeeded && ink > 3 && options.cmykPolicy != TQor::CmykPolicy::Off) return std::nullopt;
+    if (isNeeded && options.cmykPolicy != TQor::CmykPolicy::Off && !proc.IsCmykInk(ink)) return std::nullopt;
     if (!start.empty() && code == kNone && start[ink] > 0) return std::nullopt;
     if (!start.empty() && code == kSolid && start[ink] < 100) return std::nullopt;
     if (code > 0) places[code] = ink;
@@ -178,12 +178,16 @@ std::optional<Combination> Choose(std::span<const int> codes, std::span<const do
 std::vector<int> InksToRefine(TProc& proc, const TProc::MatchOptions& options) {
   const auto& start = *options.start;
   std::vector<int> inks;
-  const bool usesFourInks = std::all_of(start.begin() + std::min<std::size_t>(start.size(), 4), start.end(),
-                                        [](double percent) { return percent == 0; });
-  if (options.cmykPolicy != TQor::CmykPolicy::Off && usesFourInks) {
-    for (int ink = 0; ink < std::min(proc.GetNrInks(), 4) - (options.withoutBlack ? 1 : 0); ++ink)
-      if (options.limits.Allows(ink)) inks.push_back(ink);
-    return inks;
+  if (options.cmykPolicy != TQor::CmykPolicy::Off) {
+    const auto cmyk = proc.GetCmykInks();
+    bool usesOthers = false;
+    for (int ink = 0; ink < proc.GetNrInks(); ++ink) {
+      const bool isOneOfThem = std::ranges::count(cmyk, ink) > 0;
+      usesOthers |= !isOneOfThem && start[ink] > 0;
+      if (isOneOfThem && options.limits.Allows(ink) && !(options.withoutBlack && ink == cmyk.back()))
+        inks.push_back(ink);
+    }
+    if (!usesOthers) return inks;
   }
   inks = proc.GetInksByLightness();
   if (options.withoutBlack && !inks.empty()) inks.pop_back();
@@ -230,7 +234,7 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
 
   if (!options.start) {
     for (const auto& codes : GetInkOrder()) {
-      const auto combination = Choose(codes, {}, options);
+      const auto combination = Choose(*this, codes, {}, options);
       if (!combination) continue;
       Amounts start(GetNrInks(), 0);
       if (combination->solid >= 0) start[combination->solid] = static_cast<char>(255);
@@ -243,7 +247,7 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
   const Found start = search.At(AmountsOf(*options.start));
   if (options.searchesFromStart && GetNrInks() > 4)
     for (const auto& codes : GetInkOrder())
-      if (const auto combination = Choose(codes, *options.start, options))
+      if (const auto combination = Choose(*this, codes, *options.start, options))
         keepNearest(search.Refine(start, combination->inks));
   keepNearest(search.Refine(start, InksToRefine(*this, options)));
   return best;

@@ -136,7 +136,6 @@ bool TProcPart::FindInksInMaster() {
 TProc::FromXYZPar TProcPart::ForMaster(const FromXYZPar& callers) const {
   FromXYZPar par = callers;
   // Whatever the master printed with other inks would be missing.
-  par.limits.firstFourOnly = false;
   par.limits.mask.assign(master_->GetNrInks(), false);
   for (std::size_t i = 0; i < header_.inkIds.size(); ++i)
     par.limits.mask[header_.inkIds[i]] = callers.limits.Allows(i);

@@ -37,14 +37,13 @@ void AddVariedInks(const Keys& keys, const TRefinementPair& pair, const Refineme
 
 std::set<int> FindDirections(const TRefinementPair& pair, const TProcDataStructure* chart,
                              const RefinementRules& rules) {
-  constexpr int kBlack = 3;
   std::set<int> inks;
   if (chart && pair.GetNrChannels() > 4) {
     for (const auto& series : chart->GetSeries()) AddVariedInks(series.keys, pair, rules, inks);
     return inks;
   }
   for (int ink = 0; ink < pair.GetNrChannels(); ++ink)
-    if (ink != kBlack) inks.insert(ink);
+    if (ink != rules.cmyk.back()) inks.insert(ink);
   return inks;
 }
 
@@ -83,10 +82,12 @@ int FindStep(const TRefinementPair& pair, const RefinementRules& rules) {
 std::vector<Inks> FindGroups(const TRefinementPair& pair, const std::vector<Keys>& series,
                              const RefinementRules& rules) {
   const int count = pair.GetNrChannels();
-  const bool keepsToFour = rules.cmykPolicy != TQor::CmykPolicy::Off && !pair.UsesExtraInks();
+  const bool keepsToCmyk = rules.cmykPolicy != TQor::CmykPolicy::Off && !pair.UsesExtraInks(rules);
   std::vector<Keys> together;
-  if (keepsToFour || count < 5 || series.empty()) {
-    together.emplace_back(keepsToFour ? std::min(count, 4) : count, TProcDataStructure::kPrimary);
+  if (keepsToCmyk || count < 5 || series.empty()) {
+    Keys& keys = together.emplace_back(count, TProcDataStructure::kPrimary);
+    for (int ink = 0; ink < count; ++ink)
+      if (keepsToCmyk && rules.IsExtraInk(ink)) keys[ink] = TProcDataStructure::kAbsent;
   } else {
     for (const Keys& keys : series)
       if (std::ranges::any_of(keys, [](int key) { return key < 0; })) together.push_back(keys);

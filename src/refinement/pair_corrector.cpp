@@ -247,7 +247,7 @@ std::vector<PairCorrector::InkGroup> PairCorrector::GetGroups(std::span<const do
                                                               MayPrint which) const {
   const int count = static_cast<int>(device.size()), black = settings_.process->GetKInk();
   const auto isAllowed = [&](int ink) {
-    return settings_.rules.MayVary(ink) && (which == MayPrint::all || ink < 4);
+    return settings_.rules.MayVary(ink) && (which == MayPrint::all || !settings_.rules.IsExtraInk(ink));
   };
   const auto makeGroup = [&](const auto& varies) {
     InkGroup group;
@@ -275,8 +275,9 @@ std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinement
                                                                const LabColour& aim) const {
   const std::vector<double>& device = pair.GetLast().device;
   const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
-  if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks()) return FindInks(device, aim, MayPrint::all);
-  const auto ofFour = FindInks(device, aim, MayPrint::firstFour);
+  if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks(settings_.rules))
+    return FindInks(device, aim, MayPrint::all);
+  const auto ofFour = FindInks(device, aim, MayPrint::cmyk);
   const bool isEnough =
       policy == TQor::CmykPolicy::Always || (ofFour && ofFour->missed <= settings_.cmykTolerance);
   return isEnough ? ofFour : FindInks(device, aim, MayPrint::all);

@@ -18,7 +18,8 @@ class PairCorrector {
     std::shared_ptr<TProc> process;  // what the press is said to print
     bool isRelative = false;         // measurements are relative to the paper
     RefinementRules rules{};
-    double cmykTolerance = 0;  // what the first four inks may miss before others join, where these may
+    double cmykTolerance =
+        0;  // what cyan, magenta, yellow and black may miss before others join, where these may
     // A measured neighbour that gains no more than this is printed as it is; negative: all are refined.
     double smallestGain = -1;
   };
@@ -59,7 +60,7 @@ class PairCorrector {
     std::vector<int> inks;
     bool hasBlack = false;
   };
-  enum class MayPrint { all, firstFour };
+  enum class MayPrint { all, cmyk };
   std::vector<InkGroup> GetGroups(std::span<const double> device, MayPrint which) const;
   struct Proposal {
     std::vector<double> device;

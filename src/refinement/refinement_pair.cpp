@@ -84,8 +84,10 @@ bool TRefinementPair::NeedsRefinement() const {
   return before.action != RefinementAction::GridChart && GoesOn(GetAction());
 }
 
-bool TRefinementPair::UsesExtraInks() const {
-  return std::ranges::any_of(input_ | std::views::drop(4), [](std::uint8_t ink) { return ink > 0; });
+bool TRefinementPair::UsesExtraInks(const RefinementRules& rules) const {
+  for (int ink = 0; ink < GetNrChannels(); ++ink)
+    if (input_[ink] > 0 && rules.IsExtraInk(ink)) return true;
+  return false;
 }
 
 int TRefinementPair::SetMeasurement(const LabColour& lab, const RefinementRules& rules) {

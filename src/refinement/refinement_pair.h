@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -40,9 +41,11 @@ struct RefinementRules {
   double tolerance = 0;
   std::vector<bool> inkMask{};  // empty: all inks
   TQor::CmykPolicy cmykPolicy{};
-  bool roundsOutput = false;  // bytes are rounded, not cut off
+  std::array<int, 4> cmyk{0, 1, 2, 3};  // the channels of cyan, magenta, yellow and black
+  bool roundsOutput = false;            // bytes are rounded, not cut off
 
   bool MayVary(int ink) const { return ink >= std::ssize(inkMask) || inkMask[ink]; }
+  bool IsExtraInk(int ink) const { return std::ranges::find(cmyk, ink) == cmyk.end(); }
 };
 
 // The neighbours of a colour that are printed in its place, and what was measured of them.
@@ -101,7 +104,7 @@ class TRefinementPair {
   double GetBestDeltaE(TQor::DifferenceFunction difference) const;
   bool LastStepFailed() const;
   bool NeedsRefinement() const;
-  bool UsesExtraInks() const;  // any but the first four
+  bool UsesExtraInks(const RefinementRules& rules) const;  // any but cyan, magenta, yellow and black
 
   // ---- a round ends ----
   int SetMeasurement(const LabColour& lab, const RefinementRules& rules);

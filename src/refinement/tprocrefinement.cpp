@@ -99,7 +99,9 @@ std::vector<TQor::InkSetInk> TProcRefinement::GetInks() const {
 
 RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
-  return {.difference = difference_, .tolerance = kTolerance, .roundsOutput = true};
+  RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .roundsOutput = true};
+  if (process_) rules.cmyk = process_->GetCmykInks();
+  return rules;
 }
 
 // ---- for hosts that convert with the refinement itself ----

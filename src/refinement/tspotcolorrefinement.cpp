@@ -15,12 +15,13 @@ using TQor::SpotColorState;
 namespace {
 
 constexpr LabColour kUnmeasured{};
-constexpr std::size_t kFirstInks = 4;
 
 bool UsesInk(double value) { return value < 1; }
 
-bool UsesExtraInks(std::span<const double> device) {
-  return std::ranges::any_of(device.subspan(std::min(device.size(), kFirstInks)), UsesInk);
+bool UsesExtraInks(std::span<const double> device, const RefinementRules& rules) {
+  for (std::size_t ink = 0; ink < device.size(); ++ink)
+    if (UsesInk(device[ink]) && rules.IsExtraInk(static_cast<int>(ink))) return true;
+  return false;
 }
 
 bool UsesOtherInks(std::span<const double> device, const std::vector<bool>& mask) {
@@ -60,11 +61,14 @@ std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Copy() const {
 bool TSpotColorRefinement::InitForProfile(Settings settings) {
   constexpr double kSmallestGain = 0.05;  // nobody measures less
   settings_ = std::move(settings);
-  corrector_ = PairCorrector::Make({.process = GetLibrary()->GetProcFac()->MakeProc(settings_.profile),
+  const auto process = GetLibrary()->GetProcFac()->MakeProc(settings_.profile);
+  if (!process) return false;
+  corrector_ = PairCorrector::Make({.process = process,
                                     .rules = {.difference = settings_.difference,
                                               .tolerance = settings_.onTargetDeltaE,
                                               .inkMask = settings_.inksMC,
-                                              .cmykPolicy = settings_.cmykPolicy},
+                                              .cmykPolicy = settings_.cmykPolicy,
+                                              .cmyk = process->GetCmykInks()},
                                     .cmykTolerance = settings_.cmykTolerance,
                                     .smallestGain = kSmallestGain});
   return corrector_ != nullptr;
@@ -74,6 +78,7 @@ bool TSpotColorRefinement::InitForProfile(Settings settings) {
 // the colour needs.
 bool TSpotColorRefinement::Generate(std::span<const SpotColour> colours, const Progress& progress) {
   const std::size_t inks = GetNrInks();
+  const RefinementRules& rules = corrector_->GetSettings().rules;
   std::vector<double> labs, proposed(colours.size() * inks, 1.0);
   for (const SpotColour& colour : colours)
     labs.insert(labs.end(), colour.target.begin(), colour.target.end());
@@ -87,8 +92,8 @@ bool TSpotColorRefinement::Generate(std::span<const SpotColour> colours, const P
     Tell(progress, i, colours.size());
     std::vector<double> build = colours[i].build;
     const auto ofPress = std::span(proposed).subspan(i * inks, inks);
-    if (mayReplace &&
-        (UsesOtherInks(build, settings_.inksMC) || (UsesExtraInks(ofPress) && !UsesExtraInks(build))))
+    if (mayReplace && (UsesOtherInks(build, settings_.inksMC) ||
+                       (UsesExtraInks(ofPress, rules) && !UsesExtraInks(build, rules))))
       build.assign(ofPress.begin(), ofPress.end());
     const auto lab = corrector_->Predict(build);
     if (!lab || !IsColour(colours[i].target)) return false;

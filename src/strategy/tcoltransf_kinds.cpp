@@ -146,8 +146,10 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
   if (!press) return;
   if (source == press) SetBlackPointCompensation(false);
   const std::vector<bool> mask = GetMcChannelMask();
-  const auto hasFourthBlack = [](const TProc& proc) { return proc.GetKInk() == 3; };
-  if (source == press || !hasFourthBlack(*press) || press->IsICCProc() || press->IsCMYMask(mask)) {
+  const auto hasCmyk = [](const TProc& proc) {
+    return proc.GetNrInks() >= 4 && proc.IsCmykInk(proc.GetKInk());
+  };
+  if (source == press || !hasCmyk(*press) || press->IsICCProc() || press->IsCMYMask(mask)) {
     SetProcessGCRParam(nullptr);
     if (press->IsICCProc()) SetProcessUseB2A(true);
     if (IsDigital()) SetForceUseUnifiedDeviceLinksForProcess(false);
@@ -155,10 +157,10 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     return;
   }
 
-  const bool usesFurtherInks = press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always &&
-                               !InkMaskSelectsFirstFourOnly(press->GetNrInks(), mask);
+  const bool usesFurtherInks =
+      press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always && !press->IsCMYKMask(mask);
   const Black current = settings_.process.blackGeneration;
-  const bool hasSourceBlack = source && hasFourthBlack(*source);
+  const bool hasSourceBlack = source && hasCmyk(*source);
   SetBlackGeneration(hasSourceBlack ? ChooseProcessBlack(type_, mode, current, usesFurtherInks)
                                     : Black::Separation);
   if (IsOrlend() && hasSourceBlack) SetProcessUseB2A(false);
@@ -177,7 +179,7 @@ void TColTransf::UpdateSpecialBlackGeneration(int mode) {
   if (!press) return;
   const int inks = press->GetNrInks();
   const bool mayUseFurtherInks = settings_.special.cmykPolicy == CmykPolicy::Off &&
-                                 !InkMaskSelectsFirstFourOnly(inks, GetMcChannelMask()) &&
+                                 !press->IsCMYKMask(GetMcChannelMask()) &&
                                  !(IsProof() && press->IsExtendedGamutProc());
   Black wanted = IsProof() ? settings_.process.blackGeneration : Black::Separation;
   if (press->IsMCProc() && (IsOrlend() || mayUseFurtherInks)) wanted = Black::Maximum;

@@ -144,7 +144,7 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
   if (process.blackGeneration == BlackGeneration::None) {
     process.blackGeneration = FindOldBlackGeneration(text, !settings_.linkName.empty());
     if (destination && destination->IsMCProc() && process.cmykPolicy != TQor::CmykPolicy::Always &&
-        !InkMaskSelectsFirstFourOnly(destination->GetNrInks(), GetMcChannelMask()))
+        !destination->IsCMYKMask(GetMcChannelMask()))
       process.blackGeneration = BlackGeneration::Maximum;
   }
   if (special.blackGeneration != BlackGeneration::None) return;

@@ -24,13 +24,12 @@ std::optional<TQor::InkInfo> FindInk(const TLibrary& library, const TQor::InkInf
 
 // Whether process inks may print an ink of another process.
 std::vector<bool> FindInksOfLink(TColTransf& strategy, const TProc& destination) {
-  constexpr int kFirstInks = 4;
   std::vector<bool> used(destination.GetNrInks(), true);
   if (!destination.IsMCProc()) return used;
   const bool usesFurtherInks = strategy.GetSettings().process.cmykPolicy != TQor::CmykPolicy::Always;
   const std::vector<bool> free = strategy.GetMcChannelMask();
-  for (int i = kFirstInks; i < destination.GetNrInks(); ++i)
-    used[i] = usesFurtherInks && (free.empty() || free[i]);
+  for (int i = 0; i < destination.GetNrInks(); ++i)
+    used[i] = destination.IsCmykInk(i) || (usesFurtherInks && (free.empty() || free[i]));
   return used;
 }
 

@@ -104,8 +104,8 @@ struct FiveInkPress : FilterPress {
   int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                 const FromXYZPar& par) const override {
     FilterPress::DoFromXYZ(xyz, device, quality, par);
-    quality = par.limits.firstFourOnly ? -5 : 0;
-    device[4] = par.limits.firstFourOnly ? 1 : 0;
+    quality = par.limits.Allows(4) ? 0 : -5;
+    device[4] = par.limits.Allows(4) ? 0 : 1;
     return 0;
   }
 };

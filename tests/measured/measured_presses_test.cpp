@@ -204,7 +204,7 @@ TEST_F(MeasuredPresses, UseAllInksWhereTheFirstFourWereNeverMeasuredTogether) {
     EXPECT_LT(Difference(printed, lab), 0.1);
   }
   // Unless it is told to leave the others out.
-  ASSERT_EQ(press->FromLab(lab, found, quality, {.limits = {.firstFourOnly = true}}), 0);
+  ASSERT_EQ(press->FromLab(lab, found, quality, {.limits = press->KeepToCmyk({})}), 0);
   EXPECT_EQ(found[4], 1);
   EXPECT_LT(found[1], 0.7);
 }
@@ -214,7 +214,7 @@ TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
   const auto grouped = Make<TProcMC>(SevenInks(), sevenInks);
   for (const auto& press : {std::static_pointer_cast<TProc>(grouped),
                             std::static_pointer_cast<TProc>(std::make_shared<ProfileOfSeven>(*grouped))}) {
-    const auto first = TProcNAndK::MakeOfFirstInks(press);
+    const auto first = TProcNAndK::MakeOfCmyk(press);
     ASSERT_TRUE(first);
     std::array<double, 3> lab, expected;
     ASSERT_EQ(first->ToLab(four, lab, {}), 0);

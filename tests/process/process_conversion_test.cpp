@@ -194,8 +194,8 @@ struct FiveInkPress : FilterPress {
   int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
                 const FromXYZPar& par) const override {
     FilterPress::DoFromXYZ(xyz, device, quality, par);
-    quality = par.limits.firstFourOnly ? -std::max(0., 50 - xyz[1]) : 0;
-    if (!par.limits.firstFourOnly) device[4] = 0;
+    quality = par.limits.Allows(4) ? 0 : -std::max(0., 50 - xyz[1]);
+    if (par.limits.Allows(4)) device[4] = 0;
     return 0;
   }
 };

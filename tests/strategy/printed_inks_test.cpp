@@ -5,14 +5,19 @@
 #include <numeric>
 #include <random>
 
+#include "devicelink/limits/clean_colors_settings.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "process/tproc_part.h"
 #include "strategy/stabilizer/tstabilizer.h"
+#include "support/charts.h"
 #include "support/sample_library.h"
+#include "tqor/cgats.h"
+#include "tqor/devicelink.h"
 #include "tqor/ink.h"
 #include "tqor/library.h"
+#include "tqor/measured.h"
 #include "tqor/process.h"
 
 namespace {
@@ -21,12 +26,12 @@ using Lab = std::array<double, 3>;
 using Values = std::vector<double>;
 using Options = TProc::FromLabOptions;
 
-struct Press {
+struct NamedPress {
   const char* name;
   std::shared_ptr<TProc> proc;
 };
 
-std::vector<Press> MakePresses(const std::shared_ptr<TLibrary>& library) {
+std::vector<NamedPress> MakePresses(const std::shared_ptr<TLibrary>& library) {
   const auto processes = library->GetProcFac();
   const auto inks = library->GetInkDatabase();
   const auto ofInks = [&](const std::vector<TQor::InkInfo>& names) {
@@ -66,7 +71,7 @@ std::vector<Limit> LimitsOf(const TProc& proc) {
           {"no black", {.mask = noBlack}},
           {"not the last", {.mask = noLast}},
           {"the first three", {.mask = cmy}},
-          {"the first four", {.firstFourOnly = true}},
+          {"the first four", proc.KeepToCmyk({})},
           {"240 %", {.maxCoverage = 240}}};
 }
 
@@ -114,9 +119,8 @@ std::vector<Road> MakeRoads(const std::shared_ptr<TLibrary>& library) {
     if (!proc.IsDatabaseProc() || proc.GetWFC()) return 1;  // hosts ask for it by name
     return TInk_GetValue(library->GetInkDatabase()->NewColorInk("lab", lab, 0), proc.GetName().c_str(),
                          device.data(), nullptr, TQor::RenderingIntent::Absolute, nullptr,
-                         TQor::GamutMapping::Default, kFine,
-                         limits.firstFourOnly ? TQor::CmykPolicy::Always : TQor::CmykPolicy::Off, 0,
-                         limits.mask, limits.maxCoverage);
+                         TQor::GamutMapping::Default, kFine, TQor::CmykPolicy::Off, 0, limits.mask,
+                         limits.maxCoverage);
   };
   const auto match = [](TProc& proc, ColorIn lab, const InkLimits& limits, std::span<double> device) {
     const auto found = proc.MatchLabGuess(lab, {.limits = limits}, {});
@@ -175,4 +179,61 @@ TEST(PrintedInks, KeepTheLimitsOfEveryRequest) {
         }
       }
     }
+}
+
+// The same chart with its columns in another order makes the same press: what goes by cyan, magenta, yellow
+// and black finds them there.
+TEST(PrintedInks, AreTheSameWhereverTheyStandOnThePress) {
+  using TQor::BlackGeneration;
+  constexpr int kInks = 6, kSourceInks = 4, kColours = 200;
+  constexpr std::array<unsigned, kInks> kOrder{4, 3, 5, 1, 2, 0};
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const auto chart = std::make_shared<TCgats>(Measure(Press("cmykog"), ExtendedChart("cmykog")));
+  const auto makePress = [&](const std::shared_ptr<TCgats>& table, const char* name) {
+    return TQor_ProcNewImportCGATS(library, table, false, name, false, nullptr, nullptr, {},
+                                   TQor::InkSet::CMYKOG);
+  };
+  const auto usual = makePress(chart, "usual"),
+             turned = makePress(TQor_CgatsGetSubSpace(chart, {kOrder.begin(), kOrder.end()}), "turned");
+  ASSERT_TRUE(usual && turned);
+  const auto cleanColours = std::make_shared<const TCleanColorsSettings>(kSourceInks);
+
+  std::mt19937 random(1);
+  std::uniform_int_distribution<int> anyByte(0, 255), anyInk(0, kSourceInks);
+  Values colours;
+  for (int i = 0; i < kColours; ++i) {
+    const int alone = anyInk(random);
+    for (int ink = 0; ink < kSourceInks; ++ink)
+      colours.push_back(alone == ink || alone == kSourceInks ? anyByte(random) : 0);
+  }
+  const auto convert = [&](const std::shared_ptr<TProc>& press, TQor::ProcLinkPar par, bool isCmy) {
+    par.cmykPolicy = TQor::CmykPolicy::Always;
+    for (const auto& ink : TQor_ProcGetInkInfo(press))
+      if (isCmy) par.inkMask.push_back(ink.GetBookName() == "process" && ink.GetInkName() != "Black");
+    const auto link =
+        TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "ISOCoated_v2_eci.icc"), press, par);
+    Values printed(kInks * kColours);
+    EXPECT_EQ(
+        TQor_ProcLinkConvertAlignedDouble(link, colours.data(), kSourceInks, printed.data(), kInks, kColours),
+        0);
+    return printed;
+  };
+  struct {
+    const char* name;
+    TQor::ProcLinkPar par{};
+    bool isCmy = false;
+  } const cases[] = {{"policy"},
+                     {"black from black", {.blackMap = BlackGeneration::Black}},
+                     {"black alone", {.blackMap = BlackGeneration::SamePure}},
+                     {"clean colours", {.cleanColors = cleanColours}},
+                     {"total", {.maxCoverage = 200}},
+                     {"without black", {}, true}};
+  for (const auto& [name, par, isCmy] : cases) {
+    const Values wanted = convert(usual, par, isCmy), printed = convert(turned, par, isCmy);
+    double most = 0;
+    for (int i = 0; i < kInks * kColours; ++i)
+      most = std::max(most, std::abs(printed[i] - wanted[i / kInks * kInks + kOrder[i % kInks]]));
+    EXPECT_LT(most, 3) << name;
+  }
 }

@@ -47,6 +47,7 @@ class Greys {
         limit_(limit),
         separation_(processes),
         black_(processes.GetBlackInk()),
+        cmyk_(processes.GetPar().destination->GetCmykInks()),
         device_(processes.GetPar().destination->GetNrInks()) {}
 
   // Tries a middle grey. This comes first, and everything is false or nothing when the destination fails.
@@ -74,7 +75,9 @@ class Greys {
   double GetBlack() const { return 1 - device_[black_]; }
   // The amounts of the other three.
   double GetOthers() const {
-    return 3 + device_[black_] - std::accumulate(device_.data(), device_.data() + 4, 0.0);
+    double others = 3 + device_[black_];
+    for (const int ink : cmyk_) others -= device_[ink];
+    return others;
   }
 
   // The lightness of the darkest one.
@@ -110,6 +113,7 @@ class Greys {
   const CoverageLimit* const limit_;
   LinkSeparation separation_;
   const int black_;
+  const TProc::CmykInks cmyk_;
   std::vector<double> device_;
   double distance_ = 0, missed_ = 0;
   bool isAsked_ = true;  // a profile's own table has an answer of its own
@@ -131,7 +135,7 @@ std::vector<double> Rounded(const std::vector<double>& values, int reach) {
   return rounded;
 }
 
-using InkSet = unsigned;  // a bit for each of the first four
+using InkSet = unsigned;  // a bit for each of cyan, magenta, yellow and black
 constexpr InkSet kAllInks = 0b1111;
 
 // Ever darker colours, over their lightness.
@@ -142,13 +146,15 @@ struct Ramp {
 // From the paper, where each set of inks grows to solid before the next one. Leaves out what is no darker:
 // too much ink can be lighter than less. Nothing when the destination fails.
 std::optional<Ramp> PrintRamp(const LinkProcesses& processes, std::initializer_list<InkSet> sets) {
-  std::vector<double> device(processes.GetPar().destination->GetNrInks(), 1.0);
+  const TProc& press = *processes.GetPar().destination;
+  const auto cmyk = press.GetCmykInks();
+  std::vector<double> device(press.GetNrInks(), 1.0);
   std::array<double, 3> lab;
   Ramp ramp;
   for (const InkSet inks : sets)
     for (int i = 0; i <= kSteps; ++i) {
       for (int ink = 0; ink < 4; ++ink)
-        if (inks >> ink & 1) device[ink] = 1 - static_cast<double>(i) / kSteps;
+        if (inks >> ink & 1) device[cmyk[ink]] = 1 - static_cast<double>(i) / kSteps;
       if (!processes.PrintedToLab(device, lab)) return std::nullopt;
       if (ramp.a.num() > 0 && lab[0] >= ramp.a.getp(0).first) continue;
       ramp.a.insert(lab[0], lab[1]);
@@ -208,7 +214,9 @@ bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const Covera
 }
 
 bool ClassicBlack::FindPureColours(const LinkProcesses& processes) {
-  const InkSet black = 1u << processes.GetBlackInk(), others = kAllInks & ~black;
+  const auto cmyk = processes.GetPar().destination->GetCmykInks();
+  const InkSet black = 1u << (std::ranges::find(cmyk, processes.GetBlackInk()) - cmyk.begin()),
+               others = kAllInks & ~black;
   const InkSet first = others & -others, last = std::bit_floor(others), middle = others & ~first & ~last;
   const InkSet hues[] = {first, first | middle, middle, middle | last, last, last | first};
   for (std::size_t hue = 0; hue < std::size(hues); ++hue) {

@@ -57,13 +57,13 @@ std::vector<double> OwnBlackOf(TProc& source) {
 
 std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
                                                           TQor::RenderingIntent intent) {
-  constexpr std::size_t kMostInks = 4;
-  const std::size_t inks = process.GetNrInks(), solids = std::min(inks, kMostInks);
+  const auto cmyk = process.GetCmykInks();
+  const std::size_t inks = process.GetNrInks(), solids = std::min(inks, cmyk.size());
   const std::size_t overprints = std::size_t{1} << solids;
   std::vector<double> devices(overprints * inks, 1.0), labs(overprints * 3);
   for (std::size_t overprint = 0; overprint < overprints; ++overprint)
     for (std::size_t ink = 0; ink < solids; ++ink)
-      if (overprint >> ink & 1) devices[overprint * inks + ink] = 0;
+      if (overprint >> ink & 1) devices[overprint * inks + cmyk[ink]] = 0;
   if (process.ToLab(devices, labs, par.ToXYZ(intent)) != 0) return std::nullopt;
   std::size_t darkest = 0;
   for (std::size_t i = 0; i < labs.size(); i += 3)

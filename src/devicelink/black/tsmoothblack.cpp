@@ -31,15 +31,15 @@ double BlackNeeded(const TProcLinkPar& par, ColorIn lab) {
                                                   .geometry = &par.geometry,
                                                   .resolution = par.resolution,
                                                   .prefersProfileTable = par.useB2A,
-                                                  .limits = {.mask = par.inkMask}});
+                                                  .limits = par.GetInkLimits()});
   return result == 0 ? 1 - device[par.destination->GetKInk()] : 0;
 }
 
 // The black of the source. Greys leave out the first third and make up for it later, pure colours keep all.
-double BlackOfSource(std::span<const double> source, int blackInk) {
+double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks, int blackInk) {
   constexpr double kLeftOut = 0.35, kGrey = 0.05;
   double sum = 0, squares = 0;
-  for (int ink = 0; ink < 4; ++ink) {
+  for (const int ink : inks) {
     if (ink == blackInk) continue;
     const double amount = 1 - source[ink];
     sum += amount;
@@ -55,13 +55,14 @@ double BlackOfSource(std::span<const double> source, int blackInk) {
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   const auto hasBlack = [](const TProc& process) {
-    return process.GetNrInks() >= 4 && process.GetKInk() >= 0 && process.GetKInk() < 4;
+    return process.GetNrInks() >= 4 && process.IsCmykInk(process.GetKInk());
   };
   if (!par.gcr->GetUseSmoothBlack() || !hasBlack(*par.source) || !hasBlack(*par.destination)) return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
   Colour darkest = DarkestOf(*par.source, par);
   const double printed = DarkestOf(*par.destination, par)[0];
+  made->sourceInks_ = par.source->GetCmykInks();
   made->sourceBlack_ = par.source->GetKInk();
   // Presses with the same inks differ by what was measured: that must not change colours at once.
   constexpr double kClearly = 2;
@@ -88,6 +89,6 @@ double TSmoothBlack::GetBlack(ColorIn lab, std::span<const double> source,
   // enough to go from none to solid within so much lightness.
   constexpr double kGentle = 40;
   const double early = blackOfDarkest_ - std::max(lab[0] - darkest_, 0.0) / kGentle;
-  const double wanted = ofSet ? 1 - *ofSet : BlackOfSource(source, sourceBlack_);
+  const double wanted = ofSet ? 1 - *ofSet : BlackOfSource(source, sourceInks_, sourceBlack_);
   return 1 - std::clamp(wanted, std::clamp(early, 0.0, 1.0), 1.0);
 }

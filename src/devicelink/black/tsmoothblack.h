@@ -4,7 +4,7 @@
 #include <optional>
 #include <span>
 
-#include "tqor/colour.h"
+#include "process/tproc.h"
 
 struct TProcLinkPar;
 
@@ -24,6 +24,7 @@ class TSmoothBlack {
   friend std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);
   TSmoothBlack() = default;
 
+  TProc::CmykInks sourceInks_{};
   int sourceBlack_ = -1;
   double excess_ = 0;          // how much darker the source is, from 0 for not at all to 1 for clearly
   double darkest_ = 0;         // lightness that the link prints

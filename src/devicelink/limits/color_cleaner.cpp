@@ -32,10 +32,15 @@ int FindProcessInk(TProc& proc, int number) {
   if (number < 0) return -1;
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(&proc))
     return find(unified->GetInkFlags(), number);
-  if (!proc.IsInkDefined())
-    return proc.IsPartProc()           ? find(proc.GetHeader().inkIds, number)
-           : number < proc.GetNrInks() ? number
-                                       : -1;
+  if (!proc.IsInkDefined()) {
+    const TProc& whole = *proc.GetBaseProc();
+    std::vector<int> inks(whole.GetNrInks());
+    std::iota(inks.begin(), inks.end(), 0);
+    const auto cmyk = whole.GetCmykInks();
+    std::ranges::stable_sort(inks, {}, [&](int ink) { return std::ranges::find(cmyk, ink) - cmyk.begin(); });
+    if (number >= std::ssize(inks)) return -1;
+    return proc.IsPartProc() ? find(proc.GetHeader().inkIds, inks[number]) : inks[number];
+  }
   // Inks that somebody has put together have any order.
   const auto inks = GetInksInInkSet(number < kUsualInks ? TQor::InkSet::CMYK : proc.GetInkSet(true));
   return number < std::ssize(inks) ? find(proc.GetInkInfo(), inks[number]) : -1;

@@ -6,13 +6,11 @@
 namespace {
 
 LimitedInks::Press PressOf(const LinkProcesses& processes) {
-  constexpr int kProcessBlack = 3;
   const TProcLinkPar& par = processes.GetPar();
-  const InkLimits limits = par.GetInkLimits();
   return {.toLab = [&processes](std::span<const double> device,
                                 ColorOut lab) { return processes.PrintedToLab(device, lab); },
-          .limits = limits,
-          .black = limits.Allows(kProcessBlack) ? processes.GetBlackInk() : -1,
+          .limits = par.GetInkLimits(),
+          .black = processes.GetBlackInk(),
           .mostBlack = 1 - par.gcr->GetMaxK()};
 }
 

@@ -7,14 +7,14 @@
 #include "devicelink/tproc_link_par.h"
 
 InkReduction::InkReduction(const TProcLinkPar& par) : isPrint_(par.destination->IsPrintProc()) {
-  constexpr int kProcessInks = 4;
   const int black = par.destination->GetKInk();
-  const bool mayPrintBlack = par.MayPrint(3);
-  if (par.destination->GetNrInks() < kProcessInks || black < 0 || black >= kProcessInks || !mayPrintBlack)
+  const auto cmyk = par.destination->GetCmykInks();
+  if (std::ranges::max(cmyk) >= par.destination->GetNrInks() || std::ranges::count(cmyk, black) == 0 ||
+      !par.MayPrint(black))
     return;
   black_ = black;
   mostBlack_ = static_cast<int>(255 * (1 - par.gcr->GetMaxK()));
-  for (int ink = 0; ink < kProcessInks; ++ink)
+  for (const int ink : cmyk)
     if (ink != black) ofGrey_.push_back(ink);
 }
 

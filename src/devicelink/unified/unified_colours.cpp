@@ -202,10 +202,10 @@ LabToInks MakeLabToInks(const TProcLinkPar& par) {
 
 namespace {
 
-// Whether one of the first four inks may not be used, other than black on a press of three.
+// Whether cyan, magenta, yellow or black may not be used, other than black on a press of three.
 bool LacksProcessInk(const TProcLinkPar& par) {
-  const auto known = std::min<std::ptrdiff_t>(std::ssize(par.inkMask), 4);
-  return std::count(par.inkMask.begin(), par.inkMask.begin() + known, false) > 0 &&
+  const auto isLeftOut = [&](int ink) { return !par.MayPrint(ink); };
+  return std::ranges::any_of(par.destination->GetCmykInks(), isLeftOut) &&
          !par.destination->IsCMYMask(par.inkMask);
 }
 

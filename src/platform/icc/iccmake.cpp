@@ -98,10 +98,34 @@ void WriteForAllIntents(cmsHPROFILE profile, const std::array<cmsTagSignature, 3
   cmsLinkTag(profile, tags[2], tags[0]);
 }
 
-cmsColorSpaceSignature SpaceFor(std::size_t inks, bool display) {
-  constexpr cmsColorSpaceSignature spaces[] = {cmsSigGrayData, cmsSig2colorData, cmsSigCmyData,
-                                               cmsSigCmykData};
-  return display && inks == 3 ? cmsSigRgbData : spaces[inks - 1];
+cmsColorSpaceSignature SpaceFor(const TICCTables& tables) {
+  switch (tables.inks.size()) {
+    case 1:
+      return cmsSigGrayData;
+    case 2:
+      return cmsSig2colorData;
+    case 3:
+      if (tables.type == "mon") return cmsSigRgbData;
+      return tables.hasOtherInks ? cmsSig3colorData : cmsSigCmyData;
+    default:
+      return tables.hasOtherInks ? cmsSig4colorData : cmsSigCmykData;
+  }
+}
+
+// With the Lab of each solid.
+void WriteInkNames(cmsHPROFILE profile, const TICCTables& tables) {
+  const std::size_t inks = tables.inks.size();
+  const std::unique_ptr<cmsNAMEDCOLORLIST, CloseWith<cmsFreeNamedColorList>> names(
+      cmsAllocNamedColorList(GetCmsContext(), inks, inks, "", ""));
+  const std::size_t paper = tables.lab.size() / 3 - 1;
+  std::size_t step = tables.gridA2B - 1;
+  for (const std::string& ink : tables.inks) {
+    std::array<cmsUInt16Number, 3> solid;
+    for (int i = 0; i < 3; ++i) solid[i] = LabTo16Bit(tables.lab[3 * (paper - step) + i], i);
+    cmsAppendNamedColor(names.get(), ink.c_str(), solid.data(), nullptr);
+    step *= tables.gridA2B;
+  }
+  cmsWriteTag(profile, cmsSigColorantTableTag, names.get());
 }
 
 bool Fit(const TICCTables& tables) {
@@ -118,7 +142,7 @@ bool Fit(const TICCTables& tables) {
 std::string MakeProfile(const TICCTables& tables) {
   const int inks = static_cast<int>(tables.inks.size());
   const bool display = tables.type == "mon";
-  const auto space = SpaceFor(inks, display);
+  const auto space = SpaceFor(tables);
   const ProfileHandle profile(cmsCreateProfilePlaceholder(GetCmsContext()));
   cmsSetProfileVersion(profile.get(), 2.4);
   cmsSetDeviceClass(profile.get(), display ? cmsSigDisplayClass : cmsSigOutputClass);
@@ -126,6 +150,8 @@ std::string MakeProfile(const TICCTables& tables) {
   cmsSetPCS(profile.get(), cmsSigLabData);
 
   WriteTexts(profile.get(), tables.description);
+  if (space == cmsSig2colorData || space == cmsSig3colorData || space == cmsSig4colorData)
+    WriteInkNames(profile.get(), tables);
   const auto white = WhiteOfD50(), formatWhite = WhiteOfFormat();
   std::array<double, 3> paper;
   for (int i = 0; i < 3; ++i) paper[i] = tables.paper[i] / white[i] * formatWhite[i];

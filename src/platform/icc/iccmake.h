@@ -12,6 +12,8 @@ struct TICCTables {
   std::string type;               // "mon" for a display, else an output device
   std::vector<std::string> inks;  // one to four, each with its book
   std::vector<std::string> books;
+  // Three or four inks that are not cyan, magenta, yellow and black in this order: the profile has to tell.
+  bool hasOtherInks = false;
 
   // Lab at every grid point of the device values, which rise from 0.0, the first ink fastest.
   int gridA2B;

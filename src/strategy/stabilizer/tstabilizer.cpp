@@ -39,11 +39,12 @@ std::vector<InkSetInk> StandardInksOf(const TProc& proc) {
   return std::ranges::is_permutation(own, ofSet) ? own : ofSet;
 }
 
-// Whether only the first four inks count for a build.
-bool UsesFourInks(const TProc::FromLabOptions& options, const InkAmounts& inks) {
-  const auto further = std::span(inks).subspan(std::min<std::size_t>(inks.size(), 4));
-  return options.cmykPolicy == CmykPolicy::Always || (options.cmykPolicy == CmykPolicy::WithinTolerance &&
-                                                      CountUsedInks({further.begin(), further.end()}) == 0);
+// Whether only cyan, magenta, yellow and black count for a build.
+bool KeepsToCmyk(const TProc& proc, const TProc::FromLabOptions& options, const InkAmounts& inks) {
+  if (options.cmykPolicy != CmykPolicy::WithinTolerance) return options.cmykPolicy == CmykPolicy::Always;
+  for (std::size_t ink = 0; ink < inks.size(); ++ink)
+    if (inks[ink] > 0 && !proc.IsCmykInk(static_cast<int>(ink))) return false;
+  return true;
 }
 
 // What a build may print in all. Bytes are rounded, which must not take it beyond the limit: then the job
@@ -64,7 +65,7 @@ bool UsesOthers(const InkAmounts& inks, const BuildCombinations& combinations) {
   return false;
 }
 
-// Measured processes of many inks prefer the first four.
+// Measured processes of many inks prefer cyan, magenta, yellow and black.
 TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& proc) {
   if (options.blackGeneration == BlackGeneration::Separation && options.cmykPolicy == CmykPolicy::Off &&
       proc.IsMCProc()) {
@@ -72,7 +73,9 @@ TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& p
     options.tolerance = 1;
   }
   // Where cyan, magenta or yellow must not print, the further inks have to.
-  const bool lacksColour = std::ranges::count(options.limits.mask | std::views::take(3), false) > 0;
+  const auto cmyk = proc.GetCmykInks();
+  const auto isLeftOut = [&](int ink) { return !options.limits.Allows(ink); };
+  const bool lacksColour = std::ranges::any_of(cmyk | std::views::take(3), isLeftOut);
   if (lacksColour && proc.GetNrInks() > 4) options.cmykPolicy = CmykPolicy::Off;
   return options;
 }
@@ -90,10 +93,10 @@ TStabilizer::TStabilizer(std::shared_ptr<TProc> proc) : proc_(std::move(proc)) {
 }
 
 BuildCombinations TStabilizer::GetCombinations(const Options& options, const InkAmounts& inks) const {
-  const bool usesFour = UsesFourInks(options, inks);
+  const InkLimits limits =
+      KeepsToCmyk(*proc_, options, inks) ? proc_->KeepToCmyk(options.limits) : options.limits;
   std::vector<bool> left;
-  for (std::size_t ink = 0; ink < inks.size(); ++ink)
-    left.push_back(!options.limits.Allows(ink) || (usesFour && ink > 3));
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) left.push_back(!limits.Allows(ink));
   return WithoutInks(combinations_, left);
 }
 
@@ -103,7 +106,7 @@ std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn 
   auto combinations = WithLockedInks(GetCombinations(options, inks), locks, inks);
   if (combinations.empty()) return std::nullopt;
   const bool isPlainCmyk =
-      UsesFourInks(options, inks) && options.blackGeneration == BlackGeneration::Separation;
+      KeepsToCmyk(*proc_, options, inks) && options.blackGeneration == BlackGeneration::Separation;
   if ((refineFlags & keepInks) || ((refineFlags & keepInksOfCmyk) && isPlainCmyk)) {
     const auto own =
         std::ranges::find_if(combinations, [&](const auto& next) { return IsWithin(inks, next); });
