@@ -82,7 +82,8 @@ TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNew(
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNewLinearization(
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* cycleLog,
     TQor::InkSet inkSet, const std::vector<double>& targets, const char* logSubFolder);
-// The stored one. Empty for an unknown name, a damaged file, and one of a newer program (empty).
+// The stored one, whose colours stay what they were to become. When the press was profiled anew, begin one
+// that continues it. Empty for an unknown name, a damaged file, and one of a newer program (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementDBNew(std::shared_ptr<TQorLibrary> library,
                                                                       const char* name);
 // With the colours and curves of another one (empty).

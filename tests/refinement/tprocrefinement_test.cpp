@@ -15,6 +15,7 @@
 #include "support/charts.h"
 #include "support/measuring.h"
 #include "support/sample_library.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -255,6 +256,29 @@ TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
   TProcRefinement july(GetLibrary(), {.inks = 4, .previous = "unknown"});
   july.InitForProfile(kPress, false, "", "");
   EXPECT_EQ(july.Generate(Device{1, 1, 1, 1}, {95, 0, -2}), -2);
+}
+
+TEST_F(ProcRefinement, FollowsANewProfileOfItsPressWhenAnotherOneContinuesIt) {
+  const auto profile = [&](const char* as) { ASSERT_EQ(TQorDB_ProcCopy(opened_, as, "Press", true), 0); };
+  const auto make = [&](std::string previous) {
+    TProcRefinement refinement(GetLibrary(), {.inks = 4, .previous = std::move(previous)});
+    EXPECT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+    return refinement;
+  };
+  profile("crom_offs");
+  TProcRefinement may = make("");
+  Begin(may, FullGrid(4, {0, 50, 100}));
+  PrintRounds(may, 3);
+  ASSERT_EQ(may.Save("May"), 0);
+
+  profile("Sample press");
+  TProcRefinement june = make("May");
+  for (const TRefinementPair& pair : may.GetPairs())
+    june.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
+  june.Iterate(0);
+  const double before = MeanDifference(june);
+  PrintRounds(june, 3);
+  EXPECT_LT(MeanDifference(june), before / 3) << before;
 }
 
 TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
