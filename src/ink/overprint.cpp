@@ -17,6 +17,8 @@
 
 namespace {
 
+using TQor::RenderingIntent;
+
 using XYZ = std::array<double, 3>;
 using RGB = std::array<double, 3>;  // 0 to 255, on the wide-gamut monitor
 
@@ -53,9 +55,9 @@ RGB ToRGB(XYZ xyz, const XYZ& white) {
   return rgb;
 }
 
-// Beside its own paper, as Lab tells it.
-std::optional<RGB> GetRGB(const ColourHandle& colour) {
-  const auto lab = cdb_color_get_values(colour, "lab");
+// Beside its white, as the Lab tells it.
+template <class Lab>
+std::optional<RGB> GetRGB(const std::optional<Lab>& lab) {
   if (!lab) return std::nullopt;
   XYZ xyz;
   TLabSpace(WhiteOfMonitor()).LabToXYZ(*lab, xyz);
@@ -194,12 +196,13 @@ RGB Overprint::Prepared::GetRGB(const Spectrum& spectrum) const {
 bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles) {
   for (std::size_t i = 0; i < inks.size(); ++i) {
     Ink& ink = inks[i];
-    const auto onWhite = ::GetRGB(handles[i]->GetInkOnWhite());
+    const auto onWhite = ::GetRGB(
+        handles[i]->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper, RenderingIntent::Relative));
     if (!onWhite) return false;
     ink.onWhiteRGB = *onWhite;
     ink.filterRGB = ink.isSpectral ? GetRGB(ink.filter) : *onWhite;
   }
-  const auto ofGround = ::GetRGB(substrate);
+  const auto ofGround = ::GetRGB(cdb_color_get_values(substrate, "lab"));
   const auto processes = library->GetProcFac();
   if (!ofGround || !processes) return false;
   groundRGB = *ofGround;

@@ -94,6 +94,19 @@ TEST_F(InkProcess, PrintsPaperAndSolidsAsItsInksTell) {
   }
 }
 
+TEST_F(InkProcess, PrintsInksKnownByOneColourAsTheyLook) {
+  const InkHandle inks[] = {NewInk({53, -47, -7}, "lab"), NewInk({12.3, 21.4, 21}, "xyz"),
+                            NewInk({175, 0, 100, 20}, "ISOCoated_v2_eci.icc")};
+  for (const InkHandle& ink : inks) {
+    std::vector<double> printed(3);
+    ASSERT_EQ(
+        NewProcess({.inks = {ink}})->ToLab({{0.0}}, printed, {.intent = TQor::RenderingIntent::Absolute}), 0);
+    EXPECT_THAT(*ink->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light),
+                Pointwise(testing::DoubleNear(0.5), printed))
+        << ink->GetInkOnWhite()->GetProcess();
+  }
+}
+
 TEST_F(InkProcess, PrintsTheSameFromAFile) {
   const auto device = ManyColours(500, 4);
   std::vector<std::vector<double>> colours;
