@@ -43,7 +43,9 @@ bool TCurve::HasFileChanged() {
   if (!resource_ || name_.empty() || MavelResourceIsChanged(resource_)) return false;
   const fs::path path = GetPathToCurveResource();
   const auto state = GetFileState(path);
-  if (state == seen_) return false;
+  // Nobody may have seen the file of a curve that was made here. Calibration names need none.
+  const bool isMissed = !state && !TQor_CurveIsCalvoraCurveName(name_);
+  if (state == seen_ && !isMissed) return false;
   // It may have been saved here.
   const auto bytes = ReadFile(path);
   Mavel::Content content;

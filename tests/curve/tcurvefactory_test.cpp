@@ -160,6 +160,14 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
   EXPECT_EQ(same->GetResourceHandle(), sameResource);
   EXPECT_FALSE(curves.GetCurve("gone.dgc", DotGain));
 
+  // Somebody removes it before this program has looked at its file.
+  ASSERT_EQ(curves.ResourceSaveAs("new.dgc", DotGain), 0);
+  ASSERT_TRUE(curves.GetCurve("Press <D50>", DotGain)->GetByteTable()) << "which has none";
+  fs::remove(tree.folderOfCurves / "new.dgc");
+  EXPECT_EQ(TQor_Synchronize(tree.opened), TQor::SynchronizationResult::Synchronized);
+  EXPECT_FALSE(curves.GetCurve("new.dgc", DotGain));
+  EXPECT_FALSE(TQor_NeedsSynchronize(tree.opened));
+
   tree.Write("changed.dgc", "{");
   EXPECT_EQ(curves.ReloadCurves(), -1);
   EXPECT_FALSE(changed->GetByteTable());
