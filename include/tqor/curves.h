@@ -378,5 +378,6 @@ TQOR_EXPORT char** TQor_CurveFilePackerListMissingResources(std::shared_ptr<TQor
 TQOR_EXPORT bool TQor_CurveSetCalvoraSupport(std::shared_ptr<TQorLibrary> library, bool on);
 // Whether the library has a folder of curves.
 TQOR_EXPORT bool TQor_IsMavelLibraryInitialized(std::shared_ptr<TQorLibrary> library);
-// Hears of each failed open, save and import; null for no more.
+// Hears of each failed open, save and import, and of curves that an import finds with other content, which
+// stay; null for no more.
 TQOR_EXPORT bool TQor_SetMavelLogFunction(std::shared_ptr<TQorLibrary> library, TQor::CurveLogFunction log);

@@ -60,9 +60,11 @@ Status Library::Save(const CurveFile& file, std::string_view bytes) const {
   return SaveFile(path, bytes) ? Done : Report(NotWritten, file.name);
 }
 
+void Library::Tell(TQor::CurveLogMessageType type, const std::string& name, std::string_view what) const {
+  if (const auto tell = log.load()) tell(type, ("Curve " + name + ": ").append(what).c_str());
+}
+
 Status Library::Report(Status failure, const std::string& name) const {
-  const auto tell = log.load();
-  if (!tell) return failure;
   const auto reason = [&]() -> std::string {
     switch (failure) {
       case Missing:
@@ -81,8 +83,7 @@ Status Library::Report(Status failure, const std::string& name) const {
     }
   }();
   const bool absent = failure == Missing || failure == NotThere;
-  tell(absent ? TQor::CurveLogMessageType::Warning : TQor::CurveLogMessageType::Error,
-       ("Curve " + name + ": " + reason).c_str());
+  Tell(absent ? TQor::CurveLogMessageType::Warning : TQor::CurveLogMessageType::Error, name, reason);
   return failure;
 }
 

@@ -110,7 +110,12 @@ Status Install(const Library& library, std::span<const PackedCurve> curves, std:
   }
   for (const auto& curve : curves) {
     const bool replaces = &curve < curves.data() + replacing;
-    if (!replaces && library.Has(curve.file)) continue;
+    if (!replaces && library.Has(curve.file)) {
+      if (ReadFile(library.PathOf(curve.file)) != curve.bytes)
+        library.Tell(TQor::CurveLogMessageType::Warning, curve.file.name,
+                     "the library uses its own, which is not the same");
+      continue;
+    }
     if (const Status status = library.Save(curve.file, curve.bytes); status != Done) return status;
   }
   return Done;

@@ -71,6 +71,7 @@ class Library {
 
   // Tells the host of a failure, and gives it back.
   Status Report(Status failure, const std::string& name) const;
+  void Tell(TQor::CurveLogMessageType type, const std::string& name, std::string_view what) const;
 
   std::atomic<int> lastError = 0;
   std::atomic<TQor::CurveLogFunction> log = nullptr;

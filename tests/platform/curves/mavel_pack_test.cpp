@@ -115,6 +115,7 @@ TEST(CurvePack, PacksAndInstallsSeveralCurves) {
   EXPECT_EQ(MavelFilePackerUnpack(to.library, all, false), Done);
   EXPECT_NE(to.Read("a.dgc"), kGain);
   EXPECT_EQ(to.Read("b.dgc"), kGain);
+  EXPECT_EQ(to.log.back(), "warning: Curve a.dgc: the library uses its own, which is not the same");
   EXPECT_EQ(MavelFilePackerUnpack(to.library, all, true), Done);
   EXPECT_EQ(to.Read("a.dgc"), kGain);
   EXPECT_EQ(MavelResourceGetImportInfo(to.library, archive).type, 0);
