@@ -1,6 +1,7 @@
 #include "strategy/stabilizer/stabilizing_rules.h"
 
 #include <algorithm>
+#include <cmath>
 
 using TQor::InkSetInk;
 using Way = BuildSearch::Way;
@@ -11,6 +12,9 @@ namespace {
 
 constexpr InkRange kNoInk{0, 0}, kSolid{1, 1};
 
+// A limit, as precise as amounts are: an ink that lies at it keeps it.
+double ToLimit(double percentage) { return std::round(percentage * 1e4) / 1e6; }
+
 // Amounts that an ink does not print, without the limits, and what they become.
 struct Gap {
   int ink;
@@ -19,8 +23,8 @@ struct Gap {
   bool Holds(const InkAmounts& inks) const { return inks[ink] > from && inks[ink] < to; }
 };
 
-Gap TooSmall(int ink, double percentage) { return {ink, 0, std::min(percentage / 100, 1.), 0}; }
-Gap NearlySolid(int ink, double percentage) { return {ink, std::max(percentage / 100, 0.), 1, 1}; }
+Gap TooSmall(int ink, double percentage) { return {ink, 0, std::min(ToLimit(percentage), 1.), 0}; }
+Gap NearlySolid(int ink, double percentage) { return {ink, std::max(ToLimit(percentage), 0.), 1, 1}; }
 
 // What the given build has within a gap goes, or becomes solid, one ink after the other: the next one may
 // have left its gap by then. Inks that only get there later may also stop at the limit; one that the
@@ -67,15 +71,15 @@ void AddOptions(const TStabilizePar& par, const std::vector<InkSetInk>& inks, co
     if (par.blueBlack.isAllowed || (inks[ink] != InkSetInk::Blue && inks[ink] != InkSetInk::Violet)) continue;
     const auto black = std::ranges::find(inks, InkSetInk::Black);
     if (black == inks.end()) continue;
-    rules.push_back(KeepApart(ink, static_cast<int>(black - inks.begin()), par.blueBlack.min / 100,
-                              par.blueBlack.max / 100));
+    rules.push_back(KeepApart(ink, static_cast<int>(black - inks.begin()), ToLimit(par.blueBlack.min),
+                              ToLimit(par.blueBlack.max)));
   }
   rules.push_back(LeaveOut(gaps, given));
 }
 
 void AddRules(const TStabilizePar& par, const std::vector<InkSetInk>& inks, const InkAmounts& given,
               std::vector<Rule>& rules) {
-  constexpr double kBeyond = 1e-4;  // the ends of the range belong to it
+  constexpr double kBeyond = 0.01;  // the ends of the range belong to it
   if (par.maxNrInks.isOn) rules.push_back(AtMostInks(par.maxNrInks.count));
   std::vector<Gap> gaps;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {
@@ -89,8 +93,8 @@ void AddRules(const TStabilizePar& par, const std::vector<InkSetInk>& inks, cons
                second = std::ranges::find(inks, rule.SecondInk);
     if (!rule.ApplyRange || first == second || first == inks.end() || second == inks.end()) continue;
     rules.push_back(KeepApart(static_cast<int>(first - inks.begin()), static_cast<int>(second - inks.begin()),
-                              rule.DropPercentage / 100 - kBeyond,
-                              rule.ForceSolidPercentage / 100 + kBeyond));
+                              ToLimit(rule.DropPercentage - kBeyond),
+                              ToLimit(rule.ForceSolidPercentage + kBeyond)));
   }
 }
 

@@ -260,6 +260,8 @@ TEST_F(Stabilizer, ChangesWhatIsUnstable) {
   constexpr double kAny = -1;
   Par keepBlack = OptionsForAllInks();
   keepBlack.dropBlack.isOn = false;
+  Par oddLimits = RulesForInks();  // that doubles can't hold
+  oddLimits.dropForceRules = {{kAll, TQor::kAnyInk, true, 7.2, true, 92.6}};
   const struct {
     const char* what;
     const Press& press;
@@ -270,6 +272,7 @@ TEST_F(Stabilizer, ChangesWhatIsUnstable) {
       {"nearly solid is solid", kFourInks, RulesForInks(), {96, 50, 0, 0}, {100, kAny, 0, 0}},
       {"no trace of black comes in", kFourInks, RulesForInks(), {1, 64, 96, 0}, {0, kAny, 100, 0}},
       {"limits stay", kFourInks, RulesForInks(), {5, 95, 0, 10}, {5, 95, 0, 10}},
+      {"odd limits stay, too", kFourInks, oddLimits, {7.2, 92.6, 0, 0}, {7.2, 92.6, 0, 0}},
       {"black has a rule of its own", kFourInks, RulesForInks(), {50, 50, 0, 8}, {kAny, kAny, kAny, 0}},
       {"black has an option of its own", kFourInks, keepBlack, {50, 50, 0, 4}, {50, 50, 0, 4}},
       {"by options a trace goes", kFourInks, OptionsForAllInks(), {4, 50, 40, 0}, {0, kAny, kAny, 0}},
