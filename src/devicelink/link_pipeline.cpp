@@ -464,7 +464,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   if (!stages.inkSaver) stages.smoothBlack = NewSmoothBlack(par);
 
   if (processes.IsRelative() && par.UsesBlackPointCompensation()) {
-    const auto ofSource = FindDarkestOfSource(par);
+    const auto ofSource = FindDarkestOfSource(par, par.intent);
     const auto printed = Conversion(stages).FindDarkest();
     if (!ofSource || !printed) return false;
     stages.compensation.emplace(*ofSource, *printed);

@@ -37,6 +37,7 @@ bool AsksForBlack(const TProcLinkPar& par) {
 
 // What the settings come to between these two processes.
 TProcLinkPar Settled(TProcLinkPar par) {
+  par.intent = par.GetIntentInUse();
   const bool isBlackOnBoth = par.source->GetKInk() >= 0 && par.destination->GetKInk() >= 0;
   if (par.blackMap == BlackGeneration::Black) {
     if (!isBlackOnBoth) par.blackMap = BlackGeneration::Separation;
@@ -60,7 +61,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       usesTableForColours_(par.useB2A && !par_.useB2A && par_.blackMap != BlackGeneration::Black &&
                            par.destination->IsICCProc()),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
-      map_(par.destination->MakeConversionMap(par.intent, par_.gamutMapping, par_.blackMap)),
+      map_(par.destination->MakeConversionMap(par_.intent, par_.gamutMapping, par_.blackMap)),
       onPaper_(kAnyWhite),
       ofSource_(kAnyWhite) {
   map_.blackFloor = par_.gcr->GetMaxK();
@@ -71,7 +72,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
 
 std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par) {
   std::unique_ptr<LinkProcesses> made(new LinkProcesses(par));
-  if (par.source->PrepareToXYZ(par.ToXYZ(par.intent)) != 0 ||
+  if (par.source->PrepareToXYZ(par.ToXYZ(made->par_.intent)) != 0 ||
       par.destination->PrepareToXYZ(par.ToXYZ(TQor::RenderingIntent::Absolute)) != 0 ||
       par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_)) != 0 ||
       (made->usesTableForColours_ &&

@@ -149,7 +149,7 @@ std::optional<PrintedColours> PrintedColours::Make(const TProcLinkPar& par, cons
   const auto in = PlanesOf<const std::uint8_t>(made.source_.data(), par.source->GetNrInks());
   const auto out = PlanesOf(made.printed_.data(), par.destination->GetNrInks());
   const LinkEncoding& codes = par.encoding;
-  const auto conditions = par.ToXYZ(par.intent);
+  const auto conditions = par.ToXYZ(par.GetIntentInUse());
   if (ConvertPixels(converter, {in, std::ssize(in), out, std::ssize(out), made.Count()}) != 0 ||
       !FindLabs(*par.source, made.source_, codes.inNoInk, codes.inSolid, conditions, made.wanted_) ||
       !FindLabs(*par.destination, made.printed_, codes.outNoInk, codes.outSolid, conditions, made.labs_))

@@ -8,6 +8,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "process/tproc_iccdev.h"
 
 using TQor::BlackGeneration;
 using TQor::CmykPolicy;
@@ -119,6 +120,17 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
       par.cleanColors = TCleanColorsSettings(par.destination->GetNrInks());
   }
   return par;
+}
+
+RenderingIntent TProcLinkPar::GetIntentInUse() const {
+  if (intent != RenderingIntent::Perceptual && intent != RenderingIntent::Saturation) return intent;
+  auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
+  if (!profile || !profile->GetProfile()) return RenderingIntent::Relative;
+  const bool keepsBlackApart =
+      blackMap == BlackGeneration::Black && source->GetKInk() >= 0 && destination->GetKInk() >= 0;
+  const bool usesTable =
+      profile->UsesProfileB2A({.prefersProfileTable = useB2A && !keepsBlackApart, .limits = GetInkLimits()});
+  return usesTable || !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
 }
 
 bool TProcLinkPar::UsesBlackPointCompensation() const {

@@ -83,6 +83,9 @@ struct TProcLinkPar {
   TProc::ToXYZPar ToXYZ(TQor::RenderingIntent intent) const {
     return {.intent = intent, .illuminant = illuminant, .observer = &observer, .geometry = &geometry};
   }
+  // The one by which both processes are asked. The tables for images of two profiles belong together: where
+  // the inks of a press are found without, colours are relative.
+  TQor::RenderingIntent GetIntentInUse() const;
   // Also for a destination that may print with cyan, magenta and yellow alone.
   bool UsesBlackPointCompensation() const;
   // By the mask and the policy. All that finds or changes inks keeps to it.

@@ -25,7 +25,8 @@ TEST_F(ColoursOfLinks, LeavePaperBare) {
         }
 }
 
-// By appearance on the paper, or as XYZ: by the absolute intent, and always where XYZ are device values.
+// By appearance on the paper, or as XYZ: by the absolute intent, and always where XYZ are device values. The
+// perceptual table of a source has no part in it when the destination does without its own.
 TEST_F(ColoursOfLinks, KeepTheirLabOrXYZ) {
   const Values ofInks{0.6, 0.7, 0.5, 0.9};
   struct {
@@ -35,6 +36,8 @@ TEST_F(ColoursOfLinks, KeepTheirLabOrXYZ) {
   } cases[] = {
       {kCoated, kUncoated, ofInks, RenderingIntent::Relative, RenderingIntent::Relative},
       {kCoated, kUncoated, ofInks, RenderingIntent::Absolute, RenderingIntent::Absolute},
+      {kCoated, kUncoated, ofInks, RenderingIntent::Perceptual, RenderingIntent::Relative},
+      {kUncoated, "Sample press", ofInks, RenderingIntent::Saturation, RenderingIntent::Relative},
       {"lab", kCoated, {60, 20, -15}, RenderingIntent::Relative, RenderingIntent::Relative},
       {kCoated, "lab", ofInks, RenderingIntent::Relative, RenderingIntent::Relative},
       {"xyz", kCoated, {30, 28, 20}, RenderingIntent::Relative, RenderingIntent::Absolute},

@@ -71,11 +71,11 @@ std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const 
   return std::array{labs[darkest], labs[darkest + 1], labs[darkest + 2]};
 }
 
-std::optional<double> FindDarkestOfSource(const TProcLinkPar& par) {
+std::optional<double> FindDarkestOfSource(const TProcLinkPar& par, TQor::RenderingIntent intent) {
   if (par.source->IsPseudoProc()) return 0;
   std::array<double, 3> lab;
   if (const std::vector<double> black = OwnBlackOf(*par.source); !black.empty())
-    return par.source->ToLab(black, lab, par.ToXYZ(par.intent)) == 0 ? std::optional(lab[0]) : std::nullopt;
-  const auto darkest = FindDarkestOverprint(*par.source, par, par.intent);
+    return par.source->ToLab(black, lab, par.ToXYZ(intent)) == 0 ? std::optional(lab[0]) : std::nullopt;
+  const auto darkest = FindDarkestOverprint(*par.source, par, intent);
   return darkest ? std::optional((*darkest)[0]) : std::nullopt;
 }

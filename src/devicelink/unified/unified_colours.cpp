@@ -58,9 +58,6 @@ namespace {
 
 constexpr double kSolid = 255, kMostLight = 128, kMostChroma = 128;
 
-// The settings outlive the options that point into them.
-using SharedPar = std::shared_ptr<const TProcLinkPar>;
-
 PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::size_t inks) {
   return [=, sample = std::move(sample), printed = std::vector<double>(inks)](
              std::span<const double> device, std::span<float> values) mutable {
@@ -95,8 +92,10 @@ bool IsToldByLab(const TProcLinkPar& par) {
 
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
   const auto lab = UnifiedLab::Make(par);
-  if (!lab || par.source->PrepareToXYZ(par.ToXYZ(par.intent)) != 0) return std::nullopt;
-  const SharedPar settings = std::make_shared<TProcLinkPar>(par);
+  // They outlive the options that point into them.
+  const auto settings = std::make_shared<TProcLinkPar>(par);
+  settings->intent = par.GetIntentInUse();
+  if (!lab || par.source->PrepareToXYZ(par.ToXYZ(settings->intent)) != 0) return std::nullopt;
   const auto makeSample = [=] {
     return [=, colours = std::vector<double>()](std::span<const double> device,
                                                 std::span<float> values) mutable {
@@ -165,7 +164,7 @@ LabPipeline AskAsOfLab(const TProcLinkPar& par) {
   // The black point of Lab is 0, and brought to that of the destination in there.
   std::optional<TBlackPointCompensation> compensation;
   if (IsAppearanceMatch(par.intent) && par.UsesBlackPointCompensation()) {
-    const auto darkest = FindDarkestOfSource(par);
+    const auto darkest = FindDarkestOfSource(par, par.GetIntentInUse());
     if (!darkest) return {};
     compensation.emplace(*darkest, 0);
   }

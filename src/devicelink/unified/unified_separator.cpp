@@ -125,7 +125,7 @@ int TProcLinkUnifiedSeparator::Parts::FindInksOf(std::span<const double> lab,
 int TProcLinkUnifiedSeparator::Parts::CompensateBlackPoint() {
   std::vector<double> device(par.destination->GetNrInks());
   std::array<double, 3> printed{};
-  const auto ofSource = FindDarkestOfSource(par);
+  const auto ofSource = FindDarkestOfSource(par, par.GetIntentInUse());
   if (!ofSource || FindInksOf(printed, device) != 0 || Print(device, printed) != 0) return -1;
   compensation.emplace(*ofSource, printed[0]);
   // What is printed there belongs to other colours now.
