@@ -84,6 +84,14 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   if (!paper || !white || paper->lab.GetError() != 0 || white->lab.GetError() != 0) return nullptr;
   made->onPaper_ = paper->lab;
   made->ofSource_ = white->lab;
+  if (made->isRelative_ && par.source->GetWFC()) {
+    // What lies on a ground is seen beside that, and not beside the paper below.
+    std::array<double, 3> ground;
+    const std::vector<double> noInk(par.source->GetNrInks(), 1.0);
+    if (par.source->ToXYZOneInit(noInk, ground, par.ToXYZ(par.intent)) != 0) return nullptr;
+    made->ofSource_ = TLabSpace(ground);
+    if (made->ofSource_.GetError() != 0) return nullptr;
+  }
   return made;
 }
 

@@ -4,7 +4,9 @@
 
 #include "devicelink/link_pipelines.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "ink/database/tinkdatabase.h"
 #include "platform/parallel/parallel_for.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -78,6 +80,18 @@ TEST_F(ColoursOfLinks, GrowEvenlyFromPaperToSolids) {
       }
       EXPECT_LT(MostBend(ramp), kMostBend) << "solids " << solids;
     }
+  }
+}
+
+// A relative link shows its source as it looks beside bare kraft, which the other press doesn't print.
+TEST_F(ColoursOfLinks, LeaveTheirGroundToTheOtherPaper) {
+  const auto kraft = library->GetInkDatabase()->NewColorInk("lab", Values{60, 2, 20}, 0);
+  const auto onKraft = TQor_ProcCopyWithBackground(library->GetProcFac()->MakeProc(kCoated), kraft);
+  const Link link = Make(onKraft, kUncoated, {.useB2A = false});
+  for (const double tint : {0.0, 0.01, 0.05, 0.15, 0.4}) {
+    const Values printed = link({1 - tint, 1, 1, 1});
+    EXPECT_NEAR(printed[0], 1 - tint, 0.1) << tint;
+    for (int ink = 1; ink < 4; ++ink) EXPECT_GT(printed[ink], 0.97) << tint;
   }
 }
 
