@@ -42,7 +42,7 @@ std::vector<Keys> MakeKeys(const TableInks& columns, const std::vector<std::vect
 
 // Four inks are one grid. More are grids of black with three others each, or else with two.
 std::optional<ChartGrid> FindGrids(const TCgats& table, const TableInks& columns, bool needsOverprints) {
-  const auto groups = GetExtraInkChannelSubstitutions(columns.inkSet, Places::ofInks);
+  const auto groups = GetExtraInkChannelSubstitutions(columns.inkSet);
   if (auto grid = ChartGrid::Find(table, MakeKeys(columns, groups));
       grid && (columns.inks.size() == 4 || grid->IsFine()))
     return grid;

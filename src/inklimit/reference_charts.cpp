@@ -46,7 +46,7 @@ ReferenceChart LoadRampChart(const TLibrary& library, InkSet inkSet, RampChart k
 }
 
 std::vector<std::vector<int>> GetOverprintGroups(InkSet inkSet) {
-  return GetExtraInkChannelSubstitutions(inkSet, Places::ofInks);
+  return GetExtraInkChannelSubstitutions(inkSet);
 }
 
 ReferenceChart LoadOverprintChart(const TLibrary& library, const std::vector<int>& group) {

@@ -359,7 +359,7 @@ std::shared_ptr<TProc> TQor_ProcNewImportOrlend(std::shared_ptr<TQorLibrary> lib
     const auto factory = tree.GetProcFac();
     TProcFac::Charts charts{.tables = {},
                             .inkSet = inkSet,
-                            .columns = GetExtraInkChannelSubstitutions(inkSet, Places::ofInks),
+                            .columns = GetExtraInkChannelSubstitutions(inkSet),
                             .name = std::string(View(name)),
                             .isProof = isProof,
                             .replaces = replace,

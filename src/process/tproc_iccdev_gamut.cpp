@@ -74,7 +74,7 @@ std::vector<std::vector<int>> TProcICCDev::GetInkOrder() {
   const TQor::InkSet set = GetInkSet(false);
   const auto channels = GetInkSetInksInInkSet(set);
   std::vector<Group> groups;
-  for (const auto& places : GetExtraInkChannelSubstitutions(set, Places::ofInks)) {
+  for (const auto& places : GetExtraInkChannelSubstitutions(set)) {
     Group& group = groups.emplace_back(4);
     for (std::size_t i = 0; i < places.size(); ++i)
       if (places[i] >= 0) group[places[i]] = channels[i];

@@ -181,9 +181,8 @@ TEST_F(Charts, SplitIntoSectionsAndPutTogetherAreTheSame) {
     const auto sections = TQor_CGATSSplitIntoOrlendSections(handle_, table, true);
     std::vector<const TCgats*> list;
     for (const auto& section : sections) list.push_back(section.get());
-    const auto again =
-        Chart::FromTables(library_, list, InkSet::CMYKOGV,
-                          GetExtraInkChannelSubstitutions(InkSet::CMYKOGV, Places::ofInks), error_);
+    const auto again = Chart::FromTables(library_, list, InkSet::CMYKOGV,
+                                         GetExtraInkChannelSubstitutions(InkSet::CMYKOGV), error_);
     ASSERT_TRUE(again) << error_;
     EXPECT_EQ(again->patches.size(), whole->patches.size());
     for (const auto& [measurement, row] : again->patches)

@@ -65,14 +65,11 @@ TEST(InkSets, AreRelatedByTheirFirstChannels) {
 }
 
 TEST(InkSets, SeparateIntoGroupsOfFourInks) {
-  EXPECT_EQ(GetExtraInkChannelSubstitutions(InkSet::CMYKOGV, Places::ofInks),
-            (Groups{{0, 1, 2, 3, -1, -1, -1},
-                    {-1, 1, 2, 3, 0, -1, -1},
-                    {0, -1, 2, 3, -1, 1, -1},
-                    {0, 1, -1, 3, -1, -1, 2}}));
-  EXPECT_EQ(GetExtraInkChannelSubstitutions(InkSet::CMYKRB, Places::renumbered),
-            (Groups{{0, 1, 2, 3, -1, -1}, {-1, 0, 1, 3, 2, -1}, {0, 1, -1, 3, -1, 2}}));
-  EXPECT_TRUE(GetExtraInkChannelSubstitutions(InkSet::CMY, Places::ofInks).empty());
+  EXPECT_EQ(GetExtraInkChannelSubstitutions(InkSet::CMYKOGV), (Groups{{0, 1, 2, 3, -1, -1, -1},
+                                                                      {-1, 1, 2, 3, 0, -1, -1},
+                                                                      {0, -1, 2, 3, -1, 1, -1},
+                                                                      {0, 1, -1, 3, -1, -1, 2}}));
+  EXPECT_TRUE(GetExtraInkChannelSubstitutions(InkSet::CMY).empty());
 }
 
 TEST(InkSets, SeparateIntoTheFacesOfTheirGamut) {

@@ -24,6 +24,7 @@ namespace {
 
 using Lab = std::array<double, 3>;
 using Values = std::vector<double>;
+using Bytes = std::vector<std::uint8_t>;
 using Options = TProc::FromLabOptions;
 
 struct NamedPress {
@@ -183,36 +184,44 @@ TEST(PrintedInks, KeepTheLimitsOfEveryRequest) {
 
 // The same chart with its columns in another order makes the same press: what goes by cyan, magenta, yellow
 // and black finds them there.
-TEST(PrintedInks, AreTheSameWhereverTheyStandOnThePress) {
-  using TQor::BlackGeneration;
-  constexpr int kInks = 6, kSourceInks = 4, kColours = 200;
-  constexpr std::array<unsigned, kInks> kOrder{4, 3, 5, 1, 2, 0};
-  const SampleCopy sample;
-  const auto library = TQor_Init(sample.root.string());
-  const auto chart = std::make_shared<TCgats>(Measure(Press("cmykog"), ExtendedChart("cmykog")));
-  const auto makePress = [&](const std::shared_ptr<TCgats>& table, const char* name) {
-    return TQor_ProcNewImportCGATS(library, table, false, name, false, nullptr, nullptr, {},
-                                   TQor::InkSet::CMYKOG);
-  };
-  const auto usual = makePress(chart, "usual"),
-             turned = makePress(TQor_CgatsGetSubSpace(chart, {kOrder.begin(), kOrder.end()}), "turned");
-  ASSERT_TRUE(usual && turned);
-  const auto cleanColours = std::make_shared<const TCleanColorsSettings>(kSourceInks);
+class InksInAnotherOrder : public testing::Test {
+ protected:
+  static constexpr int kInks = 6, kColours = 200;
+  static constexpr std::array<unsigned, kInks> kOrder{4, 3, 5, 1, 2, 0};
 
-  std::mt19937 random(1);
-  std::uniform_int_distribution<int> anyByte(0, 255), anyInk(0, kSourceInks);
+  InksInAnotherOrder() {
+    const auto chart = std::make_shared<TCgats>(Measure(Press("cmykog"), ExtendedChart("cmykog")));
+    usual_ = MakePress(chart, "usual");
+    turned_ = MakePress(TQor_CgatsGetSubSpace(chart, {kOrder.begin(), kOrder.end()}), "turned");
+  }
+
+  std::shared_ptr<TProc> MakePress(const std::shared_ptr<TCgats>& chart, const char* name) const {
+    return TQor_ProcNewImportCGATS(library_, chart, false, name, false, nullptr, nullptr, {},
+                                   TQor::InkSet::CMYKOG);
+  }
+  int Any(int most) { return std::uniform_int_distribution<int>(0, most)(random_); }
+
+  const SampleCopy sample_;
+  const std::shared_ptr<TQorLibrary> library_ = TQor_Init(sample_.root.string());
+  const std::shared_ptr<TProc> four_ = TQor_ProcDBNew(library_, "ISOCoated_v2_eci.icc");
+  std::shared_ptr<TProc> usual_, turned_;
+  std::mt19937 random_{1};
+};
+
+TEST_F(InksInAnotherOrder, PrintTheSame) {
+  using TQor::BlackGeneration;
+  constexpr int kSourceInks = 4;
   Values colours;
   for (int i = 0; i < kColours; ++i) {
-    const int alone = anyInk(random);
+    const int alone = Any(kSourceInks);
     for (int ink = 0; ink < kSourceInks; ++ink)
-      colours.push_back(alone == ink || alone == kSourceInks ? anyByte(random) : 0);
+      colours.push_back(alone == ink || alone == kSourceInks ? Any(255) : 0);
   }
   const auto convert = [&](const std::shared_ptr<TProc>& press, TQor::ProcLinkPar par, bool isCmy) {
     par.cmykPolicy = TQor::CmykPolicy::Always;
     for (const auto& ink : TQor_ProcGetInkInfo(press))
       if (isCmy) par.inkMask.push_back(ink.GetBookName() == "process" && ink.GetInkName() != "Black");
-    const auto link =
-        TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "ISOCoated_v2_eci.icc"), press, par);
+    const auto link = TQor_ProcLinkNew(library_, "dorvu", four_, press, par);
     Values printed(kInks * kColours);
     EXPECT_EQ(
         TQor_ProcLinkConvertAlignedDouble(link, colours.data(), kSourceInks, printed.data(), kInks, kColours),
@@ -226,14 +235,37 @@ TEST(PrintedInks, AreTheSameWhereverTheyStandOnThePress) {
   } const cases[] = {{"policy"},
                      {"black from black", {.blackMap = BlackGeneration::Black}},
                      {"black alone", {.blackMap = BlackGeneration::SamePure}},
-                     {"clean colours", {.cleanColors = cleanColours}},
+                     {"clean colours", {.cleanColors = std::make_shared<TCleanColorsSettings>(kSourceInks)}},
                      {"total", {.maxCoverage = 200}},
                      {"without black", {}, true}};
   for (const auto& [name, par, isCmy] : cases) {
-    const Values wanted = convert(usual, par, isCmy), printed = convert(turned, par, isCmy);
+    const Values wanted = convert(usual_, par, isCmy), printed = convert(turned_, par, isCmy);
     double most = 0;
     for (int i = 0; i < kInks * kColours; ++i)
       most = std::max(most, std::abs(printed[i] - wanted[i / kInks * kInks + kOrder[i % kInks]]));
     EXPECT_LT(most, 3) << name;
   }
+}
+
+// Their images go through tables of the inks that print together.
+TEST_F(InksInAnotherOrder, AreReadAsTheSame) {
+  Bytes image, turnedImage;
+  for (int i = 0; i < kColours; ++i) {
+    std::array<std::uint8_t, kInks> pixel{};
+    for (const int ink : {Any(2), 3 + Any(2)}) pixel[ink] = Any(255);
+    image.insert(image.end(), pixel.begin(), pixel.end());
+    for (const unsigned ink : kOrder) turnedImage.push_back(pixel[ink]);
+  }
+  const auto convert = [&](const std::shared_ptr<TProc>& press, const Bytes& pixels) {
+    constexpr int kPrintedInks = 4;
+    Bytes printed(kPrintedInks * kColours);
+    const auto link = TQor_ProcLinkNew(library_, "dorvu", press, four_, {});
+    EXPECT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), kInks, printed.data(), kPrintedInks, kColours),
+              0);
+    return printed;
+  };
+  const Bytes wanted = convert(usual_, image), printed = convert(turned_, turnedImage);
+  int most = 0;
+  for (std::size_t i = 0; i < wanted.size(); ++i) most = std::max(most, std::abs(printed[i] - wanted[i]));
+  EXPECT_LE(most, 3);
 }

@@ -10,10 +10,11 @@
 #include "ink/database/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "process/gamut_surface.h"
 
 namespace {
 
-constexpr int kFewInks = 4;
+constexpr int kFewInks = 4, kBlack = 3;
 
 // The points on each ink of a table over all inks: as many as are made within a second.
 int PointsForAll(int inks) {
@@ -33,8 +34,19 @@ int PointsOfGroups(const TProcLinkPar& par) { return GetManyInkTablePoints(par, 
 std::vector<std::vector<int>> GetGroups(const TProc& source) {
   const std::size_t inks = source.GetNrInks();
   if (inks <= kFewInks + 1) return {};  // the table over all is as fine
-  auto groups = GetExtraInkChannelSubstitutions(source.GetInkSet(false), Places::renumbered);
-  if (std::ranges::any_of(groups, [&](const auto& group) { return group.size() != inks; })) return {};
+  const TQor::InkSet set = source.GetInkSet(false);
+  const auto ofSet = GetInkSetInksInInkSet(set), own = GetStandardInks(source);
+  if (own.size() != inks || !std::ranges::is_permutation(own, ofSet)) return {};
+  auto groups = GetExtraInkChannelSubstitutions(set);
+  for (std::vector<int>& group : groups) {
+    std::vector<int> places;
+    int next = 0;
+    for (const TQor::InkSetInk ink : own) {
+      const int place = group[std::ranges::find(ofSet, ink) - ofSet.begin()];
+      places.push_back(place < 0 || place == kBlack ? place : next++);
+    }
+    group = std::move(places);
+  }
   return groups;
 }
 

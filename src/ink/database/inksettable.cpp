@@ -164,7 +164,7 @@ std::set<InkSet> GetRelatedInkSets(InkSet set, int limit) {
   return related;
 }
 
-std::vector<std::vector<int>> GetExtraInkChannelSubstitutions(InkSet set, Places places) {
+std::vector<std::vector<int>> GetExtraInkChannelSubstitutions(InkSet set) {
   constexpr std::string_view kFourInks = "cmyk";
   const std::string_view letters = Letters(set);
   std::vector<std::vector<int>> groups;
@@ -178,13 +178,6 @@ std::vector<std::vector<int>> GetExtraInkChannelSubstitutions(InkSet set, Places
     std::swap(group[channel], group[letters.find(OppositeOf(letters[channel]))]);
     groups.push_back(std::move(group));
   }
-
-  if (places == Places::renumbered)
-    for (std::vector<int>& group : groups) {
-      int next = 0;
-      for (int& place : group)
-        if (place >= 0 && place != 3) place = next++;
-    }
   return groups;
 }
 

@@ -40,10 +40,8 @@ TQor::InkSet StandardizeInkSetNumber(TQor::InkSet set);
 std::set<TQor::InkSet> GetRelatedInkSets(TQor::InkSet set, int limit);
 
 // The groups of four inks that a set separates into, each with one extra ink in the place of the one
-// opposite. One entry for each channel: its place among C, M, Y and K, or -1. Renumbered, places follow the
-// channels and black is 3.
-enum class Places { ofInks, renumbered };
-std::vector<std::vector<int>> GetExtraInkChannelSubstitutions(TQor::InkSet set, Places places);
+// opposite. One entry for each channel: its place among C, M, Y and K, or -1.
+std::vector<std::vector<int>> GetExtraInkChannelSubstitutions(TQor::InkSet set);
 // The groups of two neighbouring colours and black that make the surface of the gamut: 0 and 1 for the
 // colours, 2 for black, -1 for no ink, -2 for solid. A last group of all channels can be added.
 enum class LastGroup { none, allChannels };
