@@ -115,4 +115,22 @@ TEST_F(WholeJobs, PrintTheSameOnceTheirStrategyIsRead) {
     }
 }
 
+TEST_F(WholeJobs, TellWhatTheyDoWithout) {
+  const StrategyLibrary own;
+  const auto strategy = own.New();
+  strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+  ASSERT_EQ(strategy->SetOverruleSubstrateColor("pms1000c", "Sand"), 0);
+  const auto begin = [&] {
+    EXPECT_EQ(strategy->InitConvert({.inks = {own.Ink("process", "Cyan")}}), 0);
+    return strategy->GetError();
+  };
+  EXPECT_EQ(begin().text, "");
+  ASSERT_TRUE(own.Get()->GetInkDatabase()->RemoveInk("pms1000c", "Sand"));
+  strategy->SetProcLinkRefinementFile("Warmer");
+  const auto [text, isWarning] = begin();
+  EXPECT_TRUE(isWarning);
+  for (const char* missing : {"substrate pms1000c Sand", "refinement Warmer"})
+    EXPECT_NE(text.find(missing), std::string::npos) << text;
+}
+
 }  // namespace

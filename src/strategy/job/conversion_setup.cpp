@@ -22,6 +22,7 @@ constexpr std::ptrdiff_t kMostHidingSolids = TFNgb::kMostInputs;
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   const int changeNumber = strategy_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
+  if (!part_) WarnOfMissingResources();
   constexpr std::size_t kMostKnownInks = 100;
   auto& known = strategy_.links_.spots;
   if (!known || known->inks.size() > kMostKnownInks || known->changeNumber != changeNumber)

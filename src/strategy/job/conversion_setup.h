@@ -116,6 +116,7 @@ class ConversionSetup {
   Conversion::LinkInputs GetInputsOfProcess() const;
   bool AddProcessLink();
   void AddRefinement();
+  void WarnOfMissingResources();  // without which the job goes on
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();

@@ -88,6 +88,19 @@ void ConversionSetup::AddRefinement() {
     job_->process->refinement = link->GetConverter();
 }
 
+void ConversionSetup::WarnOfMissingResources() {
+  const auto warn = [this](const std::string& what) {
+    strategy_.Warn("TColTransf::InitConvert : The library lacks " + what +
+                   ". Colours are converted without.");
+  };
+  const TQor::InkInfo& substrate = settings_.substrate;
+  if (!substrate.IsEmpty() && !strategy_.GetSubstrateWfc())
+    warn("the substrate " + substrate.GetBookName() + " " + substrate.GetInkName());
+  const std::string& refinement = settings_.linkRefinement;
+  if (needsLink_ && !refinement.empty() && DigestOfRefinement(*strategy_.GetLibrary(), refinement).empty())
+    warn("the device-link refinement " + refinement);
+}
+
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
   const LinkEncoding& ofJob = request_.encoding;
@@ -218,7 +231,7 @@ void ConversionSetup::AddPress() {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
         "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
-    strategy_.SetError(kText, true);
+    strategy_.Warn(kText);
     reuse_warn(kWarningLevel, kText);
     return;
   }
