@@ -165,7 +165,7 @@ int TRefinementPair::CountGridPoints(const TProcDataStructure* chart, const Refi
 int TRefinementPair::GenerateGridChart(const TProcDataStructure* chart, const RefinementRules& rules) {
   if (CountGridPoints(chart, rules) == 0) return -1;
   const Device centre = FindCentre(*this);
-  const std::vector<std::uint8_t> bytes = InkBytes(centre, true);
+  const std::vector<std::uint8_t> bytes = InkBytes(centre);
   const int step = FindStep(*this, rules);
   std::vector<Device> points;
   const auto add = [&](int ink, int byte) {
@@ -185,7 +185,7 @@ int TRefinementPair::GenerateGridChartAround(int wanted, const std::vector<std::
   constexpr double kFarthestAtFirst = 25;
   const Device current = GetNextDevice();
   if (current.empty()) return -1;
-  const std::vector<std::uint8_t> centre = InkBytes(current, true);
+  const std::vector<std::uint8_t> centre = InkBytes(current);
   const bool isFirst =
       std::ranges::find(rounds_, RefinementAction::GridChart, &RefinementRound::action) == rounds_.end();
   double farthest = isFirst ? kFarthestAtFirst : 1;

@@ -75,7 +75,7 @@ Bytes WithMiddles(const Bytes& levels) {
 // The colours at one level of the primary ink, over the secondary ones.
 Grid MakeLevelGrid(const ChartGrid& chart, int series, int level, std::span<const RefinedColour> colours) {
   const std::vector<int>& keys = chart.grid.GetSeries()[series].keys;
-  const Bytes values = InkBytes(chart.grid.GetSeries()[series].levels[level].secondary, true);
+  const Bytes values = InkBytes(chart.grid.GetSeries()[series].levels[level].secondary);
   Grid grid{.levels = std::vector(chart.grid.GetNrOfVariedInks(series) - 1, values),
             .outputs = colours[0].printed.size()};
   std::vector<int> levelOfInk(keys.size(), level);
@@ -131,8 +131,8 @@ std::optional<md_tetrab> MakeChartTable(const ChartGrid& chart, int series,
   const int inks = chart.grid.GetNrOfVariedInks(series);
   Bytes blacks, values;  // of the primary ink and of all others
   for (const auto& [primary, secondary] : levels) {
-    std::ranges::copy(InkBytes({&primary, 1}, true), std::back_inserter(blacks));
-    std::ranges::copy(InkBytes(secondary, true), std::back_inserter(values));
+    std::ranges::copy(InkBytes({&primary, 1}), std::back_inserter(blacks));
+    std::ranges::copy(InkBytes(secondary), std::back_inserter(values));
   }
   std::ranges::sort(values);
   values.erase(std::unique(values.begin(), values.end()), values.end());

@@ -99,18 +99,19 @@ ByteCurve MakeToneTable(std::span<const double> curve) {
   return table;
 }
 
-ImageCurves TProcRefinement::MakeImageCurves(int zero, int full, bool withCurves) const {
+ImageCurves TProcRefinement::MakeImageCurves(int zero, int full, ToneCurves tones) const {
   const EncodingCurves encoding({.inNoInk = zero, .inSolid = full, .outNoInk = zero, .outSolid = full});
   ImageCurves curves{encoding.in, std::vector(what_.inks, encoding.out)};
-  for (std::size_t ink = 0; withCurves && ink < std::min(curves_.size(), curves.out.size()); ++ink)
+  if (tones == ToneCurves::leftOut) return curves;
+  for (std::size_t ink = 0; ink < std::min(curves_.size(), curves.out.size()); ++ink)
     curves.out[ink] = Join(MakeToneTable(curves_[ink]), encoding.out);
   return curves;
 }
 
-std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, bool withCurves,
+std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, ToneCurves tones,
                                                                    std::span<const int> barredInks) const {
   if (pairs_.empty() && curves_.empty()) return nullptr;
-  ImageCurves curves = MakeImageCurves(zero, full, withCurves);
+  ImageCurves curves = MakeImageCurves(zero, full, tones);
   if (pairs_.empty()) return MakeCurveConverter(curves);
 
   RefinedColours refined{

@@ -22,13 +22,13 @@ bool GoesOn(RefinementAction action) {
 
 }  // namespace
 
-std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds) {
+std::vector<std::uint8_t> InkBytes(std::span<const double> device, Rounding rounding) {
   // Device values of whole bytes lie just below them, by the last digits of a double or of a file.
   constexpr double kLostDigits = 0.002;
+  const double added = rounding == Rounding::nearest ? 0.5 : kLostDigits;
   std::vector<std::uint8_t> bytes;
   for (const double value : device)
-    bytes.push_back(
-        static_cast<std::uint8_t>(std::clamp((1 - value) * 255 + (rounds ? 0.5 : kLostDigits), 0.0, 255.0)));
+    bytes.push_back(static_cast<std::uint8_t>(std::clamp((1 - value) * 255 + added, 0.0, 255.0)));
   return bytes;
 }
 
@@ -54,7 +54,7 @@ std::vector<std::uint8_t> TRefinementPair::GetOutputWithout(std::span<const int>
   };
   if (doesWithout(output_)) return output_;
   for (const RefinementRound& round : rounds_ | std::views::reverse)
-    if (auto printed = InkBytes(round.device, true); !printed.empty() && doesWithout(printed)) return printed;
+    if (auto printed = InkBytes(round.device); !printed.empty() && doesWithout(printed)) return printed;
   return input_;
 }
 
@@ -127,7 +127,7 @@ int TRefinementPair::AddIterationWithValues(std::vector<double> device, const La
                                             RefinementAction action, const RefinementRules& rules) {
   if (!GetLast().measured) return -1;
   if (GetLast().isWithinTolerance) return -2;
-  output_ = InkBytes(device, rules.roundsOutput);
+  output_ = InkBytes(device, rules.rounding);
   return Append({.device = std::move(device), .aim = aim, .action = action});
 }
 
@@ -138,7 +138,7 @@ int TRefinementPair::RevertToPrevious(const RefinementRules& rules) {
   };
   const RefinementRound& best = *std::ranges::min_element(rounds_, {}, difference);
   if (best.device.empty()) return -1;
-  output_ = InkBytes(best.device, rules.roundsOutput);
+  output_ = InkBytes(best.device, rules.rounding);
   return Append({.device = best.device, .aim = best.aim, .action = RefinementAction::Reverted});
 }
 

@@ -35,6 +35,8 @@ enum class RefinementAction : std::int32_t {
 
 using LabColour = std::array<double, 3>;
 
+enum class Rounding { nearest, down };
+
 // How all colours of a refinement are judged, and which inks may change.
 struct RefinementRules {
   TQor::DifferenceFunction difference{};
@@ -42,7 +44,7 @@ struct RefinementRules {
   std::vector<bool> inkMask{};  // empty: all inks
   TQor::CmykPolicy cmykPolicy{};
   std::array<int, 4> cmyk{0, 1, 2, 3};  // the channels of cyan, magenta, yellow and black
-  bool roundsOutput = false;            // bytes are rounded, not cut off
+  Rounding rounding = Rounding::down;   // of the bytes that are printed
 
   bool MayVary(int ink) const { return ink >= std::ssize(inkMask) || inkMask[ink]; }
   bool IsExtraInk(int ink) const { return std::ranges::find(cmyk, ink) == cmyk.end(); }
@@ -145,6 +147,6 @@ class TRefinementPair {
   std::vector<RefinementRound> rounds_;
 };
 
-// Ink bytes of device values, cut off or rounded; and back.
-std::vector<std::uint8_t> InkBytes(std::span<const double> device, bool rounds);
+// Ink bytes of device values, and back.
+std::vector<std::uint8_t> InkBytes(std::span<const double> device, Rounding rounding = Rounding::nearest);
 std::vector<double> DeviceValues(std::span<const std::uint8_t> inks);

@@ -99,7 +99,7 @@ std::vector<TQor::InkSetInk> TProcRefinement::GetInks() const {
 
 RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
-  RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .roundsOutput = true};
+  RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
   if (process_) rules.cmyk = process_->GetCmykInks();
   return rules;
 }
@@ -108,7 +108,8 @@ RefinementRules TProcRefinement::GetRules() const {
 
 int TProcRefinement::InitConvert(int zero, int full) {
   converter_ = GetConverter(zero, full);
-  linearizer_ = curves_.empty() ? nullptr : MakeCurveConverter(MakeImageCurves(zero, full, true));
+  linearizer_ =
+      curves_.empty() ? nullptr : MakeCurveConverter(MakeImageCurves(zero, full, ToneCurves::applied));
   return converter_ && converter_->Prepare() ? 0 : -1;
 }
 

@@ -121,7 +121,9 @@ class TProcRefinement : public TQorObj {
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
   // and `full` are the bytes for no ink and solid. Corrections bring in none of the barred inks. Null without
   // colours and curves, and when the colours make no whole chart where one is needed.
-  std::shared_ptr<const LinkConverter> GetConverter(int zero, int full, bool withCurves = true,
+  enum class ToneCurves { applied, leftOut };
+  std::shared_ptr<const LinkConverter> GetConverter(int zero, int full,
+                                                    ToneCurves tones = ToneCurves::applied,
                                                     std::span<const int> barredInks = {}) const;
 
   // The same for hosts that convert with the refinement itself. Answer 0 or -1.
@@ -134,7 +136,7 @@ class TProcRefinement : public TQorObj {
   void SetProcess(std::shared_ptr<TProc> process);
   const PairCorrector* GetCorrector();  // null without a process of these inks
   RefinementRules GetRules() const;
-  ImageCurves MakeImageCurves(int zero, int full, bool withCurves) const;
+  ImageCurves MakeImageCurves(int zero, int full, ToneCurves tones) const;
   std::vector<TQor::InkSetInk> GetInks() const;                              // of each device value
   std::vector<std::uint8_t> GetInput(std::span<const double> device) const;  // as pairs are found by
 

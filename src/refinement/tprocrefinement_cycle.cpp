@@ -54,7 +54,7 @@ bool IsUnused(RefinementAction action) {
 
 // What a link prints lies a little beside whole bytes. Charts have the bytes that stored refinements know.
 std::vector<std::uint8_t> TProcRefinement::GetInput(std::span<const double> device) const {
-  return InkBytes(device, link_ != nullptr);
+  return InkBytes(device, link_ ? Rounding::nearest : Rounding::down);
 }
 
 int TProcRefinement::FindPair(std::span<const double> device) const {
@@ -97,12 +97,12 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
 }
 
 std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
-  auto bytes = InkBytes(device, true);
+  auto bytes = InkBytes(device);
   if (!previous_) {
     const auto previous = Load(GetLibrary(), what_.previous);
     if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
     if (previous->GetPairs().empty()) return DeviceValues(bytes);
-    previous_ = previous->GetConverter(0, 255, false);
+    previous_ = previous->GetConverter(0, 255, ToneCurves::leftOut);
     if (!previous_) return std::nullopt;
   }
   const auto planes = PlanesOf(bytes.data(), what_.inks);
@@ -127,7 +127,7 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   const auto target = corrector->Predict(device), aim = corrector->Predict(*printed);
   if (!target || !aim) return -1;
   const RefinementRules rules = GetRules();
-  auto output = InkBytes(*printed, rules.roundsOutput);
+  auto output = InkBytes(*printed, rules.rounding);
   TRefinementPair pair(GetInput(device), std::move(output), *target,
                        RefinementRound{.device = *std::move(printed),
                                        .aim = *aim,
@@ -160,7 +160,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   Device match = FindInksNear(*process_, wanted, isRelative_, printed);
   const auto aim = corrector->Predict(match);
   if (!aim) return -1;
-  auto output = InkBytes(match, true);
+  auto output = InkBytes(match);
   pairs_.emplace_back(std::move(inks), std::move(output), *aim,
                       RefinementRound{.device = std::move(match), .aim = *aim, .action = LinkCorrected});
   return Number(AlreadyRefined);

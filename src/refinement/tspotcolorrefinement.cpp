@@ -97,7 +97,7 @@ bool TSpotColorRefinement::Generate(std::span<const SpotColour> colours, const P
       build.assign(ofPress.begin(), ofPress.end());
     const auto lab = corrector_->Predict(build);
     if (!lab || !IsColour(colours[i].target)) return false;
-    const std::vector<std::uint8_t> bytes = InkBytes(build, false);
+    const std::vector<std::uint8_t> bytes = InkBytes(build, Rounding::down);
     const RefinementRound given{.device = build, .aim = *lab, .action = FirstMeasurement},
         printed{.device = build, .aim = *lab, .action = Refined};
     pairs_.emplace_back(bytes, bytes, *lab, std::vector{given, printed}).SetIdeal(colours[i].target);

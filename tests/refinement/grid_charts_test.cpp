@@ -23,7 +23,7 @@ TRefinementPair PairOf(const Inks& printed, const Inks& next, RefinementAction a
 
 std::vector<Inks> PointsOf(const TRefinementPair& pair) {
   std::vector<Inks> points;
-  for (const auto& point : pair.GetLast().grid->points) points.push_back(InkBytes(point, true));
+  for (const auto& point : pair.GetLast().grid->points) points.push_back(InkBytes(point));
   return points;
 }
 

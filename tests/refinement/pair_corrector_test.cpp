@@ -34,7 +34,7 @@ class PairCorrection : public testing::Test {
 // What a process says of device values, and what a press makes of them.
 TRefinementPair StartPair(const PairCorrector& corrector, std::vector<double> device) {
   const auto target = corrector.Predict(device).value();
-  const auto bytes = InkBytes(device, true);
+  const auto bytes = InkBytes(device);
   return {bytes, bytes, target, {.device = std::move(device), .aim = target, .action = FirstMeasurement}};
 }
 

@@ -75,7 +75,7 @@ TEST(PairText, KeepsAColourWithItsRounds) {
 TEST(PairText, KeepsWholeBytes) {
   for (int ink = 0; ink < 256; ++ink)
     for (const double device : {1 - ink / 255.0, std::round((1 - ink / 255.0) * 1e5) / 1e5})
-      EXPECT_THAT(InkBytes({&device, 1}, false), ElementsAre(ink));
+      EXPECT_THAT(InkBytes({&device, 1}, Rounding::down), ElementsAre(ink));
 }
 
 TEST(PairText, RefusesDamagedFiles) {

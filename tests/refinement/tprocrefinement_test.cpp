@@ -170,7 +170,8 @@ TEST_F(ProcRefinement, CorrectsJobsThatLackAnInk) {
   const char* const press = "Seven inks.icc";
   const TProcRefinement refinement = RefineChart(press, "cmykogv", TQor::InkSet::CMYKOGV, ChartOfSevenInks());
   const auto process = GetLibrary()->GetProcFac()->MakeProc(press);
-  const auto converter = refinement.GetConverter(0, 255, true, std::array{kOrange});
+  const auto converter =
+      refinement.GetConverter(0, 255, TProcRefinement::ToneCurves::applied, std::array{kOrange});
   ASSERT_TRUE(converter);
   std::vector<Bytes> colours = RandomColours(refinement.GetNrInks());
   std::erase_if(colours, [](const Bytes& colour) { return colour[kOrange] > 0; });

@@ -224,9 +224,9 @@ void ConversionSetup::AddPress() {
   const auto refinement = TProcRefinement::Load(strategy_.GetLibrary(), name);
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
   std::vector<int> barred = FindBarredInks();
-  auto converter =
-      suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid, true, barred)
-            : nullptr;
+  auto converter = suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid,
+                                                    TProcRefinement::ToneCurves::applied, barred)
+                         : nullptr;
   if (!converter || !converter->Prepare()) {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
