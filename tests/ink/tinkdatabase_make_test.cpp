@@ -5,6 +5,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "ink/tinkmodification.h"
+#include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "support/press.h"
@@ -106,6 +107,29 @@ TEST_F(MadeInks, FollowWhatAUserChanged) {
   EXPECT_THAT(LabOf(after), IsNear({before[0] + 3, before[1] - 4, before[2] + 5}, 0.01));
   EXPECT_EQ(inks_->GetInk({.ink = cyan, .opacity = 0.7})->GetOpacity(), 0.7);
   EXPECT_EQ(inks_->GetInk({.ink = {"process", "Pink"}}), nullptr);
+}
+
+TEST_F(MadeInks, KnownByOneColourFollowChangesOfTheirTints) {
+  const Lab atHalf = {-5, 4, 0}, atSolid = {3, -6, 5};
+  const std::pair<const char*, std::vector<double>> colours[] = {
+      {"lab", {55, 60, 30}}, {"xyz", {25, 20, 8}}, {"spec", std::vector(36, 0.3)}};
+  const auto print = [&](const InkHandle& ink, double free) {
+    Lab lab;
+    EXPECT_EQ(TProcInk(library_, {.inks = {ink}}).ToLab({{free}}, lab, {}), 0);
+    return lab;
+  };
+  for (const auto& [process, values] : colours)
+    for (const double opacity : {0.0, 0.6}) {
+      const auto ink = inks_->NewColorInk(process, values, opacity);
+      const auto changed = inks_->GetInk({.ink = {}, .labOffsets = {{50, atHalf}, {100, atSolid}}}, ink);
+      ASSERT_TRUE(changed) << process;
+      EXPECT_DOUBLE_EQ(changed->GetOpacity(), opacity);
+      for (const auto& [free, offset] : {std::pair(1.0, Lab{}), {0.5, atHalf}, {0.0, atSolid}}) {
+        Lab expected = print(ink, free);
+        std::ranges::transform(expected, offset, expected.begin(), std::plus());
+        EXPECT_THAT(print(changed, free), IsNear(expected, 0.2)) << process << " " << opacity << " " << free;
+      }
+    }
 }
 
 TEST_F(MadeInks, LieOverOthersAsBeforeASmallChange) {

@@ -4,6 +4,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "ink/inkcolours.h"
+#include "ink/overprint.h"
 #include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
 #include "library/tlibrary.h"
@@ -58,6 +59,30 @@ std::shared_ptr<TInk> MeasureOnWhite(const std::shared_ptr<TLibrary>& library, s
                                 std::move(measured), std::move(dotGain));
 }
 
+// An ink known by one colour as if it were measured: its tints as they print on its paper, on grey and on
+// black.
+std::shared_ptr<TInk> MeasureTints(const InkHandle& ink) {
+  constexpr int kSteps = 10;
+  const auto& library = ink->GetLibrary();
+  const auto on = [&](const Spectrum& ground) {
+    return Overprint::Make(cdbi_color_new(library, ground, "spec"), {ink});
+  };
+  const std::array printed = {Overprint::Make(ink->GetWhite(), {ink}, {}, Overprint::Ground::paper),
+                              on(GetStandardGreySpectrum()), on(GetStandardBlackSpectrum())};
+  std::vector<TRealInk::Tint> tints;
+  for (int step = 0; step <= kSteps; ++step) {
+    const double free = 1 - step / double{kSteps};
+    std::array<std::optional<Spectrum>, printed.size()> seen;
+    for (std::size_t ground = 0; ground < seen.size(); ++ground) {
+      if (printed[ground]) seen[ground] = GetSpectrum(printed[ground]->Print({{free}}));
+      if (!seen[ground]) return nullptr;
+    }
+    tints.push_back({free, *seen[0], *seen[1], *seen[2]});
+  }
+  auto measured = TRealInk::Make(std::move(tints));
+  return measured ? std::make_shared<TInk>(library, ink->GetDescription(), std::move(measured)) : nullptr;
+}
+
 // ---- modifications ----
 
 using Offsets = std::map<double, Lab>;  // by percentage
@@ -75,6 +100,17 @@ Lab OffsetAt(const Offsets& offsets, double percentage) {
   for (std::size_t i = 0; i < offset.size(); ++i)
     offset[i] = std::lerp(before[i], behind[i], (percentage - from) / (to - from));
   return offset;
+}
+
+// Whether all tints change as much less than the solid as they have less ink. Those of an ink known by one
+// colour do so by themselves.
+bool FollowTheSolid(const Offsets& offsets) {
+  constexpr double kSame = 0.01;
+  return std::ranges::all_of(offsets, [ofSolid = OffsetAt(offsets, 100)](const auto& next) {
+    return std::ranges::equal(next.second, ofSolid, [&](double own, double solid) {
+      return std::abs(own - solid * next.first / 100) < kSame;
+    });
+  });
 }
 
 // What becomes of a colour on white happens to it on the other grounds, too.
@@ -138,6 +174,8 @@ InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle i
   if (!ink || ink->LoadAllData() != 0) return nullptr;
   const double opacity = modification.opacity.value_or(ink->GetOpacity());
   const Offsets offsets(modification.labOffsets.begin(), modification.labOffsets.end());
+  if (!ink->IsRealInk() && !FollowTheSolid(offsets)) ink = MeasureTints(ink);
+  if (!ink) return nullptr;
   if (const auto measured = ink->GetRealInk()) {
     auto tints = TRealInk::Make(ModifyTints(*ink, *measured, offsets));
     if (!tints) return nullptr;
