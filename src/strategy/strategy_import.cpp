@@ -222,12 +222,14 @@ class Importing {
 
   bool CheckProfiles() {
     const auto processes = library_.GetProcFac();
+    const auto loading = library_.LockLoading();  // others may import the same
     for (const auto& [name, bytes] : archive_.profiles) {
       const auto own = processes->FindProc(name);
       std::istringstream in(bytes);
       auto process =
           processes->MakeProcFromBinaryStream(in, name, own ? IfExists::UseExisting : IfExists::Refuse);
-      if (own) {
+      // Another import may have read the same one, and not stored it yet.
+      if (own && (own->IsDatabaseProc() || process != own)) {
         Keep("process " + name, process == own);
         continue;
       }
@@ -242,7 +244,7 @@ class Importing {
       if (process->Save(name, false) != 0) {
         // Another program may have stored it meanwhile.
         process.reset();
-        library_.SynchronizeICCProfiles();
+        library_.Synchronize();
         if (!library_.GetProcFac()->FindProc(name)) return FailToStore("process", name);
       }
       Advance();

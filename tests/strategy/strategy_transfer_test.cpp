@@ -331,6 +331,27 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
               testing::HasSubstr("The protected book House colours lacks ink House Moss."));
 }
 
+TEST(StrategyArchives, CanBeImportedTwiceAtOnce) {
+  const Sender sender;
+  const auto strategy = sender.New(kCoated, kMeasured);
+  strategy->SetDeviceLinkPolicy(Policy::Cached, "coltrfrmpl", {});
+  const fs::path archive = sender.Export(strategy, "A");
+  const Receiver receiver;
+  const auto otherProgram = TQor_Init(receiver.copy.root.string(), "", nullptr, false, true);
+  // Another import has read the press, and has still to store it.
+  std::stringstream press;
+  ASSERT_EQ(sender.Get()->GetProcFac()->FindProc(kMeasured)->Export(press, {}), 0);
+  const auto unsaved =
+      receiver.Get()->GetProcFac()->MakeProcFromBinaryStream(press, kMeasured, IfExists::Refuse);
+  ASSERT_TRUE(unsaved);
+  for (const auto& [library, name] : {std::pair(receiver.Get(), "B"), {otherProgram->Get(), "C"}}) {
+    const auto arrived = TColTransf::New(library, ColTransfType::Classic);
+    std::map<std::string, StrategyArchive::Tags> tags;
+    ASSERT_EQ(ImportStrategy(*arrived, archive, {}, tags), 0) << arrived->GetError().text;
+    EXPECT_EQ(arrived->Save(name, "w"), 0) << arrived->GetError().text;
+  }
+}
+
 TEST(StrategyArchives, HoldNothingOfOthersThatAreWrittenAtOnce) {
   const Sender sender;
   std::vector<std::jthread> threads;
