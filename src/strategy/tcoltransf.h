@@ -501,6 +501,7 @@ class TColTransf : public TQorObj {
   void TakeSettings(const TopicText& text, StrategySettings settings);
   // What the file does not tell, or tells only for the inks of the destination; null without that.
   void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
+  void CheckBlackPresets(const TopicText& text);
   void CheckStoredTables();
 
   // ---- tcoltransf_save.cpp ----

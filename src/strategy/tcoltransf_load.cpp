@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/names.h"
 #include "platform/text/numbers.h"
 #include "process/tproc.h"
 #include "strategy/file/strategy_file.h"
@@ -127,6 +129,7 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
   if (const std::string& light = settings_.illuminant; !light.empty() && !GetLibrary()->GetIlluminant(light))
     Warn("TColTransf::LoadColTransf : The library lacks the light " + light +
          ". Colours are converted for the default one.");
+  CheckBlackPresets(text);
 
   // The rest asks for processes, which are the same on any substrate: that ink need not be made.
   TQor::InkInfo substrate = std::exchange(settings_.substrate, {});
@@ -153,6 +156,21 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
   UpdateSpecialBlackGeneration(TQor::ColTransfProfileUpdateSettings::FromDestination);
   if (settings_.match == TQor::ColTransfMatch::Solids && destination->IsNAndKProc())
     special.blackGeneration = BlackGeneration::OfProcess;
+}
+
+void TColTransf::CheckBlackPresets(const TopicText& text) {
+  const auto check = [&](const std::string& use, const TProcLinkGCRPar& set) {
+    std::string type, name;
+    const auto find = [&](std::string_view item, std::string& value) {
+      return str_search_rdb(text, "Black Generation", use + std::string(item), value);
+    };
+    if (set.GetKind() == TProcLinkGCRPar::Kind::Preset || !find("black_generation_type", type)) return;
+    find("gcr_name", name);
+    Warn("TColTransf::LoadColTransf : The library lacks the black-generation preset " +
+         TQor_DecodeIllegalCharacters(name) + ". Black is made as by default.");
+  };
+  check("process_", *settings_.process.gcr);
+  check("special_", *settings_.special.gcr);
 }
 
 void TColTransf::CheckStoredTables() {

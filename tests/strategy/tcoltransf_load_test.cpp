@@ -1,5 +1,6 @@
 #include <boost/filesystem/operations.hpp>
 
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "strategies.h"
@@ -112,11 +113,21 @@ TEST(StrategyReading, GoesOnWithoutAConversionTableThatThereIsNoMore) {
   EXPECT_EQ(strategy->GetSettings().specialBooks[1].table, "");
 }
 
-TEST(StrategyReading, TellsOfALightThatTheLibraryLacks) {
+TEST(StrategyReading, TellsWhatTheLibraryLacks) {
   const StrategyFiles library;
-  for (const auto& [light, isKnown] : {std::pair{"CIE Illuminant A", true}, {"House light", false}}) {
-    const auto strategy = library.Read(kConversions + "Illuminant=" + light);
-    EXPECT_EQ(strategy->GetError().text.empty(), isKnown) << strategy->GetError().text;
+  ASSERT_EQ(TGcrBlackGenerationVeltraPreset(library.Get(), {.maxBlack = 90}).Save("Our black"), 0);
+  const std::string light = kConversions + "Illuminant=",
+                    preset = "[Black Generation]\nprocess_black_generation_type=6\nprocess_gcr_name=";
+  const struct {
+    std::string text, missing;
+  } cases[] = {{light + "CIE Illuminant A", ""},
+               {light + "House light", "light House light"},
+               {preset + "Our~20black", ""},
+               {preset + "Their~20black", "preset Their black"}};
+  for (const auto& [text, missing] : cases) {
+    const auto strategy = library.Read(text);
+    EXPECT_EQ(strategy->GetError().text.empty(), missing.empty()) << strategy->GetError().text;
+    EXPECT_NE(strategy->GetError().text.find(missing), std::string::npos) << strategy->GetError().text;
     EXPECT_TRUE(strategy->IsUsable());
   }
 }
