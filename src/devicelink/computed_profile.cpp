@@ -70,11 +70,16 @@ int PointsA2B(TProc& source) {
   return levels < 2 ? kUsual : std::min(levels, kMost);
 }
 
+bool HasLabAsInks(TProc& proc) {
+  auto* const icc = dynamic_cast<TProcICCDev*>(&proc);
+  return icc && icc->GetProfile()->IsLabProfile();
+}
+
 // A process with the inks of the profile alone, which finds inks for all colours. Null when it cannot be.
 std::shared_ptr<TProc> SelectInks(const ICCProfileRequest& request) {
   const auto& source = request.source;
   if (!source || source->Load() != 0 || source->GetErrorCode() != 0 || source->IsEmptyProc() ||
-      source->IsPseudoProc())
+      source->IsPseudoProc() || HasLabAsInks(*source))
     return nullptr;
   std::vector<int> inks = request.inkOrder;
   if (inks.empty()) {

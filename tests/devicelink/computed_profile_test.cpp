@@ -139,6 +139,11 @@ TEST_F(ComputedProfile, HasFourInksAtMostAndFindsColoursAmongThem) {
   for (const std::vector<int>& order : {std::vector{0, 0}, {6}, {-1}, {0, 1, 2, 3, 4}})
     EXPECT_FALSE(MakeICCDevProc({.source = press, .inkOrder = order, .resolution = kSmallestProfile}));
   EXPECT_FALSE(MakeICCDevProc({.source = processes_->MakeProc("lab")}));
+  const Profile lab(cmsCreateLab2Profile(nullptr));
+  cmsSetDeviceClass(lab.get(), cmsSigColorSpaceClass);
+  const auto colours = std::make_shared<TProcICCDev>(opened_->Get(), BytesOf(lab));
+  ASSERT_EQ(colours->GetErrorCode(), 0);
+  EXPECT_FALSE(MakeICCDevProc({.source = colours}));
 }
 
 // ---- as hosts call it ----
