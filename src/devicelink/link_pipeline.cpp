@@ -202,14 +202,14 @@ class LinkPipeline::Conversion {
   // The lightness that becomes the darkest print. A table for images may bring black there by itself: where
   // the straight line through its dark greys gets as dark, it has made room already.
   std::optional<double> FindDarkest() {
-    if (stages_.passesBlack) {
+    if (stages_.passesBlack && !IsForImages(stages_.GetPar().intent)) {
       std::ranges::fill(black_, 1.0);
       black_[stages_.black] = 0;
       for (const int ink : stages_.colours) black_[ink] = 0;
       return FindPrintedLightness();
     }
     const auto darkest = PrintGrey(0);
-    if (!darkest || stages_.GetPar().intent == TQor::RenderingIntent::Relative) return darkest;
+    if (!darkest || !IsForImages(stages_.GetPar().intent)) return darkest;
     const double dark = *darkest + 10, light = *darkest + 30;
     const auto printedDark = PrintGrey(dark), printedLight = PrintGrey(light);
     if (!printedDark || !printedLight) return std::nullopt;

@@ -120,8 +120,7 @@ LinkSeparation::LinkSeparation(const LinkProcesses& processes)
       options_(OptionsOf(processes.GetPar(), map)),
       ofTable_(OptionsOf(processes.GetPar(), map, Table::preferred)) {}
 
-bool LinkSeparation::FindPrintedColour(ColorOut lab, std::span<double> device) const {
-  if (!processes_.UsesTableForColours()) return true;
+bool LinkSeparation::FindColourOfTable(ColorOut lab, std::span<double> device) const {
   double distance = 0;
   return FindInks(lab, device, distance, ofTable_) && processes_.PrintedToLab(device, lab);
 }

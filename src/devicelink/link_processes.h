@@ -49,9 +49,13 @@ class LinkSeparation {
 
   // What is asked of the next colours, `blackValue` above all.
   TMap map;
-  // Makes it the colour that the profile's own table prints for it, where that counts. The device values are
-  // memory to work with.
-  bool FindPrintedColour(ColorOut lab, std::span<double> device) const;
+  // Makes it the colour that the profile's own table prints for it. The device values are memory to work
+  // with.
+  bool FindColourOfTable(ColorOut lab, std::span<double> device) const;
+  // The same where the table tells colours alone.
+  bool FindPrintedColour(ColorOut lab, std::span<double> device) const {
+    return !processes_.UsesTableForColours() || FindColourOfTable(lab, device);
+  }
   // The distance is below 0 for a colour beyond the inks. False when the process fails.
   bool FindInks(ColorIn lab, std::span<double> device, double& distance) const;
 

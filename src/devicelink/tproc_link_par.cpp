@@ -62,6 +62,10 @@ bool IsAppearanceMatch(RenderingIntent intent) {
   return false;
 }
 
+bool IsForImages(RenderingIntent intent) {
+  return intent == RenderingIntent::Perceptual || intent == RenderingIntent::Saturation;
+}
+
 std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::shared_ptr<TProc> source,
                                                std::shared_ptr<TProc> destination,
                                                const TQor::ProcLinkPar& request) {
@@ -123,7 +127,7 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
 }
 
 RenderingIntent TProcLinkPar::GetIntentInUse() const {
-  if (intent != RenderingIntent::Perceptual && intent != RenderingIntent::Saturation) return intent;
+  if (!IsForImages(intent)) return intent;
   auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
   if (!profile || !profile->GetProfile()) return RenderingIntent::Relative;
   const bool keepsBlackApart =

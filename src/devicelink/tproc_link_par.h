@@ -19,6 +19,8 @@ inline constexpr TQor::RenderingIntent kWithinDestination{6};
 
 // Whether the intent keeps the appearance on another paper. All but the absolute one do.
 bool IsAppearanceMatch(TQor::RenderingIntent intent);
+// Whether profiles have tables for it that change colours on purpose.
+bool IsForImages(TQor::RenderingIntent intent);
 
 // The bytes that stand for no ink and for solid, on both sides.
 struct LinkEncoding {

@@ -68,6 +68,22 @@ TEST_F(BlackOfLinks, FollowsTheLightnessOfTheSourcesBlack) {
   }
 }
 
+// A perceptual table prints greys lighter or darker than the source's, those of black alone included.
+TEST_F(BlackOfLinks, FollowsThePerceptualTable) {
+  const auto intent = TQor::RenderingIntent::Perceptual;
+  for (const auto& [destination, map] : {std::pair(kUncoated, BlackGeneration::SamePure),
+                                         {kSeven, BlackGeneration::SamePure},
+                                         {kSeven, BlackGeneration::Black}}) {
+    const Link plain = Make(kCoated, destination, {.intent = intent}),
+               keeping = Make(kCoated, destination, {.intent = intent, .blackMap = map});
+    for (const int percent : {20, 50, 75}) {
+      const Values grey = BlackAlone(percent);
+      EXPECT_NEAR(plain.Printed(keeping(grey))[0], plain.Printed(plain(grey))[0], 1.5)
+          << destination << " " << percent << " %";
+    }
+  }
+}
+
 TEST_F(BlackOfLinks, LiesOnTheGroundThatIsPrinted) {
   const auto kraft = library->GetInkDatabase()->NewColorInk("lab", Values{65, 8, 20}, 1);
   const auto onKraft = TQor_ProcCopyWithBackground(library->GetProcFac()->MakeProc(kCoated), kraft);

@@ -49,12 +49,15 @@ std::unique_ptr<const PureBlack> PureBlack::Make(const LinkProcesses& processes,
   if (solid == Solid::matched && !processes.SourceToLab(std::vector(source.GetNrInks(), 1.0), ground))
     return nullptr;
   processes.GetLabSpace().LabToXYZ(ground, ground);
+  const LinkSeparation separation(processes);
+  std::vector<double> unused(destination.GetNrInks());
   const auto asked = LightnessOf(source.GetNrInks(), source.GetKInk(), [&](auto& device, auto& lab) {
     if (!processes.SourceToLab(device, lab)) return false;
     processes.GetLabSpace().LabToXYZ(lab, lab);
     TLabSpace(ground).XYZToLab(lab, lab);
     if (compensation) compensation->Apply(lab);
-    return true;
+    // Greys of black alone stay among those that the table for images makes of others.
+    return !IsForImages(processes.GetPar().intent) || separation.FindColourOfTable(lab, unused);
   });
   const auto printed =
       LightnessOf(destination.GetNrInks(), destination.GetKInk(),
