@@ -20,10 +20,6 @@
 
 namespace {
 
-// Ends the file of every link, so that one that was cut or altered is known.
-constexpr std::string_view kDigestMark = "\nMD5 ";
-constexpr std::size_t kDigestSize = 32;
-
 // Of a link whose settings have changed since its file was written.
 constexpr std::string_view kNoFile = "changed";
 
@@ -370,12 +366,7 @@ std::shared_ptr<const LinkConverter> TProcLink::ReadFile() {
 
 std::pair<TProcLink::Content, std::shared_ptr<const LinkConverter>> TProcLink::ReadContent(std::string file) {
   // Files of older programs end without it.
-  std::optional<std::string> told;
-  if (const std::size_t end = file.rfind(kDigestMark);
-      end != file.npos && file.size() - end <= kDigestMark.size() + kDigestSize) {
-    told = file.substr(end + kDigestMark.size());
-    file.resize(end);
-  }
+  const auto told = TakeDigest(file);
   const std::string digest = MD5String(file);
   if (told && *told != digest) return {Content::damaged, nullptr};
   if (!stored_.file.empty() && digest != stored_.file) return {Content::ofOtherLink, nullptr};

@@ -249,7 +249,10 @@ int TProc::Export(const fs::path& file, const ProcessList& streams, const Progre
   if (IsUsedToBeCloud()) return fail("export UTBC profile", GetName());
   AtomicFile out(file);
   if (!out.Stream()) return fail("open export file", Ostrel::ToUTF8String(file));
-  return Export(out.Stream(), streams, progress) == 0 && out.Commit() ? 0 : -1;
+  std::ostringstream content;
+  if (Export(content, streams, progress) != 0) return -1;
+  out.Stream() << content.view() << kDigestMark << MD5String(content.view());
+  return out.Commit() ? 0 : -1;
 }
 
 namespace {

@@ -5,6 +5,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/digests.h"
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocempty.h"
@@ -62,11 +63,16 @@ std::shared_ptr<TProc> TProcFac::MakeProcFromBuffer(std::string_view bytes) {
 
 std::shared_ptr<TProc> TProcFac::MakeProcImport(const fs::path& file, IfExists ifExists,
                                                 std::string_view name, TProc::ProcessList* streams) {
-  std::ifstream in(file.native(), std::ios::binary);
-  if (!in) {
-    error_mess_fl("TProcFac::MakeProcImport : Cannot open import file " + Ostrel::ToUTF8String(file));
+  const auto fail = [&file](const std::string& why) {
+    error_mess_fl("TProcFac::MakeProcImport : " + why + " import file " + Ostrel::ToUTF8String(file));
     return nullptr;
-  }
+  };
+  auto content = ReadFile(file);
+  if (!content) return fail("Cannot open");
+  // Those of older programs have none.
+  if (const auto digest = TakeDigest(*content); digest && *digest != MD5String(*content))
+    return fail("Damaged");
+  std::istringstream in(*std::move(content));
   auto proc = MakeProcFromBinaryStream(in, name, ifExists);
   if (proc && streams) *streams = ReadProcessList(in);
   return proc;

@@ -160,6 +160,11 @@ TEST_F(HostProcesses, GoThroughAFileIntoAnotherLibrary) {
   Colour lab;
   ASSERT_EQ(TQor_ProcToLAB(imported, false, device.data(), lab.data(), nullptr, 1), 0);
   EXPECT_EQ(lab, Lab(device, false));
+
+  std::string changed = ReadFile(file).value();
+  changed[changed.size() / 2] ^= 1;
+  SaveFile(file, changed);
+  EXPECT_FALSE(TQor_ProcNewImport(other, file.c_str(), 1, kPress, nullptr));
 }
 
 TEST_F(HostProcesses, StayWhileSomebodyHoldsThem) {

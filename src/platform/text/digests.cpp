@@ -111,6 +111,15 @@ std::string MD5String(std::string_view bytes) {
   return ToDigits(digest);
 }
 
+std::optional<std::string> TakeDigest(std::string& file) {
+  constexpr std::size_t kSize = 32;
+  const std::size_t end = file.rfind(kDigestMark);
+  if (end == file.npos || file.size() - end > kDigestMark.size() + kSize) return std::nullopt;
+  std::string digest = file.substr(end + kDigestMark.size());
+  file.resize(end);
+  return digest;
+}
+
 std::string SHA256String(std::string_view bytes) {
   unsigned char digest[SHA256_DIGEST_LENGTH];
   SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(), digest);

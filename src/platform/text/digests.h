@@ -21,6 +21,11 @@ std::string MD5String(std::string_view bytes);
 // 64 of them. Three times as fast on most processors, for whatever no other program reads.
 std::string SHA256String(std::string_view bytes);
 
+// Ends a file, with the MD5 digest of all before it, so that one that was cut or altered is known.
+inline constexpr std::string_view kDigestMark = "\nMD5 ";
+// Takes the digest and its mark off the end of a file. Nothing for one without.
+std::optional<std::string> TakeDigest(std::string& file);
+
 std::string encodeToBase64(std::string_view bytes);  // padded, no line breaks
 // Nothing for a text that `encodeToBase64` does not give.
 std::optional<std::string> decodeFromBase64(std::string_view text);
