@@ -122,10 +122,7 @@ std::optional<std::vector<Lab>> GetLabs(TColTransf& strategy,
   const StrategySettings& settings = strategy.GetSettings();
   const auto destination = strategy.LoadDstProc();
   if (!destination) return std::nullopt;
-  const bool isAbsolute = strategy.IsDigital() || strategy.IsOrlend() ||
-                          settings.match == TQor::ColTransfMatch::Solids ||
-                          strategy.GetSrcDstProfileNames().intent == Absolute;
-  const TProc::ToXYZPar par{.intent = isAbsolute ? Absolute : Relative,
+  const TProc::ToXYZPar par{.intent = strategy.ComparesOnPaper() ? Relative : Absolute,
                             .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant)};
   std::vector<Lab> labs(solids.size());
   for (std::size_t i = 0; i < solids.size(); ++i) {

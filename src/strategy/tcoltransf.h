@@ -373,6 +373,8 @@ class TColTransf : public TQorObj {
     Profiles WithDefaults() const;
   };
   Profiles GetSrcDstProfileNames() const;
+  // Whether the colours that single inks are to have are relative to the paper.
+  bool ComparesOnPaper() const;
   // The processes themselves; null, with the error set, when the library lacks one.
   std::shared_ptr<TProc> LoadSrcProc();
   std::shared_ptr<TProc> LoadDstProc();

@@ -79,6 +79,11 @@ TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, const
   return std::move(printed->values);
 }
 
+bool TColTransf::ComparesOnPaper() const {
+  return !IsDigital() && !IsOrlend() && settings_.match != TQor::ColTransfMatch::Solids &&
+         GetSrcDstProfileNames().intent != RenderingIntent::Absolute;
+}
+
 std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(
     const InkHandle& ink, const std::vector<bool>& inkMask, Stabilize stabilize, Mappings mappings) {
   const auto destination = LoadDstProc();
@@ -100,10 +105,9 @@ std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion
     // The search begins with what the link prints, which takes colours by the intent.
     if (const auto start = LabToDstValues(*target, inkMask))
       findStart = [start](std::span<double> device, ColorIn) { std::ranges::copy(*start, device.begin()); };
-    if (options.intent != RenderingIntent::Absolute)
-      target = ToAbsolute(*target, *destination, options.illuminant);
-    if (!target) return std::nullopt;
   }
+  if (ComparesOnPaper()) target = ToAbsolute(*target, *destination, options.illuminant);
+  if (!target) return std::nullopt;
 
   TStabilizer stabilizer(destination);
   const bool isStable =

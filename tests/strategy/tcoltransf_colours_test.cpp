@@ -31,15 +31,19 @@ TEST(StrategyColours, AreThoseThatInksAreToHave) {
   const struct {
     ColTransfType type;
     RenderingIntent intent, comparedBy;
-  } cases[] = {{ColTransfType::Orlend, RenderingIntent::Relative, RenderingIntent::Absolute},
+    bool matchesSolids = false;
+  } cases[] = {{ColTransfType::Classic, RenderingIntent::Relative, RenderingIntent::Relative},
+               {ColTransfType::Proof, RenderingIntent::Relative, RenderingIntent::Absolute, true},
+               {ColTransfType::Orlend, RenderingIntent::Relative, RenderingIntent::Absolute},
                {ColTransfType::Orlend, RenderingIntent::Absolute, RenderingIntent::Absolute},
                {ColTransfType::Digital, RenderingIntent::Relative, RenderingIntent::Absolute},
                {ColTransfType::Proof, RenderingIntent::Relative, RenderingIntent::Relative},
                {ColTransfType::Proof, RenderingIntent::Perceptual, RenderingIntent::Relative},
                {ColTransfType::Proof, RenderingIntent::Absolute, RenderingIntent::Absolute}};
-  for (const auto& [type, intent, comparedBy] : cases) {
+  for (const auto& [type, intent, comparedBy, matchesSolids] : cases) {
     const auto strategy = library.New(kCoated, kSevenInks, type);
     strategy->SetRenderingIntent(intent);
+    if (matchesSolids) strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
     for (const char* name : {"Brick", "Petrol", "Sand", "Plum", "Moss"}) {
       const InkHandle ink = library.Ink(kBook, name);
       const auto build = strategy->GenerateColorimetricConversion(ink);
