@@ -78,21 +78,24 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
       (made->usesTableForColours_ &&
        par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_, Table::preferred)) != 0))
     return nullptr;
-  const auto* const paper = par.destination->GetWhiteInfo(par.illuminant, &par.observer);
-  const auto* const white =
-      made->isRelative_ ? par.source->GetWhiteInfo(par.illuminant, &par.observer) : paper;
-  if (!paper || !white || paper->lab.GetError() != 0 || white->lab.GetError() != 0) return nullptr;
-  made->onPaper_ = paper->lab;
-  made->ofSource_ = white->lab;
-  if (made->isRelative_ && par.source->GetWFC()) {
-    // What lies on a ground is seen beside that, and not beside the paper below.
-    std::array<double, 3> ground;
-    const std::vector<double> noInk(par.source->GetNrInks(), 1.0);
-    if (par.source->ToXYZOneInit(noInk, ground, par.ToXYZ(par.intent)) != 0) return nullptr;
-    made->ofSource_ = TLabSpace(ground);
-    if (made->ofSource_.GetError() != 0) return nullptr;
-  }
+  const auto paper = made->FindWhite(*par.destination, TQor::RenderingIntent::Absolute);
+  const auto white = made->isRelative_ ? made->FindWhite(*par.source, par.intent) : paper;
+  if (!paper || !white || paper->GetError() != 0 || white->GetError() != 0) return nullptr;
+  made->onPaper_ = *paper;
+  made->ofSource_ = *white;
   return made;
+}
+
+std::optional<TLabSpace> LinkProcesses::FindWhite(TProc& proc, TQor::RenderingIntent intent) const {
+  if (!isRelative_ || !proc.GetWFC()) {
+    const auto* const paper = proc.GetWhiteInfo(par_.illuminant, &par_.observer);
+    return paper ? std::optional(paper->lab) : std::nullopt;
+  }
+  // What lies on a ground is seen beside that, and not beside the paper below.
+  std::array<double, 3> ground;
+  const std::vector<double> noInk(proc.GetNrInks(), 1.0);
+  if (proc.ToXYZOneInit(noInk, ground, par_.ToXYZ(intent)) != 0) return std::nullopt;
+  return TLabSpace(ground);
 }
 
 int LinkProcesses::GetBlackInk() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "devicelink/tproc_link_par.h"
@@ -8,7 +9,8 @@
 #include "platform/colour/labspace.h"
 
 // Both processes of a link as its stages see them: ready to convert on any thread, by the light, the observer
-// and the settings of the link. Every Lab is on the paper of the destination.
+// and the settings of the link. Every Lab is on the paper of the destination, or on the ground that relative
+// links print on.
 class LinkProcesses {
  public:
   // Null when one of them cannot convert. Not for the body of a parallel loop.
@@ -31,6 +33,9 @@ class LinkProcesses {
 
  private:
   explicit LinkProcesses(const TProcLinkPar& par);
+
+  // To which the Labs of a process refer.
+  std::optional<TLabSpace> FindWhite(TProc& proc, TQor::RenderingIntent intent) const;
 
   const TProcLinkPar par_;
   const bool usesTableForColours_;

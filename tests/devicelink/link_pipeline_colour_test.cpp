@@ -83,16 +83,24 @@ TEST_F(ColoursOfLinks, GrowEvenlyFromPaperToSolids) {
   }
 }
 
-// A relative link shows its source as it looks beside bare kraft, which the other press doesn't print.
-TEST_F(ColoursOfLinks, LeaveTheirGroundToTheOtherPaper) {
+// Relative links show colours as they look beside the bare ground, be it kraft or white paper.
+TEST_F(ColoursOfLinks, ReferToTheGroundThatTheyLieOn) {
   const auto kraft = library->GetInkDatabase()->NewColorInk("lab", Values{60, 2, 20}, 0);
-  const auto onKraft = TQor_ProcCopyWithBackground(library->GetProcFac()->MakeProc(kCoated), kraft);
-  const Link link = Make(onKraft, kUncoated, {.useB2A = false});
-  for (const double tint : {0.0, 0.01, 0.05, 0.15, 0.4}) {
-    const Values printed = link({1 - tint, 1, 1, 1});
-    EXPECT_NEAR(printed[0], 1 - tint, 0.1) << tint;
-    for (int ink = 1; ink < 4; ++ink) EXPECT_GT(printed[ink], 0.97) << tint;
-  }
+  const auto coated = library->GetProcFac()->MakeProc(kCoated),
+             uncoated = library->GetProcFac()->MakeProc(kUncoated);
+  const auto onKraft = TQor_ProcCopyWithBackground(coated, kraft);
+  const Link links[] = {Make(onKraft, uncoated, {.useB2A = false}),
+                        Make(uncoated, onKraft, {.useB2A = false}),
+                        Make(onKraft, TQor_ProcCopyWithBackground(uncoated, kraft), {.useB2A = false})};
+  for (const Link& link : links)
+    for (const int ink : {0, 2})
+      for (const double tint : {0.0, 0.05, 0.15, 0.4}) {
+        Values source(4, 1.0);
+        source[ink] -= tint;
+        Values printed = link(source);
+        EXPECT_NEAR(std::exchange(printed[ink], 1), 1 - tint, 0.15);
+        EXPECT_THAT(printed, Each(testing::Gt(0.95))) << "beside " << tint << " of " << ink;
+      }
 }
 
 TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {

@@ -61,10 +61,14 @@ struct LinkPipelines : testing::Test {
   Link Make(std::string_view source, std::string_view destination, const TQor::ProcLinkPar& request) const {
     return Make(library->GetProcFac()->MakeProc(source), destination, request);
   }
-  Link Make(std::shared_ptr<TProc> source, std::string_view destination, TQor::ProcLinkPar request) const {
+  Link Make(std::shared_ptr<TProc> source, std::string_view destination,
+            const TQor::ProcLinkPar& request) const {
+    return Make(std::move(source), library->GetProcFac()->MakeProc(destination), request);
+  }
+  Link Make(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination,
+            TQor::ProcLinkPar request) const {
     request.resolution = TQor::Resolution{2};
-    auto par =
-        TProcLinkPar::Make("dorvu", std::move(source), library->GetProcFac()->MakeProc(destination), request);
+    auto par = TProcLinkPar::Make("dorvu", std::move(source), std::move(destination), request);
     auto pipeline = LinkPipeline::Make(par.value());
     if (!pipeline) throw std::runtime_error("The processes do not convert");
     return {*std::move(par), std::move(pipeline)};
