@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <new>
+#include <optional>
 
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
@@ -29,14 +30,21 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(const ConversionRequest& r
   ConversionJob::Prepared prepared;
   logs_ |= IsLoggingAsked();
   if (logs_) prepared.log = StartLog(request);
-  ConversionSetup setup(*this, request);
-  prepared.conversion = setup.Make();
+  // A press or an ink that is replaced meanwhile would print a part of the job alone.
+  constexpr int kMostTimes = 3;
+  const Error before = error_;
+  std::optional<ConversionSetup> setup;
+  for (int i = 0, changeNumber = -1; i < kMostTimes && changeNumber != GetLibrary()->GetChangeNumber(); ++i) {
+    changeNumber = GetLibrary()->GetChangeNumber();
+    error_ = before;
+    prepared.conversion = setup.emplace(*this, request).Make();
+  }
   if (!prepared.conversion) return nullptr;
   const auto mask = request.inkMask.empty() ? GetMcChannelMask() : request.inkMask;
   for (const InkHandle& ink : request.inks) prepared.inputNeedsConvert.push_back(InkNeedsConvert(ink, mask));
   prepared.isAbsolute = settings_.intent == TQor::RenderingIntent::Absolute;
   prepared.time = Clock::now() - start;
-  return std::make_shared<ConversionJob>(setup.GetOutputSpace(), std::move(prepared));
+  return std::make_shared<ConversionJob>(setup->GetOutputSpace(), std::move(prepared));
 }
 
 std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& request) {

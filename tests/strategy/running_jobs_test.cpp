@@ -155,6 +155,25 @@ TEST_F(RunningJobs, PrintTheInksOfTheHostWhateverTheirBookHasByNow) {
   }
 }
 
+TEST_F(RunningJobs, AreForOnePressWhenItIsReplacedBeforeTheyBegin) {
+  const Strategy orlend = library.New(kCoated, "Press.icc", TQor::ColTransfType::Orlend);
+  int changes = 0;
+  const auto replace = [&](void*, int, int) {
+    if (changes++ == 0) {
+      EXPECT_EQ(TQorDB_ProcCopy(library.handle, kCoated, "Press.icc", true), 0);
+    }
+    return 0;
+  };
+  ASSERT_EQ(TQor_ColTransfInitConvert(orlend, inks, nullptr, 1, 0, 255, 4, 0, 255, 1, 0, replace, {}, nullptr,
+                                      nullptr, nullptr, false),
+            0);
+  ASSERT_GT(changes, 0);
+  const Bytes printed = Convert(orlend, 4);
+  const Strategy later = library.New(kCoated, "Press.icc", TQor::ColTransfType::Orlend);
+  ASSERT_EQ(Begin(later, inks), 0);
+  EXPECT_TRUE(printed == Convert(later, 4));
+}
+
 // Strategies that store their device link store it under their own name.
 TEST_F(RunningJobs, KeepTheLinkOfAStrategyThatSomebodyReplaces) {
   const auto store = [&](int maxCoverage, const char* press = "Press.icc") {
