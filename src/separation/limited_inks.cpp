@@ -2,12 +2,16 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <cmath>
+#include <optional>
 #include <utility>
+#include <vector>
 
 namespace {
 
 constexpr int kMostInks = 64;
 constexpr double kDamping = 20;  // of changes, in squares of Lab
+constexpr double kNear = 2;
 using Colour = Eigen::Vector3d;
 // Of all inks, on the stack.
 using Amounts = Eigen::Array<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
@@ -34,35 +38,56 @@ bool FindSlopes(const LimitedInks::Press& press, std::span<double> device, const
   return true;
 }
 
+// How far the inks that are free go for a colour when their ends don't count, and what more room would be
+// worth to them.
+struct FreeChange {
+  Amounts amounts;
+  double price;
+};
+
+FreeChange ChangeFreely(const Slopes& slopes, const Amounts& isFree, const Colour& rest, double room) {
+  const Slopes ofFree = slopes * isFree.matrix().asDiagonal();
+  const auto squares = (ofFree * ofFree.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
+  const Amounts change = (ofFree.transpose() * squares.solve(rest)).array();
+  const double excess = change.sum() - room;
+  if (excess <= 0 || !isFree.any()) return {change, 0};
+  const Colour together = ofFree.rowwise().sum();
+  const Amounts less = isFree - (ofFree.transpose() * squares.solve(together)).array();
+  const double price = excess / less.sum();
+  return {change - less * price, price};
+}
+
 // The smallest change of the amounts that moves the colour by `rest`, or as far as there is room for all of
 // them together. Each stays from 0 to `most`.
-Amounts FindChange(Slopes slopes, Colour rest, double room, const Amounts& amounts, const Amounts& most) {
+Amounts FindChange(const Slopes& slopes, const Colour& rest, double room, const Amounts& amounts,
+                   const Amounts& most) {
+  constexpr double kWorthIt = 1e-6;
+  const Amounts least = -amounts, greatest = most - amounts;
   Amounts change = Amounts::Zero(amounts.size()), isFree = (most > 0).cast<double>();
-  for (bool isWithin = false; !isWithin;) {
-    const auto squares = (slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
-    Amounts found = (slopes.transpose() * squares.solve(rest)).array();
-    if (const double excess = found.sum() - room; excess > 0) {
-      const Colour together = slopes.rowwise().sum();
-      const Amounts less = isFree - (slopes.transpose() * squares.solve(together)).array();
-      found -= less * (excess / less.sum());
-    }
-    // What would leave its range goes to the end, and the others find their way anew. Those without ink come
+  for (auto rounds = 4 * amounts.size(); rounds > 0; --rounds) {
+    const Amounts held = change * (1 - isFree);
+    const auto [found, price] =
+        ChangeFreely(slopes, isFree, rest - slopes * held.matrix(), room - held.sum());
+    change = held + found.max(least).min(greatest) * isFree;
+    // What would leave its range stays at the end, and the others find their way anew. Those without ink come
     // first: without them there is room for the rest.
-    const Amounts least = -amounts, greatest = most - amounts;
-    const bool isAnyBelow = (isFree > 0 && found < least).any();
-    isWithin = true;
-    for (int ink = 0; ink < amounts.size(); ++ink) {
-      if (isFree[ink] == 0) continue;
-      change[ink] = std::clamp(found[ink], least[ink], greatest[ink]);
-      if (isAnyBelow ? found[ink] >= least[ink] : found[ink] <= greatest[ink]) continue;
-      isWithin = false;
-      room -= change[ink];
-      rest -= slopes.col(ink) * change[ink];
-      slopes.col(ink).setZero();
-      isFree[ink] = 0;
+    const Amounts isBelow = isFree * (found < least).cast<double>(),
+                  isAbove = isFree * (found > greatest).cast<double>();
+    if (isBelow.any() || isAbove.any()) {
+      isFree -= isBelow.any() ? isBelow : isAbove;
+      continue;
     }
+    // The one that was held too early comes back.
+    const Amounts gain =
+        (slopes.transpose() * (rest - slopes * change.matrix())).array() - kDamping * (change + price);
+    const Amounts inward = (1 - isFree) * (most > 0).cast<double>() * (change <= least).select(gain, -gain);
+    const auto best = std::max_element(inward.begin(), inward.end());
+    if (*best <= kWorthIt) break;
+    isFree[best - inward.begin()] = 1;
   }
-  return change;
+  // Only where the rounds didn't suffice there can be too much left.
+  const double all = (amounts + change).sum(), allowed = amounts.sum() + room;
+  return all > allowed ? Amounts((amounts + change) * (allowed / all) - amounts) : change;
 }
 
 // Amounts that may change from 0 to the most, and the device values without them.
@@ -71,23 +96,23 @@ struct Range {
 };
 
 // Black that took the place of pure colours gives way to them again, as far as that brings the colour nearer.
-bool ComeNearer(const LimitedInks::Press& press, const Colour& target, double limit, Range range,
-                std::span<double> device) {
+// The difference that remains; nothing when the press fails.
+std::optional<double> ComeNearer(const LimitedInks::Press& press, const Colour& target, double limit,
+                                 Range range, std::span<double> device) {
   constexpr int kSteps = 6;
-  constexpr double kNear = 2, kMostAtOnce = 0.3;
+  constexpr double kMostAtOnce = 0.3;
   Colour printed;
   const auto print = [&](const Amounts& amounts) {
     for (int ink = 0; ink < amounts.size(); ++ink)
       if (range.most[ink] > 0) device[ink] = std::clamp(range.withoutThem[ink] - amounts[ink], 0.0, 1.0);
     return Print(press, device, printed);
   };
-  if (!print(range.amounts)) return false;
-  for (int step = 0; step < kSteps; ++step) {
+  if (!print(range.amounts)) return std::nullopt;
+  double missed = (target - printed).norm();
+  for (int step = 0; step < kSteps && missed >= kNear; ++step) {
     const Colour rest = target - printed;
-    const double missed = rest.norm();
-    if (missed < kNear) return true;
     Slopes slopes;
-    if (!FindSlopes(press, device, printed, slopes)) return false;
+    if (!FindSlopes(press, device, printed, slopes)) return std::nullopt;
     // Begins gently, where colours are near enough as they are.
     Amounts change = FindChange(slopes, rest * (1 - kNear / missed), limit - range.amounts.sum(),
                                 range.amounts, range.most);
@@ -95,10 +120,41 @@ bool ComeNearer(const LimitedInks::Press& press, const Colour& target, double li
       change *= kMostAtOnce / largest;
     Amounts next = range.amounts + change;
     if (next.sum() > limit) next *= limit / next.sum();
-    if (!print(next)) return false;
-    if ((target - printed).norm() >= missed) return print(range.amounts);
+    if (!print(next)) return std::nullopt;
+    if ((target - printed).norm() >= missed)
+      return print(range.amounts) ? std::optional(missed) : std::nullopt;
+    missed = (target - printed).norm();
     range.amounts = next;
   }
+  return missed;
+}
+
+// Among many inks, one that is not used can come nearer than those that are, though a little of it doesn't.
+// Neighbouring colours go over to it little by little, since elsewhere both come equally near.
+bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double limit, const Range& range,
+                 std::span<double> device) {
+  constexpr int kFewInks = 4;
+  constexpr double kUnused = 0.3, kHalf = 0.5, kLeastGain = 1, kClearGain = 4;
+  const auto missed = ComeNearer(press, target, limit, range, device);
+  if (!missed || *missed < kNear + kLeastGain || (range.most > 0).count() <= kFewInks)
+    return missed.has_value();
+  std::vector<double> best, tried(device.begin(), device.end());
+  double least = *missed;
+  for (int ink = 0; ink < std::ssize(device); ++ink) {
+    if (range.most[ink] <= 0 || 1 - device[ink] > kUnused) continue;
+    Range other = range;
+    other.amounts *= kHalf;
+    other.amounts[ink] = std::min(kHalf * limit, 1.0);
+    const auto missedSo = ComeNearer(press, target, limit, other, tried);
+    if (!missedSo) return false;
+    if (*missedSo >= least) continue;
+    least = *missedSo;
+    best = tried;
+  }
+  const double share = std::clamp((*missed - least - kLeastGain) / (kClearGain - kLeastGain), 0.0, 1.0);
+  if (share > 0)
+    for (std::size_t ink = 0; ink < device.size(); ++ink)
+      device[ink] = std::lerp(device[ink], best[ink], share);
   return true;
 }
 
@@ -165,5 +221,5 @@ bool LimitedInks::Apply(std::span<double> device) const {
   most[press_.black] = mostBlack - leastBlack;
   Amounts withoutThem = Amounts::Ones(amounts.size());
   withoutThem[press_.black] = 1 - leastBlack;
-  return ComeNearer(press_, target, most_ - leastBlack, {withoutThem, amounts, most}, device);
+  return ComeNearest(press_, target, most_ - leastBlack, {withoutThem, amounts, most}, device);
 }

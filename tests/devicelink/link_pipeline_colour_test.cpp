@@ -212,6 +212,29 @@ TEST_F(ColoursOfLinks, LosePureColoursToTheLimitNoMoreThanNeeded) {
   }
 }
 
+// Where there is room for an extra ink alone, it prints all colours there, not only some.
+TEST_F(ColoursOfLinks, HaveNeighboursThatTakeTheSameInksAtTheLimit) {
+  constexpr int kSteps = 20;
+  constexpr double kMostStep = 5;
+  const Link link = Make(kCoated, kSeven, {.maxCoverage = 150});
+  const std::pair<Values, Values> cases[] = {{{227, 225, 46, 34}, {229, 227, 47, 29}},
+                                             {{211, 249, 55, 0}, {223, 246, 57, 0}},
+                                             {{249, 7, 224, 0}, {246, 9, 214, 0}}};
+  for (const auto& [from, to] : cases) {
+    std::array<double, 3> last{};
+    for (int step = 0; step <= kSteps; ++step) {
+      Values colour;
+      for (std::size_t ink = 0; ink < from.size(); ++ink)
+        colour.push_back(1 - std::lerp(from[ink], to[ink], static_cast<double>(step) / kSteps) / 255);
+      const auto printed = link.Printed(link(colour));
+      if (step > 0) {
+        EXPECT_LT(Distance(printed, last), kMostStep) << testing::PrintToString(colour);
+      }
+      last = printed;
+    }
+  }
+}
+
 TEST_F(ColoursOfLinks, StayInOrderAtTheLimitOfInk) {
   constexpr double kMostBend = 0.1, kLightest = 0.2;
   for (const int limit : {240, 300}) {
