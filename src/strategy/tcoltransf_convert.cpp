@@ -31,7 +31,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(const ConversionRequest& r
   logs_ |= IsLoggingAsked();
   if (logs_) prepared.log = StartLog(request);
   // A press or an ink that is replaced meanwhile would print a part of the job alone.
-  constexpr int kMostTimes = 3;
+  constexpr int kMostTimes = 10;
   const Error before = error_;
   std::optional<ConversionSetup> setup;
   for (int i = 0, changeNumber = -1; i < kMostTimes && changeNumber != GetLibrary()->GetChangeNumber(); ++i) {
