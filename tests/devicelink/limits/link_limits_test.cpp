@@ -164,4 +164,16 @@ TEST_F(LimitsOfLinks, LeaveAllInksToAPressThatIsMadeOfThem) {
   }
 }
 
+TEST_F(LimitsOfLinks, LeaveEveryColourToBlackAlone) {
+  const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc");
+  for (const auto blackMap : {TQor::BlackGeneration::Separation, TQor::BlackGeneration::Black,
+                              TQor::BlackGeneration::SamePure, TQor::BlackGeneration::Maximum}) {
+    const auto link = library->GetProcLinkFac()->MakeProcLink(
+        "dorvu", coated, coated,
+        {.blackMap = blackMap, .reuse = false, .inkMask = {false, false, false, true}});
+    const Bytes printed = ConvertOne(*link, {100, 200, 0, 0});
+    EXPECT_THAT(printed, testing::ElementsAre(0, 0, 0, testing::Gt(100))) << static_cast<int>(blackMap);
+  }
+}
+
 }  // namespace
