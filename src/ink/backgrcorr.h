@@ -1,19 +1,24 @@
 #pragma once
 
+#include <array>
 #include <memory>
-#include <span>
 
 #include "tqor/colour.h"
 
 class TProc;
 struct TWFC;
 
-// Turns the colour that a process prints on its own paper into that on another background. Never changes.
+// Turns the colours that a process prints on its own paper into those on another background, beside which
+// they look as they did beside the paper. Never changes.
 class TBackgrCorr {
  public:
-  virtual ~TBackgrCorr() = default;
-  // The colour of these device values.
-  virtual void Correct(std::span<const double> device, ColorOut xyz) const = 0;
+  using XYZ = std::array<double, 3>;
+  TBackgrCorr(const XYZ& background, const XYZ& paper) : background_(background), paper_(paper) {}
+
+  void Correct(ColorOut xyz) const;
+
+ private:
+  XYZ background_, paper_;
 };
 
 // Null when the process has no white, or the background no colour.

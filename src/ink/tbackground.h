@@ -33,10 +33,6 @@ class TBackground {
 // The background that a process was given in place of its own paper.
 struct TWFC {
   std::shared_ptr<const TBackground> background;
-  // Whether colours keep their Lab, or change as the solids on the background do.
-  bool keepsLab = true;
 
-  bool operator==(const TWFC& other) const {
-    return keepsLab == other.keepsLab && *background == *other.background;
-  }
+  bool operator==(const TWFC& other) const { return *background == *other.background; }
 };

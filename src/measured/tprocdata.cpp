@@ -271,9 +271,8 @@ int TProcData::Convert(std::span<const double> device, std::span<double> xyz, co
 int TProcData::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
                             const ToXYZPar& par) const {
   if (Convert(device, xyz, par) != 0) return -1;
-  const std::size_t inks = GetNrInks();
   for (std::size_t i = 0; background_ && i < xyz.size() / 3; ++i)
-    CorrectForBackground(device.subspan(i * inks, inks), xyz.subspan(3 * i).first<3>());
+    CorrectForBackground(xyz.subspan(3 * i).first<3>());
   return 0;
 }
 

@@ -472,7 +472,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   // Makes of a colour on the own paper that on the background. Kinds that print on the background by
   // themselves do without.
-  void CorrectForBackground(std::span<const double> device, ColorOut xyz) const;
+  void CorrectForBackground(ColorOut xyz) const;
 
   // The stream of a kind with data of its own: the process stream, then the data under their key.
   struct Section {

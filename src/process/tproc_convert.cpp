@@ -256,8 +256,8 @@ int TProc::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* obser
 
 // ---- backgrounds ----
 
-void TProc::CorrectForBackground(std::span<const double> device, ColorOut xyz) const {
-  if (correction_) correction_->Correct(device, xyz);
+void TProc::CorrectForBackground(ColorOut xyz) const {
+  if (correction_) correction_->Correct(xyz);
 }
 
 bool TProc::IsOnBackground(const TWFC* background) const {

@@ -112,7 +112,7 @@ int TProcICCDev::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToX
   const int status = DoToXYZVariant(device, xyz, par);
   if (status != 0) return status;
   if (whiteAdaptation_) std::ranges::copy(Times(whiteAdaptation_->fromOwn, xyz), xyz.begin());
-  CorrectForBackground(device, xyz);
+  CorrectForBackground(xyz);
   return 0;
 }
 

@@ -166,7 +166,7 @@ int TProcXYZDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 
 int TProcXYZDev::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const int status = DoToXYZVariant(device, xyz, par);
-  if (status == 0) CorrectForBackground(device, xyz);
+  if (status == 0) CorrectForBackground(xyz);
   return status;
 }
 

@@ -150,7 +150,6 @@ std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() const {
   substrate_ = {changeNumber};
   const auto inks = GetLibrary()->GetInkDatabase();
   if (const InkHandle ink = inks ? inks->NewInkByInfo(settings_.substrate) : nullptr)
-    substrate_.wfc = std::make_shared<const TWFC>(
-        TWFC{.background = std::make_shared<const TBackground>(ink), .keepsLab = IsProof()});
+    substrate_.wfc = std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)});
   return substrate_.wfc;
 }

@@ -14,10 +14,10 @@ using XYZ = std::array<double, 3>;
 
 class BackgroundCorrection : public testing::Test {
  protected:
-  TWFC NewBackground(std::vector<double> values, const char* process, bool keepsLab) const {
+  TWFC NewBackground(std::vector<double> values, const char* process) const {
     const auto colour = cdbi_color_new(library_, values, process);
     const auto ink = std::make_shared<TInk>(library_, TInk::Description(), colour);
-    return {std::make_shared<const TBackground>(ink), keepsLab};
+    return {std::make_shared<const TBackground>(ink)};
   }
   XYZ Print(const std::vector<double>& device) const {
     XYZ xyz;
@@ -32,48 +32,33 @@ class BackgroundCorrection : public testing::Test {
 
 }  // namespace
 
-TEST_F(BackgroundCorrection, PutsPaperAndSolidsOnTheBackground) {
-  const XYZ ground = {60, 50, 20}, paper = Print({1, 1, 1, 1});
-  for (const bool keepsLab : {true, false}) {
-    const auto correction =
-        MakeBackgrCorr(*press_, NewBackground({ground.begin(), ground.end()}, "xyz", keepsLab));
+TEST_F(BackgroundCorrection, PutsAllThatIsPrintedOnTheBackground) {
+  const XYZ paper = Print({1, 1, 1, 1});
+  for (const XYZ& ground : {XYZ{60, 50, 20}, XYZ{2, 2, 2}}) {
+    const auto correction = MakeBackgrCorr(*press_, NewBackground({ground.begin(), ground.end()}, "xyz"));
     ASSERT_TRUE(correction);
     for (const std::vector<double>& device :
-         {std::vector<double>{1, 1, 1, 1}, {0, 1, 1, 1}, {1, 0, 0, 1}, {0, 0, 0, 0}, {1, 0.35, 1, 1}}) {
+         {std::vector<double>{1, 1, 1, 1}, {0, 1, 1, 1}, {1, 0, 0, 1}, {0, 0, 0, 0}, {0.4, 0.35, 1, 0.9}}) {
       const XYZ onPaper = Print(device);
       XYZ expected, corrected = onPaper;
       for (int i = 0; i < 3; ++i) expected[i] = onPaper[i] * ground[i] / paper[i];
-      correction->Correct(device, corrected);
-      EXPECT_THAT(corrected, Pointwise(DoubleNear(1e-9), expected)) << keepsLab;
+      correction->Correct(corrected);
+      EXPECT_THAT(corrected, Pointwise(DoubleNear(1e-9), expected)) << ground[1];
     }
   }
-}
-
-// A model of the press tells what the background takes, so a colour that prints darker than it says ends at
-// 0.
-TEST_F(BackgroundCorrection, ByTheSolidsTakesTheSameFromAnyColourOfTheseInks) {
-  const auto correction = MakeBackgrCorr(*press_, NewBackground({20, 20, 20}, "xyz", false));
-  ASSERT_TRUE(correction);
-  const std::vector<double> noInk(4, 1.0);
-  const XYZ paper = Print(noInk);
-  XYZ lighter = {90, 92, 80}, darker = {1, 1, 1};
-  correction->Correct(noInk, lighter);
-  correction->Correct(noInk, darker);
-  EXPECT_NEAR(lighter[1], 92 - (paper[1] - 20), 1e-9);
-  EXPECT_EQ(darker, (XYZ{0, 0, 0}));
 }
 
 TEST_F(BackgroundCorrection, TakesDeviceColoursBesideTheirOwnWhite) {
   const XYZ paper = Print({1, 1, 1, 1});
   // White of a screen is as white as the paper.
-  const auto correction = MakeBackgrCorr(*press_, NewBackground({255, 255, 255}, "srgb.icc", true));
+  const auto correction = MakeBackgrCorr(*press_, NewBackground({255, 255, 255}, "srgb.icc"));
   ASSERT_TRUE(correction);
   XYZ xyz = paper;
-  correction->Correct({}, xyz);
+  correction->Correct(xyz);
   EXPECT_THAT(xyz, Pointwise(DoubleNear(1e-9), paper));
 }
 
 TEST_F(BackgroundCorrection, NeedsAColour) {
   const auto colourless = std::make_shared<TInk>(library_, TInk::Description(), ColourHandle());
-  EXPECT_EQ(MakeBackgrCorr(*press_, {std::make_shared<const TBackground>(colourless), true}), nullptr);
+  EXPECT_EQ(MakeBackgrCorr(*press_, {std::make_shared<const TBackground>(colourless)}), nullptr);
 }

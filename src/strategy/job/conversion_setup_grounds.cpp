@@ -148,10 +148,8 @@ std::shared_ptr<TColTransf> ConversionSetup::GetStrategyOn(const Input& ground, 
     settings.substrate = {};
   } else {
     settings.substrate = ink->GetInkInfo();
-    strategy->substrate_ = {
-        strategy_.GetLibrary()->GetChangeNumber(),
-        std::make_shared<const TWFC>(
-            TWFC{.background = std::make_shared<const TBackground>(ink), .keepsLab = strategy_.IsProof()})};
+    strategy->substrate_ = {strategy_.GetLibrary()->GetChangeNumber(),
+                            std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)})};
   }
   return spots_->onInks.emplace_back(SpotInks::OnInk{ink, isPrinted, strategy}).strategy;
 }
