@@ -138,7 +138,9 @@ RenderingIntent TProcLinkPar::GetIntentInUse() const {
 }
 
 bool TProcLinkPar::UsesBlackPointCompensation() const {
-  return blackPointCompensation || destination->IsCMYMask(inkMask);
+  // The darkest colour of spot inks alone is no black.
+  const bool hasBlack = source->GetKInk() >= 0 || !source->IsInkDefined();
+  return blackPointCompensation || (hasBlack && destination->IsCMYMask(inkMask));
 }
 
 bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {

@@ -280,6 +280,15 @@ TEST_F(ColoursOfLinks, DoWithoutInksThatMayNotBeUsed) {
     EXPECT_LT(Distance(link.Printed(link(colour)), link.Asked(colour)), 2);
 }
 
+// The darkest colour of a spot ink is not the black that a press without black makes as dark as it can.
+TEST_F(ColoursOfLinks, KeepSpotInksOnAPressWithoutBlack) {
+  const auto spot = library->GetInkDatabase()->NewColorInk("lab", Values{70, 20, 30}, 0);
+  const Link link = Make(library->GetProcFac()->MakeProc({.inks = {spot}, .name = "spot"}), kUncoated,
+                         {.useB2A = false, .inkMask = {true, true, true, false}});
+  for (const double value : {0.0, 0.3, 0.8})
+    EXPECT_LT(Distance(link.Printed(link({value})), link.Asked({value})), 1) << value;
+}
+
 TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
   const SampleCopy tree;
   const auto handle = TQor_Init(tree.root.string());
