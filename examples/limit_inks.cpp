@@ -129,8 +129,8 @@ int main(int count, char** arguments) try {
   TQorIL_GetValues(limit, Step::TotalInk, totals);
   std::printf("The press takes %.0f %% of cyan, %.0f %% of magenta, %.0f %% of yellow and %.0f %% of black, ",
               100 * (1 - cutOff[0]), 100 * (1 - cutOff[1]), 100 * (1 - cutOff[2]), 100 * (1 - cutOff[3]));
-  std::printf("and %.0f %% of all together.\nThe page had up to %.0f %%, and now has %.0f %%.\n", totals[0],
-              MostInkOf(page), MostInkOf(limited));
+  std::printf("and %.0f %% of all together before the tone curves.\n", totals[0]);
+  std::printf("The page had up to %.0f %%, and now has %.0f %%.\n", MostInkOf(page), MostInkOf(limited));
   std::printf("%s shows how it is printed without the limitation, and with it.\n", arguments[2]);
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "%s\n", failure.what());
