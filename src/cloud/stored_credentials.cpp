@@ -41,7 +41,6 @@ std::optional<TStoredCloudCredentials> TStoredCloudCredentialsManager::Read() co
 }
 
 std::shared_ptr<FileLock> TStoredCloudCredentialsManager::Lock() const {
-  constexpr std::chrono::seconds kPatience(3);
   if (library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) != 0) return nullptr;
   return flock_get(library_->GetPath("vanucloud", "cloudCache", "lock", "w"), kPatience);
 }

@@ -19,7 +19,6 @@ CDB_DATA::Files::Files(const TLibrary& library, std::string_view folder)
 // ---- reading ----
 
 bool CDB_DATA::Files::Refresh() {
-  constexpr std::chrono::seconds kPatience(3);
   if (lock_) return true;
   if (files_.IsUnfinished())
     if (const auto lock = flock_get(writable_ / kLockFile, kPatience)) files_.Finish();

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <boost/algorithm/string/join.hpp>
-#include <chrono>
 #include <nlohmann/json.hpp>
 #include <sstream>
 
@@ -261,7 +260,6 @@ JointFiles GetArrivals(const fs::path& curveRoot) { return {curveRoot, curveRoot
 
 // Null where nobody can store curves.
 std::shared_ptr<FileLock> LockArrivals(const fs::path& curveRoot) {
-  constexpr std::chrono::seconds kPatience(3);
   auto lock = flock_get(curveRoot / "arrivals.lock", kPatience);
   return lock && GetArrivals(curveRoot).Finish() ? lock : nullptr;
 }

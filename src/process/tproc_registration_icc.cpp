@@ -99,7 +99,6 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
 }
 
 std::shared_ptr<FileLock> IccFolder::Lock() const {
-  constexpr std::chrono::seconds kPatience(3);
   return IsReadOnly() ? nullptr : flock_get(GetPath() / ".profiles.lock", kPatience);
 }
 

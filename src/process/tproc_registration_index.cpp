@@ -262,7 +262,6 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
 }
 
 std::shared_ptr<FileLock> ProcessIndex::Lock() const {
-  constexpr std::chrono::seconds kPatience(3);
   if (IsReadOnly()) return nullptr;
   auto lock = flock_get(fs::path(GetPath()).replace_extension(".lock"), kPatience);
   return lock && files_.Finish() ? lock : nullptr;

@@ -42,7 +42,6 @@ class StoredRefinement {
 
   // Against others who save it. Null where nobody can.
   std::shared_ptr<FileLock> Lock() const {
-    constexpr std::chrono::seconds kPatience(3);
     auto lock = flock_get(fs::path(file_).replace_extension("lock"), kPatience);
     if (lock) GetJointFiles().Finish();
     return lock;

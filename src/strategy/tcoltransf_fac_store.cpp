@@ -1,5 +1,4 @@
 #include <boost/filesystem/operations.hpp>
-#include <chrono>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
@@ -12,7 +11,6 @@
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{3};
 constexpr auto kStrategy = TQor::CloudMetaDataObjectKind::Strategy;
 constexpr auto kTopObject = TColTransf::Record::TopObjectType::Strategy;
 

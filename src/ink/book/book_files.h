@@ -9,8 +9,8 @@
 
 #include "library/json_files.h"
 #include "platform/files/joint_files.h"
+#include "platform/files/locks.h"
 
-class FileLock;
 class TLibrary;
 
 // The documents of one ink book, each in a file of its own. What describes the book lies in the registry of
@@ -27,7 +27,6 @@ class InkBookFiles {
   std::shared_ptr<nlohmann::json> Read(Document document, JsonFileKind file = JsonFileKind::Current) const;
 
   // Whoever changes them holds this. Null when somebody else does so for longer than the patience.
-  static constexpr std::chrono::seconds kPatience{3};
   std::shared_ptr<FileLock> Lock(std::chrono::milliseconds patience = kPatience) const;
   bool IsLocked() const;
 

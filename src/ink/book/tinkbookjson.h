@@ -14,7 +14,6 @@
 #include "platform/files/files.h"
 #include "tqor/json_files.h"
 
-class FileLock;
 class FilePacker;
 struct BookDocuments;  // of a whole book: tinkbookjson_transfer.cpp
 class TInkBookJsonFactory;
@@ -142,7 +141,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // ends with it, unless the book had it before or the change was made.
   class Edit {
    public:
-    explicit Edit(TInkBookJson& book, std::chrono::milliseconds patience = InkBookFiles::kPatience);
+    explicit Edit(TInkBookJson& book, std::chrono::milliseconds patience = kPatience);
     ~Edit();
     explicit operator bool() const { return isLocked_; }
     void Done();
@@ -152,7 +151,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
     const bool wasLocked_;
     bool isLocked_ = false, isDone_ = false;
   };
-  bool Lock(std::chrono::milliseconds patience = InkBookFiles::kPatience);
+  bool Lock(std::chrono::milliseconds patience = kPatience);
   void Unlock() { lock_.reset(); }
 
   // Makes a change, unless the book is protected. `change` checks everything before it changes anything.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <nlohmann/json.hpp>
 #include <set>
 
@@ -255,7 +254,6 @@ bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json
 }
 
 bool TInkBookJsonFactory::WithRegistryLocked(const std::function<bool()>& change) {
-  constexpr std::chrono::seconds kPatience(3);
   GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
   const auto lock = flock_get(RegistryFile(*GetLibrary(), kWritable, JsonFileKind::Lock), kPatience);
   if (!lock) return false;

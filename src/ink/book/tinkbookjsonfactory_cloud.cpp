@@ -88,7 +88,7 @@ std::shared_ptr<FileLock> TInkBookJsonFactory::HoldFiles(std::string_view name) 
     files = book->HoldFiles();
     return files != nullptr;
   };
-  ThreadHelpers::TryWithTimeout(hold, InkBookFiles::kPatience);
+  ThreadHelpers::TryWithTimeout(hold, kPatience);
   return files;
 }
 

@@ -191,7 +191,6 @@ std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook 
 }
 
 bool TInkDatabase::TryWhenFree(std::string_view name, const std::function<bool()>& attempt) const {
-  constexpr std::chrono::seconds kPatience(3);
   bool isDone = false;
   const auto tryOnce = [&] {
     if (BookIsLockedFromOutside(name)) return false;

@@ -11,6 +11,9 @@
 // process.
 class FileLock;
 
+// For what another program changes in a library, which takes it much less.
+inline constexpr std::chrono::seconds kPatience{3};
+
 // Null when somebody else holds the lock for longer than the patience; at once when there can be no such
 // file, since the folder is missing or write-protected.
 std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milliseconds patience = {});

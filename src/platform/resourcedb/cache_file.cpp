@@ -108,7 +108,7 @@ bool TCacheFile::Save() {
   tookOutsideChanges_ = false;
   if (touched_.empty()) return true;
 
-  const auto lock = flock_get(fs::path(file_).replace_extension(".lock"), std::chrono::seconds(3));
+  const auto lock = flock_get(fs::path(file_).replace_extension(".lock"), kPatience);
   if (!lock) return false;
 
   const auto found = GetFileState(file_);
