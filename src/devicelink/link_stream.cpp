@@ -166,8 +166,8 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
 void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileType fileType) {
   StoredSettings link{.par = par,
                       .fileType = fileType,
-                      .source = StoredName(*par.source),
-                      .destination = StoredName(*par.destination),
+                      .source = StoredName(*par.source, par.sourceSpelling),
+                      .destination = StoredName(*par.destination, par.destinationSpelling),
                       .light = par.illuminant->GetName(),
                       .primaries = par.cleanColors.PrimariesToString(),
                       .secondaries = par.cleanColors.SecondariesToString(),
@@ -240,6 +240,8 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   if (!names.name.empty()) par.name = names.name;
   par.source = find(names.source, link.source);
   par.destination = find(names.destination, link.destination);
+  par.sourceSpelling = link.source;
+  par.destinationSpelling = link.destination;
   par.illuminant = library.GetIlluminant(link.light);
   if (!par.source || !par.destination || !par.illuminant) return std::nullopt;
   par.refinementDigest = DigestOfRefinement(library, par.refinement);

@@ -223,6 +223,11 @@ const std::string& StoredName(const TProc& proc) {
   return IsPassing(proc) ? proc.GetFileName() : proc.GetName();
 }
 
+const std::string& StoredName(const TProc& proc, const std::string& spelling) {
+  const std::string& name = StoredName(proc);
+  return EqualsCi(name, spelling) ? spelling : name;
+}
+
 bool CanBeFoundAgain(const TProc& proc) {
   const auto processes = proc.GetLibrary()->GetProcFac();
   const auto found = processes ? processes->FindProc(StoredName(proc)) : nullptr;
@@ -239,8 +244,8 @@ Items GetLinkItems(const TProcLink& link) {
     if (std::string text = AsText(value); !text.empty()) items.emplace_back(item, std::move(text));
   };
   const auto isBlackMap = [&](auto... maps) { return ((par.blackMap == maps) || ...); };
-  add("src_process", EncodeProcessName(StoredName(*par.source)));
-  add("dst_process", EncodeProcessName(StoredName(*par.destination)));
+  add("src_process", EncodeProcessName(StoredName(*par.source, par.sourceSpelling)));
+  add("dst_process", EncodeProcessName(StoredName(*par.destination, par.destinationSpelling)));
   add("kmap", isBlackMap(BlackGeneration::Black));
   add("nobm", isBlackMap(BlackGeneration::SameAmount, BlackGeneration::SamePure));
   add("singlecolorblack", isBlackMap(BlackGeneration::SamePure));
@@ -277,6 +282,8 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .date = {},
                    .source = find("src_process"),
                    .destination = find("dst_process"),
+                   .sourceSpelling = read.GetDecoded("src_process"),
+                   .destinationSpelling = read.GetDecoded("dst_process"),
                    .encoding = {},
                    .illuminant = library.GetIlluminant(read.Get("illum", std::string("CIE Illuminant D50"))),
                    .observer = *library.GetDefaultObserver(),

@@ -15,6 +15,8 @@ class TProcLink;
 
 // The name under which a library finds the process of a stored link again.
 const std::string& StoredName(const TProc& proc);
+// The same, spelled so if it is that name.
+const std::string& StoredName(const TProc& proc, const std::string& spelling);
 // Whether a stored link of the process finds it when the library is opened again.
 bool CanBeFoundAgain(const TProc& proc);
 

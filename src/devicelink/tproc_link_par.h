@@ -44,6 +44,9 @@ struct TProcLinkPar {
   std::string product, name;  // the folder of its file, and the file
   std::string date;
   std::shared_ptr<TProc> source, destination;  // one object lives for each process, so pointers tell them
+  // Their names as the link came with them, in another letter case perhaps: libraries compare digests that
+  // hold them.
+  std::string sourceSpelling{}, destinationSpelling{};
   LinkEncoding encoding;
 
   const TIlluminant* illuminant = nullptr;  // never null

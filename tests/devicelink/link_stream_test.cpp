@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <boost/filesystem/operations.hpp>
 #include <sstream>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
@@ -52,6 +53,22 @@ std::string Hash(TProcLink& link) {
   std::string hash = link.GetContentHash(failed);
   EXPECT_FALSE(failed);
   return hash;
+}
+
+TEST_F(LinkStreams, HaveOneHashHoweverALibrarySpellsItsProcesses) {
+  const auto link = MakeLink();
+  const SampleCopy sample;
+  fs::rename(sample.root / "r/icc" / kUncoated, sample.root / "r/icc/UNCOATED Press.icc");
+  const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  const auto other = open();
+  const auto links = other->Get()->GetProcLinkFac();
+  std::istringstream in(Write(*link));
+  const auto arrived =
+      links->MakeProcLinkFromBinaryStream(in, {.product = "dorvu", .name = "A"}, IfExists::Replace);
+  ASSERT_TRUE(arrived && links->SaveProcLinkInDB(arrived) == 0);
+  EXPECT_EQ(Hash(*arrived), Hash(*link));
+  const auto later = open();
+  EXPECT_EQ(Hash(*later->Get()->GetProcLinkFac()->FindProcLink("dorvu", "A")), Hash(*link));
 }
 
 TEST_F(LinkStreams, KeepSettingsAndTables) {
