@@ -35,24 +35,16 @@ bool AsksForBlack(const TProcLinkPar& par) {
          (isOfSource && par.source->GetKInk() >= 0) || par.destination->IsCMYMask(par.inkMask);
 }
 
-bool MayPrintColours(const TProcLinkPar& par) {
-  const InkLimits limits = par.GetInkLimits();
-  for (int ink = 0; ink < par.destination->GetNrInks(); ++ink)
-    if (ink != par.destination->GetKInk() && limits.Allows(ink)) return true;
-  return false;
-}
-
 // What the settings come to between these two processes.
 TProcLinkPar Settled(TProcLinkPar par) {
   par.intent = par.GetIntentInUse();
-  const bool isBlackOnBoth = par.source->GetKInk() >= 0 && par.destination->GetKInk() >= 0;
-  if (par.blackMap == BlackGeneration::Black) {
-    // On a press that may print black alone, the other inks of the source become black, too.
-    if (!isBlackOnBoth || !MayPrintColours(par)) par.blackMap = BlackGeneration::Separation;
-    // A table knows no colours without black.
-    if (isBlackOnBoth) par.useB2A = false;
-  } else if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(par.destination->GetBaseProc());
-             profile && par.useB2A && profile->IsHouseICCProc()) {
+  if (par.KeepsBlackApart()) {
+    par.useB2A = false;  // a table knows no colours without black
+    return par;
+  }
+  if (par.blackMap == BlackGeneration::Black) par.blackMap = BlackGeneration::Separation;
+  if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(par.destination->GetBaseProc());
+      profile && par.useB2A && profile->IsHouseICCProc()) {
     // Colours are converted as the profile itself does it.
     if (const auto own = profile->GetGCRPar(); own && !AsksForBlack(par)) par.gcr = own;
     par.gamutMapping = profile->GetGamutMappingTechnique();

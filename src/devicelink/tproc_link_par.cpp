@@ -126,14 +126,21 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
   return par;
 }
 
+bool TProcLinkPar::KeepsBlackApart() const {
+  const int black = destination->GetKInk();
+  if (blackMap != BlackGeneration::Black || source->GetKInk() < 0 || black < 0) return false;
+  constexpr int kInksOfGrey = 3;
+  int others = 0;
+  for (int ink = 0; ink < destination->GetNrInks(); ++ink) others += ink != black && MayPrint(ink);
+  return others >= kInksOfGrey;
+}
+
 RenderingIntent TProcLinkPar::GetIntentInUse() const {
   if (!IsForImages(intent)) return intent;
   auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
   if (!profile || !profile->GetProfile()) return RenderingIntent::Relative;
-  const bool keepsBlackApart =
-      blackMap == BlackGeneration::Black && source->GetKInk() >= 0 && destination->GetKInk() >= 0;
-  const bool usesTable =
-      profile->UsesProfileB2A({.prefersProfileTable = useB2A && !keepsBlackApart, .limits = GetInkLimits()});
+  const bool usesTable = profile->UsesProfileB2A(
+      {.prefersProfileTable = useB2A && !KeepsBlackApart(), .limits = GetInkLimits()});
   return usesTable || !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
 }
 

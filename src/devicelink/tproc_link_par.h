@@ -88,6 +88,8 @@ struct TProcLinkPar {
   TProc::ToXYZPar ToXYZ(TQor::RenderingIntent intent) const {
     return {.intent = intent, .illuminant = illuminant, .observer = &observer, .geometry = &geometry};
   }
+  // Whether the black of the source goes its own way: the other inks of the destination print the rest.
+  bool KeepsBlackApart() const;
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;

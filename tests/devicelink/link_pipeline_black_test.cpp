@@ -134,6 +134,21 @@ TEST_F(BlackOfLinks, HasAsMuchAsIsAskedFor) {
   }
 }
 
+TEST_F(BlackOfLinks, IsThatOfTheSeparationWhereItCannotGoItsOwnWay) {
+  const auto processes = library->GetProcFac();
+  const auto coated = processes->MakeProc(kCoated);
+  const auto grey = processes->MakeProc({.inks = {coated->GetInks()[kBlack]}, .kInk = 0, .alwaysNew = true});
+  const auto par = TProcLinkPar::Make("dorvu", coated, grey, {.blackMap = BlackGeneration::Black});
+  const Link toGrey{*par, LinkPipeline::Make(*par)};
+  for (const Values& colour : {Values{0.5, 0.6, 0.6, 1}, {0.5, 0.6, 0.6, 0.7}, {1, 1, 1, 0.5}})
+    EXPECT_NEAR(toGrey.Printed(toGrey(colour))[0], toGrey.Asked(colour)[0], 0.5);
+
+  const auto set = ClassicSet(kOrdinary);
+  const Values colour{0.3, 0.35, 0.3};
+  EXPECT_EQ(Make(kScreen, kCoated, {.blackMap = BlackGeneration::Black, .gcr = set})(colour),
+            Make(kScreen, kCoated, {.blackMap = BlackGeneration::Separation, .gcr = set})(colour));
+}
+
 // The profile's own table has but one black. Its colours stay.
 TEST_F(BlackOfLinks, IsWhatTheRequestAsksForByDefaultToo) {
   const Values colour{0.5, 0.6, 0.6, 0.7};
