@@ -157,7 +157,7 @@ bool IsPassing(const TProc& proc) { return !proc.GetHeader().isInDatabase && !pr
 // suffice.
 bool UsesFurtherInks(const TProcLinkPar& par) {
   return par.destination->IsMCProc() && par.cmykPolicy != CmykPolicy::Always &&
-         !par.destination->IsCMYKMask(par.inkMask);
+         !par.destination->InkMaskSelectsFirstFourOnly(par.inkMask);
 }
 
 // What the policy tells about it where it has a meaning, also in older entries.

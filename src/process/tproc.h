@@ -241,7 +241,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Whether the mask selects cyan, magenta and yellow alone, and whether it has none but them and black of
   // five inks or more.
   bool IsCMYMask(const std::vector<bool>& inkMask) const;
-  bool IsCMYKMask(const std::vector<bool>& inkMask) const;
+  bool InkMaskSelectsFirstFourOnly(const std::vector<bool>& inkMask) const;
   // For each ink of this process the number of the same ink in the other, or -1. Those to skip are placed
   // last, or not at all.
   enum class SkippedInks { left, placedLast };

@@ -72,7 +72,7 @@ bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const {
   return SelectsCmyOnly(GetNrInks(), inkMask, GetCmykInks());
 }
 
-bool TProc::IsCMYKMask(const std::vector<bool>& inkMask) const {
+bool TProc::InkMaskSelectsFirstFourOnly(const std::vector<bool>& inkMask) const {
   return SelectsCmykOnly(GetNrInks(), inkMask, GetCmykInks());
 }
 

@@ -157,8 +157,8 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     return;
   }
 
-  const bool usesFurtherInks =
-      press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always && !press->IsCMYKMask(mask);
+  const bool usesFurtherInks = press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always &&
+                               !press->InkMaskSelectsFirstFourOnly(mask);
   const Black current = settings_.process.blackGeneration;
   const bool hasSourceBlack = source && hasCmyk(*source);
   SetBlackGeneration(hasSourceBlack ? ChooseProcessBlack(type_, mode, current, usesFurtherInks)
@@ -179,7 +179,7 @@ void TColTransf::UpdateSpecialBlackGeneration(int mode) {
   if (!press) return;
   const int inks = press->GetNrInks();
   const bool mayUseFurtherInks = settings_.special.cmykPolicy == CmykPolicy::Off &&
-                                 !press->IsCMYKMask(GetMcChannelMask()) &&
+                                 !press->InkMaskSelectsFirstFourOnly(GetMcChannelMask()) &&
                                  !(IsProof() && press->IsExtendedGamutProc());
   Black wanted = IsProof() ? settings_.process.blackGeneration : Black::Separation;
   if (press->IsMCProc() && (IsOrlend() || mayUseFurtherInks)) wanted = Black::Maximum;

@@ -147,7 +147,7 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
   if (process.blackGeneration == BlackGeneration::None) {
     process.blackGeneration = FindOldBlackGeneration(text, !settings_.linkName.empty());
     if (destination && destination->IsMCProc() && process.cmykPolicy != TQor::CmykPolicy::Always &&
-        !destination->IsCMYKMask(GetMcChannelMask()))
+        !destination->InkMaskSelectsFirstFourOnly(GetMcChannelMask()))
       process.blackGeneration = BlackGeneration::Maximum;
   }
   if (special.blackGeneration != BlackGeneration::None) return;

@@ -46,7 +46,7 @@ TEST(ProcessInks, MasksTellWhichFourInksAreMeant) {
   };
   for (const auto& c : cases) {
     EXPECT_EQ(FilterPress(library, c.inks).IsCMYMask(c.mask), c.isCMY) << testing::PrintToString(c.mask);
-    EXPECT_EQ(FilterPress(library, c.inks).IsCMYKMask(c.mask), c.selectsFirstFour)
+    EXPECT_EQ(FilterPress(library, c.inks).InkMaskSelectsFirstFourOnly(c.mask), c.selectsFirstFour)
         << testing::PrintToString(c.mask);
   }
 }

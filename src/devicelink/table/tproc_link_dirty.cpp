@@ -258,7 +258,7 @@ std::shared_ptr<TProc> MakeProcOfGroup(const TProcLinkPar& par, const std::vecto
 TProcLinkPar MakeParOfGroup(const TProcLinkPar& par, std::shared_ptr<TProc> source, bool isFirst) {
   const bool hasBlack = source->GetKInk() >= 0;
   const bool hasFurtherInks = par.destination->IsMCProc() && par.cmykPolicy == TQor::CmykPolicy::Off &&
-                              !par.destination->IsCMYKMask(par.inkMask);
+                              !par.destination->InkMaskSelectsFirstFourOnly(par.inkMask);
   TProcLinkPar ofGroup = par;
   ofGroup.source = std::move(source);
   // The paper is printed once.
