@@ -8,21 +8,9 @@ namespace {
 // What is no number, as where black starts and ends at the same place, counts as 1.
 double Clamp(double value) { return value < 0 ? 0 : value < 1 ? value : 1; }
 
-// Where an ink beside the special one begins to give way to it, and where black ends that.
-struct Fading {
-  double rest, start, blackStart;
-
-  double At(double special, double black) const {
-    return 1 - (1 - rest) * Clamp((special - start) / (1 - start)) *
-                   (1 - Clamp((black - blackStart) / (1 - blackStart)));
-  }
-};
-constexpr Fading kNoFading{1, 1, 1};
-
 // The colours from ink q over both to ink p. Darkness comes from black, and from the third ink with them.
 struct Sector {
   int p, q, third, special;
-  Fading fadingOfP = kNoFading, fadingOfQ = kNoFading;
 };
 
 // The share of the solids p and q at the hue from q, 0, to p, 1: one of them falls towards the middle.
@@ -96,8 +84,8 @@ class GridRule {
     amounts[sector_.special] = special;
     amounts[black_] = black;
     amounts[sector_.third] = ofThird - replaced;
-    amounts[sector_.p] = sector_.fadingOfP.At(special, black) * (Clamp(grey + p) - replaced);
-    amounts[sector_.q] = sector_.fadingOfQ.At(special, black) * (Clamp(grey + q) - replaced);
+    amounts[sector_.p] = Clamp(grey + p) - replaced;
+    amounts[sector_.q] = Clamp(grey + q) - replaced;
   }
 
   Sector sector_;
@@ -111,10 +99,9 @@ class GridRule {
 std::vector<InkCube> MakeInkGrid(const InksOfCloud& inks, const B2ABlackSettings& black) {
   constexpr int kPoints = 25;
   const auto& [cyan, magenta, yellow, k, red, green, blue, count, mostInk] = inks;
-  const double limit = red < 0 ? 1 : 0.7;
   const Sector sectors[] = {
-      {magenta, yellow, cyan, red, kNoFading, {0, limit, limit}},
-      {yellow, cyan, magenta, green, {0.85, 0.9, limit}, kNoFading},
+      {magenta, yellow, cyan, red},
+      {yellow, cyan, magenta, green},
       {cyan, magenta, yellow, blue},
   };
   const bool hasSpecialInks = std::max({red, green, blue}) >= 0;

@@ -38,7 +38,6 @@ struct Shell {
 // The colours from solid p to an ink beside it, which is the special one of p and q or, without one, q.
 struct Fan {
   int p, q, third, special, black;
-  bool yellowFades;  // where the special ink is nearly solid, yellow p gives way to it
 
   // The place is the darkness, the radius and the hue.
   void operator()(const std::array<double, 3>& place, std::span<double> amounts) const {
@@ -58,10 +57,6 @@ struct Fan {
     amounts[special] = (1 - replaced) * beside;
     amounts[p] = grey + std::lerp(ofP, rim * (1 - hue / 2), replaced);
     amounts[q] = grey + replaced * rim * hue / 2;
-    if (yellowFades) {
-      constexpr double kStart = 0.7;
-      amounts[p] *= 1 - Clamp((amounts[special] - kStart) / (1 - kStart));
-    }
   }
 };
 
@@ -87,11 +82,10 @@ std::vector<InkCube> MakeInkShells(const InksOfCloud& inks) {
   } sectors[] = {{magenta, yellow, cyan, red}, {cyan, yellow, magenta, green}, {cyan, magenta, yellow, blue}};
   std::vector<InkCube> cubes;
   for (const auto& [p, q, third, special] : sectors) {
-    const bool isRed = special == red;
-    cubes.emplace_back(inks, kPoints, Deepen(Fan{p, q, third, special, black, isRed && p == yellow}, inks));
+    cubes.emplace_back(inks, kPoints, Deepen(Fan{p, q, third, special, black}, inks));
     if (special < 0) continue;
-    cubes.emplace_back(inks, kPoints, Deepen(Fan{q, p, third, special, black, isRed && q == yellow}, inks));
-    if (!isRed) cubes.emplace_back(inks, kPoints, Deepen(Patch{p, q, special, black}, inks));
+    cubes.emplace_back(inks, kPoints, Deepen(Fan{q, p, third, special, black}, inks));
+    cubes.emplace_back(inks, kPoints, Deepen(Patch{p, q, special, black}, inks));
   }
   return cubes;
 }

@@ -108,6 +108,24 @@ TEST_F(UnifiedSeparator, FindsInksThatPrintTheColour) {
     }
 }
 
+TEST_F(UnifiedSeparator, PrintsSpecialInksTogetherWithTheirNeighbours) {
+  const std::string letters = "cmykogv";
+  const auto press = MakePress(letters);
+  const TProcLinkPar par = MakePar(press);
+  for (const Mode mode : {Mode::Grid, Mode::Shells}) {
+    const auto separator = Separator::Make(par, mode);
+    for (const char* const pair : {"om", "oy", "gy", "gc", "vc", "vm"}) {
+      std::vector<double> device(letters.size(), 1.0), lab(3), printed(3);
+      for (const char ink : std::string(pair)) device[letters.find(ink)] = 0;
+      ASSERT_EQ(press->ToLab(device, lab, par.ToXYZ(par.intent)), 0);
+      ASSERT_EQ(separator->FromLab(lab, device), 0);
+      ASSERT_EQ(press->ToLab(device, printed, par.ToXYZ(par.intent)), 0);
+      EXPECT_LT(std::hypot(lab[0] - printed[0], lab[1] - printed[1], lab[2] - printed[2]), 1)
+          << pair << " " << static_cast<int>(mode);
+    }
+  }
+}
+
 TEST_F(UnifiedSeparator, ChangesInksGently) {
   constexpr double kTurn = 6.2831853, kMost = 0.06;
   const std::function<std::array<double, 3>(double)> ways[] = {
