@@ -144,7 +144,7 @@ bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double l
     if (range.most[ink] <= 0 || 1 - device[ink] > kUnused) continue;
     Range other = range;
     other.amounts *= kHalf;
-    other.amounts[ink] = std::min(kHalf * limit, 1.0);
+    other.amounts[ink] = std::min(kHalf * limit, range.most[ink]);
     const auto missedSo = ComeNearer(press, target, limit, other, tried);
     if (!missedSo) return false;
     if (*missedSo >= least) continue;
