@@ -22,9 +22,11 @@ bool TSpotColorToBlackConverter::IsNeeded(const LinkProcesses& processes) {
 std::unique_ptr<const TSpotColorToBlackConverter> TSpotColorToBlackConverter::Make(
     const LinkProcesses& processes, const TBlackPointCompensation* compensation) {
   const TProc& source = *processes.GetPar().source;
+  const TProc& destination = *processes.GetPar().destination;
   const int black = processes.GetBlackInk();
+  const auto cmyk = destination.GetCmykInks();
   const LinkSeparation separation(processes);
-  std::vector<double> colour(source.GetNrInks(), 1.0), printed(processes.GetPar().destination->GetNrInks());
+  std::vector<double> colour(source.GetNrInks(), 1.0), printed(destination.GetNrInks());
   std::unique_ptr<TSpotColorToBlackConverter> made(new TSpotColorToBlackConverter);
   made->sourceBlack_ = source.GetKInk();
   for (int ink = 0; ink < source.GetNrInks(); ++ink) {
@@ -37,7 +39,8 @@ std::unique_ptr<const TSpotColorToBlackConverter> TSpotColorToBlackConverter::Ma
     if (compensation) compensation->Apply(lab);
     if (!separation.FindInks(lab, printed, distance)) return nullptr;
     Solid solid{.channel = ink, .isSpot = !source.IsInkUsable(ink), .black = 1 - printed[black]};
-    for (int i = 0, other = 0; i < 4; ++i)
+    int other = 0;
+    for (const int i : cmyk)
       if (i != black) solid.others[other++] = 1 - printed[i];
     made->solids_.push_back(solid);
   }

@@ -13,17 +13,24 @@ constexpr int kBlack = 3;
 
 struct BlackOfSpotInks : LinkPipelines {
   // Cyan, magenta, yellow and black as on coated paper, with orange and blue over them.
-  Link Make(const char* destination, BlackGeneration map) const {
-    const auto ink = [&](const char* book, const char* name) {
-      return library->GetInkDatabase()->NewInkByName(book, name);
-    };
+  Link Make(std::shared_ptr<TProc> destination, BlackGeneration map) const {
     const auto source = library->GetProcFac()->MakeUnifiedProc(
-        {.inks = {ink("process", "Cyan"), ink("process", "Magenta"), ink("process", "Yellow"),
-                  ink("process", "Black"), ink("ClassicColors", "Orange"), ink("ClassicColors", "Blue")},
+        {.inks = {cyan, magenta, yellow, black, orange, MakeInk("ClassicColors", "Blue")},
          .base = library->GetProcFac()->MakeProc(kCoated),
          .kInk = kBlack});
-    return LinkPipelines::Make(source, destination, {.blackMap = map, .useB2A = false});
+    return LinkPipelines::Make(source, std::move(destination),
+                               {.blackMap = map, .useB2A = false, .cmykPolicy = TQor::CmykPolicy::Always});
   }
+  Link Make(const char* destination, BlackGeneration map) const {
+    return Make(library->GetProcFac()->MakeProc(destination), map);
+  }
+  InkHandle MakeInk(const char* book, const char* name) const {
+    return library->GetInkDatabase()->NewInkByName(book, name);
+  }
+
+  const InkHandle cyan = MakeInk("process", "Cyan"), magenta = MakeInk("process", "Magenta"),
+                  yellow = MakeInk("process", "Yellow"), black = MakeInk("process", "Black"),
+                  orange = MakeInk("ClassicColors", "Orange");
 };
 
 TEST_F(BlackOfSpotInks, LeavesTextAsItIs) {
@@ -49,6 +56,16 @@ TEST_F(BlackOfSpotInks, ComesWithTheGreyThatTheyMake) {
   const Link plain = Make(kCoated, BlackGeneration::SameAmount);
   unsetenv("TQOR_USENEWBLACKGENERATION");
   EXPECT_NEAR(blackOf(plain, grey), 0.3, 0.001);
+}
+
+TEST_F(BlackOfSpotInks, IsTheSameWhereverBlackStandsOnThePress) {
+  const auto processes = library->GetProcFac();
+  const Link usual = Make(processes->MakeProc({.inks = {cyan, magenta, yellow, black, orange}, .kInk = 3}),
+                          BlackGeneration::SameAmount),
+             turned = Make(processes->MakeProc({.inks = {orange, cyan, magenta, yellow, black}, .kInk = 4}),
+                           BlackGeneration::SameAmount);
+  for (const Values& colour : {Values{0.8, 0.8, 0.8, 0.7, 0.5, 0.5}, {1, 1, 1, 0.5, 0.3, 1}})
+    EXPECT_NEAR(turned(colour)[4], usual(colour)[3], 0.02) << testing::PrintToString(colour);
 }
 
 TEST_F(BlackOfSpotInks, GrowsWithoutSteps) {
