@@ -96,6 +96,7 @@ bool TCurveFactory::DoesCurveExist(const std::string& name, CurveType type) cons
 
 CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
   const auto lock = GetLibrary()->LockLoading();
+  FinishDownloads();
   for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
     if (const CurvePtr listed = FindListed(name, type))
       if (MavelResourceGetType(listed->GetResourceHandle()) == CurveTypeToMavelType(type)) return listed;

@@ -89,7 +89,12 @@ TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
     kill(program, SIGKILL);
     waitpid(program, nullptr, 0);
 
-    if (round % 2 == 0) there.Open();  // else the program went on beside it
+    if (round % 2 == 0) {
+      there.Open();
+    } else {  // the program went on beside it
+      const auto used = there.Curves().FindUsedCurve(kCurve);
+      EXPECT_TRUE(used && used->IsCloudCache()) << "round " << round;
+    }
     ASSERT_TRUE(there.Curves().IsCloudCache(kCurve, CurveType::DotGain)) << "round " << round;
     EXPECT_FALSE(there.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
