@@ -39,7 +39,7 @@ void TColTransf::SetResolution(TQor::Resolution resolution) {
 
 void TColTransf::Warn(std::string_view text) {
   if (error_.text.empty()) return SetError(text, true);
-  error_.text.append("\n").append(text);
+  if (error_.text.find(text) == std::string::npos) error_.text.append("\n").append(text);
 }
 
 int TColTransf::Fail(std::string_view text) {

@@ -131,6 +131,9 @@ TEST_F(WholeJobs, TellWhatTheyDoWithout) {
   EXPECT_TRUE(isWarning);
   for (const char* missing : {"substrate pms1000c Sand", "refinement Warmer"})
     EXPECT_NE(text.find(missing), std::string::npos) << text;
+  // Hosts ask so for each ink of a book.
+  EXPECT_TRUE(strategy->ConvertInkSolid({"process", "Cyan"}));
+  EXPECT_EQ(strategy->GetError().text, text);
 }
 
 }  // namespace
