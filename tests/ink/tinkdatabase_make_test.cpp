@@ -147,6 +147,17 @@ TEST_F(MadeInks, LieOverOthersAsBeforeASmallChange) {
         << fraction;
 }
 
+TEST_F(MadeInks, KeepTheDotGainOfTheirBookWhenTheyChange) {
+  // Without tints between paper and solid, which would show their own.
+  const auto ink = Measure("c", {0, 100})->WithDescription({.book = "News", .printingTechnique = "news"});
+  for (const double opacity : {0.0, 0.5}) {
+    const auto changed =
+        inks_->GetInk({.ink = {}, .labOffsets = {{100, {0.1, 0, 0}}}, .opacity = opacity}, ink);
+    ASSERT_TRUE(changed);
+    EXPECT_EQ(changed->GetRealPit(), ink->GetRealPit()) << opacity;
+  }
+}
+
 TEST_F(MadeInks, MeasuredOnesGoIntoBooks) {
   const SampleCopy sample;
   const auto opened = TQor_Init(sample.root.string());

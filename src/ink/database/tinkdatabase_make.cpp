@@ -179,10 +179,11 @@ InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle i
   if (const auto measured = ink->GetRealInk()) {
     auto tints = TRealInk::Make(ModifyTints(*ink, *measured, offsets));
     if (!tints) return nullptr;
-    const TInk::Description description{.type = ink->GetInkType(), .opacity = ink->GetOpacity()};
-    const TInk modified(GetLibrary(), description, std::move(tints));
-    return opacity == ink->GetOpacity() ? AddToNonsaveableBook(modified)
-                                        : NewChangedOpacity(modified, opacity);
+    const TInk::Description description{.type = ink->GetInkType(),
+                                        .opacity = ink->GetOpacity(),
+                                        .printingTechnique = ink->GetDescription().printingTechnique};
+    const InkHandle modified = AddToNonsaveableBook(TInk(GetLibrary(), description, std::move(tints)));
+    return opacity == ink->GetOpacity() ? modified : NewChangedOpacity(*modified, opacity);
   }
   const Lab offset = OffsetAt(offsets, 100);
   if (offset == Lab()) return NewChangedOpacity(*ink, opacity);
