@@ -41,7 +41,7 @@ std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Make(std::shared_ptr
                                                                  std::span<const SpotColour> colours,
                                                                  const Progress& progress) {
   const std::shared_ptr<TSpotColorRefinement> refinement(new TSpotColorRefinement(std::move(library)));
-  const bool isMade = std::isfinite(settings.onTargetDeltaE) &&
+  const bool isMade = std::isfinite(settings.onTargetDeltaE) && std::isfinite(settings.cmykTolerance) &&
                       refinement->InitForProfile(std::move(settings)) &&
                       refinement->Generate(colours, progress);
   return isMade ? refinement : nullptr;

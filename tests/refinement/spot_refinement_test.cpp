@@ -29,7 +29,7 @@ class SpotRefinement : public testing::Test {
  protected:
   Refinement Make(const std::vector<SpotColour>& colours, int patches,
                   TQor::CmykPolicy policy = TQor::CmykPolicy::Off, const std::vector<bool>& inks = {},
-                  const char* press = kPress) const {
+                  const char* press = kPress, double cmykTolerance = 0) const {
     std::vector<const double*> builds, labs;
     for (const SpotColour& colour : colours) {
       builds.push_back(colour.build.data());
@@ -37,7 +37,7 @@ class SpotRefinement : public testing::Test {
     }
     return TQor_SpotColorRefinementNew(opened_, press, inks, 0.5, patches, TQor::DifferenceFunction::CIE1976,
                                        static_cast<int>(colours.size()), builds.data(), labs.data(), nullptr,
-                                       nullptr, policy, 0, TQor::BlackGeneration::Separation);
+                                       nullptr, policy, cmykTolerance, TQor::BlackGeneration::Separation);
   }
 
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
@@ -286,6 +286,7 @@ TEST_F(SpotRefinement, RefusesDamagedFiles) {
 TEST_F(SpotRefinement, AnswersForAnEmptyOne) {
   EXPECT_FALSE(Make({}, 1, {}, {}, "unknown"));
   EXPECT_FALSE(Make({{{1, 1, 1, 1}, {95, NAN, 0}}}, 1)) << "nobody could read its file";
+  EXPECT_FALSE(Make({}, 1, {}, {}, kPress, INFINITY)) << "nobody could read its file";
   EXPECT_FALSE(TQor_SpotColorRefinementCopy(nullptr));
   EXPECT_EQ(TQor_SpotColorRefinementGetNrSpotColors(nullptr), 0);
   EXPECT_EQ(TQor_SpotColorRefinementGetProfileName(nullptr), nullptr);
