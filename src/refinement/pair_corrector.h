@@ -18,8 +18,8 @@ class PairCorrector {
     std::shared_ptr<TProc> process;  // what the press is said to print
     bool isRelative = false;         // measurements are relative to the paper
     RefinementRules rules{};
-    double cmykTolerance =
-        0;  // what cyan, magenta, yellow and black may miss before others join, where these may
+    // What cyan, magenta, yellow and black may miss before others join, where these may.
+    double cmykTolerance = 0;
     // A measured neighbour that gains no more than this is printed as it is; negative: all are refined.
     double smallestGain = -1;
   };
