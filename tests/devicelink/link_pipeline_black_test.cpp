@@ -86,17 +86,18 @@ TEST_F(BlackOfLinks, FollowsThePerceptualTable) {
 
 TEST_F(BlackOfLinks, LiesOnTheGroundThatIsPrinted) {
   const auto kraft = library->GetInkDatabase()->NewColorInk("lab", Values{65, 8, 20}, 1);
-  const auto onKraft = TQor_ProcCopyWithBackground(library->GetProcFac()->MakeProc(kCoated), kraft);
+  const auto coated = library->GetProcFac()->MakeProc(kCoated);
+  const auto onKraft = TQor_ProcCopyWithBackground(coated, kraft);
   struct {
-    std::shared_ptr<TProc> source;
-    const char* destination;
+    std::shared_ptr<TProc> source, destination;
     BlackGeneration map;
-  } cases[] = {{onKraft, kCoated, BlackGeneration::Black},
-               {onKraft, kCoated, BlackGeneration::SamePure},
-               {onKraft, kSeven, BlackGeneration::SamePure},
-               {library->GetProcFac()->MakeProc(kUncoated), kCoated, BlackGeneration::SamePure}};
+  } cases[] = {{onKraft, coated, BlackGeneration::Black},
+               {onKraft, onKraft, BlackGeneration::Black},
+               {onKraft, coated, BlackGeneration::SamePure},
+               {onKraft, library->GetProcFac()->MakeProc(kSeven), BlackGeneration::SamePure},
+               {library->GetProcFac()->MakeProc(kUncoated), coated, BlackGeneration::SamePure}};
   for (const auto& [source, destination, map] : cases) {
-    SCOPED_TRACE(std::string(destination) + ", map " + std::to_string(static_cast<int>(map)));
+    SCOPED_TRACE(destination->GetName() + ", map " + std::to_string(static_cast<int>(map)));
     const Link link = Make(source, destination, {.intent = TQor::RenderingIntent::Absolute, .blackMap = map});
     const auto labOf = [&](TProc& proc, const Values& device) {
       std::array<double, 3> lab{};

@@ -44,24 +44,37 @@ std::unique_ptr<const PureBlack> PureBlack::Make(const LinkProcesses& processes,
                                                  const TBlackPointCompensation* compensation) {
   TProc &source = *processes.GetPar().source, &destination = *processes.GetPar().destination;
   if (source.GetKInk() < 0 || destination.GetKInk() < 0) return nullptr;
-  // The other inks print the ground of the source, too, under a black that is added to them.
-  std::array<double, 3> ground{100, 0, 0};
-  if (solid == Solid::matched && !processes.SourceToLab(std::vector(source.GetNrInks(), 1.0), ground))
-    return nullptr;
-  processes.GetLabSpace().LabToXYZ(ground, ground);
+  const TLabSpace& paper = processes.GetLabSpace();
+  // Black that is added to the other inks lies on what these print of the source's ground, or on that of the
+  // destination where it is darker.
+  std::array<double, 3> ground{100, 0, 0}, bare = ground;
+  if (solid == Solid::matched) {
+    if (!processes.SourceToLab(std::vector(source.GetNrInks(), 1.0), ground) ||
+        !processes.PrintedToLab(std::vector(destination.GetNrInks(), 1.0), bare))
+      return nullptr;
+    if (bare[0] < ground[0]) ground = bare;
+  }
+  paper.LabToXYZ(ground, ground);
+  paper.LabToXYZ(bare, bare);
+  const auto referTo = [&paper](const TLabSpace& white, ColorOut lab) {
+    paper.LabToXYZ(lab, lab);
+    white.XYZToLab(lab, lab);
+  };
   const LinkSeparation separation(processes);
   std::vector<double> unused(destination.GetNrInks());
   const auto asked = LightnessOf(source.GetNrInks(), source.GetKInk(), [&](auto& device, auto& lab) {
     if (!processes.SourceToLab(device, lab)) return false;
-    processes.GetLabSpace().LabToXYZ(lab, lab);
-    TLabSpace(ground).XYZToLab(lab, lab);
+    referTo(TLabSpace(ground), lab);
     if (compensation) compensation->Apply(lab);
     // Greys of black alone stay among those that the table for images makes of others.
     return !IsForImages(processes.GetPar().intent) || separation.FindColourOfTable(lab, unused);
   });
   const auto printed =
-      LightnessOf(destination.GetNrInks(), destination.GetKInk(),
-                  [&](auto& device, auto& lab) { return processes.PrintedToLab(device, lab); });
+      LightnessOf(destination.GetNrInks(), destination.GetKInk(), [&](auto& device, auto& lab) {
+        if (!processes.PrintedToLab(device, lab)) return false;
+        referTo(TLabSpace(bare), lab);
+        return true;
+      });
   if (!asked || !printed) return nullptr;
 
   const lin_interp_double black = printed->invert();
