@@ -79,7 +79,7 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
        par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_, Table::preferred)) != 0))
     return nullptr;
   const auto paper = made->FindWhite(*par.destination, TQor::RenderingIntent::Absolute);
-  const auto white = made->isRelative_ ? made->FindWhite(*par.source, par.intent) : paper;
+  const auto white = made->isRelative_ ? made->FindWhite(*par.source, made->par_.intent) : paper;
   if (!paper || !white || paper->GetError() != 0 || white->GetError() != 0) return nullptr;
   made->onPaper_ = *paper;
   made->ofSource_ = *white;
