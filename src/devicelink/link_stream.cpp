@@ -249,7 +249,7 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
     par.cmykPolicy = TQor::CmykPolicy::Always;
     par.tolerance = 0;
   } else {
-    par.firstFourOnly = par.cmykPolicy == TQor::CmykPolicy::Always && par.destination->HasCMYSeries();
+    par.firstFourOnly = par.cmykPolicy == TQor::CmykPolicy::Always && par.destination->KnowsCmykAlone();
   }
   par.gcr = MakeGCRPar(link);
   par.cleanColors.PrimariesFromString(link.primaries);
