@@ -127,7 +127,8 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
     return result == 0;
   };
   if (!convert()) return std::nullopt;
-  if (options.cmykPolicy == TQor::CmykPolicy::WithinTolerance && quality < -options.tolerance) {
+  if (options.cmykPolicy == TQor::CmykPolicy::WithinTolerance && proc->KnowsCmykAlone() &&
+      quality < -options.tolerance) {
     par.limits = options.limits;
     if (!convert()) return std::nullopt;
   }
