@@ -328,7 +328,7 @@ class TColTransf : public TQorObj {
   void SetLogging(bool log) { logs_ = log; }
   const fs::path& GetLogPath() const { return logPath_; }
 
-  // ---- the inks that print one colour: tcoltransf_colours.cpp, ink_curves.cpp ----
+  // ---- the inks that print one colour: tcoltransf_colours.cpp, ink_curves.cpp, tcoltransf_kinds.cpp ----
   using InkValues = std::optional<std::vector<double>>;
   // By the profile of the destination. Here and below an empty mask is that of the strategy.
   InkValues OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask = {});
@@ -341,6 +341,8 @@ class TColTransf : public TQorObj {
                                                            const std::vector<bool>& inkMask = {},
                                                            Stabilize stabilize = Stabilize::asSet,
                                                            Mappings mappings = Mappings::applied);
+  // Whether the colours that single inks are to have are relative to the paper.
+  bool ComparesOnPaper() const;
   // As process inks of that colour are converted.
   InkValues LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask = {});
   InkValues GetUnifiedConversion(const InkHandle& ink);
@@ -373,8 +375,6 @@ class TColTransf : public TQorObj {
     Profiles WithDefaults() const;
   };
   Profiles GetSrcDstProfileNames() const;
-  // Whether the colours that single inks are to have are relative to the paper.
-  bool ComparesOnPaper() const;
   // The processes themselves; null, with the error set, when the library lacks one.
   std::shared_ptr<TProc> LoadSrcProc();
   std::shared_ptr<TProc> LoadDstProc();
