@@ -132,6 +132,28 @@ TEST_F(MadeInks, KnownByOneColourFollowChangesOfTheirTints) {
     }
 }
 
+TEST_F(MadeInks, KnownByOneColourLookAsBeforeASmallChange) {
+  const std::pair<const char*, std::vector<double>> colours[] = {{"lab", {55, 60, 30}},
+                                                                 {"xyz", {25, 20, 8}},
+                                                                 {"spec", std::vector(36, 0.3)},
+                                                                 {"srgb.icc", {60, 120, 90}},
+                                                                 {"ISOCoated_v2_eci.icc", {175, 0, 100, 20}}};
+  // On the paper of a press.
+  const auto cyan = inks_->NewInkByName("process", "Cyan");
+  const auto print = [&](const InkHandle& ink, double free) {
+    Lab lab;
+    EXPECT_EQ(TProcInk(library_, {.inks = {cyan, ink}}).ToLab({{1.0, free}}, lab, {}), 0);
+    return lab;
+  };
+  for (const auto& [process, values] : colours) {
+    const auto ink = inks_->NewColorInk(process, values, 0);
+    const auto changed = inks_->GetInk({.ink = {}, .labOffsets = {{100, {0.1, 0, 0}}}}, ink);
+    ASSERT_TRUE(changed) << process;
+    for (const double free : {0.0, 0.5})
+      EXPECT_THAT(print(changed, free), IsNear(print(ink, free), 0.5)) << process << " " << free;
+  }
+}
+
 TEST_F(MadeInks, LieOverOthersAsBeforeASmallChange) {
   const InkInfo green("ClassicColors", "Green");
   const auto yellow = Press("y").Print(std::array{0.3});

@@ -31,15 +31,20 @@ std::optional<Spectrum> GetPaper(TProc& proc) {
   return measured ? GetSpectrum(cdb_color_new_from_measurement(proc.GetLibrary(), *measured)) : std::nullopt;
 }
 
-// The spectrum moved by a Lab, in the light and for the eyes that the library takes for granted. It keeps its
-// shape as far as the colour allows.
+// In the light and for the eyes that the library takes for granted.
+TLabSpace GetSpaceOfLight(const TLibrary& library) {
+  Lab white;
+  TIlluminantAndObserver(*library.GetDefaultIlluminant(), *library.GetDefaultObserver()).GetXYZWhite(white);
+  return TLabSpace(white);
+}
+
+// The spectrum moved by a Lab in that light. It keeps its shape as far as the colour allows.
 Spectrum Move(const Spectrum& spectrum, const Lab& offset, const TLibrary& library) {
   if (offset == Lab()) return spectrum;
   const TIlluminantAndObserver eyes(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
-  Lab white, colour;
-  eyes.GetXYZWhite(white);
+  Lab colour;
   eyes.GetXYZ(spectrum, colour);
-  const TLabSpace space(white);
+  const TLabSpace space = GetSpaceOfLight(library);
   space.XYZToLab(colour, colour);
   std::ranges::transform(colour, offset, colour.begin(), std::plus());
   space.LabToXYZ(colour, colour);
@@ -113,6 +118,28 @@ bool FollowTheSolid(const Offsets& offsets) {
   });
 }
 
+// Whether the paper of an ink known by one colour is the white of the light, as that of a Lab.
+bool IsOnWhite(const TInk& ink) {
+  constexpr double kSame = 0.5;
+  const auto paper = ink.GetWhiteLab(nullptr, nullptr);
+  return paper && std::hypot((*paper)[0] - 100, (*paper)[1], (*paper)[2]) < kSame;
+}
+
+// An ink known by one colour, with another one on the same paper: beside that it is seen on any other. Null
+// where no single colour has the paper, as for amounts of the inks of a press.
+InkHandle MoveColour(TInkDatabase& inks, const TInk& ink, const Lab& offset, double opacity) {
+  const TLibrary& library = *ink.GetLibrary();
+  if (ink.IsSpectralInk())
+    return inks.NewColorInk("spec", Move(*GetSpectrum(ink.GetInkOnWhite()), offset, library), opacity);
+  auto colour = ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+  if (!colour) return nullptr;
+  std::ranges::transform(*colour, offset, colour->begin(), std::plus());
+  if (IsOnWhite(ink)) return inks.NewColorInk("lab", *colour, opacity);
+  if (ink.GetInkOnWhite()->GetProcess() != "xyz") return nullptr;
+  GetSpaceOfLight(library).LabToXYZ(*colour, *colour);
+  return inks.NewColorInk("xyz", *colour, opacity);
+}
+
 // What becomes of a colour on white happens to it on the other grounds, too.
 void Modify(TRealInk::Tint& tint, const Lab& offset, const TLibrary& library) {
   constexpr double kLeast = 1e-4;
@@ -173,26 +200,22 @@ InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle i
   if (!ink) ink = NewInkByInfo(modification.ink);
   if (!ink || ink->LoadAllData() != 0) return nullptr;
   const double opacity = modification.opacity.value_or(ink->GetOpacity());
-  const Offsets offsets(modification.labOffsets.begin(), modification.labOffsets.end());
-  if (!ink->IsRealInk() && !FollowTheSolid(offsets)) ink = MeasureTints(ink);
-  if (!ink) return nullptr;
-  if (const auto measured = ink->GetRealInk()) {
-    auto tints = TRealInk::Make(ModifyTints(*ink, *measured, offsets));
-    if (!tints) return nullptr;
-    const TInk::Description description{.type = ink->GetInkType(),
-                                        .opacity = ink->GetOpacity(),
-                                        .printingTechnique = ink->GetDescription().printingTechnique};
-    const InkHandle modified = AddToNonsaveableBook(TInk(GetLibrary(), description, std::move(tints)));
-    return opacity == ink->GetOpacity() ? modified : NewChangedOpacity(*modified, opacity);
+  Offsets offsets(modification.labOffsets.begin(), modification.labOffsets.end());
+  if (!ink->IsRealInk() && FollowTheSolid(offsets)) {
+    const Lab offset = OffsetAt(offsets, 100);
+    if (offset == Lab()) return NewChangedOpacity(*ink, opacity);
+    if (auto moved = MoveColour(*this, *ink, offset, opacity)) return moved;
+    offsets.emplace(0, Lab());
   }
-  const Lab offset = OffsetAt(offsets, 100);
-  if (offset == Lab()) return NewChangedOpacity(*ink, opacity);
-  if (ink->IsSpectralInk())
-    return NewColorInk("spec", Move(*GetSpectrum(ink->GetInkOnWhite()), offset, *GetLibrary()), opacity);
-  auto lab = ink->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
-  if (!lab) return nullptr;
-  std::ranges::transform(*lab, offset, lab->begin(), std::plus());
-  return NewColorInk("lab", *lab, opacity);
+  if (!ink->IsRealInk()) ink = MeasureTints(ink);
+  const auto measured = ink ? ink->GetRealInk() : nullptr;
+  auto tints = measured ? TRealInk::Make(ModifyTints(*ink, *measured, offsets)) : nullptr;
+  if (!tints) return nullptr;
+  const TInk::Description description{.type = ink->GetInkType(),
+                                      .opacity = ink->GetOpacity(),
+                                      .printingTechnique = ink->GetDescription().printingTechnique};
+  const InkHandle modified = AddToNonsaveableBook(TInk(GetLibrary(), description, std::move(tints)));
+  return opacity == ink->GetOpacity() ? modified : NewChangedOpacity(*modified, opacity);
 }
 
 InkHandle TInkDatabase::NewChangedOpacity(const TInk& ink, double opacity) {
