@@ -23,8 +23,8 @@ constexpr struct {
 
 std::vector<bool> FindExcluded(const TXYZ2DevMethod::InkChoice& inks, int channels) {
   std::vector<bool> excluded(channels);
-  for (int i = kFirstInks; i < channels; ++i)
-    excluded[i] = inks.firstFourOnly || (i < std::ssize(inks.mask) && !inks.mask[i]);
+  for (int i = kFirstInks; i < std::min<int>(channels, std::ssize(inks.mask)); ++i)
+    excluded[i] = !inks.mask[i];
   return excluded;
 }
 

@@ -56,7 +56,7 @@ struct TXYZ2DevMcMethod::Parts {
 
   Choice Choose(const InkChoice& inks) {
     if (measured) return {measured->Choose(inks)};
-    return inks.firstFourOnly || !inks.mask.empty() ? MakeGroups(inks) : allInks;
+    return inks.mask.empty() ? allInks : MakeGroups(inks);
   }
 
   bool SavesBlack(const TMap& options, const InkChoice& inks) const {

@@ -32,7 +32,6 @@ class TXYZ2DevMethod {
  public:
   // Which inks may be used, for processes with more than four.
   struct InkChoice {
-    bool firstFourOnly = false;
     std::vector<bool> mask{};  // empty: all
     bool extendedGamut = false;
   };

@@ -229,7 +229,8 @@ TEST_F(MinimalBlack, GrowsWithTheChromaInTheOldWay) {
 }
 
 TEST(MinimalBlackSetting, ChoosesTheWayForMeasuredProcesses) {
-  const InkChoice extended{.extendedGamut = true}, firstFour{.firstFourOnly = true, .extendedGamut = true};
+  const InkChoice extended{.extendedGamut = true},
+      firstFour{.mask = {true, true, true, true, false, false, false}, .extendedGamut = true};
   const Colour lightGrey{85, 0, 0}, darkGrey{35, 0, 0};
   const struct {
     const char* settings;

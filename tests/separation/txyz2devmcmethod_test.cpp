@@ -198,7 +198,7 @@ TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
 
 TEST_F(ManyInks, KeepTheChoiceOfInks) {
   const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
-  const InkChoice firstFour{.firstFourOnly = true};
+  const InkChoice firstFour{.mask = {true, true, true, true, false, false, false}};
   for (const Colour lab : {Colour{66, 55, 80}, {55, -60, 25}, {30, 40, -50}, {50, 5, 5}}) {
     EXPECT_EQ(Find(method_, lab, noOrange)[4], 1);
     const Inks four = Find(method_, lab, firstFour);
@@ -254,7 +254,8 @@ TEST_F(ManyInks, AreAskedInMeasuredGroups) {
   const TXYZ2DevMcMethod method = MakeMeasured();
   const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
   const InkChoice noGreen{.mask = {true, true, true, true, true, false, true}};
-  const InkChoice firstFour{.firstFourOnly = true}, extended{.extendedGamut = true};
+  const InkChoice firstFour{.mask = {true, true, true, true, false, false, false}},
+      extended{.extendedGamut = true};
   const Colour orange{65, 50, 65}, red{50, 45, 30}, green{58, -55, 20}, olive{60, -25, 30};
   const struct {
     Colour lab;
