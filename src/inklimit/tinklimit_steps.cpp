@@ -75,10 +75,10 @@ void RaiseVersionForTotal(InkLimitValues& values) {
 }  // namespace
 
 int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
-  if (!values.AreSound()) return kRefused;
   for (double& limit : values.singleLimits) limit = WithoutBlur(limit);
   for (double* const limit : {&values.total, &values.secondaries, &values.white})
     *limit = WithoutBlur(*limit);
+  if (!values.AreSound()) return kRefused;
   auto limiter = InkLimiter::Make(values);
   values_ = std::move(values);
   measured_ = std::move(charts);
