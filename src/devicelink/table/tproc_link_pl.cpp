@@ -64,8 +64,7 @@ int TProcLinkPl::GetTableResolution() const {
 
 bool TProcLinkPl::MayPassBlack() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return par.blackMap == TQor::BlackGeneration::Black && par.source->GetKInk() >= 0 &&
-         par.destination->GetKInk() >= 0 && par.source->GetNrInks() == 4;
+  return par.KeepsBlackApart() && par.source->GetNrInks() == 4;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
