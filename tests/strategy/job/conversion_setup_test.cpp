@@ -313,13 +313,13 @@ TEST_F(ConversionSetup, SpotInksPrintOverProcessInksAsOnTheirOwn) {
     const Bytes under = print(ProcessInks(), ofProcess), over = print(spots, ofSpots),
                 printed = print(all, together);
     ASSERT_EQ(printed.size(), under.size());
-    int most = 0;
-    for (std::size_t i = 0; i < printed.size(); ++i) {
-      const auto freeOf = [&](int byte) { return 1.0 * (encoding.outSolid - byte) / range; };
-      most = std::max(
-          most, static_cast<int>(std::abs(freeOf(printed[i]) - freeOf(under[i]) * freeOf(over[i])) * 255));
-    }
-    EXPECT_LE(most, 1) << encoding.outNoInk << " " << encoding.outSolid;
+    // Each of the three is rounded to a level.
+    constexpr double kMostRounded = 1.5;
+    const auto freeOf = [&](int byte) { return static_cast<double>(encoding.outSolid - byte) / range; };
+    double most = 0;
+    for (std::size_t i = 0; i < printed.size(); ++i)
+      most = std::max(most, std::abs(freeOf(printed[i]) - freeOf(under[i]) * freeOf(over[i])));
+    EXPECT_LT(most * std::abs(range), kMostRounded) << encoding.outNoInk << " " << encoding.outSolid;
   }
 }
 
