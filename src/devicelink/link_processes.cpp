@@ -99,8 +99,7 @@ std::optional<TLabSpace> LinkProcesses::FindWhite(TProc& proc, TQor::RenderingIn
 }
 
 int LinkProcesses::GetBlackInk() const {
-  const int ink = par_.destination->GetKInk();
-  return par_.destination->GetNrInks() >= kInksWithBlack && par_.destination->IsCmykInk(ink) ? ink : -1;
+  return par_.destination->HasCmykBlack() ? par_.destination->GetKInk() : -1;
 }
 
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {

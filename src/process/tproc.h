@@ -237,6 +237,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   using CmykInks = std::array<int, 4>;
   CmykInks GetCmykInks() const;
   bool IsCmykInk(int ink) const;
+  bool HasCmykBlack() const;  // whether it has four inks or more, and its black is one of these
   InkLimits KeepToCmyk(InkLimits limits) const;
   // Whether the mask selects cyan, magenta and yellow alone, and whether it has none but them and black of
   // five inks or more.

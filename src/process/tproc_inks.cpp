@@ -60,6 +60,8 @@ TProc::CmykInks TProc::GetCmykInks() const {
 
 bool TProc::IsCmykInk(int ink) const { return std::ranges::count(GetCmykInks(), ink) > 0; }
 
+bool TProc::HasCmykBlack() const { return GetNrInks() >= 4 && IsCmykInk(GetKInk()); }
+
 InkLimits TProc::KeepToCmyk(InkLimits limits) const {
   const CmykInks cmyk = GetCmykInks();
   limits.mask.resize(GetNrInks(), true);

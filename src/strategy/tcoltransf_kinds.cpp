@@ -146,10 +146,7 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
   if (!press) return;
   if (source == press) SetBlackPointCompensation(false);
   const std::vector<bool> mask = GetMcChannelMask();
-  const auto hasCmyk = [](const TProc& proc) {
-    return proc.GetNrInks() >= 4 && proc.IsCmykInk(proc.GetKInk());
-  };
-  if (source == press || !hasCmyk(*press) || press->IsICCProc() || press->IsCMYMask(mask)) {
+  if (source == press || !press->HasCmykBlack() || press->IsICCProc() || press->IsCMYMask(mask)) {
     SetProcessGCRParam(nullptr);
     if (press->IsICCProc()) SetProcessUseB2A(true);
     if (IsDigital()) SetForceUseUnifiedDeviceLinksForProcess(false);
@@ -160,7 +157,7 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
   const bool usesFurtherInks = press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always &&
                                !press->InkMaskSelectsFirstFourOnly(mask);
   const Black current = settings_.process.blackGeneration;
-  const bool hasSourceBlack = source && hasCmyk(*source);
+  const bool hasSourceBlack = source && source->HasCmykBlack();
   SetBlackGeneration(hasSourceBlack ? ChooseProcessBlack(type_, mode, current, usesFurtherInks)
                                     : Black::Separation);
   if (IsOrlend() && hasSourceBlack) SetProcessUseB2A(false);

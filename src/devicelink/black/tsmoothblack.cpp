@@ -54,10 +54,8 @@ double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks
 }  // namespace
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
-  const auto hasBlack = [](const TProc& process) {
-    return process.GetNrInks() >= 4 && process.IsCmykInk(process.GetKInk());
-  };
-  if (!par.gcr->GetUseSmoothBlack() || !hasBlack(*par.source) || !hasBlack(*par.destination)) return nullptr;
+  if (!par.gcr->GetUseSmoothBlack() || !par.source->HasCmykBlack() || !par.destination->HasCmykBlack())
+    return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
   Colour darkest = DarkestOf(*par.source, par);

@@ -8,13 +8,10 @@
 
 InkReduction::InkReduction(const TProcLinkPar& par) : isPrint_(par.destination->IsPrintProc()) {
   const int black = par.destination->GetKInk();
-  const auto cmyk = par.destination->GetCmykInks();
-  if (std::ranges::max(cmyk) >= par.destination->GetNrInks() || std::ranges::count(cmyk, black) == 0 ||
-      !par.MayPrint(black))
-    return;
+  if (!par.destination->HasCmykBlack() || !par.MayPrint(black)) return;
   black_ = black;
   mostBlack_ = static_cast<int>(255 * (1 - par.gcr->GetMaxK()));
-  for (const int ink : cmyk)
+  for (const int ink : par.destination->GetCmykInks())
     if (ink != black) ofGrey_.push_back(ink);
 }
 

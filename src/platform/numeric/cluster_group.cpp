@@ -1,9 +1,10 @@
 #include "platform/numeric/cluster_group.h"
-#include "platform/numeric/finite.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
+
+#include "platform/numeric/finite.h"
 
 namespace {
 
