@@ -50,10 +50,12 @@ bool TProcMC::AcceptsChannelValues(std::span<const double> device) {
 bool TProcMC::HasCMYSeries() {
   const Data data = GetData();
   if (!data || GetNrInks() < 4) return false;
-  const auto [cyan, magenta, yellow, black] = GetCmykInks();
+  const auto cmyk = GetCmykInks();
   return std::ranges::any_of(data->GetStructure().GetSeries(), [&](const Grid::Series& series) {
-    const auto isColour = [&](int ink) { return series.keys[ink] > Grid::kPrimary; };
-    return series.keys[black] == Grid::kPrimary && isColour(cyan) && isColour(magenta) && isColour(yellow);
+    return std::ranges::all_of(cmyk, [&](int ink) {
+      const int key = series.keys.at(ink);
+      return ink == cmyk.back() ? key == Grid::kPrimary : key > Grid::kPrimary;
+    });
   });
 }
 
