@@ -5,7 +5,7 @@
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
 #include "cgats/table_patch.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/parallel/parallel_for.h"

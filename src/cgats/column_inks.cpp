@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cgats/table_patch.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"

@@ -4,7 +4,7 @@
 #include "cgats/exported_tables.h"
 #include "cgats/patch_order.h"
 #include "cgats/table_patch.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "platform/parallel/parallel_for.h"
 #include "tqor/cgats.h"
 

@@ -6,7 +6,7 @@
 #include "cgats/column_inks.h"
 #include "cgats/exported_tables.h"
 #include "cgats/table_patch.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "tqor/cgats.h"
 
 using TQor::InkSet;

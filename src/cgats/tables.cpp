@@ -4,8 +4,8 @@
 #include "cgats/exported_tables.h"
 #include "cgats/table_patch.h"
 #include "colourdb/patch_grid.h"
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "process/tprocfac.h"
 #include "tqor/cgats.h"
 

@@ -4,8 +4,8 @@
 #include <nlohmann/json.hpp>
 #include <type_traits>
 
-#include "cloud/json_getters.h"
 #include "library/tlibrary.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/names.h"
 

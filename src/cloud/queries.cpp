@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "cloud/json_getters.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 
 namespace TQor::Cloud {
 

@@ -2,12 +2,12 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_names.h"
-#include "cloud/json_getters.h"
 #include "cloud/queries.h"
 #include "cloud/tcloudapi.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 // Listing all objects of one type, with what tells them apart.

@@ -6,11 +6,11 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
-#include "cloud/json_getters.h"
 #include "cloud/move_to_place.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
 #include "platform/text/digests.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 // Bringing objects to the repository. Others see an object as it was, or all of the new one.

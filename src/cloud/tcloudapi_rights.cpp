@@ -3,9 +3,9 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_names.h"
-#include "cloud/json_getters.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/pairs.h"
 

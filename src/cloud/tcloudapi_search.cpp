@@ -2,12 +2,12 @@
 
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
-#include "cloud/json_getters.h"
 #include "cloud/queries.h"
 #include "cloud/tcloudapi.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/content.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 // Finding objects of the repository by name, and fetching them. tcloudapi_list.cpp lists them all.

@@ -5,8 +5,8 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/computed_profile.h"
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/icc/iccprofile.h"

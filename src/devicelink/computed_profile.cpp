@@ -7,8 +7,8 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link.h"
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/curves/pondi.h"
 #include "platform/icc/iccmake.h"

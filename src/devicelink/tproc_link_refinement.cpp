@@ -8,7 +8,7 @@
 
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/digests.h"

@@ -7,9 +7,9 @@
 #include <iomanip>
 #include <limits>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/overprint.h"
+#include "inkset/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"

@@ -4,9 +4,9 @@
 #include <ranges>
 #include <sstream>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprintingtechnique.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/files/files.h"

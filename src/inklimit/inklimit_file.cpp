@@ -4,9 +4,9 @@
 #include <map>
 #include <sstream>
 
-#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/tinklimit.h"
+#include "inkset/inksettable.h"
 #include "platform/colour/tcgats.h"
 #include "platform/streams/field_stream.h"
 

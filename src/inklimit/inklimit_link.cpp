@@ -4,9 +4,9 @@
 
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
-#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/tinklimit.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "process/gamut_surface.h"
 #include "process/tproc.h"

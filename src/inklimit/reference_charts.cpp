@@ -4,8 +4,8 @@
 #include <array>
 #include <boost/filesystem/operations.hpp>
 
-#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "tqor/cgats.h"

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "cgats/column_inks.h"
-#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/reference_charts.h"
+#include "inkset/inksettable.h"
 #include "library/exported.h"
 #include "platform/colour/tcgats.h"
 

@@ -3,12 +3,12 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
-#include "ink/database/inksettable.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/ramps.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/tinklimit.h"
+#include "inkset/inksettable.h"
 #include "library/exported.h"
 #include "platform/colour/tcgats.h"
 #include "platform/numeric/finite.h"

@@ -5,14 +5,14 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
-#include "cloud/json_getters.h"
-#include "cloud/object_reference.h"
 #include "cloud/publication.h"
-#include "ink/database/inksettable.h"
+#include "exchange/object_reference.h"
 #include "inklimit/tinklimitfac.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
 
 // Ink limitations of a repository of shared colours, by the names that they have in the library.

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"

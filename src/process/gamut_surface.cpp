@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/words.h"

@@ -3,7 +3,7 @@
 #include <numeric>
 #include <utility>
 
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
 #include "platform/colour/tcgats.h"

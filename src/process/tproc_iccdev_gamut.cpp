@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "process/gamut_surface.h"
 #include "process/tproc_iccdev.h"

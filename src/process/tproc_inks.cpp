@@ -2,8 +2,8 @@
 #include <cmath>
 #include <numeric>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tproc.h"

@@ -1,10 +1,10 @@
 #include <algorithm>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "ink/tprocunified.h"
-#include "library/ink_matching.h"
+#include "inkset/ink_matching.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"

@@ -3,7 +3,7 @@
 
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
-#include "library/ink_matching.h"
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"

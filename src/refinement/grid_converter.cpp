@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "cgats/chart_grid.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "platform/colour/tcgats.h"
 #include "refinement/refinement_pair.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "devicelink/tproc_link_fac.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "process/gamut_surface.h"

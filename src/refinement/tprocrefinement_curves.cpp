@@ -1,5 +1,5 @@
 #include "cgats/column_inks.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
 #include "platform/colour/labspace.h"

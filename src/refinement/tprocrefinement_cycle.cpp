@@ -7,7 +7,7 @@
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
 #include "devicelink/tproc_link.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "process/tproc.h"

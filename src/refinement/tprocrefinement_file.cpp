@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/files/files.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "cloud/cloud_state.h"
-#include "cloud/version_record.h"
-#include "ink/database/inksettable.h"
+#include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"

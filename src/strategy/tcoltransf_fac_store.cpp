@@ -2,7 +2,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "cloud/version_record.h"
+#include "exchange/version_record.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "strategy/tcoltransf_fac.h"

@@ -2,8 +2,8 @@
 #include <iterator>
 #include <utility>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/exported.h"
 #include "strategy/tcoltransf.h"
 

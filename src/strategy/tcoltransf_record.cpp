@@ -4,8 +4,8 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "cloud/version_record.h"
 #include "curve/tcurvefactory.h"
+#include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"

@@ -9,7 +9,7 @@
 
 #include "cgats/chart_grid.h"
 #include "cgats/table_patch.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/press_of_charts.h"
 #include "support/charts.h"

@@ -8,7 +8,7 @@
 
 #include "cloud/credentials.h"
 #include "ink/book/tinkbookjson.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "support/library_tree.h"

@@ -5,8 +5,8 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "cloud/version_record.h"
 #include "curve/tcurvefactory.h"
+#include "exchange/version_record.h"
 #include "strategies.h"
 #include "strategy/tcoltransf_fac.h"
 #include "tqor/strategy_archives.h"

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocfiledata.h"
 #include "support/press.h"

@@ -6,12 +6,12 @@
 #include <optional>
 #include <variant>
 
-#include "cloud/json_getters.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/json_files.h"
 #include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/messages.h"
 

@@ -6,8 +6,8 @@
 #include <numeric>
 
 #include "devicelink/tproc_link_par.h"
-#include "ink/database/inksettable.h"
 #include "ink/tprocunified.h"
+#include "inkset/inksettable.h"
 #include "platform/numeric/geometry.h"
 #include "platform/numeric/minimise.h"
 #include "platform/parallel/parallel_for.h"

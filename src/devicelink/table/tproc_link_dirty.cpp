@@ -8,7 +8,7 @@
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/way_over_lab.h"
 #include "devicelink/tproc_link_fac.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tfngb.h"
 #include "library/tlibrary.h"

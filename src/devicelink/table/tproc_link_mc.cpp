@@ -7,7 +7,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/table/table_resolution.h"
 #include "devicelink/table/way_over_lab.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/gamut_surface.h"

@@ -7,7 +7,7 @@
 
 #include "devicelink/black/tblackpointcompensation.h"
 #include "devicelink/unified/ink_cloud.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "cloud/json_getters.h"
 #include "ink/book/round_to_step.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 using JsonHelpers::FindConstJsonRefInJson;

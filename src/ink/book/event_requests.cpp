@@ -4,11 +4,11 @@
 
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
-#include "cloud/ink_nodes.h"
-#include "cloud/json_getters.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
+#include "ink/book/ink_nodes.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 using ::Cloud::BulkMode;

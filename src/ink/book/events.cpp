@@ -4,7 +4,7 @@
 #include <array>
 #include <chrono>
 
-#include "cloud/ink_nodes.h"
+#include "ink/book/ink_nodes.h"
 #include "ink/tink.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_helpers.h"

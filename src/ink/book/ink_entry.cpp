@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "cloud/json_getters.h"
+#include "ink/book/inkdefinition.h"
 #include "ink/book/round_to_step.h"
 #include "ink/book/tint_text.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 using nlohmann::json;

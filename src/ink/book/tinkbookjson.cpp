@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "cloud/json_getters.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 using JsonHelpers::ToLower;

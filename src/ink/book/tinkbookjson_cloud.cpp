@@ -3,11 +3,11 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "cloud/json_getters.h"
-#include "cloud/tinkbookcloudapi.h"
 #include "ink/book/events.h"
+#include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjson.h"
 #include "library/tlibrary.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 // What only books have that are, or were, shared through a repository.

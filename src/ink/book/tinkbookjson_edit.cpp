@@ -1,9 +1,9 @@
 #include <nlohmann/json.hpp>
 
-#include "cloud/ink_nodes.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"
+#include "ink/book/ink_nodes.h"
 #include "ink/book/tinkbookjson.h"
 #include "library/json_files.h"
 #include "platform/text/fold.h"

@@ -1,7 +1,6 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
-#include "cloud/json_getters.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"
@@ -9,6 +8,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 // Reading the documents of a book, and following their files.

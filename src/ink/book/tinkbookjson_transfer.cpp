@@ -2,16 +2,16 @@
 #include <nlohmann/json.hpp>
 #include <ostream>
 
-#include "cloud/json_getters.h"
-#include "cloud/tinkbookcloudapi.h"
 #include "ink/book/conversion_tables.h"
+#include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
-#include "ink/database/standardinks.h"
+#include "inkset/standardinks.h"
 #include "library/json_files.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/numbers.h"
 

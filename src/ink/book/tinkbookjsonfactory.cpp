@@ -6,12 +6,12 @@
 #include <set>
 
 #include "cloud/cloud_state.h"
-#include "cloud/json_getters.h"
 #include "ink/database/looseinks.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/names.h"
 

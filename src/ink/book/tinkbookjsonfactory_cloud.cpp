@@ -4,14 +4,14 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "cloud/json_getters.h"
-#include "cloud/object_reference.h"
-#include "cloud/tinkbookcloudapi.h"
+#include "exchange/object_reference.h"
+#include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 

@@ -7,7 +7,7 @@
 
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/older_books.h"
-#include "ink/database/standardinks.h"
+#include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 
 using Lab = std::array<double, 3>;

@@ -3,8 +3,8 @@
 
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/older_books.h"
-#include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"

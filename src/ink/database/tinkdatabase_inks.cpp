@@ -3,8 +3,8 @@
 
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjsonfactory.h"
-#include "ink/database/standardinks.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/standardinks.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"

@@ -5,7 +5,7 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "ink/database/inksettable.h"
+#include "inkset/inksettable.h"
 
 using TQor::AvoidCombinationRule;
 using TQor::ColTransfType;

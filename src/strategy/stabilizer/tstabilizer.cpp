@@ -5,8 +5,8 @@
 #include <limits>
 #include <ranges>
 
-#include "ink/database/inksettable.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "strategy/stabilizer/stabilizing_options.h"
 #include "strategy/stabilizer/stabilizing_rules.h"

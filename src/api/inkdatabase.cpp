@@ -1,0 +1,264 @@
+#include <algorithm>
+
+#include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
+#include "library/exported.h"
+#include "platform/files/paths.h"
+#include "platform/text/words.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/names.h"
+
+using TQor::InkBookType;
+using TQor::InkInfo;
+using TQor::InkSet;
+using TQor::InkSetInk;
+
+namespace {
+
+using LibraryHandle = std::shared_ptr<TQorLibrary>;
+
+constexpr std::size_t kBufferSize = 256;
+
+// Runs the body on the ink database.
+template <class Result, class Body>
+Result WithInks(const LibraryHandle& handle, Result otherwise, Body&& body) {
+  return Exported(handle, otherwise, [&](TLibrary& library) {
+    const auto inks = library.GetInkDatabase();
+    return inks ? body(*inks) : otherwise;
+  });
+}
+
+template <class Body>
+int StatusOf(const LibraryHandle& handle, Body&& body) {
+  return WithInks(handle, false, body) ? 0 : -1;
+}
+
+// Puts the text into the buffer of a host. 0, or -1 for an empty one.
+int Write(char* buffer, std::string_view text) {
+  if (!buffer) return -1;
+  strncpy_w0(buffer, kBufferSize, text);
+  return text.empty() ? -1 : 0;
+}
+
+std::string NameForNewInk(const char* name) {
+  if (!name) return {};
+  if (!lognam("TARNIS_NO_INK_ENCODING").empty()) return name;
+  char legal[kBufferSize];
+  TQor_MakeLegalInkName(name, legal);
+  return legal;
+}
+
+std::vector<InkInfo> NamesOf(const std::vector<InkHandle>& inks) {
+  std::vector<InkInfo> names;
+  for (const InkHandle& ink : inks) names.push_back(ink ? ink->GetInkInfo() : InkInfo());
+  return names;
+}
+
+}  // namespace
+
+// ---- inks ----
+
+InkHandle TIDB_GetInk(LibraryHandle library, const char* book, const char* ink) {
+  return WithInks(library, InkHandle(),
+                  [&](TInkDatabase& inks) { return inks.NewInkByName(View(book), View(ink)); });
+}
+
+InkHandle TIDB_GetInk(LibraryHandle library, const InkInfo& ink) {
+  return WithInks(library, InkHandle(), [&](TInkDatabase& inks) { return inks.NewInkByInfo(ink); });
+}
+
+InkHandle TIDB_GetInkCopy(InkHandle ink) {
+  return Exported(ink, InkHandle(), [](const TInk& source) {
+    const auto inks = source.GetLibrary()->GetInkDatabase();
+    return inks ? inks->NewInkCopy(source) : nullptr;
+  });
+}
+
+InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const double* values, double opacity,
+                           const char*, const char** error, const char*) {
+  const InkHandle ink = Exported(library, InkHandle(), [&](TLibrary& tree) {
+    const auto processes = tree.GetProcFac();
+    const int count = processes && values ? processes->GetNrs(View(process)) : 0;
+    return count > 0 ? processes->MakeInkFromProcessValues(process, {values, values + count}, opacity)
+                     : nullptr;
+  });
+  if (error) *error = ink ? nullptr : "The library has no such process, or it has no colours";
+  return ink;
+}
+
+InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const char* ink,
+                            const char* const* books, int count, char* foundBook) {
+  Write(foundBook, {});
+  return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
+    std::vector<std::string> others;
+    for (int i = 0; books && i < count; ++i) others.emplace_back(View(books[i]));
+    const auto [found, book] = inks.SearchForInk(View(firstBook), View(ink), others);
+    Write(foundBook, book);
+    return found;
+  });
+}
+
+std::string TIDB_InkGetContentHash(InkHandle ink, bool* failed) {
+  bool hasNone = true;
+  std::string hash = Exported(ink, std::string(), [&](TInk& i) { return i.GetContentHash(hasNone); });
+  if (failed) *failed = hasNone;
+  return hash;
+}
+
+// ---- names ----
+
+int TIDB_ZelNameToGUINameOfBook(LibraryHandle library, const char* book, char* guiName) {
+  return Write(guiName, WithInks(library, std::string(),
+                                 [&](TInkDatabase& inks) { return inks.GetBookGuiName(View(book)); }));
+}
+
+int TIDB_ZelNameToGUINameOfInk(LibraryHandle library, const char* book, const char* ink, char* guiName) {
+  return Write(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                 return inks.GetGUINameOfInk(View(book), View(ink));
+               }));
+}
+
+int TIDB_GUINameToZelNameOfBook(LibraryHandle library, const char* guiName, char* book, InkBookType type) {
+  return Write(book, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                 return inks.GUINameToInternalNameOfBook(View(guiName), type);
+               }));
+}
+
+int TIDB_GUINameToZelNameOfInk(LibraryHandle library, const char* book, const char* guiName, char* ink) {
+  return Write(ink, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                 return inks.GUINameToInternalNameOfInk(View(book), View(guiName));
+               }));
+}
+
+int TIDB_PSNameToQVNameOfInk(LibraryHandle library, const char* separation, char* book, char* ink) {
+  const InkInfo found =
+      WithInks(library, InkInfo(), [&](TInkDatabase& inks) { return inks.PSNameToInk(View(separation)); });
+  const int status = Write(book, found.GetBookName());
+  return Write(ink, found.GetInkName()) == 0 ? status : -1;
+}
+
+// ---- books ----
+
+std::vector<std::string> TIDB_GetBooks(LibraryHandle library, InkBookType type) {
+  return WithInks(library, std::vector<std::string>(),
+                  [&](TInkDatabase& inks) { return inks.GetBooks(type); });
+}
+
+std::vector<InkInfo> TIDB_GetInksInBook(LibraryHandle library, const char* book) {
+  return WithInks(library, std::vector<InkInfo>(),
+                  [&](TInkDatabase& inks) { return NamesOf(inks.GetInks(View(book))); });
+}
+
+bool TIDB_BookExists(LibraryHandle library, const char* book) {
+  return WithInks(library, false,
+                  [&](TInkDatabase& inks) { return inks.ResolveBookName(View(book)).has_value(); });
+}
+
+bool TIDB_BookIsCloudBook(LibraryHandle library, const char* book) {
+  return WithInks(library, false,
+                  [&](TInkDatabase& inks) { return inks.GetTypeOfBook(View(book)) == InkBookType::Cloud; });
+}
+
+bool TIDB_BookIsLockedFromOutside(LibraryHandle library, const char* book) {
+  return WithInks(library, false,
+                  [&](TInkDatabase& inks) { return inks.BookIsLockedFromOutside(View(book)); });
+}
+
+int TIDB_CreateInkBook(LibraryHandle library, const char* name, const char* guiName, int pages, int rows,
+                       int columns, InkBookType type, bool json, const char* measurementCondition) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.CreateBook(View(name), {.pages = pages, .columns = columns, .rows = rows}, type,
+                           View(measurementCondition), View(guiName),
+                           json ? TInkDatabase::BookFormat::json : TInkDatabase::BookFormat::resourceFiles);
+  });
+}
+
+int TIDB_SaveBook(LibraryHandle library, const char* book) {
+  return StatusOf(library, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
+}
+
+int TIDB_CloseBook(LibraryHandle library, const char* book) {
+  return StatusOf(library, [&](TInkDatabase& inks) { return inks.CloseBook(View(book)); });
+}
+
+int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
+  const auto inUse = force ? TInkDatabase::InUse::removeToo : TInkDatabase::InUse::keep;
+  return WithInks(library, -1, [&](TInkDatabase& inks) { return inks.RemoveBook(View(book), inUse); });
+}
+
+int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* archive, char* error) {
+  std::string reason;
+  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.ExportBook(View(book), Ostrel::FromUTF8String(View(archive)), reason);
+  });
+  Write(error, reason);
+  return status;
+}
+
+int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* name, char* error) {
+  std::string reason;
+  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
+  });
+  Write(error, reason);
+  return status;
+}
+
+int TIDB_MigrateBook(LibraryHandle library, const char* book, char* error) {
+  std::string reason;
+  const int status =
+      StatusOf(library, [&](TInkDatabase& inks) { return inks.MigrateBook(View(book), reason); });
+  Write(error, reason);
+  return status;
+}
+
+int TIDB_Reload(LibraryHandle library) {
+  return Exported(library, -1, [](TLibrary& tree) { return tree.ReloadInkDatabase(); });
+}
+
+int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int column, InkHandle ink,
+                const char* name, bool replace) {
+  const auto existing = replace ? TInkDatabase::Existing::replace : TInkDatabase::Existing::keep;
+  return StatusOf(library, [&](TInkDatabase& inks) {
+    return ink && inks.AddInk(View(book), {.page = page, .column = column, .row = row}, *ink,
+                              NameForNewInk(name), existing);
+  });
+}
+
+int TIDB_RenameInk(LibraryHandle library, const char* book, const char* ink, const char* newName) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.RenameInk(View(book), View(ink), NameForNewInk(newName));
+  });
+}
+
+int TIDB_MoveInk(LibraryHandle library, const char* book, const char* ink, int page, int row, int column) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.MoveInk(View(book), View(ink), {.page = page, .column = column, .row = row});
+  });
+}
+
+int TIDB_RemoveInk(LibraryHandle library, const char* book, const char* ink) {
+  return StatusOf(library, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
+}
+
+// ---- ink sets ----
+
+int TIDB_GetNrInksInInkSet(InkSet set) { return GetNrInksInInkSet(set); }
+std::vector<InkInfo> TIDB_GetInksInInkSet(InkSet set) { return GetInksInInkSet(set); }
+std::vector<InkSetInk> TIDB_GetInkSetInksInInkSet(InkSet set) { return GetInkSetInksInInkSet(set); }
+std::string TIDB_GetInkAbbreviationsInInkSet(InkSet set) { return GetInkAbbreviationsInInkSet(set); }
+std::string TIDB_GetInkNameFromInkSetInk(InkSetInk ink) { return GetInkNameFromInkSetInk(ink); }
+std::string TIDB_InkSetNumberToInkSetName(InkSet set) { return InkSetNumberToInkSetName(set); }
+InkSet TIDB_StandardizeInkSetNumber(InkSet set) { return StandardizeInkSetNumber(set); }
+InkSetInk TIDB_StandardizeInkSetInk(InkSetInk ink) { return StandardizeInkSetInk(ink); }
+
+std::vector<InkSetInk> TIDB_GetInkSetInks(LibraryHandle library, const std::vector<InkHandle>& inks) {
+  return WithInks(library, std::vector<InkSetInk>(),
+                  [&](TInkDatabase& database) { return GetInkSetInks(database, NamesOf(inks), true); });
+}
+
+InkSet TIDB_GetInkSetNumber(LibraryHandle library, const std::vector<InkHandle>& inks, bool exact) {
+  return WithInks(library, InkSet::Unknown, [&](TInkDatabase& database) {
+    return GetInkSetNumberOfInks(database, NamesOf(inks), exact);
+  });
+}

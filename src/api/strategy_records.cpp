@@ -1,0 +1,66 @@
+#include "tqor/strategy_records.h"
+#include "exchange/version_record.h"
+#include "strategy/exported_strategy.h"
+
+// What strategies depend on, for hosts.
+
+namespace {
+
+using Record = TColTransf::Record;
+using Infos = Record::Infos;
+
+template <class Question>
+Infos Ask(const StrategyHandle& strategy, Question&& question) {
+  return Exported(strategy, Infos(), [&](TColTransf& s) {
+    const auto record = s.GetObjectsVersionInfo();
+    return record ? question(*record) : Infos();
+  });
+}
+
+}  // namespace
+
+bool TQor_ColTransfIsCloudCache(StrategyHandle strategy) {
+  return Exported(strategy, false, [](const TColTransf& s) { return s.IsCloudCache(); });
+}
+
+bool TQor_ColTransfCreateObjectsVersionInfo(StrategyHandle strategy) {
+  return Exported(strategy, false, [](TColTransf& s) { return s.CreateObjectsVersionInfo(); });
+}
+
+void TQor_ColTransfDeleteObjectsVersionInfo(StrategyHandle strategy) {
+  Do(strategy, [](TColTransf& s) { s.DeleteObjectsVersionInfo(); });
+}
+
+bool TQor_ColTransfHasObjectsVersionInfo(StrategyHandle strategy) {
+  return Exported(strategy, false, [](TColTransf& s) { return s.HasObjectsVersionInfo(); });
+}
+
+Infos TQor_ColTransfGetReferencedObjectsWithChanges(StrategyHandle strategy) {
+  return Ask(strategy, [](Record& record) { return record.GetReferencedObjectsWithChanges(true); });
+}
+
+Infos TQor_ColTransfGetCloudReferencedObjectsWithLocalChanges(StrategyHandle strategy) {
+  return Ask(strategy, [](Record& record) { return record.GetCloudReferencedObjectsWithLocalChanges(); });
+}
+
+Infos TQor_ColTransfGetNonCloudReferencedObjects(StrategyHandle strategy, bool includeUsedToBeCloud) {
+  return Ask(strategy,
+             [&](Record& record) { return record.GetNonCloudReferencedObjects(includeUsedToBeCloud); });
+}
+
+Infos TQor_ColTransfGetUsedToBeCloudReferencedObjects(StrategyHandle strategy) {
+  return Ask(strategy, [](Record& record) { return record.GetUsedToBeCloudReferencedObjects(); });
+}
+
+Infos TQor_ColTransfGetChangedUsedToBeCloudReferencedObjects(StrategyHandle strategy) {
+  return Ask(strategy, [](Record& record) { return record.GetChangedUsedToBeCloudReferencedObjects(); });
+}
+
+bool TQor_ColTransfHasIntegrityIssues(std::shared_ptr<TQorLibrary> library, const std::string& strategy,
+                                      bool looksAtObjects) {
+  using enum TColTransfFac::LookAt;
+  return Exported(library, false, [&](TLibrary& tree) {
+    const auto strategies = tree.GetColTransfFac();
+    return strategies && strategies->StrategyHasIntegrityIssues(strategy, looksAtObjects ? objects : record);
+  });
+}

@@ -1,0 +1,128 @@
+#include "exchange/object_reference.h"
+
+#include <map>
+#include <mutex>
+#include <nlohmann/json.hpp>
+#include <set>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/cloud_state.h"
+#include "cloud/tcloudapi.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/cloud/values.h"
+#include "process/tprocfac.h"
+
+using nlohmann::json;
+
+namespace TQor {
+
+namespace {
+
+using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
+
+// Shipped objects hide those in the writable area.
+Record FindRecord(const TLibrary& library, std::string_view name, CloudMetaDataObjectKind kind) {
+  CloudStates& states = library.GetCloudStates();
+  const Record shipped = states.Get(name, 1, kind).GetRecord();
+  return shipped ? shipped : states.Get(name, 0, kind).GetRecord();
+}
+
+using StandardAccount = std::shared_ptr<const ::Cloud::UbaInfo>;
+
+// The account of the standard colour data, asked once for each domain. Nobody else waits meanwhile.
+StandardAccount GetStandardAccount(const TCloudAPI& client) {
+  static std::mutex mutex;
+  static std::map<std::string, StandardAccount> known;
+  {
+    const std::scoped_lock lock(mutex);
+    if (const auto found = known.find(client.GetDomain()); found != known.end()) return found->second;
+  }
+  const StandardAccount account = client.GetStandardColorDataAccount();
+  const std::scoped_lock lock(mutex);
+  if (account) known.insert_or_assign(client.GetDomain(), account);
+  return account;
+}
+
+Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
+  const StandardAccount account = GetStandardAccount(client);
+  if (!account) return nullptr;
+  const auto book = client.GetColorObjectInfo({std::string(name), Cloud::ColorObjectType::InkBook, *account});
+  if (!book) return nullptr;
+  return std::make_shared<const TCloudColorObjectMetaData>(
+      TCloudColorObjectMetaData{.nodeId = book->nodeId,
+                                .lastUploaded = book->lastModifiedDate,
+                                .localModificationDate = 0,
+                                .accountInfo = *account,
+                                .creator = book->creator});
+}
+
+}  // namespace
+
+Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
+  using enum Cloud::ColorObjectType;
+  switch (type) {
+    case InkBook: {
+      const auto inks = library.GetInkDatabase();
+      const bool isCopy = inks && inks->GetTypeOfBook(name) == InkBookType::Cloud;
+      return isCopy ? FindRecord(library, name, CloudMetaDataObjectKind::InkBook) : nullptr;
+    }
+    case Profile: {
+      const auto processes = library.GetProcFac();
+      const auto process = processes ? processes->FindProc(name) : nullptr;
+      return process ? process->GetCloudInfo() : nullptr;
+    }
+    case Strategy:
+      return FindRecord(library, name, CloudMetaDataObjectKind::Strategy);
+    case InkLimitation:
+      return FindRecord(library, name, CloudMetaDataObjectKind::InkLimitation);
+    case DotGainCurve:
+    case CurveStrategy:
+    case CalvoraCurveSet:
+      return FindRecord(library, name, CloudMetaDataObjectKind::Curve);
+    case ReferenceCurve:
+      return FindRecord(library, name, CloudMetaDataObjectKind::ReferenceCurve);
+    default:
+      return nullptr;
+  }
+}
+
+bool IsCopyOf(const Record& local, const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId) {
+  return local && !local->nodeId.empty() && local->accountInfo.accountId == key.accountInfo.accountId &&
+         (nodeId.empty() || local->nodeId == nodeId);
+}
+
+json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
+  Record record = GetCachedCloudMetaData(library, name, type);
+  if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
+  if (!record || record->nodeId.empty()) return nullptr;
+  const ::Cloud::Path path =
+      ::Cloud::Path{record->accountInfo.repositoryId} / Cloud::ColorObjectPath(name, type);
+  json reference = {{"ref", record->nodeId}, {"path", path.ToString()}};
+  if (record->objectStateNr != 0) reference["version"] = record->objectStateNr;
+  return reference;
+}
+
+json MakeInkBookReferences(const TLibrary& library, std::span<const InkInfo> inks) {
+  std::set<std::string> books;
+  for (const InkInfo& ink : inks) books.insert(ink.GetBookName());
+  json references = json::array();
+  for (const std::string& book : books)
+    if (json reference = MakeCloudObjectReference(library, book, Cloud::ColorObjectType::InkBook);
+        !reference.empty())
+      references.push_back(std::move(reference));
+  return references;
+}
+
+json MakeInkList(const TLibrary& library, std::span<const InkInfo> inks) {
+  json list = json::array();
+  const auto database = library.GetInkDatabase();
+  if (!database) return list;
+  for (const InkInfo& ink : inks)
+    list.push_back({{"colorBook", database->GetGUINameOfBook(ink.GetBookName())},
+                    {"colorName", database->GetGUINameOfInk(ink.GetBookName(), ink.GetInkName())}});
+  return list;
+}
+
+}  // namespace TQor

@@ -1,0 +1,130 @@
+#include "exchange/referenced_object.h"
+
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "exchange/referenced_object_names.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
+#include "platform/text/json_helpers.h"
+
+using nlohmann::json;
+
+namespace TQor {
+
+namespace {
+
+using Key = ReferencedObjectExtraMetaDataKey;
+using Value = ReferencedObjectExtraMetaDataValue;
+using enum ReferencedObjectType;
+
+constexpr const char *kExtraMetaData = "extraMetaData", *kReferencedObjects = "referencedObjects";
+
+// What is also told of objects of that type, with the values that stand for unknown.
+std::map<Key, Value> ExtraMetaDataOf(ReferencedObjectType type) {
+  switch (type) {
+    case InputProfile:
+    case OutputProfile:
+    case TargetProfile:
+      return {{Key::InkSet, -1}, {Key::MeasurementCondition, std::string()}};
+    case DeviceLink:
+      return {{Key::Product, std::string()}};
+    case InkBook:
+      return {{Key::NumberOfInksInContentStream, -1}, {Key::NumberOfInksInReferencedCloudObject, -1}};
+    case Ink:
+      return {{Key::Lab, std::vector<double>()}, {Key::MeasurementCondition, std::string()}};
+    default:
+      return {};
+  }
+}
+
+bool HasContentStream(ReferencedObjectType type) { return type != None && type != Strategy && type != Ink; }
+
+// Show `visit` each member and its key in the file.
+template <class Object, class Visit>
+void VisitMembers(Object& object, Visit visit) {
+  auto& info = object.info;
+  visit("qorName", info.qorName);
+  visit("guiName", info.guiName);
+  visit("cloudHash", object.cloudHash);
+  visit("cloudLastModificationDate", object.cloudLastModificationDate);
+  if (!HasContentStream(info.type)) return;
+  visit("contentStreamId", info.contentStreamId);
+  visit("contentStreamStateNr", info.contentStreamStateNr);
+  visit("contentStreamLastModificationDate", info.contentStreamLastModificationDate);
+  visit("cloudObjectVanuCloudAccount", info.cloudObjectVanuCloudAccount);
+  visit("cloudObjectNodeId", info.cloudObjectNodeId);
+  visit("cloudObjectStateNr", info.cloudObjectStateNr);
+}
+
+template <class Object, class Visit>
+void VisitLocalMembers(Object& object, Visit visit) {
+  visit("localHash", object.info.localHash);
+  visit("localLastModificationDateWhenHashWasCalculated",
+        object.info.localLastModificationDateWhenHashWasCalculated);
+}
+
+}  // namespace
+
+ReferencedObject ReferencedObject::OfType(ReferencedObjectType type) {
+  ReferencedObject object;
+  object.info.type = type;
+  object.info.extraMetaData = ExtraMetaDataOf(type);
+  return object;
+}
+
+bool ReferencedObject::IsUnchanged() const { return EqualsCi(cloudHash, info.localHash); }
+
+void ReferencedObject::SetCloudStateFromLocalState() {
+  cloudHash = info.localHash;
+  cloudLastModificationDate = info.localLastModificationDateWhenHashWasCalculated;
+  for (ReferencedObject& object : referencedObjects) object.SetCloudStateFromLocalState();
+}
+
+json ReferencedObject::ToJson(For reader) const {
+  json document = {{"type", ReferencedObjectTypeToName(info.type)},
+                   {"subType", ReferencedObjectSubTypeToName(info.subType)}};
+  const auto write = [&document](const char* key, const auto& member) { document[key] = member; };
+  VisitMembers(*this, write);
+  if (reader == For::library) {
+    VisitLocalMembers(*this, write);
+    if (allReferencedObjectsAreUnchanged) document["allReferencedObjectsAreUnchanged"] = true;
+  }
+  for (const auto& [key, unknown] : ExtraMetaDataOf(info.type)) {
+    const auto found = info.extraMetaData.find(key);
+    std::visit([&, name = ReferencedObjectExtraMetaDataKeyToName(key)](
+                   const auto& value) { document[kExtraMetaData][name] = value; },
+               found == info.extraMetaData.end() ? unknown : found->second);
+  }
+  for (const ReferencedObject& object : referencedObjects)
+    document[kReferencedObjects].push_back(object.ToJson(reader));
+  return document;
+}
+
+std::optional<ReferencedObject> ReferencedObject::FromJson(const json& document) {
+  const auto type = ReferencedObjectTypeFromName(JsonGetOptionalString(document, "type", {}));
+  if (type == None || type == Strategy) return std::nullopt;
+  ReferencedObject object = OfType(type);
+  object.info.subType = ReferencedObjectSubTypeFromName(JsonGetOptionalString(document, "subType", {}));
+  const auto read = [&document](const char* key, auto& member) {
+    member = JsonGetOptional(document, key, member);
+  };
+  VisitMembers(object, read);
+  VisitLocalMembers(object, read);
+  read("allReferencedObjectsAreUnchanged", object.allReferencedObjectsAreUnchanged);
+
+  const json& more = JsonHelpers::FindConstJsonRefInJson(document, kExtraMetaData);
+  for (auto& [key, value] : object.info.extraMetaData)
+    std::visit([&, name = ReferencedObjectExtraMetaDataKeyToName(key)](
+                   auto& known) { known = JsonGetOptional(more, name, known); },
+               value);
+  for (const json& element : JsonHelpers::FindConstJsonRefInJson(document, kReferencedObjects)) {
+    auto child = FromJson(element);
+    if (!child) continue;
+    if (child->info.type == Ink) child->info.extraMetaData[Key::InkBookName] = object.info.qorName;
+    object.referencedObjects.push_back(std::move(*child));
+  }
+  return object;
+}
+
+}  // namespace TQor

@@ -1,0 +1,143 @@
+#include "exchange/version_record.h"
+
+#include <nlohmann/json.hpp>
+
+#include "exchange/library_objects.h"
+#include "exchange/referenced_object_names.h"
+#include "library/json_files.h"
+#include "library/tlibrary.h"
+#include "platform/text/json_getters.h"
+#include "platform/text/json_helpers.h"
+#include "platform/text/pairs.h"
+
+using JsonHelpers::FindConstJsonRefInJson;
+using nlohmann::json;
+
+namespace TQor {
+
+namespace {
+
+using Record = TReferencedObjectsVersionInfo;
+using TopObjectType = Record::TopObjectType;
+
+constexpr const char *kGeneral = "general", *kReferencedObjects = "referencedObjects";
+constexpr int kFirstVersion = 1;
+
+constexpr std::pair<TopObjectType, ReferencedObjectType> kTopObjects[] = {
+    {TopObjectType::Strategy, ReferencedObjectType::Strategy},
+    {TopObjectType::DotGainCurve, ReferencedObjectType::DotGainCurve},
+    {TopObjectType::CurveStrategy, ReferencedObjectType::CurveStrategy},
+    {TopObjectType::CalvoraCurveSet, ReferencedObjectType::CalvoraCurveSet}};
+
+ReferencedObject MakeTopObject(const TLibrary& library, const std::string& name, TopObjectType type) {
+  ReferencedObject object = ReferencedObject::OfType(SecondOf(kTopObjects, type));
+  object.info.qorName = object.info.guiName = name;
+  if (const auto found = LibraryObject::Find(library, object.info)) found->Describe(object.info);
+  return object;
+}
+
+}  // namespace
+
+TopObjectType Record::CurveTypeToTopObjectType(CurveType type) {
+  return type == CurveType::Reference ? TopObjectType::None
+                                      : FirstOf(kTopObjects, TQor_CurveTypeToReferencedObjectType(type));
+}
+
+Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName,
+                                      TopObjectType topType, Branch branch, const json& document)
+    : library_(std::move(library)),
+      topName_(std::move(topName)),
+      topType_(topType),
+      branch_(branch),
+      topObject_(MakeTopObject(*library_, topName_, topType)) {
+  if (topType == TopObjectType::None) return;
+  if (document.empty()) {
+    UpdateTopObject();
+    return;
+  }
+  const json& general = FindConstJsonRefInJson(document, kGeneral);
+  if (general.empty()) return;
+  versionNumber_ = JsonGetOptionalInt(general, "versionNumber", kFirstVersion);
+  ReferencedObjectInfo& top = topObject_.info;
+  top.subType = ReferencedObjectSubTypeFromName(JsonGetOptionalString(general, "subType", {}));
+  topObject_.cloudHash = JsonGetOptionalString(general, "cloudHash", {});
+  top.localHash = JsonGetOptionalString(general, "localHash", {});
+  top.localLastModificationDateWhenHashWasCalculated =
+      JsonGetOptionalInt64(general, "localLastModificationDateWhenHashWasCalculated", -1);
+  for (const json& element : FindConstJsonRefInJson(document, kReferencedObjects))
+    if (auto object = ReferencedObject::FromJson(element)) referencedObjects_.push_back(std::move(*object));
+}
+
+json Record::ToJson(ReferencedObject::For reader) const {
+  json document;
+  json& general = document[kGeneral];
+  const ReferencedObjectInfo& top = topObject_.info;
+  general = {{"cloudHash", topObject_.cloudHash},
+             {"subType", ReferencedObjectSubTypeToName(top.subType)},
+             {"versionNumber", std::max(versionNumber_, kFirstVersion)}};
+  if (reader == ReferencedObject::For::library) {
+    general["localHash"] = top.localHash;
+    general["localLastModificationDateWhenHashWasCalculated"] =
+        top.localLastModificationDateWhenHashWasCalculated;
+  }
+  for (const ReferencedObject& object : referencedObjects_)
+    if (!ReferencedObjectTypeToName(object.info.type).empty())
+      document[kReferencedObjects].push_back(object.ToJson(reader));
+  return document;
+}
+
+void Record::SetCloudStateFromLocalState() {
+  topObject_.SetCloudStateFromLocalState();
+  for (ReferencedObject& object : referencedObjects_) object.SetCloudStateFromLocalState();
+}
+
+// ---- its file ----
+
+fs::path Record::GetFilePath(const TLibrary& library, std::string_view topName, TopObjectType topType,
+                             Branch branch) {
+  const std::string_view extension = JsonFileKindExtension(JsonFileKind::Current);
+  if (topName.empty() || topType == TopObjectType::None) return {};
+  if (topType != TopObjectType::Strategy)
+    return library.GetCurvePath(TQor_EncodeIllegalCharacters(topName), extension);
+  return library.GetPath("coltrfrm", topName, extension, AreaFolderName(static_cast<int>(branch)),
+                         FileName::encoded);
+}
+
+std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::string_view topName,
+                                     TopObjectType topType, Branch branch) {
+  const fs::path file = GetFilePath(*library, topName, topType, branch);
+  const auto state = file.empty() ? std::nullopt : GetFileState(file);
+  const auto document = state ? JsonFromFile(file.native(), EncryptionType::None, false) : nullptr;
+  if (!document) return nullptr;
+  auto record =
+      std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document);
+  record->file_ = state;
+  return record;
+}
+
+std::shared_ptr<Record> Record::Follow(const std::shared_ptr<Record>& kept, std::shared_ptr<TLibrary> library,
+                                       std::string_view topName, TopObjectType topType) {
+  if (kept && kept->file_ &&
+      kept->file_ == GetFileState(GetFilePath(*library, topName, topType, kept->branch_)))
+    return kept;
+  auto found = Load(library, topName, topType, Branch::w);
+  return found ? found : Load(std::move(library), topName, topType, Branch::r);
+}
+
+bool Record::WriteFile() {
+  const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
+  const json document = ToJson(ReferencedObject::For::library);
+  if (file.empty() || !CanBeStored(document) ||
+      !JsonToFile(document, file.native(), false, EncryptionType::None))
+    return false;
+  file_ = GetFileState(file);
+  return true;
+}
+
+bool Record::DeleteFile() {
+  referencedObjects_.clear();
+  const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
+  return file.empty() || !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
+}
+
+}  // namespace TQor

@@ -1,0 +1,151 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <iosfwd>
+#include <map>
+#include <memory>
+#include <nlohmann/json_fwd.hpp>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "exchange/referenced_object.h"
+#include "platform/files/files.h"
+#include "tqor/cloud_objects.h"
+#include "tqor/curve.h"
+
+class TLibrary;
+
+namespace TQor {
+
+namespace Cloud {
+struct TDownloadOptions;
+}
+
+// The area of a library in which a record lies.
+enum class Branch : std::int32_t { w = 0, r = 1 };
+
+// What a strategy or a curve, the top object, depends on: the content of each of these objects as it was
+// published or downloaded last, and as it was when somebody looked last. It lies in a file beside the object.
+//
+// Owners load it, ask it and drop it; it holds no object of the library. It is a value: whoever publishes
+// copies it, brings the copy to what the repository will have, and keeps and writes the copy only when the
+// repository has taken everything.
+class TReferencedObjectsVersionInfo {
+ public:
+  enum class TopObjectType : std::int32_t {
+    None = 0,
+    Strategy = 1,
+    DotGainCurve = 2,
+    CurveStrategy = 3,
+    CalvoraCurveSet = 4
+  };
+  static TopObjectType CurveTypeToTopObjectType(CurveType type);
+
+  // ---- the record and its file: version_record.cpp ----
+  // Without a document a new one, which knows the content of the top object alone.
+  TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName, TopObjectType topType,
+                                Branch branch, const nlohmann::json& document);
+  // Null when there is no such file, or a damaged one.
+  static std::shared_ptr<TReferencedObjectsVersionInfo> Load(std::shared_ptr<TLibrary> library,
+                                                             std::string_view topName, TopObjectType topType,
+                                                             Branch branch);
+  // Of a record that somebody keeps: the same one, or a new one when another program has written the file. It
+  // is looked for in both areas.
+  static std::shared_ptr<TReferencedObjectsVersionInfo> Follow(
+      const std::shared_ptr<TReferencedObjectsVersionInfo>& kept, std::shared_ptr<TLibrary> library,
+      std::string_view topName, TopObjectType topType);
+  bool WriteFile();
+  bool DeleteFile();  // and forgets the objects; false when the file is still there
+  static fs::path GetFilePath(const TLibrary& library, std::string_view topName, TopObjectType topType,
+                              Branch branch);
+
+  // For a repository, after SetCloudStateFromLocalState. What has no name there is left out of both forms.
+  nlohmann::json ToJson(ReferencedObject::For reader) const;
+  void SetCloudStateFromLocalState();
+
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
+  const std::vector<ReferencedObject>& GetReferencedObjects() const { return referencedObjects_; }
+
+  // ---- what it depends on: version_record_objects.cpp ----
+  // Names in any letter case; an empty one finds the first of the type, but no ink book. Null without one.
+  ReferencedObject* FindReferencedObject(ReferencedObjectType type, std::string_view name);
+  // One that is there already is looked at again. False when the library lacks the object.
+  bool AddReferencedProfile(ReferencedObjectType type, std::string_view process);
+  bool AddReferencedDeviceLink(std::string_view product, std::string_view link);
+  // With these inks only. A book that the library has no more stays as it was recorded.
+  bool AddReferencedInkBook(std::string_view book, const std::vector<InkInfo>& inks);
+  bool AddReferencedCurve(std::string_view name, ReferencedObjectType type);
+  bool AddReferencedCGATSFile(std::string_view name);
+  void RemoveReferencedObject(ReferencedObjectType type, std::string_view name);
+
+  ReferencedObjectInfo GetReferencedObjectInfo(ReferencedObjectType type, std::string_view name);
+  ProcLink::FileType GetDeviceLinkFileType();
+  bool UpdateTopObject();   // its content; false when the library cannot tell it
+  void UpdateProperties();  // what is told of the others beside their content, before that is sent
+
+  // CGATS files and ink books of the colour library have nothing to send.
+  enum class Written { done, nothingToSend, failed };
+  Written WriteContentStreamOf(ReferencedObjectType type, std::string_view name, std::ostream& out,
+                               const std::function<void(int percent)>& progress = {});
+  // Enters what the repository tells of its streams; those of other names are no matter.
+  void SetContentStreams(const std::vector<Cloud::TContentStreamInfo>& streams);
+
+  // ---- what has changed: version_record_queries.cpp ----
+  using Infos = std::set<ReferencedObjectInfo>;
+  // Hashes what is younger than its hash; `save` writes that down.
+  Infos GetReferencedObjectsWithChanges(bool save);
+  // An ink counts for its book.
+  Infos GetCloudReferencedObjectsWithLocalChanges() const;
+  Infos GetUsedToBeCloudReferencedObjects() const;
+  Infos GetChangedUsedToBeCloudReferencedObjects();
+  Infos GetNonCloudReferencedObjects(bool includeUsedToBeCloud) const;
+  // By what is recorded; nothing is looked at.
+  bool HasIntegrityIssues() const;
+  std::vector<ReferencedObjectInfo> GetReferencedObjectsInfo(ReferencedObjectType type) const;
+
+  // ---- streams and downloads: version_record_import.cpp ----
+  // "referencedObjectInkBook_" and the name, for instance. Empty, and None, for what has no stream.
+  static std::string MakeContentStreamName(ReferencedObjectType type, std::string_view name);
+  static ReferencedObjectType ParseContentStreamName(std::string_view stream);
+
+  using Resolutions = std::map<ReferencedObjectInfo, ReferencedObjectConflictResolution>;
+  // Of a record that was just downloaded: what would become of each object.
+  Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
+  // As the host wants it.
+  enum class Decided { all, notAll, cancelled };
+  static Decided DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options);
+
+  struct Download {
+    std::shared_ptr<TLibrary> library;
+    std::string topName;
+    TopObjectType topType;
+    const nlohmann::json& document;
+    const std::map<std::string, std::string>& streams;  // by name
+    // Called once all of them are there. False takes them back.
+    std::function<bool()> storeTopObject{};
+  };
+  // Takes in all objects that are to come from the repository, and the record. False when one of them cannot
+  // be taken: then the library is as it was. `created` gets the names in the library.
+  static bool ImportFromJsonAndContentStreams(const Download& download, const Resolutions& resolutions,
+                                              std::map<ReferencedObjectInfo, std::string>& created,
+                                              const std::function<void(int percent)>& progress = {});
+
+ private:
+  bool Add(ReferencedObject object);
+
+  std::shared_ptr<TLibrary> library_;
+  std::string topName_;
+  TopObjectType topType_ = TopObjectType::None;
+  Branch branch_ = Branch::w;
+  int versionNumber_ = 1;
+  ReferencedObject topObject_;
+  std::vector<ReferencedObject> referencedObjects_;
+  bool hasUnsavedChanges_ = false;
+  std::optional<FileState> file_;  // as last read or written
+};
+
+}  // namespace TQor

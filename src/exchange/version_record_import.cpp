@@ -1,0 +1,274 @@
+#include <algorithm>
+#include <array>
+#include <nlohmann/json.hpp>
+
+#include "exchange/arrived_object.h"
+#include "exchange/library_objects.h"
+#include "exchange/object_users.h"
+#include "exchange/version_record.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/files/files.h"
+#include "platform/text/fold.h"
+#include "platform/text/pairs.h"
+#include "tqor/cloud_operations.h"
+
+// How what an object depends on gets into another library.
+
+namespace TQor {
+
+namespace {
+
+using Record = TReferencedObjectsVersionInfo;
+using Decision = ReferencedObjectConflictResolution;
+using Key = ReferencedObjectExtraMetaDataKey;
+using enum ReferencedObjectType;
+
+// There is one of each at most.
+constexpr std::pair<ReferencedObjectType, std::string_view> kSingleStreams[] = {
+    {DeviceLink, "referencedObjectDeviceLink"},
+    {InputProfile, "referencedObjectInputProfile"},
+    {OutputProfile, "referencedObjectOutputProfile"}};
+// With the name of the object behind it.
+constexpr std::pair<ReferencedObjectType, std::string_view> kNamedStreams[] = {
+    {ReferencedObjectType::InkBook, "referencedObjectInkBook_"},
+    {DotGainCurve, "referencedObjectDotGainCurve_"},
+    {ReferenceCurve, "referencedObjectReferenceCurve_"},
+    {CGATSFile, "referencedObjectCGATSFile_"},
+    {CurveStrategy, "referencedObjectCurveStrategy_"},
+    {CalvoraCurveSet, "referencedObjectCalvoraCurveSet_"},
+    {TargetProfile, "referencedObjectTargetProfile_"}};
+
+// Nothing that is stored needs what comes after it.
+constexpr std::array kOrder{ReferencedObjectType::InkBook,
+                            InputProfile,
+                            OutputProfile,
+                            TargetProfile,
+                            DeviceLink,
+                            ReferenceCurve,
+                            DotGainCurve,
+                            CalvoraCurveSet};
+
+// Hosts see what a download says of an object, and the library can say something else of the local one.
+const Decision* FindResolution(const Record::Resolutions& resolutions, const ReferencedObjectInfo& info) {
+  const auto found = std::ranges::find_if(resolutions, [&](const auto& entry) {
+    return entry.first.type == info.type && EqualsCi(entry.first.qorName, info.qorName);
+  });
+  return found == resolutions.end() ? nullptr : &found->second;
+}
+
+enum class State { missing, equal, different };
+State Compare(const TLibrary& library, ReferencedObject& object) {
+  const auto found = LibraryObject::Find(library, object.info);
+  if (!found) return State::missing;
+  object.info.localHash = found->GetContentHash().value_or("");
+  return object.IsUnchanged() ? State::equal : State::different;
+}
+
+// Copies follow their repository, and what is protected stays, unless it came with an earlier download.
+bool MayChange(const LibraryObject& object) {
+  const auto origin = object.GetOrigin();
+  return !origin.isShipped && !origin.isCopy && (origin.wasCopy || !origin.isProtected);
+}
+
+bool MayBeReplaced(const TLibrary& library, const ReferencedObjectInfo& info, const TopObject& top) {
+  const auto found = LibraryObject::Find(library, info);
+  return !found || (MayChange(*found) && !IsInUseElsewhere(library, info, top));
+}
+
+}  // namespace
+
+std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string_view name) {
+  const std::string_view single = SecondOf(kSingleStreams, type), named = SecondOf(kNamedStreams, type);
+  return named.empty() ? std::string(single) : std::string(named) + std::string(name);
+}
+
+ReferencedObjectType Record::ParseContentStreamName(std::string_view stream) {
+  for (const auto& [type, name] : kSingleStreams)
+    if (EqualsCi(stream, name)) return type;
+  for (const auto& [type, prefix] : kNamedStreams)
+    if (stream.find(prefix) != std::string_view::npos) return type;
+  return None;
+}
+
+// ---- what would become of each object ----
+
+Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allowReplace) {
+  const TopObject top{topName_, topType_};
+  const auto inks = library_->GetInkDatabase();
+  const auto conflict = [&](const ReferencedObjectInfo& info) {
+    const auto found = LibraryObject::Find(*library_, info);
+    const bool isOwn = found && (info.type == DeviceLink || found->GetOrigin().wasCopy);
+    return allowReplace && isOwn && IsReferencedByTopObject(*library_, info, top) &&
+                   MayBeReplaced(*library_, info, top)
+               ? Decision::UseCloud
+               : Decision::Conflict;
+  };
+
+  Resolutions resolutions;
+  for (ReferencedObject& object : referencedObjects_) {
+    if (object.info.type != ReferencedObjectType::InkBook) {
+      const State state = Compare(*library_, object);
+      resolutions[object.info] = state == State::missing ? Decision::UseCloud
+                                 : state == State::equal ? Decision::KeepLocal
+                                                         : conflict(object.info);
+      continue;
+    }
+    const InkBookType local = inks->GetTypeOfBook(object.info.qorName);
+    const bool hasOwnBook = local != InkBookType::None && local != InkBookType::UsedToBeCloud;
+    bool isChanged = local == InkBookType::None, hasConflict = false;
+    for (ReferencedObject& ink : object.referencedObjects) {
+      const State state = Compare(*library_, ink);
+      const bool isMissing = state == State::missing && !hasOwnBook;
+      const Decision resolution = isMissing               ? Decision::UseCloud
+                                  : state == State::equal ? Decision::KeepLocal
+                                                          : conflict(ink.info);
+      resolutions[ink.info] = resolution;
+      isChanged |= state != State::equal;
+      hasConflict |= resolution == Decision::Conflict;
+    }
+    const bool isOfLibrary = object.info.subType == ReferencedObjectSubType::ColourLibraryInkBook;
+    resolutions[object.info] = hasConflict   ? Decision::Conflict
+                               : !isChanged  ? Decision::KeepLocal
+                               : isOfLibrary ? Decision::Skip
+                               : hasOwnBook  ? Decision::KeepLocal
+                                             : Decision::UseCloud;
+  }
+  return resolutions;
+}
+
+Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options) {
+  if (options.decideConflictResolutions) {
+    if (!options.decideConflictResolutions(resolutions)) return Decided::cancelled;
+  } else {
+    for (auto& [info, resolution] : resolutions)
+      if (resolution == Decision::Conflict) resolution = options.defaultConflictResolution;
+  }
+  const bool isAnyLeft =
+      std::ranges::any_of(resolutions, [](const auto& entry) { return entry.second == Decision::Conflict; });
+  return isAnyLeft ? Decided::notAll : Decided::all;
+}
+
+// ---- taking them in ----
+
+namespace {
+
+class Importing {
+ public:
+  Importing(const Record::Download& download, const Record::Resolutions& resolutions)
+      : download_(download), resolutions_(resolutions) {}
+
+  // Nothing changes in here.
+  bool Read(Record& record) {
+    for (const ReferencedObjectType type : kOrder)
+      for (const ReferencedObject& object : record.GetReferencedObjects())
+        if (object.info.type == type && !Read(object)) return false;
+    return true;
+  }
+
+  bool Store(std::map<ReferencedObjectInfo, std::string>& created, const std::function<void()>& advance) {
+    for (const auto& [info, arrived] : objects_) {
+      if (!arrived->Store()) return false;
+      ++stored_;
+      created[info] = info.qorName;
+      advance();
+    }
+    return true;
+  }
+
+  // What depends on others goes first.
+  void TakeBack() {
+    while (stored_ > 0) objects_[--stored_].second->TakeBack();
+  }
+
+ private:
+  bool Read(const ReferencedObject& object) {
+    const ReferencedObjectInfo& info = object.info;
+    const Decision* const resolution = FindResolution(resolutions_, info);
+    if (!resolution || *resolution == Decision::Conflict) return false;
+    if (*resolution != Decision::UseCloud || HasProfile(info)) return true;
+    const auto stream = download_.streams.find(Record::MakeContentStreamName(info.type, info.qorName));
+    if (stream == download_.streams.end() || !MayTake(object)) return false;
+    auto arrived = ArrivedObject::Read(download_.library, info, stream->second);
+    if (!arrived) return false;
+    objects_.emplace_back(info, std::move(arrived));
+    return true;
+  }
+
+  // A process can be several things to a strategy.
+  bool HasProfile(const ReferencedObjectInfo& info) const {
+    const auto isProfile = [](const ReferencedObjectInfo& object) {
+      return object.type == InputProfile || object.type == OutputProfile || object.type == TargetProfile;
+    };
+    return isProfile(info) && std::ranges::any_of(objects_, [&](const auto& read) {
+             return isProfile(read.first) && EqualsCi(read.first.qorName, info.qorName);
+           });
+  }
+
+  // Whatever a host has decided. A book keeps its inks, but for those that come.
+  bool MayTake(const ReferencedObject& object) const {
+    const TLibrary& library = *download_.library;
+    const TopObject top{download_.topName, download_.topType};
+    if (object.info.type != ReferencedObjectType::InkBook) return MayBeReplaced(library, object.info, top);
+    const auto book = LibraryObject::Find(library, object.info);
+    if (!book) return true;
+    const bool mayChange =
+        MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
+    return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
+             return Compare(library, ink) != State::different || MayBeReplaced(library, ink.info, top);
+           });
+  }
+
+  const Record::Download& download_;
+  const Record::Resolutions& resolutions_;
+  std::vector<std::pair<ReferencedObjectInfo, std::unique_ptr<ArrivedObject>>> objects_;
+  std::size_t stored_ = 0;
+};
+
+// Puts back what it held, unless that is no longer needed.
+class KeptFile {
+ public:
+  explicit KeptFile(fs::path file) : file_(std::move(file)), content_(ReadFile(file_)) {}
+  void PutBack() const {
+    if (content_)
+      SaveFile(file_, *content_);
+    else
+      TLibrary::RemoveFile(file_);
+  }
+
+ private:
+  const fs::path file_;
+  const std::optional<std::string> content_;
+};
+
+}  // namespace
+
+bool Record::ImportFromJsonAndContentStreams(const Download& download, const Resolutions& resolutions,
+                                             std::map<ReferencedObjectInfo, std::string>& created,
+                                             const std::function<void(int percent)>& progress) {
+  constexpr int kBegun = 10, kStep = 90 / static_cast<int>(kOrder.size());
+  int percent = kBegun;
+  const auto report = [&](int reached) {
+    if (progress) progress(reached);
+  };
+  Record record(download.library, download.topName, download.topType, Branch::w, download.document);
+  report(kBegun);
+  Importing objects(download, resolutions);
+  if (!objects.Read(record)) return false;
+
+  const KeptFile former(GetFilePath(*download.library, download.topName, download.topType, Branch::w));
+  const bool isStored = objects.Store(created, [&] { report(percent += kStep); }) && record.WriteFile() &&
+                        (!download.storeTopObject || download.storeTopObject());
+  if (!isStored) {
+    former.PutBack();
+    objects.TakeBack();
+    created.clear();
+    return false;
+  }
+  // What the library kept of its own is an integrity issue from now on. Without this it would be one later.
+  record.GetReferencedObjectsWithChanges(true);
+  report(100);
+  return true;
+}
+
+}  // namespace TQor

@@ -1,0 +1,170 @@
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <boost/filesystem/operations.hpp>
+#include <csignal>
+
+#include "cloud/cloud_metadata.h"
+#include "exchange/site.h"
+#include "exchange/version_record.h"
+#include "support/cloud_accident.h"
+#include "tqor/curves.h"
+#include "tqor/shared_curves.h"
+
+using TQor::CurveType;
+using TQor::Cloud::ColorObjectType;
+using TQor::Cloud::DeleteResult;
+using TQor::Cloud::DownloadResult;
+using TQor::Cloud::PublishChangesResult;
+using TQor::Cloud::PublishResult;
+using TQor::Cloud::RemoveMode;
+using TQor::Cloud::TDownloadOptions;
+
+namespace {
+
+constexpr const char *kCurve = "gain15.dgc", *kTarget = "target.dgc";
+
+// A dot-gain curve that aims at a reference curve.
+class SharedCurves : public TwoSites {
+ protected:
+  SharedCurves() {
+    fs::remove(thereTree.root.parent_path() / "zel_data_dgc_v010" / kCurve);
+    there.Open();
+    EXPECT_GE(here.Curves().SaveDGCAsDesiredCurve(kCurve, kTarget), 0);
+    EXPECT_EQ(MavelDGCSetReference(Mine()->GetResourceHandle(), "target"), 0);
+    EXPECT_GE(here.Curves().ResourceSaveAs(kCurve, CurveType::DotGain), 0);
+  }
+  std::shared_ptr<TQor::TCurve> Mine() { return here.Curves().GetCurve(kCurve, CurveType::DotGain); }
+  std::shared_ptr<TQor::TCurve> Theirs() { return there.Curves().GetCurve(kCurve, CurveType::DotGain); }
+  void PublishTarget() {
+    const TCurveFactory::Key target{kTarget, ColorObjectType::ReferenceCurve, cloud.north};
+    ASSERT_EQ(here.Curves().PublishCurveToCloud(target, {}).first, PublishResult::Success);
+  }
+  static std::string ContentOf(const TQor::TCurve& curve) {
+    bool failed = false;
+    return curve.GetContentHash(failed);
+  }
+
+  const TCurveFactory::Key key{kCurve, ColorObjectType::DotGainCurve, cloud.north};
+};
+
+}  // namespace
+
+TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
+  EXPECT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::NonCloudReferencedObjects);
+  EXPECT_FALSE(Mine()->HasObjectsVersionInfo());
+  PublishTarget();
+  const auto [result, message] = here.Curves().PublishCurveToCloud(key, {});
+  ASSERT_EQ(result, PublishResult::Success) << message;
+
+  const auto downloaded = there.Curves().DownloadCurveFromCloud(key, {}, {});
+  ASSERT_EQ(downloaded.first, DownloadResult::Success) << downloaded.second;
+  for (const bool isReopened : {false, true}) {
+    if (isReopened) here.Open(), there.Open();
+    EXPECT_TRUE(there.Curves().DoesCurveExist(kTarget, CurveType::Reference));
+    EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+    for (const Site* site : {&here, &there}) {
+      EXPECT_TRUE(site->Curves().IsCloudCache(kCurve, CurveType::DotGain));
+      EXPECT_TRUE(site->Curves().IsUpToDateWithCloud(kCurve, CurveType::DotGain));
+      EXPECT_FALSE(site->Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
+      for (const bool looksAnew : {false, true})
+        EXPECT_FALSE(site->Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, looksAnew));
+    }
+  }
+}
+
+TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
+  PublishTarget();
+  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  const fs::path file = thereTree.root.parent_path() / "zel_data_dgc_v010" / kCurve;
+  for (int round = 0; round < 5; ++round) {
+    const pid_t program = fork();
+    if (program == 0) {
+      there.Curves().DownloadCurveFromCloud(key, {}, {});
+      _exit(0);
+    }
+    while (!fs::exists(file) && waitpid(program, nullptr, WNOHANG) == 0) {
+    }
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+
+    if (round % 2 == 0) {
+      there.Open();
+    } else {  // the program went on beside it
+      const auto used = there.Curves().FindUsedCurve(kCurve);
+      EXPECT_TRUE(used && used->IsCloudCache()) << "round " << round;
+    }
+    ASSERT_TRUE(there.Curves().IsCloudCache(kCurve, CurveType::DotGain)) << "round " << round;
+    EXPECT_FALSE(there.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
+    EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+    ASSERT_TRUE(there.Curves().RemoveCurve(kCurve, CurveType::DotGain));
+  }
+}
+
+TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {
+  PublishTarget();
+  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_GE(there.Curves().SaveDGCAsDesiredCurve("identity.dgc", kTarget), 0);
+  const std::string own = ContentOf(*there.Curves().GetCurve(kTarget, CurveType::Reference));
+
+  TDownloadOptions undecided;
+  undecided.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
+  EXPECT_EQ(there.Curves().DownloadCurveFromCloud(key, undecided, {}).first,
+            DownloadResult::CurveConflictsBlocked);
+  EXPECT_FALSE(there.Curves().DoesCurveExist(kCurve, CurveType::DotGain));
+  ASSERT_EQ(there.Curves().DownloadCurveFromCloud(key, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(ContentOf(*there.Curves().GetCurve(kTarget, CurveType::Reference)), own);
+  EXPECT_TRUE(there.Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, false));
+  const std::vector expected{std::pair(std::string(kCurve), CurveType::DotGain)};
+  EXPECT_EQ(TQor_CurveListAllWithIntegrityIssues(there.Handle()), expected);
+  const auto all = TQor_CurveListAllResources(there.Handle());
+  EXPECT_EQ(TQor_CurveListAllResources(there.Handle(), false).size(), all.size() - 1);
+}
+
+TEST_F(SharedCurves, ArePublishedWholeOrNotAtAll) {
+  PublishTarget();
+  TryWithEveryAccident([&](const auto& progress) { here.Curves().PublishCurveToCloud(key, progress); },
+                       [&](const std::string& accident) {
+                         const bool isThere = there.Curves().DownloadCurveFromCloud(key, {}, {}).first ==
+                                              DownloadResult::Success;
+                         EXPECT_EQ(isThere, Mine()->IsCloudCache()) << accident;
+                         EXPECT_EQ(Mine()->HasObjectsVersionInfo(), isThere) << accident;
+                         if (!isThere) {
+                           EXPECT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success)
+                               << accident;
+                         }
+                         there.Curves().RemoveCurve(kCurve, CurveType::DotGain);
+                         EXPECT_EQ(here.Curves().RemoveCurveFromCloud(key, Mine()->GetCloudMetaData()->nodeId,
+                                                                      RemoveMode::KeepLocalCopy),
+                                   DeleteResult::Success);
+                         EXPECT_FALSE(Mine()->IsCloudCache());
+                       });
+}
+
+TEST_F(SharedCurves, FollowChangesWithoutLosingOwnOnes) {
+  PublishTarget();
+  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(there.Curves().DownloadCurveFromCloud(key, {}, {}).first, DownloadResult::Success);
+  TryWithEveryAccident(
+      [&, edits = 0](const auto& progress) mutable {
+        MavelSetAnnotation(Mine()->GetResourceHandle(), std::to_string(++edits));
+        EXPECT_GE(here.Curves().ResourceSaveAs(kCurve, CurveType::DotGain), 0);
+        // Nothing newer is there, whatever a question for it answers.
+        here.Curves().DownloadCurveChangesFromCloud(kCurve, CurveType::DotGain, {}, {});
+        EXPECT_TRUE(here.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
+        here.Curves().PublishCloudCurveChanges(kCurve, CurveType::DotGain, progress);
+      },
+      [&](const std::string& accident) {
+        if (here.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain)) {
+          EXPECT_EQ(here.Curves().PublishCloudCurveChanges(kCurve, CurveType::DotGain, {}).first,
+                    PublishChangesResult::Success)
+              << accident;
+        }
+        const auto [result, message] =
+            there.Curves().DownloadCurveChangesFromCloud(kCurve, CurveType::DotGain, {}, {});
+        EXPECT_EQ(result, DownloadResult::Success) << accident << message;
+        EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine())) << accident;
+        EXPECT_FALSE(there.Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, true));
+      });
+}

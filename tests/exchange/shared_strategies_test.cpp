@@ -1,0 +1,242 @@
+#include <gmock/gmock.h>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
+#include "cloud/download_data.h"
+#include "cloud/tcloudapi.h"
+#include "exchange/site.h"
+#include "exchange/version_record.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "strategy/tcoltransf_fac.h"
+#include "support/cloud_accident.h"
+#include "support/library_tree.h"
+#include "tqor/strategy_records.h"
+#include "tqor/tqor_db.h"
+
+using testing::IsEmpty;
+using TQor::Cloud::ColorObjectType;
+using TQor::Cloud::DownloadResult;
+using TQor::Cloud::PublishChangesResult;
+using TQor::Cloud::PublishResult;
+using TQor::Cloud::RemoveMode;
+
+namespace {
+
+constexpr const char *kName = "Day", *kSource = "Press of the house", *kDestination = "Other press",
+                     *kSpots = "House colours";
+constexpr const char* kSpotInks[] = {"Brick", "Moss"};
+
+TColTransfFac& StrategiesOf(const Site& site) { return *site.Library().GetColTransfFac(); }
+
+// A job with all inks of the source and two spot inks.
+std::vector<std::uint8_t> Print(const Site& site) {
+  const auto strategy = StrategiesOf(site).GetColTransf(kName);
+  if (!strategy) return {};
+  ConversionRequest request;
+  request.inks = strategy->LoadSrcProc()->GetInks();
+  for (const char* ink : kSpotInks)
+    request.inks.push_back(site.Library().GetInkDatabase()->NewInkByName(kSpots, ink));
+  EXPECT_EQ(strategy->InitConvert(request), 0) << strategy->GetError().text;
+  constexpr int kPixels = 500;
+  std::vector<std::uint8_t> in(kPixels * request.inks.size());
+  for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * i % 251);
+  std::vector<std::uint8_t> out(kPixels * strategy->GetNumberOfOutputInks());
+  EXPECT_EQ(strategy->ConvertAligned(in.data(), out.data(), kPixels), 0);
+  strategy->EndConvert();
+  return out;
+}
+
+class SharedStrategies : public TwoSites {
+ protected:
+  SharedStrategies() {
+    EXPECT_EQ(here.Profiles().ProcCopy("Sample press", kSource, false), 0);
+    EXPECT_EQ(here.Profiles().ProcCopy("crom_offs", kDestination, false), 0);
+    const auto inks = here.Library().GetInkDatabase();
+    EXPECT_TRUE(inks->CreateBook(kSpots, {1, 3, 3}, TQor::InkBookType::Local));
+    for (const InkHandle& ink : inks->GetInks("goec"))
+      EXPECT_TRUE(inks->AddInk(kSpots, {}, *ink, ink->GetName()));
+    EXPECT_TRUE(inks->SaveBook(kSpots));
+
+    const auto strategy =
+        TColTransf::New(here.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                        {.product = "dorvu", .source = kSource, .destination = kDestination});
+    strategy->SetName(kName);
+    for (const char* ink : kSpotInks)
+      strategy->AdvItemAdd(-1, {.ink = {kSpots, ink}}, TQor::ColTransfInkOption::Default);
+    EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  }
+
+  void PublishParts() {
+    for (const char* name : {kSource, kDestination})
+      EXPECT_EQ(
+          here.Profiles().PublishProfileToCloud({name, ColorObjectType::Profile, cloud.north}, {}).first,
+          PublishResult::Success);
+    const auto books = here.Library().GetInkDatabase()->GetJsonBookFactory();
+    EXPECT_EQ(books->PublishBookToCloud({kSpots, ColorObjectType::InkBook, cloud.north}, {}).first,
+              PublishResult::Success);
+  }
+  void Publish() {
+    PublishParts();
+    const auto [result, message] = StrategiesOf(here).PublishStrategyToCloud(key, {});
+    ASSERT_EQ(result, PublishResult::Success) << message;
+  }
+
+  const TColTransfFac::Key key{kName, ColorObjectType::Strategy, cloud.north};
+};
+
+}  // namespace
+
+TEST_F(SharedStrategies, PrintTheSameAtEverySite) {
+  const auto bytes = Print(here);
+  EXPECT_EQ(StrategiesOf(here).PublishStrategyToCloud(key, {}).first,
+            PublishResult::NonCloudReferencedObjects);
+  EXPECT_FALSE(TQor_ColTransfHasObjectsVersionInfo(StrategiesOf(here).GetColTransf(kName)));
+  Publish();
+  EXPECT_EQ(StrategiesOf(here).PublishStrategyToCloud(key, {}).first, PublishResult::AlreadyCloudObject);
+
+  const auto [result, message] = StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {});
+  ASSERT_EQ(result, DownloadResult::Success) << message;
+  EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
+            DownloadResult::LocalObjectExists);
+  for (const bool isReopened : {false, true})
+    for (Site* const site : {&here, &there}) {
+      if (isReopened) site->Open();
+      EXPECT_EQ(Print(*site), bytes);
+      EXPECT_EQ(StrategiesOf(*site).GetContentHash(kName), StrategiesOf(here).GetContentHash(kName));
+      EXPECT_FALSE(StrategiesOf(*site).CachedCloudStrategyHasLocalChanges(kName));
+      EXPECT_TRUE(StrategiesOf(*site).CachedCloudStrategyIsUpToDateWithCloud(kName));
+      const auto strategy = StrategiesOf(*site).GetColTransf(kName);
+      EXPECT_THAT(TQor_ColTransfGetReferencedObjectsWithChanges(strategy), IsEmpty());
+      EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(site->Handle(), kName, false));
+    }
+  EXPECT_EQ(there.Library().GetInkDatabase()->GetInks(kSpots).size(), std::size(kSpotInks));
+}
+
+TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {
+  Publish();
+  const auto files = ContentOf(thereTree.root);
+  for (const char* const text : {"", "{}", "[Process]\nName=\tDay\n"}) {
+    const TQor::TCloudAPI client(here.Library());
+    const auto present = client.DownloadColorObject(key, {}, {}).data->metaData;
+    const auto damaged = client.PublishColorObjectChanges(
+        key, {.properties = {}, .streams = {{"strategyData", text}}}, *present, {});
+    ASSERT_EQ(damaged.result, PublishChangesResult::Success) << damaged.message;
+    EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
+              DownloadResult::LocalStoreFailed)
+        << text;
+    EXPECT_TRUE(ContentOf(thereTree.root) == files) << text;
+  }
+}
+
+TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
+  Publish();
+  EXPECT_EQ(there.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
+  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
+  there.Open();
+  EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
+}
+
+TEST_F(SharedStrategies, BringAPressOnceThatIsSourceAndDestination) {
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  strategy->SetSrcDstProfiles(kSource, kSource, {}, {}, {});
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  Publish();
+  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(Print(there), Print(here));
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+}
+
+TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
+  const auto bytes = Print(here);
+  Publish();
+  EXPECT_EQ(there.Profiles().ProcCopy("Sample press", kDestination, false), 0);
+  // Whoever prints on the press meanwhile.
+  const auto running =
+      TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                      {.product = "dorvu", .source = "crom_offs", .destination = kDestination});
+  ASSERT_EQ(running->InitConvert({.inks = running->LoadSrcProc()->GetInks()}), 0);
+  const auto convert = [&running] {
+    std::vector<std::uint8_t> in(400), out(400);
+    for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * 7);
+    EXPECT_EQ(running->ConvertAligned(in.data(), out.data(), 100), 0);
+    return out;
+  };
+  const auto before = convert();
+
+  const auto files = ContentOf(thereTree.root);
+  TQor::Cloud::TDownloadOptions options;
+  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
+  EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, options, {}).first,
+            DownloadResult::StrategyConflictsBlocked);
+  EXPECT_TRUE(ContentOf(thereTree.root) == files);
+
+  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, options, {}).first,
+            DownloadResult::Success);
+  EXPECT_EQ(convert(), before);
+  running->EndConvert();
+  EXPECT_EQ(Print(there), bytes);
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+}
+
+TEST_F(SharedStrategies, FollowChanges) {
+  Publish();
+  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  strategy->SetRenderingIntent(TQor::RenderingIntent::Perceptual);
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  EXPECT_TRUE(StrategiesOf(here).CachedCloudStrategyHasLocalChanges(kName));
+  EXPECT_EQ(StrategiesOf(there).DownloadChangedCloudContent(kName, {}, {}).first, DownloadResult::UpToDate);
+  const auto [result, message] = StrategiesOf(here).PublishCloudStrategyChanges(kName, {});
+  ASSERT_EQ(result, PublishChangesResult::Success) << message;
+  EXPECT_FALSE(StrategiesOf(here).CachedCloudStrategyHasLocalChanges(kName));
+
+  ASSERT_EQ(StrategiesOf(there).DownloadChangedCloudContent(kName, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(Print(there), Print(here));
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+}
+
+TEST_F(SharedStrategies, ArePublishedWholeOrNotAtAll) {
+  PublishParts();
+  PublishResult published{};
+  TryWithEveryAccident(
+      [&](const auto& progress) {
+        published = StrategiesOf(here).PublishStrategyToCloud(key, progress).first;
+      },
+      [&](const std::string& accident) {
+        auto& strategies = StrategiesOf(here);
+        const auto local = strategies.GetColTransf(kName)->GetCloudState().GetRecordOfCopy();
+        EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
+                  local ? DownloadResult::Success : DownloadResult::NotFound)
+            << accident;
+        EXPECT_EQ(StrategiesOf(there).DeleteColTransf(kName), local ? 0 : -1) << accident;
+        if (!local) {
+          EXPECT_EQ(strategies.PublishStrategyToCloud(key, {}).first, PublishResult::Success) << accident;
+        }
+        EXPECT_EQ(strategies.RemoveFromCloud(key, {}, RemoveMode::KeepLocalCopy),
+                  TQor::Cloud::DeleteResult::Success);
+        EXPECT_FALSE(strategies.GetColTransf(kName)->HasObjectsVersionInfo());
+      });
+  EXPECT_EQ(published, PublishResult::Success);
+}
+
+TEST_F(SharedStrategies, AreFetchedWithEverythingOrNotAtAll) {
+  Publish();
+  DownloadResult fetched{};
+  TryWithEveryAccident(
+      [&](const auto& progress) {
+        fetched = StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, progress).first;
+      },
+      [&](const std::string& accident) {
+        EXPECT_EQ(StrategiesOf(there).Exists(kName), fetched == DownloadResult::Success) << accident;
+        EXPECT_EQ(there.Profiles().FindProc(kSource) != nullptr, fetched == DownloadResult::Success)
+            << accident;
+        if (fetched != DownloadResult::Success) return;
+        EXPECT_EQ(StrategiesOf(there).DeleteColTransf(kName), 0);
+        for (const char* name : {kSource, kDestination})
+          EXPECT_EQ(there.Profiles().RemoveProc(name, TProcFac::InUse::removeToo), 0);
+      });
+  EXPECT_EQ(fetched, DownloadResult::Success);
+}
