@@ -3,9 +3,9 @@
 #include <new>
 #include <span>
 
+#include "api/exported.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
-#include "library/exported.h"
 #include "platform/curves/mavel.h"
 #include "tqor/black_generation.h"
 

@@ -1,8 +1,8 @@
+#include "tqor/black_presets.h"
+#include "api/exported.h"
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "library/exported.h"
-#include "tqor/black_presets.h"
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using PresetHandle = std::shared_ptr<TGcrBlackGenerationVeltraPreset>;

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/resourcedb/cache_file.h"
 #include "platform/text/words.h"
 #include "tqor/cache_file.h"

@@ -1,6 +1,6 @@
-#include "devicelink/limits/clean_colors_settings.h"
-#include "library/exported.h"
 #include "tqor/clean_colors.h"
+#include "api/exported.h"
+#include "devicelink/limits/clean_colors_settings.h"
 
 namespace {
 

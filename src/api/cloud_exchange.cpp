@@ -1,11 +1,11 @@
 #include "tqor/cloud_exchange.h"
+#include "api/exported.h"
 #include "cloud/cloud_metadata.h"
 #include "cloud/tcloudapi.h"
 #include "exchange/object_owners.h"
 #include "exchange/object_reference.h"
 #include "exchange/tscreen.h"
 #include "ink/database/tinkdatabase.h"
-#include "library/exported.h"
 #include "platform/text/pairs.h"
 
 // Colour objects that a library shares through a repository, for hosts.

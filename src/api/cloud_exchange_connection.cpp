@@ -1,9 +1,9 @@
 #include <boost/filesystem/operations.hpp>
 
+#include "api/exported.h"
 #include "cloud/credentials.h"
 #include "cloud/stored_credentials.h"
 #include "cloud/tcloudapi.h"
-#include "library/exported.h"
 #include "tqor/cloud_exchange.h"
 
 // How hosts sign in to a repository of shared colours, and who else is there.

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <tuple>
 
-#include "curve/curveframe.h"
+#include "api/exported_curve.h"
 
 using TQor::CurveGraphicDataType;
 using TQor::CurveResourceHandle;

@@ -1,4 +1,4 @@
-#include "curve/curveframe.h"
+#include "api/exported_curve.h"
 
 using TQor::CurvePackHandle;
 using TQor::CurveType;

@@ -1,7 +1,7 @@
 #include <cmath>
 #include <type_traits>
 
-#include "curve/curveframe.h"
+#include "api/exported_curve.h"
 
 using TQor::CurveResourceHandle;
 using TQor::CurveType;

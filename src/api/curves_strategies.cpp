@@ -1,4 +1,4 @@
-#include "curve/curveframe.h"
+#include "api/exported_curve.h"
 
 using TQor::CurveResourceHandle;
 using TQor::CurveWarning;

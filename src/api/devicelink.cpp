@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "api/exported.h"
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
-#include "library/exported.h"
 #include "library/rendering_intents.h"
 #include "tqor/devicelink.h"
 

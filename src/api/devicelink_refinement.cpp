@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "api/exported.h"
+#include "api/kept_texts.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "library/exported.h"
-#include "library/kept_texts.h"
 #include "tqor/devicelink_refinement.h"
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;

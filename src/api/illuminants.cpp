@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/colour/labspace.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "api/exported.h"
 #include "ink/database/tinkdatabase.h"
-#include "library/exported.h"
 #include "library/rendering_intents.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/fold.h"

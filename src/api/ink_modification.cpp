@@ -1,5 +1,6 @@
+#include "api/exported.h"
 #include "ink/tinkmodification.h"
-#include "library/exported.h"
+#include "platform/text/has_index.h"
 
 using ModificationHandle = std::shared_ptr<const TInkModification>;
 

@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "api/exported.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
-#include "library/exported.h"
 #include "platform/files/paths.h"
 #include "platform/text/words.h"
 #include "tqor/inkdatabase.h"

@@ -1,9 +1,9 @@
-#include "inklimit/exported_limit.h"
+#include "tqor/inklimit.h"
+#include "api/exported_limit.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/tinklimit.h"
 #include "platform/colour/tcgats.h"
-#include "tqor/inklimit.h"
 
 using QorInkLimit::Step;
 using Chart = std::shared_ptr<TCgats>;

@@ -1,4 +1,4 @@
-#include "inklimit/exported_limit.h"
+#include "api/exported_limit.h"
 #include "inklimit/tinklimitfac.h"
 #include "tqor/inklimit.h"
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "api/exported.h"
 #include "devicelink/tproc_link_fac.h"
-#include "library/exported.h"
 #include "library/tconfig.h"
 #include "platform/text/words.h"
 #include "process/tprocfac.h"

@@ -2,7 +2,7 @@
 #include <map>
 #include <mutex>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "library/tlibraryfactory.h"
 
 using TQor::InitError;

@@ -1,11 +1,12 @@
 #include <algorithm>
 #include <fstream>
 
+#include "api/exported.h"
 #include "inkset/inksettable.h"
-#include "library/exported.h"
 #include "measured/tprocdata.h"
 #include "measured/tprocnandk.h"
 #include "platform/files/files.h"
+#include "platform/text/has_index.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "tqor/measured.h"

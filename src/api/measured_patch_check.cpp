@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <optional>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/measured.h"

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
 #include "tqor/names.h"

@@ -1,7 +1,7 @@
-#include "library/exported.h"
+#include "tqor/process.h"
+#include "api/exported.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
-#include "tqor/process.h"
 
 // What a process is, and changing it.
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/text/fold.h"
 #include "process/tproc.h"
 #include "tqor/process.h"

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "api/exported.h"
+#include "api/kept_texts.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "library/exported.h"
-#include "library/kept_texts.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/words.h"
 #include "process/tproc_iccdev.h"

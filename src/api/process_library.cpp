@@ -1,8 +1,8 @@
 #include <mutex>
 #include <set>
 
+#include "api/exported.h"
 #include "ink/tbackground.h"
-#include "library/exported.h"
 #include "process/conversion_tables.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"

@@ -1,6 +1,6 @@
+#include "api/exported.h"
 #include "devicelink/cached_profile.h"
 #include "devicelink/computed_profile.h"
-#include "library/exported.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 #include "tqor/process.h"

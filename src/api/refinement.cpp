@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/colour/tcgats.h"
 #include "refinement/pair_text.h"
 #include "refinement/tprocrefinement.h"

@@ -1,5 +1,5 @@
 #include "tqor/shared_curves.h"
-#include "curve/curveframe.h"
+#include "api/exported_curve.h"
 #include "exchange/version_record.h"
 
 // What hosts ask about curves that are, or were, shared through a repository.

@@ -1,4 +1,5 @@
-#include "library/exported.h"
+#include "api/exported.h"
+#include "platform/text/has_index.h"
 #include "process/tprocfac.h"
 #include "refinement/tspotcolorrefinement.h"
 

@@ -1,4 +1,4 @@
-#include "library/exported.h"
+#include "api/exported.h"
 #include "strategy/stabilizer/tstabilizepar.h"
 
 using TQor::AvoidCombinationRule;

@@ -1,9 +1,9 @@
+#include "tqor/strategy.h"
+#include "api/exported_strategy.h"
 #include "library/rendering_intents.h"
 #include "process/tprocfac.h"
 #include "strategy/change_of_kind.h"
-#include "strategy/exported_strategy.h"
 #include "strategy/tcoltransf_fac.h"
-#include "tqor/strategy.h"
 
 // The life of a strategy, for hosts.
 

@@ -1,7 +1,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "strategy/exported_strategy.h"
+#include "api/exported_strategy.h"
 #include "strategy/strategy_transfer.h"
 #include "tqor/strategy_archives.h"
 

@@ -1,8 +1,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "api/exported_strategy.h"
+#include "platform/text/has_index.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/exported_strategy.h"
 #include "tqor/strategy_inks.h"
 
 using InkInfos = std::vector<TQor::InkInfo>;

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "strategy/exported_strategy.h"
+#include "api/exported_strategy.h"
 #include "tqor/strategy_items.h"
 
 using Recalculate = TQor::ColTransfRecalculateAdvItem;

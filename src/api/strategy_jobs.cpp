@@ -1,6 +1,6 @@
-#include "platform/files/paths.h"
-#include "strategy/exported_strategy.h"
 #include "tqor/strategy_jobs.h"
+#include "api/exported_strategy.h"
+#include "platform/files/paths.h"
 
 using ProcHandle = std::shared_ptr<TProc>;
 using Inks = std::vector<InkHandle>;

@@ -1,6 +1,6 @@
 #include "tqor/strategy_records.h"
+#include "api/exported_strategy.h"
 #include "exchange/version_record.h"
-#include "strategy/exported_strategy.h"
 
 // What strategies depend on, for hosts.
 

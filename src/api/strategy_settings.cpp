@@ -3,9 +3,10 @@
 #include <cstring>
 #include <new>
 
+#include "api/exported_strategy.h"
 #include "curve/tcorrectionpit.h"
 #include "library/rendering_intents.h"
-#include "strategy/exported_strategy.h"
+#include "platform/text/has_index.h"
 #include "tqor/strategy_settings.h"
 
 using BlackSetHandle = std::shared_ptr<const TProcLinkGCRPar>;

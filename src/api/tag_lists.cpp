@@ -2,8 +2,9 @@
 
 #include <cstring>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/has_index.h"
 #include "process/minimal_tag.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"

@@ -1,9 +1,9 @@
 #include <iostream>
 
+#include "api/exported.h"
 #include "devicelink/link_archive.h"
 #include "devicelink/link_report.h"
 #include "devicelink/tproc_link_fac.h"
-#include "library/exported.h"
 #include "process/tprocfac.h"
 #include "tqor/tqor_db.h"
 

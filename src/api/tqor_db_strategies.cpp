@@ -1,5 +1,5 @@
-#include "library/exported.h"
-#include "strategy/exported_strategy.h"
+#include "api/exported.h"
+#include "api/exported_strategy.h"
 #include "tqor/tqor_db.h"
 
 // The colour strategies of a library, by name.

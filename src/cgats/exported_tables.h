@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/colour/tcgats.h"
 
 // What the exported functions for tables share.

@@ -7,8 +7,9 @@
 #include "inklimit/inklimit_log.h"
 #include "inklimit/reference_charts.h"
 #include "inkset/inksettable.h"
-#include "library/exported.h"
+#include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/text/has_index.h"
 
 using TQor::InkSet;
 

@@ -9,9 +9,10 @@
 #include "inklimit/reference_charts.h"
 #include "inklimit/tinklimit.h"
 #include "inkset/inksettable.h"
-#include "library/exported.h"
+#include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/numeric/finite.h"
+#include "platform/text/has_index.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include <optional>
 #include <set>
 
+#include "api/exported_strategy.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/exported_strategy.h"
 #include "strategy/job/conversion.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"

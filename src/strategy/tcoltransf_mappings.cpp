@@ -2,8 +2,9 @@
 #include <utility>
 
 #include "ink/database/tinkdatabase.h"
-#include "library/exported.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "platform/text/has_index.h"
 #include "platform/text/messages.h"
 #include "strategy/tcoltransf.h"
 

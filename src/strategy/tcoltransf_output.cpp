@@ -4,7 +4,8 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
-#include "library/exported.h"
+#include "library/tlibrary.h"
+#include "platform/text/has_index.h"
 #include "strategy/tcoltransf.h"
 
 // Which channels a strategy prints, and which inks of the destination converted colours may use.

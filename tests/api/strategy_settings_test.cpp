@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "strategies.h"
+#include "strategy/strategies.h"
 #include "tqor/strategy_settings.h"
 
 using StrategyHandle = std::shared_ptr<TColTransf>;

@@ -2,9 +2,9 @@
 #include <stdexcept>
 #include <string>
 
+#include "api/exported.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
-#include "library/exported.h"
 #include "support/press_tints.h"
 #include "support/sample_library.h"
 

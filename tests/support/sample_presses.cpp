@@ -1,7 +1,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "process/tprocfac.h"
 #include "support/charts.h"
 #include "support/measured_press.h"

@@ -10,9 +10,9 @@
 #include <string_view>
 #include <vector>
 
+#include "api/exported.h"
 #include "curve/tcorrectionpit.h"
 #include "ink/database/tinkdatabase.h"
-#include "library/exported.h"
 #include "platform/colour/tcgats.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/fold.h"

@@ -6,8 +6,8 @@
 #include <string>
 #include <utility>
 
+#include "api/exported.h"
 #include "curve/tcurvefactory.h"
-#include "library/exported.h"
 #include "platform/text/words.h"
 #include "tqor/curves.h"
 

@@ -6,8 +6,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "api/exported.h"
 #include "inklimit/inklimit_log.h"
-#include "library/exported.h"
 
 // What the functions that hosts call have in common.
 

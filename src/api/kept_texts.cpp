@@ -1,4 +1,4 @@
-#include "library/kept_texts.h"
+#include "api/kept_texts.h"
 
 #include <map>
 #include <mutex>

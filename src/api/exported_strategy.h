@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "library/exported.h"
+#include "api/exported.h"
 #include "platform/text/words.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"

@@ -14,12 +14,6 @@
 // A text from a host; null is an empty one.
 inline std::string_view View(const char* text) { return text ? text : ""; }
 
-// Whether an index from a host is one of the list.
-template <class List>
-bool HasIndex(const List& list, int index) {
-  return index >= 0 && std::cmp_less(index, list.size());
-}
-
 // What the body answers. An exception gives the value `otherwise`, and the error list tells of it: none
 // reaches the host.
 template <class Result, class Body>
