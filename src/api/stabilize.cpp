@@ -1,14 +1,23 @@
+#include "tqor/stabilize.h"
+
+#include <algorithm>
+
 #include "api/exported.h"
 #include "strategy/stabilizer/tstabilizepar.h"
+#include "strategy/stabilizer/tstabilizer.h"
 
 using TQor::AvoidCombinationRule;
+using TQor::BlackGeneration;
+using TQor::CmykPolicy;
+using TQor::DifferenceFunction;
 using TQor::DropForceRule;
 using TQor::StabilizeOption;
 
-namespace {
-
 using ParHandle = std::shared_ptr<TStabilizePar>;
 using ConstParHandle = std::shared_ptr<const TStabilizePar>;
+using ProcHandle = std::shared_ptr<TProc>;
+
+namespace {
 
 template <class... Arguments>
 ParHandle Make(const Arguments&... arguments) {
@@ -33,6 +42,16 @@ void Get(const TStabilizePar::InkLimit& limit, bool* isOn, int* count, double* d
   *isOn = limit.isOn;
   *count = limit.count;
   *deltaE = limit.deltaE;
+}
+
+// Runs the body on the inks of a process and its stabiliser. Null arrays are refused.
+template <class Body>
+int Stabilize(const ProcHandle& proc, std::initializer_list<const void*> arrays, Body&& body) {
+  const bool areGiven = std::ranges::find(arrays, nullptr) == arrays.end();
+  return Exported(areGiven ? proc : nullptr, -1, [&](TProc& p) -> int {
+    TStabilizer stabilizer(proc);
+    return body(stabilizer, static_cast<std::size_t>(p.GetNrInks()));
+  });
 }
 
 }  // namespace
@@ -106,6 +125,8 @@ int TQor_StabilizeParSetAllowBlueBlackCombinations(ParHandle par, bool allow, do
   });
 }
 
+// ---- rules ----
+
 int TQor_StabilizeParGetDropForceRules(ConstParHandle par, std::vector<DropForceRule>& rules) {
   return With(par, [&](const TStabilizePar& p) {
     rules = p.dropForceRules;
@@ -161,5 +182,69 @@ int TQor_StabilizeParSuggestNewAvoidCombinationRule(ConstParHandle par, TQor::In
     const auto suggested = p.SuggestNewAvoidCombinationRule(inks, rules);
     rule = suggested.value_or(AvoidCombinationRule());
     return suggested ? 0 : 1;
+  });
+}
+
+// ---- colour builds ----
+
+int TQor_ProcGenerateBestMatchColorBuild(ProcHandle proc, int difference, const double* lab, double* device,
+                                         const std::vector<bool>& inkMask, bool useB2A,
+                                         const CmykPolicy& cmykPolicy, const double& tolerance,
+                                         BlackGeneration blackGeneration, int refineFlags) {
+  return Stabilize(proc, {lab, device}, [&](TStabilizer& stabilizer, std::size_t inks) {
+    const TStabilizer::Options options{.limits = {.mask = inkMask},
+                                       .prefersProfileTable = useB2A,
+                                       .cmykPolicy = cmykPolicy,
+                                       .tolerance = tolerance,
+                                       .blackGeneration = blackGeneration};
+    return stabilizer.GenerateBestMatchColorBuild(DifferenceFunction{difference}, ColorIn(lab, 3),
+                                                  {device, inks}, options, refineFlags);
+  });
+}
+
+int TQor_ProcGenerateStabilizedColorBuild(ProcHandle proc, std::shared_ptr<const TStabilizePar> par,
+                                          const double* lab, double* device, int* changed,
+                                          const std::vector<bool>& inkMask, bool useB2A,
+                                          const CmykPolicy& cmykPolicy, const double& tolerance,
+                                          BlackGeneration blackGeneration, int refineFlags) {
+  return Stabilize(proc, {par.get(), lab, device}, [&](TStabilizer& stabilizer, std::size_t inks) {
+    const TStabilizer::Options options{.limits = {.mask = inkMask},
+                                       .prefersProfileTable = useB2A,
+                                       .cmykPolicy = cmykPolicy,
+                                       .tolerance = tolerance,
+                                       .blackGeneration = blackGeneration};
+    bool isChanged = false;
+    const auto status = stabilizer.GenerateStabilizedColorBuild(*par, ColorIn(lab, 3), {device, inks},
+                                                                options, refineFlags, isChanged);
+    if (status == TStabilizer::done && changed) *changed = isChanged;
+    return status;
+  });
+}
+
+int TQor_ProcStabilizeBestMatchColorBuild(ProcHandle proc, std::shared_ptr<const TStabilizePar> par,
+                                          const double* lab, const double* build, double* device,
+                                          int* changed, const std::vector<bool>& inkMask,
+                                          BlackGeneration blackGeneration) {
+  return Stabilize(proc, {par.get(), lab, build, device}, [&](TStabilizer& stabilizer, std::size_t inks) {
+    bool isChanged = false;
+    const auto status = stabilizer.StabilizeBestMatchColorBuild(
+        *par, ColorIn(lab, 3), {build, inks}, {device, inks},
+        {.limits = {.mask = inkMask}, .blackGeneration = blackGeneration}, isChanged);
+    if (status == TStabilizer::done && changed) *changed = isChanged;
+    return status;
+  });
+}
+
+int TQor_ProcRefineColorBuild(ProcHandle proc, int difference, const double* lab, const double* build,
+                              const int* locks, double* device, const std::vector<bool>& inkMask, bool useB2A,
+                              BlackGeneration blackGeneration, int refineFlags) {
+  return Stabilize(proc, {lab, build, locks, device}, [&](TStabilizer& stabilizer, std::size_t inks) {
+    const std::span given(build, inks);
+    const std::vector<bool> areLocked(locks, locks + inks);
+    const TStabilizer::Options options{.limits = {.mask = SelectInksOf(given, inkMask)},
+                                       .prefersProfileTable = useB2A,
+                                       .blackGeneration = blackGeneration};
+    return stabilizer.RefineColorBuild(DifferenceFunction{difference}, ColorIn(lab, 3), given, areLocked,
+                                       {device, inks}, options, refineFlags);
   });
 }

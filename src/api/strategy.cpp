@@ -1,9 +1,8 @@
 #include "tqor/strategy.h"
+
 #include "api/exported_strategy.h"
 #include "library/rendering_intents.h"
-#include "process/tprocfac.h"
 #include "strategy/change_of_kind.h"
-#include "strategy/tcoltransf_fac.h"
 
 // The life of a strategy, for hosts.
 
@@ -15,22 +14,6 @@ using ConstStrategyHandle = std::shared_ptr<const TColTransf>;
 namespace {
 
 bool IsKind(ColTransfType type) { return type >= ColTransfType::Classic && type <= ColTransfType::Proof; }
-
-bool HasProcess(const TLibrary& library, const std::string& name, std::string_view role) {
-  const auto processes = library.GetProcFac();
-  if (processes && processes->MakeProc(name)) return true;
-  error_mess_fl("TColTransfFac::MakeColTransf : The " + std::string(role) + " process " + name +
-                " is not found in the database.");
-  return false;
-}
-
-// The ink becomes a channel of its own, if the strategy can have it.
-void KeepInOutput(TColTransf& strategy, const TQor::InkInfo& ink) {
-  strategy.AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::Default);
-  const int item = strategy.AdvItemFindInk(ink);
-  strategy.AdvItemChange(item, {.ink = ink},
-                         strategy.AdvItemMapOption(item, TQor::ColTransfInkOption::KeepInOutput));
-}
 
 StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTransfFac::Share share) {
   return Exported(library, StrategyHandle(), [&](TLibrary& tree) {
@@ -52,24 +35,22 @@ StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, cons
                                  const char* source, const char* destination, TQor::Resolution resolution,
                                  TQor::BlackGeneration blackGeneration, TQor::RenderingIntent intent,
                                  int count, const char* const* books, const char* const* inks) {
-  return Exported(
-      IsKind(type) && product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) -> StrategyHandle {
-        if (intent == TQor::RenderingIntent::None) {
-          error_mess_fl("TQor_ColtransfNew : illegal rendering intent");
-          return nullptr;
-        }
-        const std::string from(View(source)), to(View(destination).empty() ? from : View(destination));
-        if (!HasProcess(tree, from, "source") || !HasProcess(tree, to, "destination")) return nullptr;
-        auto strategy = TColTransf::New(tree.GetSharedPtr(), type,
+  return Exported(IsKind(type) && product ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
+    if (intent == TQor::RenderingIntent::None) {
+      error_mess_fl("TQor_ColtransfNew : illegal rendering intent");
+      return StrategyHandle();
+    }
+    std::vector<TQor::InkInfo> keptInks;
+    for (int i = 0; books && inks && i < count; ++i) keptInks.emplace_back(books[i], inks[i]);
+    return TColTransf::NewBetweenStored(tree.GetSharedPtr(), type,
                                         {.product = product,
-                                         .source = from,
-                                         .destination = to,
+                                         .source = std::string(View(source)),
+                                         .destination = std::string(View(destination)),
                                          .resolution = resolution,
                                          .blackGeneration = blackGeneration,
-                                         .intent = NormalizeRenderingIntent(intent)});
-        for (int i = 0; books && inks && i < count; ++i) KeepInOutput(*strategy, {books[i], inks[i]});
-        return strategy;
-      });
+                                         .intent = NormalizeRenderingIntent(intent)},
+                                        keptInks);
+  });
 }
 
 StrategyHandle TQor_ColTransfNew(LibraryHandle library, ColTransfType type, const char* product,

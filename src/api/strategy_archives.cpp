@@ -1,9 +1,10 @@
+#include "tqor/strategy_archives.h"
+
 #include <cstdlib>
 #include <cstring>
 
 #include "api/exported_strategy.h"
 #include "strategy/strategy_transfer.h"
-#include "tqor/strategy_archives.h"
 
 // Strategies between libraries, for hosts.
 

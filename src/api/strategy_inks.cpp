@@ -1,10 +1,11 @@
+#include "tqor/strategy_inks.h"
+
 #include <algorithm>
 #include <utility>
 
 #include "api/exported_strategy.h"
 #include "platform/text/has_index.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "tqor/strategy_inks.h"
 
 using InkInfos = std::vector<TQor::InkInfo>;
 using Recalculate = TQor::ColTransfRecalculateAdvItem;

@@ -1,7 +1,8 @@
+#include "tqor/strategy_items.h"
+
 #include <algorithm>
 
 #include "api/exported_strategy.h"
-#include "tqor/strategy_items.h"
 
 using Recalculate = TQor::ColTransfRecalculateAdvItem;
 using Lab = std::optional<AdvOptItem::Lab>;
@@ -179,20 +180,11 @@ int TQor_ColTransfRemoveExtraOutputInkFromCustomValues(StrategyHandle strategy, 
 
 int TQor_ColTransfGetExtraOutputInksForCustomValues(StrategyHandle strategy, bool onlyPrinted, int* inks) {
   return Exported(strategy, 0, [&](TColTransf& s) {
-    const auto isPrinted = [&](int ink) {
-      const auto job = s.GetOutputSpace();
-      return job &&
-             std::ranges::count(job->extraInks, s.GetExtraOutputInk(ink).value_or(TQor::InkInfo())) > 0;
-    };
-    int count = 0;
-    const auto& extras = s.GetSettings().extraOutputInks;
-    for (int ink = 0; ink < std::ssize(extras); ++ink) {
-      const int place = extras[ink].customValue;
-      if (place < 0 || (onlyPrinted && !isPrinted(ink))) continue;
-      if (inks) inks[place] = ink;
-      ++count;
-    }
-    return count;
+    const auto found =
+        s.GetExtraCustomInks(onlyPrinted ? TColTransf::Channels::used : TColTransf::Channels::all);
+    for (const int ink : found)
+      if (inks) inks[s.GetSettings().extraOutputInks[ink].customValue] = ink;
+    return static_cast<int>(found.size());
   });
 }
 

@@ -1,4 +1,5 @@
 #include "tqor/strategy_records.h"
+
 #include "api/exported_strategy.h"
 #include "exchange/version_record.h"
 

@@ -1,13 +1,13 @@
+#include "tqor/strategy_settings.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <new>
 
 #include "api/exported_strategy.h"
-#include "curve/tcorrectionpit.h"
 #include "library/rendering_intents.h"
 #include "platform/text/has_index.h"
-#include "tqor/strategy_settings.h"
 
 using BlackSetHandle = std::shared_ptr<const TProcLinkGCRPar>;
 using Settings = StrategySettings;
@@ -65,6 +65,14 @@ int GetCurve(const StrategyHandle& strategy, InkCurves list, int index, char* bo
   WriteName(ink, found.ink.GetInkName());
   WriteName(curve, found.curve);
   return isKnown ? 0 : -1;
+}
+
+// Each name, and the list of them, is given back by itself.
+char** MakeNames(const std::vector<std::string>& names) {
+  auto** const list = static_cast<char**>(std::calloc(names.size(), sizeof(char*)));
+  if (!list) throw std::bad_alloc();
+  std::ranges::transform(names, list, [](const std::string& name) { return strdup(name.c_str()); });
+  return list;
 }
 
 }  // namespace
@@ -259,18 +267,6 @@ int TQor_ColTransfSetInkBasedDGC(StrategyHandle strategy, const char* book, cons
 int TQor_ColTransfClearInkBasedDGCs(StrategyHandle strategy) {
   return Call(strategy, &TColTransf::ClearInkBasedDGCs);
 }
-
-namespace {
-
-// Each name, and the list of them, is given back by itself.
-char** MakeNames(const std::vector<std::string>& names) {
-  auto** const list = static_cast<char**>(std::calloc(names.size(), sizeof(char*)));
-  if (!list) throw std::bad_alloc();
-  std::ranges::transform(names, list, [](const std::string& name) { return strdup(name.c_str()); });
-  return list;
-}
-
-}  // namespace
 
 int TQor_ColTransfGetMissingDGCs(StrategyHandle strategy, int* count, char*** names) {
   if (!strategy) Write(count, 0);

@@ -1,14 +1,15 @@
-#include "tqor/best_ink_set.h"
+#include "strategy/best_ink_set.h"
 
 #include <algorithm>
 #include <cmath>
 #include <optional>
 #include <set>
 
-#include "api/exported_strategy.h"
 #include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/job/conversion.h"
 #include "strategy/tcoltransf.h"
@@ -148,43 +149,43 @@ struct Candidate {
 };
 
 // Tells what becomes of the inks, and answers those that are to be converted.
-std::vector<Candidate> Classify(TColTransf& strategy, const std::vector<InkHandle>& inks,
-                                const std::vector<double>& opacities, bool useFirstTable, Result& result) {
-  strategy.InitOutputSpace(inks);
+std::vector<Candidate> Classify(TColTransf& strategy, const InksToCompare& job, Result& result) {
+  strategy.InitOutputSpace(job.inks);
   const int channels = strategy.GetNumberOfOutputInks();
   strategy.EndConvert(TColTransf::SpotLinks::keep);
   std::vector<Candidate> candidates;
   std::set<std::string> books;
-  for (std::size_t i = 0; i < inks.size(); ++i) {
-    const Treatment treatment = Treat(strategy, *inks[i], i < opacities.size() ? opacities[i] : 0);
+  for (std::size_t i = 0; i < job.inks.size(); ++i) {
+    const double opacity = i < job.opacities.size() ? job.opacities[i] : 0;
+    const Treatment treatment = Treat(strategy, *job.inks[i], opacity);
     result.category[i] = treatment.category;
     result.tableName[i] = treatment.table;
     if (!treatment.isConverted) continue;
     Candidate& candidate = candidates.emplace_back(Candidate{i});
     if (!treatment.book.empty()) books.insert(treatment.book);
-    candidate.isStored = treatment.book.empty() ? treatment.item != nullptr : useFirstTable;
+    candidate.isStored = treatment.book.empty() ? treatment.item != nullptr : job.useFirstTable;
     if (!candidate.isStored || !treatment.item) continue;
     result.outputValues[i] = GetStoredShares(strategy, *treatment.item, channels);
     if (treatment.category == Result::RefinedAndMeasured) candidate.measured = treatment.item->measuredLab;
   }
-  if (useFirstTable)
+  if (job.useFirstTable)
     for (const std::string& book : books) strategy.SetForPantone(0, book);
   return candidates;
 }
 
-int FindBestInkSet(TColTransf& strategy, double maxDeltaE, const std::vector<InkHandle>& inks, Result& result,
-                   TQor::DifferenceFunction difference, bool useFirstTable,
-                   const std::vector<double>& opacities) {
-  const std::size_t count = inks.size();
+}  // namespace
+
+int FindBestInkSet(TColTransf& strategy, const InksToCompare& job, Result& result) {
+  const std::size_t count = job.inks.size();
   result = {.deltaE = std::vector(count, -1.0),
             .category = std::vector<std::int32_t>(count, Result::NotAnalysed),
             .tableName = std::vector<std::string>(count),
             .outputValues = std::vector<std::vector<double>>(count)};
-  const auto candidates = Classify(strategy, inks, opacities, useFirstTable, result);
+  const auto candidates = Classify(strategy, job, result);
   if (candidates.empty()) return 0;
 
   std::vector<InkHandle> converted;
-  for (const Candidate& candidate : candidates) converted.push_back(inks[candidate.number]);
+  for (const Candidate& candidate : candidates) converted.push_back(job.inks[candidate.number]);
   const auto solids = ConvertSolids(strategy, converted);
   const auto labs = solids ? GetLabs(strategy, *solids) : std::nullopt;
   if (!labs) return -1;
@@ -193,22 +194,11 @@ int FindBestInkSet(TColTransf& strategy, double maxDeltaE, const std::vector<Ink
     const auto& [number, isStored, measured] = candidates[i];
     const Lab wanted = simulator.GetReferenceLab(converted[i], TColTransf::Mappings::applied).value_or(Lab());
     const Lab printed = measured.value_or((*labs)[i]);
-    const double deltaE = std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, printed, difference));
+    const double deltaE =
+        std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, printed, job.difference));
     result.deltaE[number] = deltaE;
     if (!isStored) result.outputValues[number] = (*solids)[i];
-    if (!(deltaE <= maxDeltaE)) result.withinTolerance = false;
+    if (!(deltaE <= job.maxDeltaE)) result.withinTolerance = false;
   }
   return 0;
-}
-
-}  // namespace
-
-int TQor_ColTransfFindBestInkSet(std::shared_ptr<TColTransf> strategy, double maxDeltaE,
-                                 const std::vector<InkHandle>& inks, Result* result,
-                                 TQor::DifferenceFunction difference, bool useFirstTable,
-                                 const std::vector<double>& opacities, bool) {
-  const bool isComplete = result && maxDeltaE > 0 && !inks.empty() && std::ranges::count(inks, nullptr) == 0;
-  return Exported(isComplete ? strategy : nullptr, -1, [&](TColTransf& s) {
-    return FindBestInkSet(s, maxDeltaE, inks, *result, difference, useFirstTable, opacities);
-  });
 }

@@ -67,6 +67,11 @@ class TColTransf : public TQorObj {
   };
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                          const Between& processes);
+  // The same for processes that the library has; null, with a message, when it lacks one. Without a
+  // destination it is the source. The inks get channels of their own, where the kind can have them.
+  static std::shared_ptr<TColTransf> NewBetweenStored(std::shared_ptr<TLibrary> library,
+                                                      TQor::ColTransfType type, Between processes,
+                                                      const std::vector<TQor::InkInfo>& keptInks);
   // Over a stored device link.
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                          std::string_view product, std::string_view link,
@@ -256,6 +261,8 @@ class TColTransf : public TQorObj {
   // An ink that the library lacks is added all the same, with a message.
   void AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);
   void RemoveExtraOutputInk(const TQor::InkInfo& ink);
+  // The indices of those with custom values; of the used ones, those that the prepared job prints.
+  std::vector<int> GetExtraCustomInks(Channels channels) const;
   // The custom channel of the ink, or -1.
   int AddExtraOutputInkToCustomValues(int index);
   int RemoveExtraOutputInkFromCustomValues(int index);

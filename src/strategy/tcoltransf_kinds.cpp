@@ -1,5 +1,6 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/stabilizer/tstabilizer.h"
 #include "strategy/tcoltransf.h"
@@ -20,6 +21,22 @@ constexpr std::string_view kClassicLinks = "dorvu", kOwnLinks = "coltrfrmpl";
 
 // A press whose own profile prints spot colours best.
 bool IsGlossPress(const TProc& press) { return EqualsCi(press.GetName(), "HpIndigoGlossExp05_EPMv1.icc"); }
+
+bool HasProcess(const TLibrary& library, const std::string& name, std::string_view role) {
+  const auto processes = library.GetProcFac();
+  if (processes && processes->MakeProc(name)) return true;
+  error_mess_fl("TColTransfFac::MakeColTransf : The " + std::string(role) + " process " + name +
+                " is not found in the database.");
+  return false;
+}
+
+// The ink becomes a channel of its own, if the strategy can have it.
+void KeepInOutput(TColTransf& strategy, const TQor::InkInfo& ink) {
+  strategy.AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::Default);
+  const int item = strategy.AdvItemFindInk(ink);
+  strategy.AdvItemChange(item, {.ink = ink},
+                         strategy.AdvItemMapOption(item, TQor::ColTransfInkOption::KeepInOutput));
+}
 
 // What becomes of a policy when the inks of the destination change.
 CmykPolicy Follow(const Update& update, TQor::InkSet oldInks, TQor::InkSet newInks, CmykPolicy policy) {
@@ -66,6 +83,17 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, con
   const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   strategy->Begin(processes);
   strategy->SetKindDefaults();
+  return strategy;
+}
+
+StrategyHandle TColTransf::NewBetweenStored(std::shared_ptr<TLibrary> library, Type type, Between processes,
+                                            const std::vector<TQor::InkInfo>& keptInks) {
+  if (processes.destination.empty()) processes.destination = processes.source;
+  if (!HasProcess(*library, processes.source, "source") ||
+      !HasProcess(*library, processes.destination, "destination"))
+    return nullptr;
+  auto strategy = New(std::move(library), type, processes);
+  for (const TQor::InkInfo& ink : keptInks) KeepInOutput(*strategy, ink);
   return strategy;
 }
 

@@ -227,6 +227,17 @@ int TColTransf::GetNrExtraCustomInks() const {
       settings_.extraOutputInks, [](const ExtraOutputInk& extra) { return extra.customValue >= 0; }));
 }
 
+std::vector<int> TColTransf::GetExtraCustomInks(Channels channels) const {
+  const auto job = channels == Channels::used ? GetOutputSpace() : nullptr;
+  std::vector<int> indices;
+  for (int index = 0; index < std::ssize(settings_.extraOutputInks); ++index) {
+    if (settings_.extraOutputInks[index].customValue < 0) continue;
+    if (channels == Channels::all || (job && Contains(job->extraInks, *GetExtraOutputInk(index))))
+      indices.push_back(index);
+  }
+  return indices;
+}
+
 int TColTransf::AddExtraOutputInkToCustomValues(int index) {
   if (!HasIndex(settings_.extraOutputInks, index)) return -1;
   const int next = GetNrExtraCustomInks();

@@ -246,3 +246,9 @@ TStabilizer::Status TStabilizer::RefineColorBuild(DifferenceFunction difference,
   std::ranges::copy(result, device.begin());
   return status;
 }
+
+std::vector<bool> SelectInksOf(std::span<const double> build, std::vector<bool> mask) {
+  for (std::size_t ink = 0; ink < std::min(build.size(), mask.size()); ++ink)
+    if (build[ink] < 1) mask[ink] = true;
+  return mask;
+}

@@ -61,3 +61,6 @@ class TStabilizer {
   BuildCombinations combinations_;
   Status status_ = unknownInks;
 };
+
+// The mask with the inks that a build uses already; an empty one has them all.
+std::vector<bool> SelectInksOf(std::span<const double> build, std::vector<bool> mask);

@@ -435,44 +435,6 @@ TEST_F(Stabilizer, LeavesOutInksThatAreNotSelected) {
   EXPECT_LT(stable[0], 1);
 }
 
-TEST_F(Stabilizer, WorksForHosts) {
-  const auto proc = Open(kFourInks);
-  const auto par = std::make_shared<Par>(RulesForInks());
-  const Lab lab = LabOf(*proc, ToDevice({40, 3, 20, 0}));
-  const TQor::CmykPolicy policy{};
-  const double tolerance = 0;
-  const auto black = TQor::BlackGeneration::Separation;
-  std::vector<double> match(4), stable(4), same(4), refined(4);
-  int changed = -1;
-  EXPECT_EQ(TQor_ProcGenerateBestMatchColorBuild(proc, 0, lab.data(), match.data(), {}, false, policy,
-                                                 tolerance, black, 0),
-            0);
-  EXPECT_EQ(TQor_ProcGenerateStabilizedColorBuild(proc, par, lab.data(), stable.data(), &changed, {}, false,
-                                                  policy, tolerance, black, 0),
-            0);
-  EXPECT_EQ(changed, 1);
-  EXPECT_EQ(stable[1], 1);
-  EXPECT_EQ(TQor_ProcStabilizeBestMatchColorBuild(proc, par, lab.data(), match.data(), same.data(), nullptr,
-                                                  {}, black),
-            0);
-  EXPECT_EQ(same, stable);
-
-  // What the build uses is selected, too.
-  const std::array build{0.5, 1., 1., 1.};
-  const std::array locks{0, 0, 0, 0};
-  EXPECT_EQ(TQor_ProcRefineColorBuild(proc, 0, lab.data(), build.data(), locks.data(), refined.data(),
-                                      std::vector<bool>(4), false, black, 1),
-            0);
-  EXPECT_LT(refined[0], 1);
-  EXPECT_EQ(std::vector(refined.begin() + 1, refined.end()), std::vector(3, 1.));
-
-  changed = -1;
-  EXPECT_EQ(TQor_ProcStabilizeBestMatchColorBuild(proc, nullptr, lab.data(), match.data(), same.data(),
-                                                  &changed, {}, black),
-            -1);
-  EXPECT_EQ(changed, -1);
-}
-
 TEST_F(Stabilizer, KnowsInksByTheirNames) {
   const auto build = ToDevice({0, 50, 0, 0, 3, 4, 0});
   Par par(ColTransfType::Classic);

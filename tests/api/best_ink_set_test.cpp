@@ -1,6 +1,6 @@
 #include "tqor/best_ink_set.h"
 
-#include "strategies.h"
+#include "strategy/strategies.h"
 
 namespace {
 
