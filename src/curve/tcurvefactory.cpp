@@ -14,6 +14,7 @@
 
 using TQor::CurveType;
 using TQor::ReferencedObjectType;
+using TQor::Cloud::ColorObjectType;
 
 namespace {
 
@@ -28,13 +29,32 @@ CurvePtr New(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, const s
 struct Kind {
   CurveType type;
   int code;  // of mavel.h
+  std::optional<ReferencedObjectType> referenced;
+  std::optional<ColorObjectType> shared;
   CurvePtr (*make)(std::shared_ptr<TLibrary>, Mavel::LibraryPtr, const std::string&, Mavel::ResourcePtr);
 };
-constexpr Kind kKinds[] = {{CurveType::DotGain, 2, New<TQor::TDotGainCurve>},
-                           {CurveType::Strategy, 8, New<TQor::TCurveStrategy>},
-                           {CurveType::CalibrationSet, 64, New<TQor::TCalvoraCurveSet>},
-                           {CurveType::Reference, 16, New<TQor::TReferenceCurve>},
-                           {CurveType::Combiner, Mavel::kCombinerType, New<TQor::TCurvesCombiner>}};
+constexpr Kind kKinds[] = {{CurveType::DotGain, 2, ReferencedObjectType::DotGainCurve,
+                            ColorObjectType::DotGainCurve, New<TQor::TDotGainCurve>},
+                           {CurveType::Strategy, 8, ReferencedObjectType::CurveStrategy,
+                            ColorObjectType::CurveStrategy, New<TQor::TCurveStrategy>},
+                           {CurveType::CalibrationSet, 64, ReferencedObjectType::CalvoraCurveSet,
+                            ColorObjectType::CalvoraCurveSet, New<TQor::TCalvoraCurveSet>},
+                           {CurveType::Reference, 16, ReferencedObjectType::ReferenceCurve,
+                            ColorObjectType::ReferenceCurve, New<TQor::TReferenceCurve>},
+                           {CurveType::Combiner, Mavel::kCombinerType, {}, {}, New<TQor::TCurvesCombiner>}};
+
+// Null when no kind has this value there.
+template <class Value>
+const Kind* FindKind(Value Kind::*member, const Value& value) {
+  const auto* kind = std::ranges::find(kKinds, value, member);
+  return kind == std::end(kKinds) ? nullptr : kind;
+}
+
+template <class Value>
+CurveType TypeWith(Value Kind::*member, const Value& value) {
+  const Kind* const kind = FindKind(member, value);
+  return kind ? kind->type : CurveType::None;
+}
 
 constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCurve);
 
@@ -49,14 +69,27 @@ int TellCloud(const CurvePtr& saved, int status) {
 }  // namespace
 
 int CurveTypeToMavelType(CurveType type) {
-  const auto* kind = std::ranges::find(kKinds, type, &Kind::type);
-  return kind == std::end(kKinds) ? 0 : kind->code;
+  const Kind* const kind = FindKind(&Kind::type, type);
+  return kind ? kind->code : 0;
 }
 
-CurveType MavelTypeToCurveType(int code) {
-  const auto* kind = std::ranges::find(kKinds, code, &Kind::code);
-  return kind == std::end(kKinds) ? CurveType::None : kind->type;
+CurveType MavelTypeToCurveType(int code) { return TypeWith(&Kind::code, code); }
+
+ReferencedObjectType CurveTypeToReferencedObjectType(CurveType type) {
+  const Kind* const kind = FindKind(&Kind::type, type);
+  return kind && kind->referenced ? *kind->referenced : ReferencedObjectType::None;
 }
+
+CurveType ReferencedObjectTypeToCurveType(ReferencedObjectType type) {
+  return TypeWith(&Kind::referenced, {type});
+}
+
+ColorObjectType CurveTypeToCloudColorObjectType(CurveType type) {
+  const Kind* const kind = FindKind(&Kind::type, type);
+  return kind && kind->shared ? *kind->shared : ColorObjectType::DotGainCurve;
+}
+
+CurveType CloudColorObjectTypeToCurveType(ColorObjectType type) { return TypeWith(&Kind::shared, {type}); }
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
     : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {
@@ -73,8 +106,8 @@ CurvePtr TCurveFactory::FindListed(std::string_view name, CurveType type) const 
 }
 
 CurvePtr TCurveFactory::List(const std::string& name, CurveType type, Mavel::ResourcePtr open) {
-  const auto* kind = std::ranges::find(kKinds, type, &Kind::type);
-  if (kind == std::end(kKinds)) return nullptr;
+  const Kind* const kind = FindKind(&Kind::type, type);
+  if (!kind) return nullptr;
   const auto temporaryName = [] { return "_tmp_" + to_string(boost::uuids::random_generator()()); };
   CurvePtr curve = kind->make(GetLibrary(), files_, name, std::move(open));
   curves_[KeyOf(name.empty() ? temporaryName() : name, type)] = curve;
@@ -86,7 +119,7 @@ CurvePtr TCurveFactory::GetCurve(const std::string& name, CurveType type) {
   FinishDownloads();
   if (name.empty()) return List(name, type, MavelDGCNew(files_));
   if (CurvePtr listed = FindListed(name, type)) return listed;
-  return TQor_CurveIsCalvoraCurveName(name) || DoesCurveExist(name, type) ? List(name, type, {}) : nullptr;
+  return TQor::IsCalibrationName(name) || DoesCurveExist(name, type) ? List(name, type, {}) : nullptr;
 }
 
 bool TCurveFactory::DoesCurveExist(const std::string& name, CurveType type) const {
@@ -216,7 +249,7 @@ std::set<TCurveFactory::NameAndType> TCurveFactory::FindReferencingCurves(const 
   for (const auto& [used, user] : kUsers) {
     if (used != type) continue;
     for (const std::string& candidate : ListResources(user))
-      if (CurveReferences(candidate, user, name, TQor_CurveTypeToReferencedObjectType(type)))
+      if (CurveReferences(candidate, user, name, CurveTypeToReferencedObjectType(type)))
         found.emplace(candidate, user);
   }
   return found;

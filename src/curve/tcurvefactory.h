@@ -17,9 +17,16 @@
 #include "tqor/cloud_objects.h"
 #include "tqor/cloud_operations.h"
 
-// The type codes of mavel.h: 0 for None.
+// The kinds of curves as others name them. What is no curve there is None here.
+// Type codes of mavel.h: 0 for None.
 int CurveTypeToMavelType(TQor::CurveType type);
 TQor::CurveType MavelTypeToCurveType(int code);
+// What strategies and curves depend on: None for combiners.
+TQor::ReferencedObjectType CurveTypeToReferencedObjectType(TQor::CurveType type);
+TQor::CurveType ReferencedObjectTypeToCurveType(TQor::ReferencedObjectType type);
+// Objects of a repository: dot-gain curves for those that it does not know.
+TQor::Cloud::ColorObjectType CurveTypeToCloudColorObjectType(TQor::CurveType type);
+TQor::CurveType CloudColorObjectTypeToCurveType(TQor::Cloud::ColorObjectType type);
 
 // The curves of a library, by name and kind: letter case does not matter. Those that were asked for stay
 // open. Any thread may ask.
