@@ -137,15 +137,38 @@ CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
   return read ? read : GetCurve(name, CurveType::Reference);
 }
 
-std::vector<std::string> TCurveFactory::ListResources(CurveType type) const {
-  return MavelListResources(files_, CurveTypeToMavelType(type));
+CurvePtr TCurveFactory::FindByContent(const std::string& name, bool isReference) {
+  const auto read = MavelResourceOpen(files_, name, isReference);
+  return read ? GetCurve(name, MavelTypeToCurveType(MavelResourceGetType(read))) : nullptr;
 }
 
-std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllResources() const {
-  std::vector<NameAndType> curves;
-  for (auto& [name, code] : MavelListAllResources(files_))
-    curves.emplace_back(name, MavelTypeToCurveType(code));
-  return curves;
+bool TCurveFactory::IsOfNewerVersion(const std::string& name, CurveType type) const {
+  return !MavelResourceOpen(files_, name, type == CurveType::Reference) &&
+         MavelGetLastError(files_) == Mavel::NewerVersion;
+}
+
+std::vector<std::string> TCurveFactory::ListResources(CurveType type, WithIssues curves) {
+  auto names = MavelListResources(files_, CurveTypeToMavelType(type));
+  if (curves == WithIssues::leftOut)
+    std::erase_if(names, [&](const auto& name) { return HasIntegrityIssues(name, type, false); });
+  return names;
+}
+
+std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllResources(WithIssues curves) {
+  std::vector<NameAndType> all;
+  for (const auto& [name, code] : MavelListAllResources(files_))
+    if (const CurveType type = MavelTypeToCurveType(code);
+        curves == WithIssues::kept || !HasIntegrityIssues(name, type, false))
+      all.emplace_back(name, type);
+  return all;
+}
+
+std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllWithIntegrityIssues() {
+  std::vector<NameAndType> found;
+  for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
+    for (const std::string& name : ListResources(type))
+      if (HasIntegrityIssues(name, type, false)) found.emplace_back(name, type);
+  return found;
 }
 
 CurvePtr TCurveFactory::MakeCurve(const std::string& name, const Mavel::ResourcePtr& made) {
@@ -189,6 +212,22 @@ int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::str
   if (!curve) return kNoCurve;
   const int status = MavelDGCSaveAsRef(curve->GetResourceHandle(), desired);
   return status < 0 ? status : TellCloud(TakeOver(desired, CurveType::Reference), status);
+}
+
+int TCurveFactory::Import(const fs::path& archive, const std::string& newName, Mavel::Streams* streams) {
+  const MavelImportInfo info = MavelResourceGetImportInfo(files_, archive);
+  const std::string& name = newName.empty() ? info.name : newName;
+  const int status = MavelResourceImport(files_, archive, name, streams);
+  if (status >= 0) RemoveFromCache(name, MavelTypeToCurveType(info.type));
+  return status;
+}
+
+int TCurveFactory::Unpack(TQor::CurvePackHandle pack, bool overwrite) {
+  const int status = MavelFilePackerUnpack(files_, pack, overwrite);
+  if (status >= 0 && overwrite)
+    for (const auto& [name, code] : MavelFilePackerListTypes(files_, pack))
+      RemoveFromCache(name, MavelTypeToCurveType(code));
+  return status;
 }
 
 bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::string_view bytes) const {

@@ -46,8 +46,17 @@ class TCurveFactory : public TQorObj {
   bool DoesCurveExist(const std::string& name, TQor::CurveType type) const;
   // The curve of any kind that a strategy means; a reference curve only when there is no other.
   CurvePtr FindUsedCurve(const std::string& name);
-  std::vector<std::string> ListResources(TQor::CurveType type) const;
-  std::vector<NameAndType> ListAllResources() const;
+  // The curve of the kind that its file tells, among the reference curves or the others.
+  CurvePtr FindByContent(const std::string& name, bool isReference);
+  // Whether a newer version has made it, so that it cannot be read.
+  bool IsOfNewerVersion(const std::string& name, TQor::CurveType type) const;
+
+  // Copies of shared curves may have integrity issues.
+  enum class WithIssues { kept, leftOut };
+  std::vector<std::string> ListResources(TQor::CurveType type, WithIssues curves = WithIssues::kept);
+  std::vector<NameAndType> ListAllResources(WithIssues curves = WithIssues::kept);
+  // Dot-gain curves, then calibration sets and strategies.
+  std::vector<NameAndType> ListAllWithIntegrityIssues();
 
   // Lists a curve just made, in the place of one of the same name and kind. One without a name gets the key
   // of a temporary one. Null without a curve.
@@ -62,6 +71,10 @@ class TCurveFactory : public TQorObj {
   int ResourceSaveAs(const std::string& name, TQor::CurveType type, const std::string& newName = {});
   // Saves a dot-gain curve as a reference curve. The same answers.
   int SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired);
+  // Install the curves of an archive, as the functions of mavel.h do. Open curves give way to those that take
+  // their place.
+  int Import(const fs::path& archive, const std::string& newName, Mavel::Streams* streams);
+  int Unpack(TQor::CurvePackHandle pack, bool overwrite);
   // Takes the bytes of a curve file over. False, with the old file unchanged, when they are none of that
   // kind.
   bool WriteCurveFromStream(const std::string& name, TQor::CurveType type, std::istream& in);
