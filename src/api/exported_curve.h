@@ -61,11 +61,5 @@ TQor::CurveWarning CurveStatus(const LibraryHandle& library, const std::string& 
   return Warning(status, failure);
 }
 
-// The handle of a curve just made, by which hosts know it from now on.
-inline TQor::CurveResourceHandle Listed(TCurveFactory& curves, const std::string& name,
-                                        const Mavel::ResourcePtr& made) {
-  return curves.MakeCurve(name, made) ? MavelHandleOf(made) : nullptr;
-}
-
 // Texts of a host; null is an empty one.
 inline std::string Text(const char* text) { return std::string(View(text)); }

@@ -39,7 +39,7 @@ TCurve::References TCurveStrategy::GetReferencedResourcesList() {
   for (const std::string& name : MavelStrategyGetAllUsedCurves(GetResourceHandle())) {
     const auto used = curves->FindUsedCurve(name);
     if (!used) continue;
-    references.emplace(name, TQor_CurveTypeToReferencedObjectType(used->GetType()));
+    references.emplace(name, CurveTypeToReferencedObjectType(used->GetType()));
     // One strategy does not apply another, so nothing runs in circles.
     if (used->GetType() == CurveType::Strategy) continue;
     for (const auto& reference : used->GetReferencedResourcesList())

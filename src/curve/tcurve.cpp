@@ -12,6 +12,11 @@
 
 namespace TQor {
 
+bool IsCalibrationName(std::string_view name) {
+  std::string calibration;
+  return ParseCalibrationName(name, calibration) != kNoCalibrationName;
+}
+
 TCurve::TCurve(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, std::string name,
                Mavel::ResourcePtr open)
     : TQorObj(std::move(library)),
@@ -44,7 +49,7 @@ bool TCurve::HasFileChanged() {
   const fs::path path = GetPathToCurveResource();
   const auto state = GetFileState(path);
   // Nobody may have seen the file of a curve that was made here. Calibration names need none.
-  const bool isMissed = !state && !TQor_CurveIsCalvoraCurveName(name_);
+  const bool isMissed = !state && !IsCalibrationName(name_);
   if (state == seen_ && !isMissed) return false;
   // It may have been saved here.
   const auto bytes = ReadFile(path);

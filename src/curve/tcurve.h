@@ -7,6 +7,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -26,6 +27,9 @@ namespace TQor {
 class CloudState;
 class TReferencedObjectsVersionInfo;
 struct TCloudColorObjectMetaData;
+
+// Whether a name such as "Press <D50>" tells all of a calibration curve, which then needs no file.
+bool IsCalibrationName(std::string_view name);
 
 // A curve of a library, and what the library keeps beside its file. The file is read on first use. Any thread
 // may ask; whoever edits a curve is the only one to use it.

@@ -14,6 +14,7 @@
 
 using TQor::CurveType;
 using TQor::ReferencedObjectType;
+using TQor::Cloud::ColorObjectType;
 
 namespace {
 
@@ -28,13 +29,32 @@ CurvePtr New(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, const s
 struct Kind {
   CurveType type;
   int code;  // of mavel.h
+  std::optional<ReferencedObjectType> referenced;
+  std::optional<ColorObjectType> shared;
   CurvePtr (*make)(std::shared_ptr<TLibrary>, Mavel::LibraryPtr, const std::string&, Mavel::ResourcePtr);
 };
-constexpr Kind kKinds[] = {{CurveType::DotGain, 2, New<TQor::TDotGainCurve>},
-                           {CurveType::Strategy, 8, New<TQor::TCurveStrategy>},
-                           {CurveType::CalibrationSet, 64, New<TQor::TCalvoraCurveSet>},
-                           {CurveType::Reference, 16, New<TQor::TReferenceCurve>},
-                           {CurveType::Combiner, Mavel::kCombinerType, New<TQor::TCurvesCombiner>}};
+constexpr Kind kKinds[] = {{CurveType::DotGain, 2, ReferencedObjectType::DotGainCurve,
+                            ColorObjectType::DotGainCurve, New<TQor::TDotGainCurve>},
+                           {CurveType::Strategy, 8, ReferencedObjectType::CurveStrategy,
+                            ColorObjectType::CurveStrategy, New<TQor::TCurveStrategy>},
+                           {CurveType::CalibrationSet, 64, ReferencedObjectType::CalvoraCurveSet,
+                            ColorObjectType::CalvoraCurveSet, New<TQor::TCalvoraCurveSet>},
+                           {CurveType::Reference, 16, ReferencedObjectType::ReferenceCurve,
+                            ColorObjectType::ReferenceCurve, New<TQor::TReferenceCurve>},
+                           {CurveType::Combiner, Mavel::kCombinerType, {}, {}, New<TQor::TCurvesCombiner>}};
+
+// Null when no kind has this value there.
+template <class Value>
+const Kind* FindKind(Value Kind::*member, const Value& value) {
+  const auto* kind = std::ranges::find(kKinds, value, member);
+  return kind == std::end(kKinds) ? nullptr : kind;
+}
+
+template <class Value>
+CurveType TypeWith(Value Kind::*member, const Value& value) {
+  const Kind* const kind = FindKind(member, value);
+  return kind ? kind->type : CurveType::None;
+}
 
 constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCurve);
 
@@ -49,14 +69,27 @@ int TellCloud(const CurvePtr& saved, int status) {
 }  // namespace
 
 int CurveTypeToMavelType(CurveType type) {
-  const auto* kind = std::ranges::find(kKinds, type, &Kind::type);
-  return kind == std::end(kKinds) ? 0 : kind->code;
+  const Kind* const kind = FindKind(&Kind::type, type);
+  return kind ? kind->code : 0;
 }
 
-CurveType MavelTypeToCurveType(int code) {
-  const auto* kind = std::ranges::find(kKinds, code, &Kind::code);
-  return kind == std::end(kKinds) ? CurveType::None : kind->type;
+CurveType MavelTypeToCurveType(int code) { return TypeWith(&Kind::code, code); }
+
+ReferencedObjectType CurveTypeToReferencedObjectType(CurveType type) {
+  const Kind* const kind = FindKind(&Kind::type, type);
+  return kind && kind->referenced ? *kind->referenced : ReferencedObjectType::None;
 }
+
+CurveType ReferencedObjectTypeToCurveType(ReferencedObjectType type) {
+  return TypeWith(&Kind::referenced, {type});
+}
+
+ColorObjectType CurveTypeToCloudColorObjectType(CurveType type) {
+  const Kind* const kind = FindKind(&Kind::type, type);
+  return kind && kind->shared ? *kind->shared : ColorObjectType::DotGainCurve;
+}
+
+CurveType CloudColorObjectTypeToCurveType(ColorObjectType type) { return TypeWith(&Kind::shared, {type}); }
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
     : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {
@@ -73,8 +106,8 @@ CurvePtr TCurveFactory::FindListed(std::string_view name, CurveType type) const 
 }
 
 CurvePtr TCurveFactory::List(const std::string& name, CurveType type, Mavel::ResourcePtr open) {
-  const auto* kind = std::ranges::find(kKinds, type, &Kind::type);
-  if (kind == std::end(kKinds)) return nullptr;
+  const Kind* const kind = FindKind(&Kind::type, type);
+  if (!kind) return nullptr;
   const auto temporaryName = [] { return "_tmp_" + to_string(boost::uuids::random_generator()()); };
   CurvePtr curve = kind->make(GetLibrary(), files_, name, std::move(open));
   curves_[KeyOf(name.empty() ? temporaryName() : name, type)] = curve;
@@ -86,7 +119,7 @@ CurvePtr TCurveFactory::GetCurve(const std::string& name, CurveType type) {
   FinishDownloads();
   if (name.empty()) return List(name, type, MavelDGCNew(files_));
   if (CurvePtr listed = FindListed(name, type)) return listed;
-  return TQor_CurveIsCalvoraCurveName(name) || DoesCurveExist(name, type) ? List(name, type, {}) : nullptr;
+  return TQor::IsCalibrationName(name) || DoesCurveExist(name, type) ? List(name, type, {}) : nullptr;
 }
 
 bool TCurveFactory::DoesCurveExist(const std::string& name, CurveType type) const {
@@ -104,15 +137,38 @@ CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
   return read ? read : GetCurve(name, CurveType::Reference);
 }
 
-std::vector<std::string> TCurveFactory::ListResources(CurveType type) const {
-  return MavelListResources(files_, CurveTypeToMavelType(type));
+CurvePtr TCurveFactory::FindByContent(const std::string& name, bool isReference) {
+  const auto read = MavelResourceOpen(files_, name, isReference);
+  return read ? GetCurve(name, MavelTypeToCurveType(MavelResourceGetType(read))) : nullptr;
 }
 
-std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllResources() const {
-  std::vector<NameAndType> curves;
-  for (auto& [name, code] : MavelListAllResources(files_))
-    curves.emplace_back(name, MavelTypeToCurveType(code));
-  return curves;
+bool TCurveFactory::IsOfNewerVersion(const std::string& name, CurveType type) const {
+  return !MavelResourceOpen(files_, name, type == CurveType::Reference) &&
+         MavelGetLastError(files_) == Mavel::NewerVersion;
+}
+
+std::vector<std::string> TCurveFactory::ListResources(CurveType type, WithIssues curves) {
+  auto names = MavelListResources(files_, CurveTypeToMavelType(type));
+  if (curves == WithIssues::leftOut)
+    std::erase_if(names, [&](const auto& name) { return HasIntegrityIssues(name, type, false); });
+  return names;
+}
+
+std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllResources(WithIssues curves) {
+  std::vector<NameAndType> all;
+  for (const auto& [name, code] : MavelListAllResources(files_))
+    if (const CurveType type = MavelTypeToCurveType(code);
+        curves == WithIssues::kept || !HasIntegrityIssues(name, type, false))
+      all.emplace_back(name, type);
+  return all;
+}
+
+std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllWithIntegrityIssues() {
+  std::vector<NameAndType> found;
+  for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
+    for (const std::string& name : ListResources(type))
+      if (HasIntegrityIssues(name, type, false)) found.emplace_back(name, type);
+  return found;
 }
 
 CurvePtr TCurveFactory::MakeCurve(const std::string& name, const Mavel::ResourcePtr& made) {
@@ -156,6 +212,22 @@ int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::str
   if (!curve) return kNoCurve;
   const int status = MavelDGCSaveAsRef(curve->GetResourceHandle(), desired);
   return status < 0 ? status : TellCloud(TakeOver(desired, CurveType::Reference), status);
+}
+
+int TCurveFactory::Import(const fs::path& archive, const std::string& newName, Mavel::Streams* streams) {
+  const MavelImportInfo info = MavelResourceGetImportInfo(files_, archive);
+  const std::string& name = newName.empty() ? info.name : newName;
+  const int status = MavelResourceImport(files_, archive, name, streams);
+  if (status >= 0) RemoveFromCache(name, MavelTypeToCurveType(info.type));
+  return status;
+}
+
+int TCurveFactory::Unpack(TQor::CurvePackHandle pack, bool overwrite) {
+  const int status = MavelFilePackerUnpack(files_, pack, overwrite);
+  if (status >= 0 && overwrite)
+    for (const auto& [name, code] : MavelFilePackerListTypes(files_, pack))
+      RemoveFromCache(name, MavelTypeToCurveType(code));
+  return status;
 }
 
 bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::string_view bytes) const {
@@ -216,7 +288,7 @@ std::set<TCurveFactory::NameAndType> TCurveFactory::FindReferencingCurves(const 
   for (const auto& [used, user] : kUsers) {
     if (used != type) continue;
     for (const std::string& candidate : ListResources(user))
-      if (CurveReferences(candidate, user, name, TQor_CurveTypeToReferencedObjectType(type)))
+      if (CurveReferences(candidate, user, name, CurveTypeToReferencedObjectType(type)))
         found.emplace(candidate, user);
   }
   return found;

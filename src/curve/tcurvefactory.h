@@ -17,9 +17,16 @@
 #include "tqor/cloud_objects.h"
 #include "tqor/cloud_operations.h"
 
-// The type codes of mavel.h: 0 for None.
+// The kinds of curves as others name them. What is no curve there is None here.
+// Type codes of mavel.h: 0 for None.
 int CurveTypeToMavelType(TQor::CurveType type);
 TQor::CurveType MavelTypeToCurveType(int code);
+// What strategies and curves depend on: None for combiners.
+TQor::ReferencedObjectType CurveTypeToReferencedObjectType(TQor::CurveType type);
+TQor::CurveType ReferencedObjectTypeToCurveType(TQor::ReferencedObjectType type);
+// Objects of a repository: dot-gain curves for those that it does not know.
+TQor::Cloud::ColorObjectType CurveTypeToCloudColorObjectType(TQor::CurveType type);
+TQor::CurveType CloudColorObjectTypeToCurveType(TQor::Cloud::ColorObjectType type);
 
 // The curves of a library, by name and kind: letter case does not matter. Those that were asked for stay
 // open. Any thread may ask.
@@ -39,8 +46,17 @@ class TCurveFactory : public TQorObj {
   bool DoesCurveExist(const std::string& name, TQor::CurveType type) const;
   // The curve of any kind that a strategy means; a reference curve only when there is no other.
   CurvePtr FindUsedCurve(const std::string& name);
-  std::vector<std::string> ListResources(TQor::CurveType type) const;
-  std::vector<NameAndType> ListAllResources() const;
+  // The curve of the kind that its file tells, among the reference curves or the others.
+  CurvePtr FindByContent(const std::string& name, bool isReference);
+  // Whether a newer version has made it, so that it cannot be read.
+  bool IsOfNewerVersion(const std::string& name, TQor::CurveType type) const;
+
+  // Copies of shared curves may have integrity issues.
+  enum class WithIssues { kept, leftOut };
+  std::vector<std::string> ListResources(TQor::CurveType type, WithIssues curves = WithIssues::kept);
+  std::vector<NameAndType> ListAllResources(WithIssues curves = WithIssues::kept);
+  // Dot-gain curves, then calibration sets and strategies.
+  std::vector<NameAndType> ListAllWithIntegrityIssues();
 
   // Lists a curve just made, in the place of one of the same name and kind. One without a name gets the key
   // of a temporary one. Null without a curve.
@@ -55,6 +71,10 @@ class TCurveFactory : public TQorObj {
   int ResourceSaveAs(const std::string& name, TQor::CurveType type, const std::string& newName = {});
   // Saves a dot-gain curve as a reference curve. The same answers.
   int SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired);
+  // Install the curves of an archive, as the functions of mavel.h do. Open curves give way to those that take
+  // their place.
+  int Import(const fs::path& archive, const std::string& newName, Mavel::Streams* streams);
+  int Unpack(TQor::CurvePackHandle pack, bool overwrite);
   // Takes the bytes of a curve file over. False, with the old file unchanged, when they are none of that
   // kind.
   bool WriteCurveFromStream(const std::string& name, TQor::CurveType type, std::istream& in);

@@ -130,7 +130,7 @@ bool TCurveFactory::IsUpToDateWithCloud(const std::string& name, CurveType type)
   if (!curve || !curve->IsCloudCache()) return curve != nullptr;
   const auto local = curve->GetCloudMetaData();
   return TQor::TCloudAPI(*GetLibrary())
-      .IsColorObjectUpToDate({name, TQor_CurveTypeToCloudColorObjectType(type), local->accountInfo}, local);
+      .IsColorObjectUpToDate({name, CurveTypeToCloudColorObjectType(type), local->accountInfo}, local);
 }
 
 bool TCurveFactory::CachedCloudCurveSetHasEditRights(const std::string& name, CurveType type, bool rights) {
@@ -148,7 +148,7 @@ bool TCurveFactory::HasIntegrityIssues(const std::string& name, CurveType type, 
 std::pair<PublishResult, std::string> TCurveFactory::PublishCurveToCloud(const Key& key,
                                                                          const CancelFunction& progress) {
   using enum PublishResult;
-  const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
+  const CurveType type = CloudColorObjectTypeToCurveType(key.type);
   const auto curve = FindFor("PublishCurveToCloud", key.name, type);
   if (!curve) return {LocalObjectNotFound, "Curve does not exist in local database"};
   if (!curve->GetResourceHandle()) {
@@ -207,7 +207,7 @@ std::pair<PublishChangesResult, std::string> TCurveFactory::PublishCloudCurveCha
   const auto local = curve->GetCloudMetaData();
   Sent sent;
   TQor::Cloud::Publication<PublishChangesResult> publication{
-      .key = {curve->GetName(), TQor_CurveTypeToCloudColorObjectType(type), local->accountInfo},
+      .key = {curve->GetName(), CurveTypeToCloudColorObjectType(type), local->accountInfo},
       .state = curve->GetCloudState(),
       .percents = {.taken = 45}};
   publication.texts.isBehind = "ColorObject is not up do date with Cloud version";
@@ -242,7 +242,7 @@ std::pair<PublishChangesResult, std::string> TCurveFactory::PublishCloudCurveCha
 DeleteResult TCurveFactory::RemoveCurveFromCloud(const Key& key, const std::string& nodeId, RemoveMode mode) {
   using enum DeleteResult;
   const DeleteResult deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
-  const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
+  const CurveType type = CloudColorObjectTypeToCurveType(key.type);
   const auto curve = deleted == Success && !key.name.empty() ? GetCurve(key.name, type) : nullptr;
   if (!curve || !TQor::IsCopyOf(curve->GetCloudMetaData(), key, nodeId)) return deleted;
   if (mode == RemoveMode::RemoveLocalCopy) return RemoveCurve(key.name, type) ? Success : LocalRemoveFailed;
@@ -296,7 +296,7 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
                                                           const TQor::Cloud::TDownloadOptions& options,
                                                           const CancelFunction& progress) {
   using enum DownloadResult;
-  const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
+  const CurveType type = CloudColorObjectTypeToCurveType(key.type);
   const auto getStored = [&] {
     return GetStored(DoesCurveExist(key.name, type) ? GetCurve(key.name, type) : nullptr);
   };
@@ -355,7 +355,7 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
 Downloaded TCurveFactory::DownloadCurveFromCloud(const Key& key, const TQor::Cloud::TDownloadOptions& options,
                                                  const CancelFunction& progress) {
   FinishDownloads();
-  const CurveType type = TQor_CloudColorObjectTypeToCurveType(key.type);
+  const CurveType type = CloudColorObjectTypeToCurveType(key.type);
   const auto local = DoesCurveExist(key.name, type) ? GetCurve(key.name, type) : nullptr;
   if (local && !local->IsUsedToBeCloud())
     return {DownloadResult::LocalObjectExists, "Curve already exists in local database"};
@@ -369,7 +369,7 @@ Downloaded TCurveFactory::DownloadCurveChangesFromCloud(const std::string& name,
   const auto local = name.empty() ? nullptr : GetCurve(name, type);
   if (!local) return {LocalObjectNotFound, {}};
   if (!local->IsCloudCache()) return {NotCloudObject, {}};
-  const Key key{name, TQor_CurveTypeToCloudColorObjectType(type), local->GetCloudMetaData()->accountInfo};
+  const Key key{name, CurveTypeToCloudColorObjectType(type), local->GetCloudMetaData()->accountInfo};
   const Downloaded downloaded = DownloadAndExpandContentStreams(key, local, options, progress);
   const auto strategies = GetLibrary()->GetColTransfFac();
   if (downloaded.first != Success || !options.updateLinkedStrategies || !strategies) return downloaded;

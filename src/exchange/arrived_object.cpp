@@ -142,7 +142,7 @@ class ArrivedCurve final : public ArrivedObject {
                                              const std::string& stream) {
     using enum CurveType;
     // Strategies name any curve that corrects inks as a dot-gain curve.
-    const CurveType told = TQor_ReferencedObjectTypeToCurveType(info.type);
+    const CurveType told = ReferencedObjectTypeToCurveType(info.type);
     const std::array types{told, told == DotGain ? CalibrationSet : told, told == DotGain ? Strategy : told};
     const auto type = std::ranges::find_if(types, [&](CurveType t) {
       return MavelCheckContent(stream, CurveTypeToMavelType(t)) == Mavel::Done;

@@ -8,6 +8,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "exchange/referenced_object.h"
+#include "exchange/referenced_object_sub_types.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
@@ -46,7 +47,7 @@ class ProcessObject final : public LibraryObject {
     return UnlessFailed(std::move(hash), failed);
   }
   void Describe(ReferencedObjectInfo& info) const override {
-    info.subType = MapProfileToReferencedObjectSubType(process_);
+    info.subType = SubTypeOf(*process_);
     info.extraMetaData[Key::InkSet] = static_cast<std::int32_t>(process_->GetInkSet(true));
     info.extraMetaData[Key::MeasurementCondition] = process_->GetHeader().meascondition;
     EnterCopy(info, process_->GetCloudInfo());
@@ -79,7 +80,7 @@ class LinkObject final : public LibraryObject {
     return UnlessFailed(std::move(hash), failed);
   }
   void Describe(ReferencedObjectInfo& info) const override {
-    info.subType = MapDeviceLinkToReferencedObjectSubType(link_);
+    info.subType = SubTypeOf(*link_);
     info.extraMetaData[Key::Product] = link_->GetProduct();
   }
   Origin GetOrigin() const override {
@@ -105,7 +106,7 @@ class BookObject final : public LibraryObject {
   void Describe(ReferencedObjectInfo& info) const override {
     const auto lock = database_->Lock();
     const auto book = database_->GetBook(book_);
-    info.subType = MapInkBookToReferencedObjectSubType(book);
+    info.subType = book ? SubTypeOf(*book) : ReferencedObjectSubType::None;
     if (!book || book->GetInkBookType() != InkBookType::Cloud) return;
     info.extraMetaData[Key::NumberOfInksInReferencedCloudObject] = book->GetNumberOfInks();
     if (const auto shared = std::dynamic_pointer_cast<TInkBookJson>(book))
@@ -144,7 +145,7 @@ class InkObject final : public LibraryObject {
     return UnlessFailed(std::move(hash), failed);
   }
   void Describe(ReferencedObjectInfo& info) const override {
-    info.subType = MapInkToReferencedObjectSubType(ink_);
+    info.subType = SubTypeOf(ink_);
     info.extraMetaData[Key::MeasurementCondition] = ink_->GetDescription().measurementCondition;
     if (const auto lab = ink_->GetValue("lab", {.intent = RenderingIntent::Absolute}))
       info.extraMetaData[Key::Lab] = lab->values;
@@ -200,7 +201,7 @@ class StrategyObject final : public LibraryObject {
     return UnlessFailed(hash, hash.empty());
   }
   void Describe(ReferencedObjectInfo& info) const override {
-    info.subType = MapColorStrategyTypeToReferencedObjectSubType(strategies_->GetType(name_));
+    info.subType = SubTypeOf(strategies_->GetType(name_));
   }
   bool Write(std::ostream&, const Inks&, const Progress&) const override { return false; }
 
@@ -249,7 +250,7 @@ std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
     case CurveStrategy:
     case CalvoraCurveSet:
       return Make<CurveObject>(
-          library.GetCurveFactory()->GetCurve(name, TQor_ReferencedObjectTypeToCurveType(info.type)));
+          library.GetCurveFactory()->GetCurve(name, ReferencedObjectTypeToCurveType(info.type)));
     case Strategy: {
       const auto strategies = library.GetColTransfFac();
       return strategies->GetLastModificationDate(name) >= 0

@@ -160,7 +160,7 @@ std::unique_ptr<const ObjectOwner> GetOwner(TLibrary& library, ColorObjectType t
     case ReferenceCurve:
     case CurveStrategy:
     case CalvoraCurveSet:
-      return std::make_unique<Curves>(library.GetCurveFactory(), TQor_CloudColorObjectTypeToCurveType(type));
+      return std::make_unique<Curves>(library.GetCurveFactory(), CloudColorObjectTypeToCurveType(type));
     case Screen:
       return std::make_unique<Screens>(library.GetSharedPtr());
     default:

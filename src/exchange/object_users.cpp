@@ -96,7 +96,7 @@ bool HasOtherProcesses(const TLibrary& library, const ReferencedObjectInfo& ink,
 // Curves of the top object's own kind don't count.
 bool HasOtherCurves(const TLibrary& library, const ReferencedObjectInfo& curve, const TopObject& top) {
   const auto users = library.GetCurveFactory()->FindReferencingCurves(
-      curve.qorName, TQor_ReferencedObjectTypeToCurveType(curve.type));
+      curve.qorName, ReferencedObjectTypeToCurveType(curve.type));
   return std::ranges::any_of(users, [&](const auto& user) {
     return !EqualsCi(user.first, top.name) &&
            TReferencedObjectsVersionInfo::CurveTypeToTopObjectType(user.second) != top.type;
@@ -107,16 +107,9 @@ bool HasOtherCurves(const TLibrary& library, const ReferencedObjectInfo& curve, 
 
 bool IsReferencedByTopObject(const TLibrary& library, const ReferencedObjectInfo& info,
                              const TopObject& top) {
-  using enum TopObjectType;
-  constexpr std::pair<TopObjectType, CurveType> kCurves[] = {
-      {TopObjectType::DotGainCurve, CurveType::DotGain},
-      {TopObjectType::CurveStrategy, CurveType::Strategy},
-      {TopObjectType::CalvoraCurveSet, CurveType::CalibrationSet}};
   if (IsStrategy(top)) return Contains(ListStrategies(library, info), top.name);
-  return std::ranges::any_of(kCurves, [&](const auto& kind) {
-    return kind.first == top.type &&
-           library.GetCurveFactory()->CurveReferences(top.name, kind.second, info.qorName, info.type);
-  });
+  const CurveType type = TReferencedObjectsVersionInfo::TopObjectTypeToCurveType(top.type);
+  return library.GetCurveFactory()->CurveReferences(top.name, type, info.qorName, info.type);
 }
 
 bool IsInUseElsewhere(const TLibrary& library, const ReferencedObjectInfo& info, const TopObject& top) {

@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
 #include "exchange/referenced_object_names.h"
 #include "library/json_files.h"
@@ -39,8 +40,11 @@ ReferencedObject MakeTopObject(const TLibrary& library, const std::string& name,
 }  // namespace
 
 TopObjectType Record::CurveTypeToTopObjectType(CurveType type) {
-  return type == CurveType::Reference ? TopObjectType::None
-                                      : FirstOf(kTopObjects, TQor_CurveTypeToReferencedObjectType(type));
+  return FirstOf(kTopObjects, CurveTypeToReferencedObjectType(type));
+}
+
+CurveType Record::TopObjectTypeToCurveType(TopObjectType type) {
+  return ReferencedObjectTypeToCurveType(SecondOf(kTopObjects, type));
 }
 
 Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName,

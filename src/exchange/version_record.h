@@ -43,7 +43,9 @@ class TReferencedObjectsVersionInfo {
     CurveStrategy = 3,
     CalvoraCurveSet = 4
   };
+  // None for curves that have no record: reference curves and combiners.
   static TopObjectType CurveTypeToTopObjectType(CurveType type);
+  static CurveType TopObjectTypeToCurveType(TopObjectType type);
 
   // ---- the record and its file: version_record.cpp ----
   // Without a document a new one, which knows the content of the top object alone.

@@ -3,7 +3,9 @@
 #include <ostream>
 #include <utility>
 
+#include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
+#include "exchange/referenced_object_sub_types.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -64,7 +66,7 @@ bool Record::AddReferencedDeviceLink(std::string_view product, std::string_view 
 }
 
 bool Record::AddReferencedCurve(std::string_view name, ReferencedObjectType type) {
-  return TQor_ReferencedObjectTypeToCurveType(type) != CurveType::None && Add(Named(type, name, name));
+  return ReferencedObjectTypeToCurveType(type) != CurveType::None && Add(Named(type, name, name));
 }
 
 bool Record::AddReferencedCGATSFile(std::string_view name) {
@@ -122,7 +124,7 @@ ReferencedObjectInfo Record::GetReferencedObjectInfo(ReferencedObjectType type, 
 }
 
 ProcLink::FileType Record::GetDeviceLinkFileType() {
-  return MapReferencedObjectSubTypeToProcLinkFileType(GetReferencedObjectInfo(DeviceLink, {}).subType);
+  return LinkFileTypeOf(GetReferencedObjectInfo(DeviceLink, {}).subType);
 }
 
 Record::Written Record::WriteContentStreamOf(ReferencedObjectType type, std::string_view name,

@@ -1,11 +1,13 @@
+#include "tqor/curves.h"
+
 #include <gmock/gmock.h>
 
 #include <array>
 #include <cstdlib>
 
+#include "api/curve_calls.h"
+#include "cloud/cloud_metadata.h"
 #include "curve/curve_tree.h"
-#include "tqor/curves.h"
-#include "tqor/shared_curves.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -19,20 +21,8 @@ using enum TQor::CurveType;
 
 namespace {
 
-using Library = std::shared_ptr<TQorLibrary>;
 constexpr auto kDone = CurveWarning::Done;
 constexpr auto kImages = TQor::CurveGraphicDataType::Images;
-
-// What a call throws: its code and text; nothing for none.
-template <class Call>
-std::string FailureOf(const Call& call) {
-  try {
-    call();
-  } catch (const TQor::CurveException& failure) {
-    return std::to_string(static_cast<int>(failure.code)) + " " + failure.message;
-  }
-  return "";
-}
 
 // A list of the functions below, released as hosts do.
 std::vector<std::string> Take(char** list) {
@@ -65,16 +55,7 @@ char node[TQor::kCurveNodeTextSize] = "0";
 NodeProperties info;
 const char* const kNames[] = {"gone.dgc", nullptr};
 
-// Every function with a library, and what it throws for an unknown curve.
-struct Call {
-  const char* name;
-  void (*run)(const Library&);
-  const char* failure;
-};
-#define CALL(function, failure, ...)                                       \
-  Call {                                                                   \
-#function, [](const Library& l) { function(l, __VA_ARGS__); }, failure \
-  }
+// Every function with a library.
 #define CURVE "gone.dgc", DotGain
 const Call kCalls[] = {
     CALL(TQor_CurveDoesExist, "", CURVE),
@@ -186,27 +167,8 @@ const Call kCalls[] = {
     CALL(TQor_CurveFilePackerOpen, "", "/nowhere", nullptr),
     CALL(TQor_CurveFilePackerPack, "-2 MavelFilePackerPack error", nullptr),
     CALL(TQor_CurveFilePackerUnpack, "-2 MavelFilePackerUnpack error", nullptr, true),
-    CALL(TQor_CurveFilePackerClose, "-2 MavelFilePackerClose error", nullptr),
-
-    CALL(TQor_CurveIsCloudCache, "", CURVE),
-    CALL(TQor_CurveIsCloudCacheObjectEditedLocally, "", CURVE),
-    CALL(TQor_CurveGetHasCloudEditRights, "", CURVE),
-    CALL(TQor_CurveIsUsedToBeCloud, "", CURVE, true),
-    CALL(TQor_CurveGetCloudCreatorEmail, "-50 Curve not found", CURVE, text),
-    CALL(TQor_CurveUpdateCloudMetadata, "", CURVE),
-    CALL(TQor_RemoveCurveCloudMetaData, "-50 Curve not found", CURVE),
-    CALL(TQor_CurveGetReferencedResourcesList, "-50 Curve not found", CURVE),
-    CALL(TQor_CurveCreateObjectsVersionInfo, "", CURVE),
-    CALL(TQor_CurveHasObjectsVersionInfo, "", CURVE),
-    CALL(TQor_RemoveCurveVersionInfo, "-50 No curve found", CURVE),
-    CALL(TQor_CurveHasIntegrityIssues, "", CURVE, true),
-    CALL(TQor_CurveGetReferencedObjectsWithChanges, "-50 Curve not found", CURVE),
-    CALL(TQor_CurveGetCloudReferencedObjectsWithLocalChanges, "", CURVE),
-    CALL(TQor_CurveGetNonCloudReferencedObjects, "", CURVE, true),
-    CALL(TQor_CurveGetUsedToBeCloudReferencedObjects, "", CURVE),
-    CALL(TQor_CurveGetChangedUsedToBeCloudReferencedObjects, "", CURVE)};
+    CALL(TQor_CurveFilePackerClose, "-2 MavelFilePackerClose error", nullptr)};
 #undef CURVE
-#undef CALL
 
 }  // namespace
 
@@ -357,27 +319,6 @@ TEST(CurveExports, CorrectAPressToADesiredCurve) {
   EXPECT_THAT(corrected, ElementsAre(0, 0.5, 1));
 }
 
-TEST(CurveExports, RecordWhatACurveDependsOn) {
-  const CurveTree tree;
-  const Library& library = tree.opened;
-  const std::string name = "Press.dgc";
-  tree.Write(name, kGain);
-  tree.Write("refdgc/Wanted.dgc", kIdentity);
-  TQor_CurveDGCSetDesiredCurve(library, name, "Wanted.dgc");
-  EXPECT_THAT(TQor_CurveGetReferencedResourcesList(library, name, DotGain),
-              ElementsAre(Pair("Wanted.dgc", TQor::ReferencedObjectType::ReferenceCurve)));
-
-  EXPECT_FALSE(TQor_CurveHasObjectsVersionInfo(library, name, DotGain));
-  EXPECT_TRUE(TQor_CurveCreateObjectsVersionInfo(library, name, DotGain));
-  EXPECT_TRUE(TQor_CurveHasObjectsVersionInfo(library, name, DotGain));
-  const auto isWanted = testing::Field(&TQor::ReferencedObjectInfo::qorName, "Wanted.dgc");
-  EXPECT_THAT(TQor_CurveGetNonCloudReferencedObjects(library, name, DotGain, false), ElementsAre(isWanted));
-  // No repository has either of them.
-  EXPECT_EQ(TQor_CurveGetReferencedObjectsWithChanges(library, name, DotGain).size(), 2U);
-  EXPECT_EQ(TQor_RemoveCurveVersionInfo(library, name, DotGain), 0);
-  EXPECT_FALSE(TQor_CurveHasObjectsVersionInfo(library, name, DotGain));
-}
-
 TEST(CurveExports, BuildAStrategy) {
   const CurveTree tree;
   const Library& library = tree.opened;
@@ -525,6 +466,24 @@ TEST(CurveExports, ExchangeCurvesInArchives) {
   EXPECT_THAT(Take(TQor_CurveListResources(to, DotGain)), ElementsAre("Gain.dgc", "New.dgc", "Other.dgc"));
   EXPECT_EQ(TQor_CurveListAllResources(to).size(), 3U);
   EXPECT_EQ(TQor_CurveGetArchiveHeaderType(Strategy), "Curve Strategy v1.0");
+}
+
+TEST(CurveExports, ListCopiesByTheirIntegrity) {
+  const CurveTree tree;
+  const Library& library = tree.opened;
+  tree.Write("refdgc/Wanted.dgc", kIdentity);
+  tree.Write("Own.dgc", kGain);
+  tree.Write("Copy.dgc", R"({"type":"dgc","desiredCurve":"Wanted"})");
+  const auto copy = tree.curves.GetCurve("Copy.dgc", DotGain);
+  ASSERT_TRUE(copy->CreateObjectsVersionInfo()) << "of a reference curve that no repository has";
+  ASSERT_TRUE(copy->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
+      TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1})));
+
+  EXPECT_THAT(TQor_CurveListAllWithIntegrityIssues(library), ElementsAre(Pair("Copy.dgc", DotGain)));
+  EXPECT_THAT(Take(TQor_CurveListResources(library, DotGain)), ElementsAre("Copy.dgc", "Own.dgc"));
+  EXPECT_THAT(Take(TQor_CurveListResources(library, DotGain, false)), ElementsAre("Own.dgc"));
+  EXPECT_THAT(TQor_CurveListAllResources(library, false),
+              ElementsAre(Pair("Own.dgc", DotGain), Pair("Wanted.dgc", Reference)));
 }
 
 TEST(CurveExports, TellOfTheLibrary) {

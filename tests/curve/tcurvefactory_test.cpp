@@ -171,7 +171,7 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
   tree.Write("changed.dgc", "{");
   EXPECT_EQ(curves.ReloadCurves(), -1);
   EXPECT_FALSE(changed->GetByteTable());
-  EXPECT_EQ(static_cast<int>(TQor_CurveGetLastError(tree.opened)), Mavel::Damaged);
+  EXPECT_EQ(MavelGetLastError(curves.GetMavelLibrary()), Mavel::Damaged);
 }
 
 TEST(CurveFactory, RemovesACurveWithAllBesideIt) {
@@ -227,13 +227,4 @@ TEST(CurveFactory, OfALibraryWithoutCurvesHasNone) {
   std::istringstream in{std::string(kGain)};
   EXPECT_FALSE(curves->WriteCurveFromStream("gain.dgc", DotGain, in));
   EXPECT_EQ(curves->ReloadCurves(), 0);
-  EXPECT_EQ(TQor_CurveGetLastError(opened), TQor::CurveException::ErrorCode::NoLibrary);
-  EXPECT_EQ(TQor_CurveGetLastError(nullptr), TQor::CurveException::ErrorCode::NoLibrary);
-}
-
-TEST(CurveFactory, TellsNamesOfCalibrations) {
-  for (const char* const name : {"<D50>", "Press <E45>0.02|0.97", "<NONE>"})
-    EXPECT_TRUE(TQor_CurveIsCalvoraCurveName(name)) << name;
-  for (const char* const name : {"", "mycurve.dgc", "D50>", "<>"})
-    EXPECT_FALSE(TQor_CurveIsCalvoraCurveName(name)) << name;
 }

@@ -4,6 +4,8 @@
 
 #include <nlohmann/json.hpp>
 
+#include "exchange/referenced_object_names.h"
+
 using nlohmann::json;
 using TQor::ReferencedObject;
 using enum TQor::ReferencedObjectType;
@@ -65,4 +67,14 @@ TEST(ReferencedObject, TakesWhatItCannotReadAsUnknown) {
   EXPECT_EQ(profile->info.contentStreamStateNr, -1);
   EXPECT_EQ(profile->info.extraMetaData, ReferencedObject::OfType(InputProfile).info.extraMetaData);
   EXPECT_TRUE(profile->referencedObjects.empty());
+}
+
+TEST(ReferencedObject, IsSpelledAsInRecords) {
+  using namespace TQor;
+  EXPECT_EQ(ReferencedObjectTypeToName(ReferencedObjectType::CalvoraCurveSet), "calvoraCurveSet");
+  EXPECT_EQ(ReferencedObjectTypeToName(ReferencedObjectType::CurveStrategy), "");
+  EXPECT_EQ(ReferencedObjectTypeFromName(""), ReferencedObjectType::None);
+  EXPECT_EQ(ReferencedObjectSubTypeFromName("vanu"), ReferencedObjectSubType::OwnInkBook);
+  EXPECT_EQ(ReferencedObjectSubTypeFromName("VANU"), ReferencedObjectSubType::None);
+  EXPECT_EQ(ReferencedObjectExtraMetaDataKeyToName(ReferencedObjectExtraMetaDataKey::Product), "product");
 }

@@ -9,8 +9,6 @@
 #include "exchange/site.h"
 #include "exchange/version_record.h"
 #include "support/cloud_accident.h"
-#include "tqor/curves.h"
-#include "tqor/shared_curves.h"
 
 using TQor::CurveType;
 using TQor::Cloud::ColorObjectType;
@@ -117,9 +115,9 @@ TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {
   EXPECT_EQ(ContentOf(*there.Curves().GetCurve(kTarget, CurveType::Reference)), own);
   EXPECT_TRUE(there.Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, false));
   const std::vector expected{std::pair(std::string(kCurve), CurveType::DotGain)};
-  EXPECT_EQ(TQor_CurveListAllWithIntegrityIssues(there.Handle()), expected);
-  const auto all = TQor_CurveListAllResources(there.Handle());
-  EXPECT_EQ(TQor_CurveListAllResources(there.Handle(), false).size(), all.size() - 1);
+  EXPECT_EQ(there.Curves().ListAllWithIntegrityIssues(), expected);
+  EXPECT_EQ(there.Curves().ListAllResources(TCurveFactory::WithIssues::leftOut).size(),
+            there.Curves().ListAllResources().size() - 1);
 }
 
 TEST_F(SharedCurves, ArePublishedWholeOrNotAtAll) {
