@@ -3,7 +3,7 @@
 #include <new>
 #include <span>
 
-#include "api/exported.h"
+#include "api/exported_store.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "platform/curves/mavel.h"
@@ -14,13 +14,7 @@ namespace {
 using Classic = TProcLinkGCRParClassic;
 using SetHandle = std::shared_ptr<const TProcLinkGCRPar>;
 
-template <class Result, class Body>
-Result WithSets(const std::shared_ptr<TQorLibrary>& handle, Result otherwise, Body&& body) {
-  return Exported(handle, otherwise, [&](TLibrary& library) {
-    const auto sets = library.GetGCRParFac();
-    return sets ? body(*sets) : otherwise;
-  });
-}
+constexpr InStore<&TLibrary::GetGCRParFac> WithSets;
 
 // A block that the host gives back with free().
 double* BlockOf(std::span<const double> numbers) {

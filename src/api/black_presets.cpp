@@ -1,5 +1,5 @@
 #include "tqor/black_presets.h"
-#include "api/exported.h"
+#include "api/exported_store.h"
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
@@ -12,14 +12,7 @@ using Values = Preset::Values;
 
 namespace {
 
-// Runs the body on the presets of the library.
-template <class Result, class Body>
-Result WithPresets(const LibraryHandle& handle, Result otherwise, Body&& body) {
-  return Exported(handle, otherwise, [&](TLibrary& library) {
-    const auto presets = library.GetBlackGenerationPresetFac();
-    return presets ? body(*presets) : otherwise;
-  });
-}
+constexpr InStore<&TLibrary::GetBlackGenerationPresetFac> WithPresets;
 
 template <class Change>
 int ChangeValues(const PresetHandle& preset, const Change& change) {

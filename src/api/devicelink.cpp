@@ -1,6 +1,8 @@
-#include <algorithm>
+#include <iostream>
 
-#include "api/exported.h"
+#include "api/exported_store.h"
+#include "devicelink/host_values.h"
+#include "devicelink/link_report.h"
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/rendering_intents.h"
@@ -13,9 +15,11 @@ namespace {
 
 constexpr std::size_t kCurvePoints = 256;
 
-LinkHandle NewLink(const LibraryHandle& handle, const char* product, std::shared_ptr<TProc> source,
+constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;
+
+LinkHandle NewLink(const LibraryHandle& library, const char* product, std::shared_ptr<TProc> source,
                    std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
-  return Exported(handle, LinkHandle(), [&](TLibrary& library) -> LinkHandle {
+  return WithLinks(library, LinkHandle(), [&](TProcLinkFac& links) -> LinkHandle {
     if (request.intent == TQor::RenderingIntent::None) {
       error_mess_fl("TQor_ProcLinkNew : Illegal rendering intent");
       return nullptr;
@@ -25,9 +29,7 @@ LinkHandle NewLink(const LibraryHandle& handle, const char* product, std::shared
       return nullptr;
     }
     request.intent = NormalizeRenderingIntent(request.intent);
-    const auto factory = library.GetProcLinkFac();
-    return factory ? factory->MakeProcLink(View(product), std::move(source), std::move(destination), request)
-                   : nullptr;
+    return links.MakeProcLink(View(product), std::move(source), std::move(destination), request);
   });
 }
 
@@ -37,48 +39,6 @@ int Convert(const LinkHandle& link, int count, Body&& body) {
   return Exported(link, -1, [&](TProcLink& l) {
     return count > 0 ? std::forward<Body>(body)(l, static_cast<std::size_t>(count)) : 0;
   });
-}
-
-// Turns the values of a host into device values, and back. Colours take the whole range of values, as they do
-// in images.
-class HostValues {
- public:
-  HostValues(const TProc& proc, int noInk, int solid)
-      : noInk_(noInk), solid_(solid), lowest_(proc.GetNrInks(), 0.0), highest_(proc.GetNrInks(), 1.0) {
-    proc.BytesToDevice(std::vector<std::uint8_t>(lowest_.size(), 0), 1, 0, lowest_);
-    proc.BytesToDevice(std::vector<std::uint8_t>(highest_.size(), 1), 1, 0, highest_);
-  }
-
-  void ToDevice(const double* values, std::span<double> device) const {
-    for (std::size_t i = 0; i < device.size(); ++i)
-      device[i] = (values[i] - solid_) / (noInk_ - solid_) * (highest_[i] - lowest_[i]) + lowest_[i];
-  }
-  void FromDevice(std::span<const double> device, double* values) const {
-    for (std::size_t i = 0; i < device.size(); ++i)
-      values[i] = (device[i] - lowest_[i]) / (highest_[i] - lowest_[i]) * (noInk_ - solid_) + solid_;
-  }
-
- private:
-  const double noInk_, solid_;
-  std::vector<double> lowest_, highest_;  // device values
-};
-
-int ConvertDoubles(TProcLink& link, const double* in, std::ptrdiff_t inStep, double* out,
-                   std::ptrdiff_t outStep, std::size_t count) {
-  const auto pipeline = link.GetPipeline();
-  if (!pipeline) return -1;
-  const TProcLinkPar& par = link.GetProcLinkPar();
-  const HostValues source(*par.source, par.encoding.inNoInk, par.encoding.inSolid),
-      destination(*par.destination, par.encoding.outNoInk, par.encoding.outSolid);
-  std::vector<double> device(par.source->GetNrInks()), printed(par.destination->GetNrInks());
-  const LinkSample sample = pipeline->MakeSample();
-  for (std::size_t i = 0; i < count; ++i) {
-    const auto at = static_cast<std::ptrdiff_t>(i);
-    source.ToDevice(in + at * inStep, device);
-    if (const int result = sample(device, printed, nullptr); result != 0) return result;
-    destination.FromDevice(printed, out + at * outStep);
-  }
-  return 0;
 }
 
 const char* Text(const std::shared_ptr<const TProcLink>& link, std::string TProcLinkPar::*text) {
@@ -103,6 +63,17 @@ LinkHandle TQor_ProcLinkGCRNew(LibraryHandle library, const char* product, std::
   return NewLink(library, product, proc, proc, request);
 }
 
+LinkHandle TQor_ProcLinkDBNew(LibraryHandle library, const char* product, const char* name, int inNoInk,
+                              int inSolid, int outNoInk, int outSolid) {
+  return WithLinks(library, LinkHandle(), [&](TProcLinkFac& links) {
+    return links.MakeProcLink(View(product), View(name), LinkEncoding{inNoInk, inSolid, outNoInk, outSolid});
+  });
+}
+
+bool TQor_ProcLinkFacDisableDBSearch(LibraryHandle library, bool disable) {
+  return WithLinks(library, false, [&](TProcLinkFac& links) { return links.SetDisableDBSearch(disable); });
+}
+
 LinkHandle TQor_ProcLinkNewUserDefined(LinkHandle link, void* data, TQorLinkFunction function,
                                        TQor::BlackGeneration blackMap, const double* sourceCurves,
                                        const double* destinationCurves) {
@@ -111,24 +82,17 @@ LinkHandle TQor_ProcLinkNewUserDefined(LinkHandle link, void* data, TQorLinkFunc
       error_mess_fl("TQor_ProcLinkNewUserDefined : Illegal blackmapping parameter");
       return nullptr;
     }
-    const auto factory = l.GetLibrary()->GetProcLinkFac();
+    const TProcLinkPar& par = l.GetProcLinkPar();
     const auto curves = [](const double* values, const TProc& proc) {
       return std::span(values, values ? kCurvePoints * proc.GetNrInks() : 0);
     };
-    const TProcLinkPar& par = l.GetProcLinkPar();
-    const bool hasManyInks = std::max(par.source->GetNrInks(), par.destination->GetNrInks()) > 4;
-    const HostValues source(*par.source, 1, 0), destination(*par.destination, 1, 0);
-    const auto sample = [&](std::span<const double> device, std::span<double> printed, double*) {
+    const auto sample = [=](std::span<const double> source, std::span<double> destination, double*) {
       double unused = 0;
-      if (hasManyInks) return function(data, nullptr, device.data(), printed.data(), &unused);
-      std::vector<double> in(device.size()), out(printed.size(), 1.0);
-      source.FromDevice(device, in.data());
-      const int result = function(data, nullptr, in.data(), out.data(), &unused);
-      destination.ToDevice(out.data(), printed);
-      return result;
+      return function(data, nullptr, source.data(), destination.data(), &unused);
     };
+    const auto factory = l.GetLibrary()->GetProcLinkFac();
     return factory ? factory->MakeUserDefinedProcLink(
-                         l, blackMap, sample,
+                         l, blackMap, MakeHostSample(par, sample),
                          {.source = curves(sourceCurves, *par.source),
                           .destination = curves(destinationCurves, *par.destination)})
                    : nullptr;
@@ -191,7 +155,7 @@ int TQor_ProcLinkMCConvertAsCMYK(LinkHandle link, const std::uint8_t* in, int in
 int TQor_ProcLinkConvertAlignedDouble(LinkHandle link, const double* in, int inStep, double* out, int outStep,
                                       int count) {
   return Convert(link, count, [&](TProcLink& l, std::size_t colours) {
-    return ConvertDoubles(l, in, inStep, out, outStep, colours);
+    return l.ConvertHostValues(in, inStep, out, outStep, colours);
   });
 }
 
@@ -265,4 +229,21 @@ int TQor_ProcLinkSaveInDB(LinkHandle link, int) {
     const auto factory = l.GetLibrary()->GetProcLinkFac();
     return factory ? factory->SaveProcLinkInDB(link) : -1;
   });
+}
+
+int TQor_ProcLinkDBNewProduct(LibraryHandle library, const char* product) {
+  return WithLinks(library, -1, [&](TProcLinkFac& links) {
+    return links.NewProduct(View(product), TLibrary::Areas::both);
+  });
+}
+
+int TQor_DumpProcLinks(LibraryHandle library) {
+  return WithLinks(library, 0, [](TProcLinkFac& links) {
+    links.DumpProcLinks(std::cout);
+    return 0;
+  });
+}
+
+int TQor_PLSnoop(LibraryHandle library, const char* product, const char* name) {
+  return Exported(library, -1, [&](TLibrary& tree) { return DumpLink(tree, View(product), View(name)); });
 }

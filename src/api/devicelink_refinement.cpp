@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "api/exported.h"
+#include "api/exported_store.h"
 #include "api/kept_texts.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
@@ -13,14 +13,7 @@ using RefinementHandle = std::shared_ptr<const TProcLinkRefinement>;
 
 namespace {
 
-// Runs the body on the stored refinements.
-template <class Result, class Body>
-Result WithStored(const LibraryHandle& handle, Result otherwise, Body&& body) {
-  return Exported(handle, otherwise, [&](TLibrary& library) {
-    const auto stored = library.GetProcLinkRefinementFactory();
-    return stored ? body(*stored) : otherwise;
-  });
-}
+constexpr InStore<&TLibrary::GetProcLinkRefinementFactory> WithStored;
 
 NewRefinement ToHandle(std::optional<TProcLinkRefinement> refinement) {
   return refinement ? std::make_shared<TProcLinkRefinement>(*std::move(refinement)) : nullptr;
@@ -125,9 +118,9 @@ std::shared_ptr<TProcLink> TQor_ProcLinkRefinementCreateProcLink(const TProcLink
                                                                  RefinementHandle refinement) {
   return Exported(
       link ? refinement : nullptr, std::shared_ptr<TProcLink>(), [=](const TProcLinkRefinement& r) {
-        const auto factory = link->GetLibrary()->GetProcLinkFac();
-        const auto& [product, name] = std::tie(link->GetProduct(), link->GetName());
-        const bool isKnown = factory && factory->GetProcNames(product, name);
-        return isKnown ? MakeRefinementLink(r, product, link->GetProcLinkPar().destination, {}) : nullptr;
+        const auto links = link->GetLibrary()->GetProcLinkFac();
+        const bool isKnown = links && links->FindProcLink(link->GetProduct(), link->GetName());
+        return isKnown ? MakeRefinementLink(r, link->GetProduct(), link->GetProcLinkPar().destination, {})
+                       : nullptr;
       });
 }

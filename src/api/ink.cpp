@@ -1,17 +1,15 @@
 #include <algorithm>
 
 #include "api/exported.h"
-#include "ink/database/tinkdatabase.h"
+#include "ink/tink.h"
 #include "library/rendering_intents.h"
 #include "platform/colour/labspace.h"
-#include "platform/text/fold.h"
 #include "tqor/ink.h"
 
 namespace {
 
-template <class Predicate>
-bool Is(const InkHandle& ink, Predicate predicate) {
-  return Exported(ink, false, [&](const TInk& i) -> bool { return std::invoke(predicate, i); });
+bool Is(const InkHandle& ink, bool (TInk::*what)() const) {
+  return Exported(ink, false, [=](const TInk& i) { return (i.*what)(); });
 }
 
 }  // namespace
@@ -49,31 +47,12 @@ std::string TInk_GetMeasurementCondition(InkHandle ink) {
 }
 
 bool TInk_IsLabInk(InkHandle ink) { return Is(ink, &TInk::IsLabInk); }
+bool TInk_IsRGBInk(InkHandle ink) { return Is(ink, &TInk::IsRGBInk); }
 bool TInk_IsSingleMeasurementInk(InkHandle ink) { return Is(ink, &TInk::IsSingleMeasurementInk); }
 bool TInk_IsProfiledInk(InkHandle ink) { return Is(ink, &TInk::IsRealInk); }
+bool TInk_IsSolidAndSubstrateInk(InkHandle ink) { return Is(ink, &TInk::IsSolidAndSubstrateInk); }
 bool TInk_IsSolidAndTintsInk(InkHandle ink) { return Is(ink, &TInk::IsSolidAndTintsInk); }
-
-bool TInk_IsRGBInk(InkHandle ink) {
-  return Is(ink, [](const TInk& i) {
-    const auto processes = i.GetLibrary()->GetProcFac();
-    const auto colour = i.GetInkOnWhite();
-    return !i.IsRealInk() && colour && processes && EqualsCi(processes->GetType(colour->GetProcess()), "mon");
-  });
-}
-
-bool TInk_IsSolidAndSubstrateInk(InkHandle ink) {
-  return Is(ink, [](const TInk& i) {
-    const auto measured = i.GetRealInk();
-    return measured && measured->GetTints().size() == 2;
-  });
-}
-
-bool TInk_IsPantoneLiveInk(InkHandle ink) {
-  return Is(ink, [](const TInk& i) {
-    const auto inks = i.GetLibrary()->GetInkDatabase();
-    return inks && inks->GetTypeOfBook(i.GetBookName()) == TQor::InkBookType::ColourLibrary;
-  });
-}
+bool TInk_IsPantoneLiveInk(InkHandle ink) { return Is(ink, &TInk::IsOfColourLibrary); }
 
 int TInk_GetSquareDeltaEConverted(std::shared_ptr<TQorLibrary> library, const double* first,
                                   const double* second, int colourSpace, TQor::DifferenceFunction difference,

@@ -1,12 +1,8 @@
-#include <algorithm>
-
-#include "api/exported.h"
+#include "tqor/inkdatabase.h"
+#include "api/exported_store.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
-#include "platform/files/paths.h"
 #include "platform/text/words.h"
-#include "tqor/inkdatabase.h"
-#include "tqor/names.h"
 
 using TQor::InkBookType;
 using TQor::InkInfo;
@@ -19,14 +15,7 @@ using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 constexpr std::size_t kBufferSize = 256;
 
-// Runs the body on the ink database.
-template <class Result, class Body>
-Result WithInks(const LibraryHandle& handle, Result otherwise, Body&& body) {
-  return Exported(handle, otherwise, [&](TLibrary& library) {
-    const auto inks = library.GetInkDatabase();
-    return inks ? body(*inks) : otherwise;
-  });
-}
+constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
 
 template <class Body>
 int StatusOf(const LibraryHandle& handle, Body&& body) {
@@ -38,20 +27,6 @@ int Write(char* buffer, std::string_view text) {
   if (!buffer) return -1;
   strncpy_w0(buffer, kBufferSize, text);
   return text.empty() ? -1 : 0;
-}
-
-std::string NameForNewInk(const char* name) {
-  if (!name) return {};
-  if (!lognam("TARNIS_NO_INK_ENCODING").empty()) return name;
-  char legal[kBufferSize];
-  TQor_MakeLegalInkName(name, legal);
-  return legal;
-}
-
-std::vector<InkInfo> NamesOf(const std::vector<InkHandle>& inks) {
-  std::vector<InkInfo> names;
-  for (const InkHandle& ink : inks) names.push_back(ink ? ink->GetInkInfo() : InkInfo());
-  return names;
 }
 
 }  // namespace
@@ -67,10 +42,15 @@ InkHandle TIDB_GetInk(LibraryHandle library, const InkInfo& ink) {
   return WithInks(library, InkHandle(), [&](TInkDatabase& inks) { return inks.NewInkByInfo(ink); });
 }
 
-InkHandle TIDB_GetInkCopy(InkHandle ink) {
-  return Exported(ink, InkHandle(), [](const TInk& source) {
-    const auto inks = source.GetLibrary()->GetInkDatabase();
-    return inks ? inks->NewInkCopy(source) : nullptr;
+InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const char* ink,
+                            const char* const* books, int count, char* foundBook) {
+  Write(foundBook, {});
+  return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
+    std::vector<std::string> others;
+    for (int i = 0; books && i < count; ++i) others.emplace_back(View(books[i]));
+    const auto [found, book] = inks.SearchForInk(View(firstBook), View(ink), others);
+    Write(foundBook, book);
+    return found;
   });
 }
 
@@ -86,15 +66,10 @@ InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const dou
   return ink;
 }
 
-InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const char* ink,
-                            const char* const* books, int count, char* foundBook) {
-  Write(foundBook, {});
-  return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
-    std::vector<std::string> others;
-    for (int i = 0; books && i < count; ++i) others.emplace_back(View(books[i]));
-    const auto [found, book] = inks.SearchForInk(View(firstBook), View(ink), others);
-    Write(foundBook, book);
-    return found;
+InkHandle TIDB_GetInkCopy(InkHandle ink) {
+  return Exported(ink, InkHandle(), [](const TInk& source) {
+    const auto inks = source.GetLibrary()->GetInkDatabase();
+    return inks ? inks->NewInkCopy(source) : nullptr;
   });
 }
 
@@ -221,13 +196,13 @@ int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int 
   const auto existing = replace ? TInkDatabase::Existing::replace : TInkDatabase::Existing::keep;
   return StatusOf(library, [&](TInkDatabase& inks) {
     return ink && inks.AddInk(View(book), {.page = page, .column = column, .row = row}, *ink,
-                              NameForNewInk(name), existing);
+                              TInkDatabase::MakeInkName(View(name)), existing);
   });
 }
 
 int TIDB_RenameInk(LibraryHandle library, const char* book, const char* ink, const char* newName) {
   return StatusOf(library, [&](TInkDatabase& inks) {
-    return inks.RenameInk(View(book), View(ink), NameForNewInk(newName));
+    return inks.RenameInk(View(book), View(ink), TInkDatabase::MakeInkName(View(newName)));
   });
 }
 

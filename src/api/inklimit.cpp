@@ -3,17 +3,24 @@
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/tinklimit.h"
+#include "inklimit/tinklimitfac.h"
 #include "platform/colour/tcgats.h"
 
 using QorInkLimit::Step;
 using Chart = std::shared_ptr<TCgats>;
+using LimitationHandle = std::shared_ptr<const TInkLimitation>;
 
 namespace {
 
 // Hosts may name it, but nothing goes back there.
 constexpr Step kBehindTheLast{4};
 
-std::optional<int> Done(int status) { return status == 0 ? std::optional(0) : std::nullopt; }
+std::optional<int> DoneIf(bool done) { return done ? std::optional(0) : std::nullopt; }
+std::optional<int> Done(int status) { return DoneIf(status == 0); }
+
+std::optional<LimitHandle> Found(LimitHandle limit) {
+  return limit ? std::optional(std::move(limit)) : std::nullopt;
+}
 
 std::optional<int> Give(std::optional<std::vector<double>> found, std::vector<double>& values) {
   if (!found) return std::nullopt;
@@ -32,7 +39,21 @@ std::vector<Chart> ForHost(const std::vector<TInkLimit::Chart>& charts) {
 
 SolidBlack EndOfBlack(bool solid) { return solid ? SolidBlack::full : SolidBlack::asMeasured; }
 
+// ---- the ink limitations that a library keeps ----
+
+std::shared_ptr<TInkLimitFac> StoreOf(const LibraryHandle& library) {
+  return Exported(library, std::shared_ptr<TInkLimitFac>(),
+                  [](const TLibrary& tree) { return tree.GetInkLimitFac(); });
+}
+
+template <class Result, class Body, class... Values>
+Result RunInStore(const Call& call, const LibraryHandle& library, Body&& body, const Values&... values) {
+  return Run<Result>(call, StoreOf(library), std::forward<Body>(body), values...);
+}
+
 }  // namespace
+
+// ---- making one ----
 
 bool TQorIL_IsInkSetSupported(LibraryHandle library, TQor::InkSet inkSet, bool hasCharts) {
   return Exported(library, false, [&](const TLibrary& tree) {
@@ -44,10 +65,7 @@ bool TQorIL_IsInkSetSupported(LibraryHandle library, TQor::InkSet inkSet, bool h
 LimitHandle TQorIL_InkLimitNew(LibraryHandle library, TQor::InkSet inkSet) {
   return Run<LimitHandle>(
       {__func__, 1, "API - Creating new ink limitation for ink set %d"}, library,
-      [&](const TQorLibrary& handle) {
-        auto limit = TInkLimit::Make(handle.Get(), inkSet);
-        return limit ? std::optional(std::move(limit)) : std::nullopt;
-      },
+      [&](const TQorLibrary& handle) { return Found(TInkLimit::Make(handle.Get(), inkSet)); },
       static_cast<int>(inkSet));
 }
 
@@ -244,6 +262,101 @@ std::shared_ptr<TProcLink> TQorIL_InkLimitToProcLink(ConstLimitHandle limit, con
   return Run<std::shared_ptr<TProcLink>>(
       {__func__, 2, "API - creating device link from ink limitation"}, limit,
       [&](const TInkLimit& l) { return l.ToProcLink(View(source), View(destination)); });
+}
+
+// ---- keeping them ----
+
+LimitHandle TQorIL_InkLimitDBNew(LibraryHandle library, const char* name) {
+  return RunInStore<LimitHandle>(
+      {__func__, 1, "API - Opening ink limitation %s"}, library,
+      [&](const TInkLimitFac& store) { return Found(store.OpenInkLimit(View(name))); }, View(name));
+}
+
+int TQorIL_InkLimitSave(LimitHandle limit, const char* name) {
+  return Run<int>(
+      {__func__, 1, "API - saving ink limitation as %s"}, limit,
+      [&](TInkLimit& l) {
+        const auto store = l.GetLibrary()->GetInkLimitFac();
+        return DoneIf(store && store->SaveInkLimit(l, View(name)));
+      },
+      View(name));
+}
+
+int TQorIL_InkLimitRemove(LibraryHandle library, const char* name) {
+  const int status = RunInStore<int>(
+      {__func__, 1, "API - Removing ink limitation %s"}, library,
+      [&](TInkLimitFac& store) { return DoneIf(store.RemoveInkLimitation(View(name))); }, View(name));
+  return status == 0 ? 0 : 1;
+}
+
+std::vector<std::string> TQorIL_ListAll(LibraryHandle library, bool includeUnsupported) {
+  using enum TInkLimitFac::Versions;
+  return RunInStore<std::vector<std::string>>(
+      {__func__, 2, "API - Listing Ink Limitations"}, library,
+      [&](const TInkLimitFac& store) { return store.ListAll(includeUnsupported ? all : known); });
+}
+
+bool TQorIL_InkLimitIsReadOnly(LibraryHandle library, const char* name) {
+  return Exported(StoreOf(library), false, [&](TInkLimitFac& store) { return store.IsReadOnly(View(name)); });
+}
+
+bool TQorIL_InkLimitIsSupported(LibraryHandle library, const char* name) {
+  return RunInStore<bool>(
+      {__func__, 1, "API - checking version of ink limitation %s"}, library,
+      [&](const TInkLimitFac& store) { return store.IsSupported(View(name)); }, View(name));
+}
+
+int TQorIL_InkLimitExport(LibraryHandle library, const char* name, const char* archive,
+                          const ExtraBlocks& blocks) {
+  const int status = RunInStore<int>(
+      {__func__, 1, "API - Exporting ink limitation %s"}, library,
+      [&](const TInkLimitFac& store) {
+        return DoneIf(store.Export(View(name), Ostrel::FromUTF8String(View(archive)), blocks));
+      },
+      View(name));
+  return status == 0 ? 0 : 1;
+}
+
+LimitHandle TQorIL_InkLimitImport(LibraryHandle library, const char* archive, int* status,
+                                  ExtraBlocks* blocks) {
+  if (status) *status = 0;
+  return RunInStore<LimitHandle>(
+      {__func__, 1, "API - Importing ink limitation %s"}, library,
+      [&](const TInkLimitFac& store) {
+        auto imported = store.Import(Ostrel::FromUTF8String(View(archive)));
+        if (status) *status = imported.isLaterVersion;
+        if (blocks) *blocks = std::move(imported.blocks);
+        return Found(std::move(imported.inkLimit));
+      },
+      View(archive));
+}
+
+LimitationHandle TQor_InkLimitationDBNew(LibraryHandle library, const char* name) {
+  return Exported(StoreOf(library), LimitationHandle(),
+                  [&](TInkLimitFac& store) { return store.GetInkLimitation(View(name)); });
+}
+
+std::vector<LimitationHandle> TQor_InkLimitationList(LibraryHandle library) {
+  return Exported(StoreOf(library), std::vector<LimitationHandle>(),
+                  [](TInkLimitFac& store) { return store.GetInkLimitations(); });
+}
+
+bool TQor_InkLimitationRemove(LibraryHandle library, const char* name) {
+  return Exported(StoreOf(library), false,
+                  [&](TInkLimitFac& store) { return store.RemoveInkLimitation(View(name)); });
+}
+
+bool TQor_InkLimitationIsCloudCache(LimitationHandle limitation) {
+  return Exported(limitation, false, [](const TInkLimitation& l) { return l.IsCloudCache(); });
+}
+
+bool TQor_InkLimitationHasCloudEditRights(LimitationHandle limitation) {
+  return Exported(limitation, false, [](const TInkLimitation& l) { return l.HasCloudEditRights(); });
+}
+
+bool TQor_InkLimitationUpdateCloudLocalModificationDate(LimitationHandle limitation) {
+  return Exported(limitation, false,
+                  [](const TInkLimitation& l) { return l.UpdateCloudLocalModificationDate(); });
 }
 
 // ---- the log ----

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "api/exported.h"
+#include "api/exported_refinement.h"
 #include "platform/colour/tcgats.h"
 #include "refinement/pair_text.h"
 #include "refinement/tprocrefinement.h"
@@ -12,15 +12,18 @@ namespace {
 using RefinementHandle = std::shared_ptr<TProcRefinement>;
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
-bool IsUsable(int inks) { return inks >= 1 && inks <= TProcRefinement::kMostInks; }
-
-LabColour ToLab(const double* lab) { return {lab[0], lab[1], lab[2]}; }
+// Null when it can't go on with these.
+RefinementHandle Begin(RefinementHandle refinement, const char* process, bool relative, const char* link,
+                       const char* cycleLog) {
+  const int done = refinement->InitForProfile(View(process), relative, View(link), View(cycleLog));
+  return done == 0 ? refinement : nullptr;
+}
 
 // One measured colour.
 int Decide(const RefinementHandle& refinement, const double* device, const double* lab,
            int (TProcRefinement::*decide)(std::span<const double>, const LabColour&)) {
   return Exported(device && lab ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    return (r.*decide)({device, static_cast<std::size_t>(r.GetNrInks())}, ToLab(lab));
+    return (r.*decide)({device, static_cast<std::size_t>(r.GetNrInks())}, LabOf(lab));
   });
 }
 
@@ -71,7 +74,8 @@ RefinementHandle TQor_ProcRefinementNew(LibraryHandle library, int nrInks, const
                                         const char* link, bool relative, const char* cycleLog,
                                         TQor::InkSet inkSet, const char* previous, const char* logSubFolder,
                                         bool loadPrevious) {
-  return Exported(IsUsable(nrInks) ? library : nullptr, RefinementHandle(), [&](TLibrary& tree) {
+  return Exported(library, RefinementHandle(), [&](TLibrary& tree) -> RefinementHandle {
+    if (!TProcRefinement::CanHaveInks(nrInks)) return nullptr;
     using enum TProcRefinement::PreviousCurves;
     auto refinement = std::make_shared<TProcRefinement>(
         tree.GetSharedPtr(),
@@ -84,8 +88,7 @@ RefinementHandle TQor_ProcRefinementNew(LibraryHandle library, int nrInks, const
                                        .logSubFolder = std::string(View(logSubFolder)),
                                        .isGlobal = View(link).empty()},
         loadPrevious ? taken : ignored);
-    const int done = refinement->InitForProfile(View(process), relative, View(link), View(cycleLog));
-    return done == 0 ? refinement : nullptr;
+    return Begin(std::move(refinement), process, relative, link, cycleLog);
   });
 }
 
@@ -93,7 +96,8 @@ RefinementHandle TQor_ProcRefinementNewLinearization(LibraryHandle library, int 
                                                      const char* cycleLog, TQor::InkSet inkSet,
                                                      const std::vector<double>& targets,
                                                      const char* logSubFolder) {
-  return Exported(IsUsable(nrInks) ? library : nullptr, RefinementHandle(), [&](TLibrary& tree) {
+  return Exported(library, RefinementHandle(), [&](TLibrary& tree) -> RefinementHandle {
+    if (!TProcRefinement::CanHaveInks(nrInks)) return nullptr;
     auto refinement =
         TProcRefinement::MakeLinearization(tree.GetSharedPtr(),
                                            {.inks = nrInks,
@@ -114,9 +118,7 @@ RefinementHandle TQor_ProcRefinementDBNew(LibraryHandle library, const char* nam
 RefinementHandle TQor_ProcRefinementCopy(RefinementHandle refinement, const char* process, const char* link,
                                          bool relative, const char* cycleLog) {
   return Exported(refinement, RefinementHandle(), [&](TProcRefinement& r) {
-    auto copy = std::make_shared<TProcRefinement>(r);
-    const int done = copy->InitForProfile(View(process), relative, View(link), View(cycleLog));
-    return done == 0 ? copy : nullptr;
+    return Begin(std::make_shared<TProcRefinement>(r), process, relative, link, cycleLog);
   });
 }
 
@@ -166,11 +168,6 @@ int TQor_ProcRefinementGenerate(RefinementHandle refinement, const double* devic
   return Decide(refinement, deviceValues, measuredLab, &TProcRefinement::Generate);
 }
 
-int TQor_ProcRefinementFinalize(RefinementHandle refinement, const double* deviceValues,
-                                const double* measuredLab) {
-  return Decide(refinement, deviceValues, measuredLab, &TProcRefinement::Finalize);
-}
-
 int TQor_ProcRefinementGenerateForProcLink(RefinementHandle refinement, const double* deviceValues) {
   return Exported(deviceValues ? refinement : nullptr, -1, [&](TProcRefinement& r) {
     return r.GenerateForProcLink({deviceValues, static_cast<std::size_t>(r.GetNrSourceInks())});
@@ -181,12 +178,13 @@ int TQor_ProcRefinementProcessGridPoint(RefinementHandle refinement, const doubl
                                         const double** gridLabs, int mode) {
   return Exported(deviceValues && gridLabs ? refinement : nullptr, -1, [&](TProcRefinement& r) {
     const std::span device(deviceValues, r.GetNrInks());
-    const int pair = r.FindPair(device);
-    const auto* const grid = pair >= 0 ? &r.GetPairs()[pair].GetLast().grid : nullptr;
-    std::vector<LabColour> labs(grid && *grid ? (*grid)->points.size() : 0);
-    for (std::size_t i = 0; i < labs.size(); ++i) labs[i] = ToLab(gridLabs[i]);
-    return r.ProcessGridPoint(device, labs, mode);
+    return r.ProcessGridPoint(device, LabsOf(r.GetPairs(), r.FindPair(device), gridLabs), mode);
   });
+}
+
+int TQor_ProcRefinementFinalize(RefinementHandle refinement, const double* deviceValues,
+                                const double* measuredLab) {
+  return Decide(refinement, deviceValues, measuredLab, &TProcRefinement::Finalize);
 }
 
 int TQor_ProcRefinementIterate(RefinementHandle refinement, int mode) {
@@ -225,11 +223,7 @@ int TQor_ProcRefinementGetIndicesToRefine(RefinementHandle refinement, int** ind
 int TQor_ProcRefinementGetHistory(RefinementHandle refinement,
                                   std::vector<TQor::TProcRefinementPairHistory>* histories) {
   return Exported(refinement, -1, [&](TProcRefinement& r) {
-    if (!histories) return 0;
-    histories->clear();
-    for (const TRefinementPair& pair : r.GetPairs())
-      if (auto history = GetHistory(pair); !history.inputValues.empty())
-        histories->push_back(std::move(history));
+    if (histories) *histories = GetHistories(r.GetPairs());
     return 0;
   });
 }

@@ -1,5 +1,4 @@
-#include "api/exported.h"
-#include "platform/text/has_index.h"
+#include "api/exported_refinement.h"
 #include "process/tprocfac.h"
 #include "refinement/tspotcolorrefinement.h"
 
@@ -13,8 +12,6 @@ Refinement::Progress Report(void* context, Progress progress) {
   if (!progress) return {};
   return [=](double percent) { progress(context, static_cast<float>(percent)); };
 }
-
-LabColour LabOf(const double* lab) { return {lab[0], lab[1], lab[2]}; }
 
 }  // namespace
 
@@ -77,11 +74,7 @@ int TQor_SpotColorRefinementIterate(Handle refinement, int mode) {
 
 int TQor_SpotColorRefinementProcessPoints(Handle refinement, int spotColor, const double* const* labs) {
   return Exported(refinement, -1, [&](Refinement& r) {
-    std::vector<LabColour> measured;
-    if (HasIndex(r.GetPairs(), spotColor))
-      if (const auto& grid = r.GetPairs()[spotColor].GetLast().grid)
-        for (std::size_t i = 0; i < grid->points.size(); ++i) measured.push_back(LabOf(labs[i]));
-    return r.ProcessPoints(spotColor, measured);
+    return r.ProcessPoints(spotColor, LabsOf(r.GetPairs(), spotColor, labs));
   });
 }
 

@@ -1,11 +1,8 @@
-#include <iostream>
-
+#include "tqor/tqor_db.h"
 #include "api/exported.h"
 #include "devicelink/link_archive.h"
-#include "devicelink/link_report.h"
 #include "devicelink/tproc_link_fac.h"
 #include "process/tprocfac.h"
-#include "tqor/tqor_db.h"
 
 // The device links of a library, by product and name.
 
@@ -41,33 +38,6 @@ Result Ask(const LibraryHandle& handle, const char* product, const char* name,
 }
 
 }  // namespace
-
-std::shared_ptr<TProcLink> TQor_ProcLinkDBNew(LibraryHandle library, const char* product, const char* name,
-                                              int inNoInk, int inSolid, int outNoInk, int outSolid) {
-  return WithFactory(library, std::shared_ptr<TProcLink>(), [&](TProcLinkFac& f) {
-    return f.MakeProcLink(View(product), View(name), LinkEncoding{inNoInk, inSolid, outNoInk, outSolid});
-  });
-}
-
-bool TQor_ProcLinkFacDisableDBSearch(LibraryHandle library, bool disable) {
-  return WithFactory(library, false, [&](TProcLinkFac& f) { return f.SetDisableDBSearch(disable); });
-}
-
-int TQor_ProcLinkDBNewProduct(LibraryHandle library, const char* product) {
-  return WithFactory(library, -1,
-                     [&](TProcLinkFac& f) { return f.NewProduct(View(product), TLibrary::Areas::both); });
-}
-
-int TQor_DumpProcLinks(LibraryHandle library) {
-  return WithFactory(library, 0, [](TProcLinkFac& f) {
-    f.DumpProcLinks(std::cout);
-    return 0;
-  });
-}
-
-int TQor_PLSnoop(LibraryHandle library, const char* product, const char* name) {
-  return Exported(library, -1, [&](TLibrary& tree) { return DumpLink(tree, View(product), View(name)); });
-}
 
 std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(LibraryHandle library, const char* product,
                                                             const char* source, const char* destination,

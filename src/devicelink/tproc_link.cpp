@@ -6,6 +6,7 @@
 #include <numeric>
 #include <sstream>
 
+#include "devicelink/host_values.h"
 #include "devicelink/link_sources.h"
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
@@ -156,6 +157,24 @@ int TProcLink::CalculateSamples(std::span<const double> source, std::span<double
                                 double* quality) {
   const auto pipeline = GetPipeline();
   return pipeline ? pipeline->MakeSample()(source, destination, quality) : -1;
+}
+
+int TProcLink::ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
+                                 std::size_t count) {
+  const auto pipeline = GetPipeline();
+  if (!pipeline) return -1;
+  const TProcLinkPar& par = GetProcLinkPar();
+  const HostValues ofSource(*par.source, par.encoding.inNoInk, par.encoding.inSolid),
+      ofDestination(*par.destination, par.encoding.outNoInk, par.encoding.outSolid);
+  std::vector<double> device(par.source->GetNrInks()), printed(par.destination->GetNrInks());
+  const LinkSample sample = pipeline->MakeSample();
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto at = static_cast<std::ptrdiff_t>(i);
+    ofSource.ToDevice({in + at * inStep, device.size()}, device);
+    if (const int result = sample(device, printed, nullptr); result != 0) return result;
+    ofDestination.FromDevice(printed, {out + at * outStep, printed.size()});
+  }
+  return 0;
 }
 
 // ---- tables ----

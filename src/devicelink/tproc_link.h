@@ -71,6 +71,10 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- single colours, the exact way ----
   int CalculateSamples(std::span<const double> source, std::span<double> destination,
                        double* quality = nullptr);
+  // Side by side, as a host has them between its numbers for no ink and solid; steps are in values. Ends with
+  // the first colour that cannot be converted.
+  int ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
+                        std::size_t count);
   // Null when a process cannot convert.
   std::shared_ptr<const LinkPipeline> GetPipeline();
 

@@ -183,20 +183,12 @@ std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existin
   return whole ? std::make_shared<TProcLinkPart>(std::move(par), std::move(whole)) : nullptr;
 }
 
-namespace {
-
-bool HasFewInks(const TProcLinkPar& par) {
-  return std::max(par.source->GetNrInks(), par.destination->GetNrInks()) <= 4;
-}
-
-}  // namespace
-
 std::shared_ptr<TProcLink> MakeLinkOfKind(TProcLinkPar par) {
   if (par.unified) return std::make_shared<TProcLinkUnified>(std::move(par));
   if (TProcLinkDirty::IsNeededFor(par)) return TProcLinkDirty::Make(std::move(par));
   // Spectra, or more inks than that towards Lab, would need a table too large or too coarse.
   if (par.source->GetNrInks() > kMostInksOfTable) return std::make_shared<TProcLink>(std::move(par));
-  if (HasFewInks(par)) return std::make_shared<TProcLinkPl>(std::move(par));
+  if (par.HasFewInks()) return std::make_shared<TProcLinkPl>(std::move(par));
   return std::make_shared<TProcLinkMc>(std::move(par));
 }
 
@@ -219,8 +211,8 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeUserDefinedProcLink(const TProcLink
                                                                  const LinkSample& function,
                                                                  const HostCurves& curves) {
   TProcLinkPar par = MakeHostPar(like.GetProcLinkPar(), blackMap);
-  auto link = HasFewInks(par) ? TProcLinkPl::MakeUserDefined(std::move(par), function, curves)
-                              : TProcLinkMc::MakeUserDefined(std::move(par), function);
+  auto link = par.HasFewInks() ? TProcLinkPl::MakeUserDefined(std::move(par), function, curves)
+                               : TProcLinkMc::MakeUserDefined(std::move(par), function);
   if (link) List(link);
   return link;
 }

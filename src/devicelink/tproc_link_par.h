@@ -85,6 +85,8 @@ struct TProcLinkPar {
   bool isUserDefined = false;
 
   const std::shared_ptr<TLibrary>& GetLibrary() const { return source->GetLibrary(); }
+  // Up to four on both sides.
+  bool HasFewInks() const { return source->GetNrInks() <= 4 && destination->GetNrInks() <= 4; }
   TProc::ToXYZPar ToXYZ(TQor::RenderingIntent intent) const {
     return {.intent = intent, .illuminant = illuminant, .observer = &observer, .geometry = &geometry};
   }

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <sstream>
 
-#include "ink/database/tinkdatabase.h"
 #include "ink/spectra.h"
 #include "ink/tink.h"
 #include "ink/tpit.h"
@@ -127,13 +126,9 @@ KnownExponents ReadIARData(const TLibrary& library, const Spectrum& solid) {
 }
 
 OverprintExponents FindOverprintExponents(const TInk& ink, const TRealInk& measured, const TPit* dotGain) {
-  const auto& library = ink.GetLibrary();
-  const auto inks = library->GetInkDatabase();
-  const KnownExponents known = ReadIARData(*library, measured.GetSolid());
+  const KnownExponents known = ReadIARData(*ink.GetLibrary(), measured.GetSolid());
   // Inks of colour libraries always take the most similar one.
-  if (!ink.GetBookName().empty() && inks &&
-      inks->GetTypeOfBook(ink.GetBookName()) == TQor::InkBookType::ColourLibrary)
-    return {Within(kOnGrey, known.exponents), Within(kOnBlack, known.exponents)};
+  if (ink.IsOfColourLibrary()) return {Within(kOnGrey, known.exponents), Within(kOnBlack, known.exponents)};
   constexpr double kSameInk = 0.03;
   if (known.difference < kSameInk) return {known.exponents, known.exponents};
 

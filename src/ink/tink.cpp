@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ink/database/tinkdatabase.h"
 #include "ink/tpit.h"
 #include "ink/trealpitcache.h"
 #include "library/tlibrary.h"
@@ -85,7 +86,22 @@ bool TInk::IsSpectralInk() const { return IsRealInk() || cdb_color_is_spec(onWhi
 
 bool TInk::IsLabInk() const { return !IsRealInk() && onWhite_ && onWhite_->GetProcess() == "lab"; }
 
+bool TInk::IsRGBInk() const {
+  const auto processes = GetLibrary()->GetProcFac();
+  return !IsRealInk() && onWhite_ && processes && EqualsCi(processes->GetType(onWhite_->GetProcess()), "mon");
+}
+
 bool TInk::IsSingleMeasurementInk() const { return !IsRealInk() && cdb_color_is_spec(onWhite_); }
+
+bool TInk::IsSolidAndSubstrateInk() const {
+  const auto measured = GetRealInk();
+  return measured && measured->GetTints().size() == 2;
+}
+
+bool TInk::IsOfColourLibrary() const {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  return inks && inks->GetTypeOfBook(GetBookName()) == TQor::InkBookType::ColourLibrary;
+}
 
 bool TInk::IsIlluminantIndependent() const {
   if (IsRealInk()) return true;
@@ -164,4 +180,10 @@ ColourHandle TInk::GetWhite() const {
   if (!IsRealInk()) return cdb_color_new_white(onWhite_);
   const auto measured = GetRealInk();
   return measured ? NewSpectral(GetLibrary(), measured->GetWhite()) : nullptr;
+}
+
+std::vector<TQor::InkInfo> NamesOf(std::span<const InkHandle> inks) {
+  std::vector<TQor::InkInfo> names;
+  for (const InkHandle& ink : inks) names.push_back(ink ? ink->GetInkInfo() : TQor::InkInfo());
+  return names;
 }

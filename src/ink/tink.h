@@ -82,9 +82,12 @@ class TInk : public TQorObj {
 
   bool IsRealInk() const { return measured_ != nullptr; }
   bool IsSolidAndTintsInk() const { return IsRealInk() && description_.type == Type::LwInk; }
+  bool IsSolidAndSubstrateInk() const;  // measured without tints between them
   bool IsSpectralInk() const;
   bool IsLabInk() const;                // known by a Lab
+  bool IsRGBInk() const;                // known by a colour of a screen
   bool IsSingleMeasurementInk() const;  // known by one spectrum
+  bool IsOfColourLibrary() const;       // whether its book comes from an outside service
   // Whether its colour follows the light, as spectra do, rather than being a number that stays.
   bool IsIlluminantIndependent() const;
 
@@ -159,3 +162,6 @@ class TInk : public TQorObj {
   mutable std::mutex hashMutex_;
   mutable std::string contentHash_;
 };
+
+// What a list of inks is called; empty names for null.
+std::vector<TQor::InkInfo> NamesOf(std::span<const InkHandle> inks);

@@ -318,3 +318,11 @@ TQor::TProcRefinementPairHistory GetHistory(const TRefinementPair& pair) {
       history.iterations.push_back(GetStep(pair, rounds[i - 1], rounds[i], *kind));
   return history;
 }
+
+std::vector<TQor::TProcRefinementPairHistory> GetHistories(const std::vector<TRefinementPair>& pairs) {
+  std::vector<TQor::TProcRefinementPairHistory> histories;
+  for (const TRefinementPair& pair : pairs)
+    if (auto history = GetHistory(pair); !history.inputValues.empty())
+      histories.push_back(std::move(history));
+  return histories;
+}

@@ -37,3 +37,5 @@ std::string ActionText(const TRefinementPair& pair);
 // ---- for hosts ----
 
 TQor::TProcRefinementPairHistory GetHistory(const TRefinementPair& pair);
+// Of those colours that have one.
+std::vector<TQor::TProcRefinementPairHistory> GetHistories(const std::vector<TRefinementPair>& pairs);

@@ -31,7 +31,8 @@ struct ImageCurves;
 // more.
 class TProcRefinement : public TQorObj {
  public:
-  static constexpr int kMostInks = 255;  // that a file can hold
+  // Whether a file can hold so many.
+  static constexpr bool CanHaveInks(int count) { return count >= 1 && count <= 255; }
 
   struct Description {  // texts of the host
     std::string strategy{}, proofer{}, chart{};

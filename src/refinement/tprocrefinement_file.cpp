@@ -211,8 +211,8 @@ bool TProcRefinement::ReadFrom(const TopicText& file) {
   };
   const auto version = read("Version"), inks = read("NrInks", {}), pairs = read("NrPairs", {}),
              inkSet = read("InkSet"), global = read("Global"), difference = read("DifferenceFunction");
-  const bool isSound = version && *version <= kCurvesVersion && inks && *inks >= 1 && *inks <= kMostInks &&
-                       inkSet && global && pairs && *pairs >= 0 && difference;
+  const bool isSound = version && *version <= kCurvesVersion && inks && CanHaveInks(*inks) && inkSet &&
+                       global && pairs && *pairs >= 0 && difference;
   if (!isSound) return false;
 
   const auto getText = [&](std::string_view item) {

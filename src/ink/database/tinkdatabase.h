@@ -110,6 +110,9 @@ class TInkDatabase : public TQorObj {
   InkHandle NewInkByName(std::string_view book, std::string_view ink) const;
   InkHandle NewInkByInfo(const TQor::InkInfo& ink) const;
   std::vector<InkHandle> GetInks(std::string_view book) const;  // in the order of the book
+  // How an ink may be called that a host names: blanks take the place of what names of inks may not hold.
+  // They stay when the variable TARNIS_NO_INK_ENCODING is set.
+  static std::string MakeInkName(std::string_view wanted);
   // No position: the first free one, with a new page when needed.
   bool AddInk(std::string_view book, TBookPosition position, const TInk& ink, std::string_view name,
               Existing existing = Existing::keep);

@@ -68,6 +68,10 @@ std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
   return Ask(book, std::vector<InkHandle>(), &TInkBook::GetInks);
 }
 
+std::string TInkDatabase::MakeInkName(std::string_view wanted) {
+  return lognam("TARNIS_NO_INK_ENCODING").empty() ? LegalInkName(wanted) : std::string(wanted);
+}
+
 bool TInkDatabase::AddInk(std::string_view book, TBookPosition position, const TInk& ink,
                           std::string_view name, Existing existing) {
   return Change(book, [&](TInkBook& found) {

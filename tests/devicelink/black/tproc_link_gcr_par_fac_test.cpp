@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
-
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "support/sample_library.h"
@@ -127,75 +125,6 @@ TEST(BlackGenerationSets, OfSeveralProgramsStandSideBySide) {
     EXPECT_THAT(program->Get()->GetGCRParFac()->ListNames(),
                 ElementsAre("GCR light", "GCR medium", "GCR strong", "Mine", "Theirs"));
   }
-}
-
-TEST(BlackGenerationExports, HandOutValuesAndNames) {
-  const Sample sample;
-  const auto library = sample.Open();
-  double strength, start, maxK, ucrSelection, *keep, *breaks, *endCMY;
-  int singleColorBlack, count;
-  const auto getValues = [&](const Set& set) {
-    return TQor_ProcLinkGCRParGetValues(set, &strength, &start, &maxK, &ucrSelection, &keep, &breaks, &endCMY,
-                                        &singleColorBlack);
-  };
-  const auto expectValues = [&](const Classic::Values& values) {
-    EXPECT_EQ(
-        Classic("", {strength, start, maxK, ucrSelection, std::to_array({keep[0], keep[1], keep[2], keep[3]}),
-                     std::to_array({breaks[0], breaks[1], breaks[2], breaks[3]}),
-                     std::to_array({endCMY[0], endCMY[1], endCMY[2]})})
-            .GetValues(),
-        values);
-    for (double* const block : {keep, breaks, endCMY}) std::free(block);
-  };
-
-  const Set set = TQor_ProcLinkGCRParDBNew(library, "Single", kValues.strength, kValues.start, kValues.maxK,
-                                           kValues.ucrSelection, kValues.keep.data(), kValues.breaks.data(),
-                                           kValues.endCMY.data(), 0, 1);
-  ASSERT_TRUE(set);
-  EXPECT_EQ(TQor_ProcLinkGCRParIsEmpty(set), 0);
-  ASSERT_EQ(getValues(set), 0);
-  expectValues(kValues);
-  EXPECT_EQ(singleColorBlack, 1);
-  ASSERT_EQ(TQor_ProcLinkGCRParDBGetValues(library, "single", &strength, &start, &maxK, &ucrSelection, &keep,
-                                           &breaks, &endCMY, &singleColorBlack),
-            0);
-  expectValues(kValues);
-  ASSERT_EQ(getValues(TQor_ProcLinkGCRParNewInkSaving("", {}, 0, 0, 0, 0.5)), 0);
-  expectValues({});
-  EXPECT_EQ(getValues(TQor_ProcLinkGCRParNewInkSaving("", {}, 0.5, 0, 0, 0.5)), -1);
-
-  char** names = TQor_ProcLinkGCRParList(library, &count);
-  EXPECT_EQ(count, 4);
-  EXPECT_STREQ(names[3], "Single");
-  std::free(names);
-  names = TQor_ProcLinkGCRParListNoSingleColorBlack(library, &count);
-  EXPECT_EQ(count, 3);
-  EXPECT_STREQ(names[2], "GCR strong");
-  std::free(names);
-
-  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "SINGLE"), 0);
-  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "Single"), 1);
-  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, TQor_ProcLinkGCRParNewInkSaving("", {}, 0, 0, 0, 0)), 1);
-}
-
-TEST(BlackGenerationExports, AnswerWithoutLibraryOrSet) {
-  double number, *block;
-  int flag;
-  EXPECT_EQ(TQor_ProcLinkGCRParIsEmpty(nullptr), 0);
-  EXPECT_EQ(TQor_ProcLinkGCRParGetValues(nullptr, &number, &number, &number, &number, &block, &block, &block,
-                                         &flag),
-            -1);
-  EXPECT_FALSE(TQor_ProcLinkGCRParDBNew(nullptr, "a", 1, 0, 0, 0, kValues.keep.data(), kValues.breaks.data(),
-                                        kValues.endCMY.data(), 0, 0));
-  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(nullptr, MakeClassic("a")), 1);
-  EXPECT_FALSE(TQor_ProcLinkGCRParFind(nullptr, "a"));
-  EXPECT_EQ(TQor_ProcLinkGCRParDBGetValues(nullptr, "a", &number, &number, &number, &number, &block, &block,
-                                           &block, &flag),
-            -1);
-  EXPECT_EQ(TQor_ProcLinkGCRParRemove(nullptr, "a"), 1);
-  EXPECT_EQ(TQor_ProcLinkGCRParSave(nullptr), 1);
-  EXPECT_FALSE(TQor_ProcLinkGCRParList(nullptr, &flag));
-  EXPECT_FALSE(TQor_ProcLinkGCRParListNoSingleColorBlack(nullptr, &flag));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "ink/tinkmodification.h"
+#include "tqor/ink_modification.h"
 
 #include <gtest/gtest.h>
 

@@ -3,13 +3,15 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <limits>
 #include <random>
 #include <thread>
 
 #include "devicelink/link_pixels.h"
-#include "printed_chart.h"
+#include "inklimit/printed_chart.h"
+#include "platform/files/files.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
 #include "tqor/inklimit.h"
@@ -23,6 +25,7 @@ using TQor::InkSet;
 using Limit = std::shared_ptr<TInkLimit>;
 using Chart = std::shared_ptr<TCgats>;
 using testing::ElementsAre;
+using testing::MatchesRegex;
 
 constexpr Step kSteps[] = {Step::SingleInks, Step::Tones, Step::TotalInk};
 
@@ -390,6 +393,31 @@ TEST_F(InkLimitSteps, DontMeetARunningJob) {
     EXPECT_EQ(TQorIL_SetValuesFromVisual(limit, Step::SingleInks, std::vector(4, percent)), 0);
   }
   isDone = true;
+}
+
+// ---- the log ----
+
+std::string shown, failures;  // NOLINT
+
+TEST(InkLimitLog, TellsOfFailuresAndOfWhatIsAskedFor) {
+  TQorIL_SetLogCallBacks([](const char* text) { shown += text; }, [](const char* text) { failures += text; });
+  const TemporaryFolder folder;
+  const fs::path first = folder.Path() / "first.log", second = folder.Path() / "second.log";
+  ASSERT_EQ(TQorIL_OpenLogFile(first.c_str()), 0);
+  EXPECT_EQ(TQorIL_InkLimitGetCurrentStep(nullptr), QorInkLimit::Step(-1));
+  ASSERT_EQ(TQorIL_OpenLogFile(second.c_str()), 0);
+  EXPECT_EQ(TQorIL_CloseLogFile(), 0);
+  EXPECT_EQ(TQorIL_OpenLogFile((folder.Path() / "missing/third.log").c_str()), -1);
+  TQorIL_SetLogCallBacks(nullptr, nullptr);
+
+  EXPECT_EQ(failures, "TQorIL - ERROR - API - Error in TQorIL_InkLimitGetCurrentStep\n");
+  EXPECT_EQ(shown, std::getenv("QORINKLIMIT_DEBUG") ? "TQorIL - LOG - API - Get current step\n" : "");
+  const std::string time = "[0-9][0-9]:[0-9][0-9]:[0-9][0-9]", day = " on [0-9][0-9]-[0-9][0-9]-[0-9]+: ";
+  EXPECT_THAT(ReadFile(first).value_or(""),
+              MatchesRegex(time + day + "Opened session\\.\n(.*LOG.*\n)?" + time +
+                           ":  ERROR  - API - Error in TQorIL_InkLimitGetCurrentStep\n" + time + day +
+                           "Closed session\\.\n"));
+  EXPECT_THAT(ReadFile(second).value_or(""), MatchesRegex(time + day + "Opened session\\.\n.*"));
 }
 
 }  // namespace

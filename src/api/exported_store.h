@@ -1,0 +1,18 @@
+#pragma once
+
+#include "api/exported.h"
+
+// The frame of the exported functions about what a library holds of one kind: the body runs on that store.
+// Without one they answer `otherwise`, as without a library.
+//
+//   constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
+//   return WithInks(library, false, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
+template <auto GetStore>
+struct InStore {
+  template <class Result, class Body>
+  Result operator()(const std::shared_ptr<TQorLibrary>& library, Result otherwise, Body&& body) const {
+    return Exported(library, otherwise, [&](const TLibrary& tree) {
+      return Exported((tree.*GetStore)(), otherwise, std::forward<Body>(body));
+    });
+  }
+};
