@@ -41,7 +41,7 @@ SubType MapInkBookToReferencedObjectSubType(std::shared_ptr<TInkBook> book) { re
 
 InkBookType MapReferencedObjectSubTypeToInkBookType(SubType subType) { return InkBookTypeOf(subType); }
 
-SubType MapInkToReferencedObjectSubType(std::shared_ptr<TInk> ink) { return SubTypeOf(ink); }
+SubType MapInkToReferencedObjectSubType(std::shared_ptr<TInk> ink) { return SubTypeOfHandle(ink); }
 
 }  // namespace TQor
 

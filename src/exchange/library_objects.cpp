@@ -145,7 +145,7 @@ class InkObject final : public LibraryObject {
     return UnlessFailed(std::move(hash), failed);
   }
   void Describe(ReferencedObjectInfo& info) const override {
-    info.subType = SubTypeOf(ink_);
+    info.subType = SubTypeOf(*ink_);
     info.extraMetaData[Key::MeasurementCondition] = ink_->GetDescription().measurementCondition;
     if (const auto lab = ink_->GetValue("lab", {.intent = RenderingIntent::Absolute}))
       info.extraMetaData[Key::Lab] = lab->values;

@@ -2,10 +2,10 @@
 
 #include "devicelink/tproc_link.h"
 #include "ink/book/tinkbook.h"
+#include "ink/tink.h"
 #include "platform/text/fold.h"
 #include "platform/text/pairs.h"
 #include "process/tproc.h"
-#include "tqor/ink.h"
 
 namespace TQor {
 
@@ -33,14 +33,14 @@ constexpr std::pair<SubType, InkBookType> kInkBooks[] = {
     {SubType::ColourLibraryInkBook, InkBookType::ColourLibrary}};
 
 // The first that an ink is.
-constexpr std::pair<SubType, bool (*)(std::shared_ptr<TInk>)> kInks[] = {
-    {SubType::LabInk, TInk_IsLabInk},
-    {SubType::RGBInk, TInk_IsRGBInk},
-    {SubType::SolidInk, TInk_IsSingleMeasurementInk},
-    {SubType::SolidAndSubstrateInk, TInk_IsSolidAndSubstrateInk},
-    {SubType::SolidAndTintsInk, TInk_IsSolidAndTintsInk},
-    {SubType::SolidAndTintsInk, TInk_IsPantoneLiveInk},
-    {SubType::SolidTintsAndOverprintsInk, TInk_IsProfiledInk}};
+constexpr std::pair<SubType, bool (TInk::*)() const> kInks[] = {
+    {SubType::LabInk, &TInk::IsLabInk},
+    {SubType::RGBInk, &TInk::IsRGBInk},
+    {SubType::SolidInk, &TInk::IsSingleMeasurementInk},
+    {SubType::SolidAndSubstrateInk, &TInk::IsSolidAndSubstrateInk},
+    {SubType::SolidAndTintsInk, &TInk::IsSolidAndTintsInk},
+    {SubType::SolidAndTintsInk, &TInk::IsOfColourLibrary},
+    {SubType::SolidTintsAndOverprintsInk, &TInk::IsRealInk}};
 
 }  // namespace
 
@@ -52,9 +52,9 @@ SubType SubTypeOf(const TProcLink& link) { return FirstOf(kLinks, link.GetFileTy
 
 SubType SubTypeOf(const TInkBook& book) { return FirstOf(kInkBooks, book.GetInkBookType()); }
 
-SubType SubTypeOf(const std::shared_ptr<TInk>& ink) {
+SubType SubTypeOf(const TInk& ink) {
   for (const auto& [subType, isOne] : kInks)
-    if (isOne(ink)) return subType;
+    if ((ink.*isOne)()) return subType;
   return SubType::None;
 }
 

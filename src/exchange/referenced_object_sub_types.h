@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <string_view>
 
 #include "tqor/referenced_objects.h"
@@ -12,7 +11,7 @@ namespace TQor {
 ReferencedObjectSubType SubTypeOf(const TProc& process);
 ReferencedObjectSubType SubTypeOf(const TProcLink& link);
 ReferencedObjectSubType SubTypeOf(const TInkBook& book);
-ReferencedObjectSubType SubTypeOf(const std::shared_ptr<TInk>& ink);
+ReferencedObjectSubType SubTypeOf(const TInk& ink);
 ReferencedObjectSubType SubTypeOf(ColTransfType strategy);
 
 std::string_view ProcessTypeOf(ReferencedObjectSubType subType);
