@@ -106,11 +106,11 @@ std::shared_ptr<const TCloudColorObjectMetaData> LoadCloudMetaData(const TLibrar
                                                                    std::string_view name, int area,
                                                                    CloudMetaDataObjectKind object) {
   const fs::path path = GetCloudMetaDataPath(library, name, area, object, JsonFileKind::Current);
-  const auto document = JsonFromFile(path.native(), EncryptionType::None, false);
+  const auto document = LoadJsonFile(path);
   if (!document) return nullptr;
   auto record = std::make_shared<TCloudColorObjectMetaData>(TCloudColorObjectMetaData::FromJson(*document));
   // A read-only area keeps the old form.
-  if (Upgrade(*record)) JsonToFile(record->ToJson(), path.native(), false, EncryptionType::None);
+  if (Upgrade(*record)) SaveJsonFile(path, record->ToJson());
   return record;
 }
 
@@ -122,7 +122,7 @@ bool SaveCloudMetaData(const TCloudColorObjectMetaData& record, const TLibrary& 
   const fs::path temporary = path(JsonFileKind::Temporary);
   boost::system::error_code ignored;
   fs::create_directories(temporary.parent_path(), ignored);
-  return JsonToFile(record.ToJson(), temporary.native(), false, EncryptionType::None) &&
+  return SaveJsonFile(temporary, record.ToJson()) &&
          CommitJsonFile(temporary, path(JsonFileKind::Current), path(JsonFileKind::Backup));
 }
 

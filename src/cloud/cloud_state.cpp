@@ -45,8 +45,7 @@ fs::path CloudState::GetStartedFile() const {
 }
 
 CloudState::Record CloudState::GetStarted() const {
-  const fs::path file = GetStartedFile();
-  const auto document = JsonFromFile(file.native(), EncryptionType::None, false);
+  const auto document = LoadJsonFile(GetStartedFile());
   return document ? std::make_shared<const TCloudColorObjectMetaData>(
                         TCloudColorObjectMetaData::FromJson(*document))
                   : nullptr;
@@ -57,7 +56,7 @@ bool CloudState::SetStarted(const Record& record) const {
   if (!record) return !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
   boost::system::error_code ignored;
   fs::create_directories(file.parent_path(), ignored);
-  return JsonToFile(record->ToJson(), file.native(), false, EncryptionType::None);
+  return SaveJsonFile(file, record->ToJson());
 }
 
 JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {

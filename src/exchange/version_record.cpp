@@ -111,7 +111,7 @@ std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::str
                                      TopObjectType topType, Branch branch) {
   const fs::path file = GetFilePath(*library, topName, topType, branch);
   const auto state = file.empty() ? std::nullopt : GetFileState(file);
-  const auto document = state ? JsonFromFile(file.native(), EncryptionType::None, false) : nullptr;
+  const auto document = state ? LoadJsonFile(file) : nullptr;
   if (!document) return nullptr;
   auto record =
       std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document);
@@ -131,9 +131,7 @@ std::shared_ptr<Record> Record::Follow(const std::shared_ptr<Record>& kept, std:
 bool Record::WriteFile() {
   const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
   const json document = ToJson(ReferencedObject::For::library);
-  if (file.empty() || !CanBeStored(document) ||
-      !JsonToFile(document, file.native(), false, EncryptionType::None))
-    return false;
+  if (file.empty() || !CanBeStored(document) || !SaveJsonFile(file, document)) return false;
   file_ = GetFileState(file);
   return true;
 }

@@ -68,11 +68,10 @@ bool CanBeStored(const json& document) try {
   return false;
 }
 
-std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, EncryptionType encryption,
-                                         bool retry) try {
+std::shared_ptr<json> LoadJsonFile(const fs::path& path, EncryptionType encryption,
+                                   std::chrono::milliseconds patience) try {
   std::optional<std::string> text;
-  const auto read = [&] { return (text = ReadFile(path.native())).has_value(); };
-  const std::chrono::milliseconds patience(retry ? 500 : 0);
+  const auto read = [&] { return (text = ReadFile(path)).has_value(); };
   if (!ThreadHelpers::TryWithTimeout(read, patience)) return nullptr;
   if (encryption != EncryptionType::None) text = DecryptJsonText(*text, encryption);
   auto document = text ? JsonFromText(std::move(*text)) : std::nullopt;
@@ -81,14 +80,14 @@ std::shared_ptr<json> TQor::JsonFromFile(const std::filesystem::path& path, Encr
   return nullptr;
 }
 
-bool TQor::JsonToFile(const json& document, const std::filesystem::path& path, bool pretty,
-                      EncryptionType encryption) {
-  const auto content = JsonFileContent(document, encryption, pretty);
-  return content && SaveFile(path.native(), *content);
+bool SaveJsonFile(const fs::path& path, const json& document, JsonLayout layout, EncryptionType encryption) {
+  const auto content = JsonFileContent(document, layout, encryption);
+  return content && SaveFile(path, *content);
 }
 
-std::optional<std::string> JsonFileContent(const json& document, EncryptionType encryption, bool pretty) {
-  if (encryption == EncryptionType::None) return document.dump(pretty ? 4 : -1);
+std::optional<std::string> JsonFileContent(const json& document, JsonLayout layout,
+                                           EncryptionType encryption) {
+  if (encryption == EncryptionType::None) return document.dump(layout == JsonLayout::indented ? 4 : -1);
   return EncryptJsonText(document.dump(), encryption);
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
@@ -12,9 +14,21 @@
 // text, and for more than 1,000 levels.
 std::optional<nlohmann::json> JsonFromText(std::string text);
 
+// The same of a file, which is tried for so long when it cannot be opened. Null without a document in this
+// form.
+std::shared_ptr<nlohmann::json> LoadJsonFile(const fs::path& path,
+                                             TQor::EncryptionType encryption = TQor::EncryptionType::None,
+                                             std::chrono::milliseconds patience = {});
+
+// False when the file cannot be written; it then stays as it was. Throws for what `CanBeStored` refuses.
+enum class JsonLayout { compact, indented };  // enciphered files are always compact
+bool SaveJsonFile(const fs::path& path, const nlohmann::json& document,
+                  JsonLayout layout = JsonLayout::compact,
+                  TQor::EncryptionType encryption = TQor::EncryptionType::None);
+
 // The bytes of a document's file. Nothing when it cannot be enciphered.
-std::optional<std::string> JsonFileContent(const nlohmann::json& document, TQor::EncryptionType encryption,
-                                           bool pretty = false);
+std::optional<std::string> JsonFileContent(const nlohmann::json& document, JsonLayout layout,
+                                           TQor::EncryptionType encryption);
 
 // Documents are UTF-8: a single text that is not keeps the whole one from being written.
 bool CanBeStored(const nlohmann::json& document);

@@ -10,6 +10,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/trealpitcache.h"
 #include "inklimit/tinklimitfac.h"
+#include "library/json_files.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
@@ -19,7 +20,6 @@
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
-#include "tqor/json_files.h"
 
 // Filling and emptying the stores of a library.
 
@@ -250,7 +250,7 @@ void TLibrary::MakeCloudFolder() const {
 TQor::QorVersionInfo TLibrary::ReadVersionInfo() const {
   TQor::QorVersionInfo info;
   const fs::path file = GetPath({}, "qor_version_info", "json", {});
-  const auto document = TQor::JsonFromFile(file.native(), TQor::EncryptionType::None, false);
+  const auto document = LoadJsonFile(file);
   if (!document) return info;
   const auto read = [&](const char* key, auto& value) {
     value = TQor::JsonGetOptional(*document, key, value);

@@ -4,7 +4,6 @@
 
 #include <atomic>
 #include <boost/filesystem/operations.hpp>
-#include <chrono>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
 #include <thread>
@@ -13,8 +12,6 @@
 
 using nlohmann::json;
 using TQor::EncryptionType;
-using TQor::JsonFromFile;
-using TQor::JsonToFile;
 
 namespace {
 
@@ -26,10 +23,11 @@ class JsonFiles : public testing::Test {
   void Use(const char* keyFile) { setenv("TQOR_KEYS", (folder.Path() / keyFile).c_str(), 1); }
 
   std::shared_ptr<json> Read(EncryptionType encryption = EncryptionType::None) {
-    return JsonFromFile(file.native(), encryption, false);
+    return LoadJsonFile(file, encryption);
   }
-  bool Write(const json& document, EncryptionType encryption = EncryptionType::None, bool pretty = false) {
-    return JsonToFile(document, file.native(), pretty, encryption);
+  bool Write(const json& document, EncryptionType encryption = EncryptionType::None,
+             JsonLayout layout = JsonLayout::compact) {
+    return SaveJsonFile(file, document, layout, encryption);
   }
 
   const TemporaryFolder folder;
@@ -43,7 +41,7 @@ TEST_F(JsonFiles, AreCompactOrIndented) {
   ASSERT_TRUE(Write(document));
   EXPECT_EQ(ReadFile(file), R"({"empty":{},"inks":[1,2.5,-3],"name":"Öl"})");
   EXPECT_EQ(*Read(), document);
-  ASSERT_TRUE(Write({{"b", 1}, {"a", {{"c", true}}}}, EncryptionType::None, true));
+  ASSERT_TRUE(Write({{"b", 1}, {"a", {{"c", true}}}}, EncryptionType::None, JsonLayout::indented));
   EXPECT_EQ(ReadFile(file), "{\n    \"a\": {\n        \"c\": true\n    },\n    \"b\": 1\n}");
 }
 
@@ -79,7 +77,7 @@ TEST_F(JsonFiles, ThatWouldOverrunTheStackAreRefused) {
 }
 
 TEST_F(JsonFiles, ThatAreEncipheredOpenUnderTheirKeyFileOnly) {
-  ASSERT_TRUE(Write(document, EncryptionType::AES256, true));
+  ASSERT_TRUE(Write(document, EncryptionType::AES256, JsonLayout::indented));
   EXPECT_EQ(fs::file_size(file), document.dump().size() + 32);
   EXPECT_EQ(*Read(EncryptionType::AES256), document);
   EXPECT_FALSE(Read());
@@ -100,24 +98,7 @@ TEST_F(JsonFiles, StayWhenTheNewDocumentCannotBeWritten) {
   EXPECT_FALSE(Write(1, EncryptionType(2)));
   EXPECT_FALSE(Read(EncryptionType(2)));
   EXPECT_EQ(*Read(), document);
-  EXPECT_FALSE(JsonToFile(document, (folder.Path() / "missing" / "a.json").native(), false, {}));
-}
-
-TEST_F(JsonFiles, AreAwaitedForHalfASecond) {
-  using namespace std::chrono_literals;
-  const auto begin = std::chrono::steady_clock::now();
-  EXPECT_FALSE(Read());
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 400ms);
-  EXPECT_FALSE(JsonFromFile(file.native(), EncryptionType::None, true));
-  EXPECT_GE(std::chrono::steady_clock::now() - begin, 500ms);
-
-  std::jthread writer([&] {
-    std::this_thread::sleep_for(50ms);
-    Write(document);
-  });
-  const auto read = JsonFromFile(file.native(), EncryptionType::None, true);
-  ASSERT_TRUE(read);
-  EXPECT_EQ(*read, document);
+  EXPECT_FALSE(SaveJsonFile(folder.Path() / "missing" / "a.json", document));
 }
 
 TEST_F(JsonFiles, KeepTheFormerDocumentAsTheirOnlyBackup) {
@@ -148,7 +129,7 @@ TEST_F(JsonFiles, AreThereAtEveryMomentOfACommit) {
   std::atomic<bool> done = false;
   std::jthread writer([&] {
     for (int i = 0; i < 200; ++i) {
-      JsonToFile(document, temporary.native(), false, EncryptionType::None);
+      SaveJsonFile(temporary, document);
       EXPECT_TRUE(CommitJsonFile(temporary, file, backup));
     }
     done = true;

@@ -139,7 +139,7 @@ int TGcrBlackGenerationVeltraPreset::Save(std::string_view name) {
   const fs::path path = library.GetPath("gcr", name, "json", "w", FileName::encoded);
   if (path.empty()) return Fail("Save : Cannot open file " + std::string(name) + ".json");
   const json document = DocumentOf(values_, MakeSet()->GetVersion());
-  if (!TQor::JsonToFile(document, path.native(), true, TQor::EncryptionType::None))
+  if (!SaveJsonFile(path, document, JsonLayout::indented))
     return Fail("WriteRdbOutput : Cannot create file " + Ostrel::ToUTF8String(path));
   GetFileModificationTime(lastModification_, path);
   return 0;

@@ -33,7 +33,7 @@ fs::path InkBookFiles::GetPath(Document document, JsonFileKind file) const {
 
 std::shared_ptr<json> InkBookFiles::Read(Document document, JsonFileKind file) const {
   if (HasLeftovers()) Lock();
-  return TQor::JsonFromFile(GetPath(document, file).native(), encryption_, false);
+  return LoadJsonFile(GetPath(document, file), encryption_);
 }
 
 std::shared_ptr<FileLock> InkBookFiles::Lock(std::chrono::milliseconds patience) const {
@@ -52,7 +52,7 @@ bool InkBookFiles::IsLocked() const { return flock_held(GetPath(Document::inks, 
 bool InkBookFiles::Write(const Documents& documents) const {
   std::vector<JointFiles::Change> changes;
   for (const auto& [document, content] : documents) {
-    auto bytes = JsonFileContent(*content, encryption_);
+    auto bytes = JsonFileContent(*content, JsonLayout::compact, encryption_);
     if (!bytes) return false;
     changes.push_back({GetPath(document), std::move(bytes), GetPath(document, JsonFileKind::Backup)});
   }

@@ -30,8 +30,7 @@ fs::path RegistryFile(const TLibrary& library, int area, JsonFileKind kind = Jso
 
 // Null when it is missing or damaged.
 std::shared_ptr<Json> ReadRegistry(const TLibrary& library, int area) {
-  const fs::path file = RegistryFile(library, area);
-  auto registry = TQor::JsonFromFile(file.native(), TQor::EncryptionType::None, false);
+  auto registry = LoadJsonFile(RegistryFile(library, area));
   if (!registry || !registry->is_object()) return nullptr;
   const Json& books = JsonHelpers::FindConstJsonRefInJson(*registry, kBooks);
   return books.is_object() || books.is_null() ? registry : nullptr;
@@ -248,7 +247,7 @@ bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json
     if (!registry) registry = std::make_shared<Json>();
     change((*registry)[kBooks]);
     const fs::path temporary = RegistryFile(*GetLibrary(), area, JsonFileKind::Temporary);
-    return TQor::JsonToFile(*registry, temporary.native(), true, TQor::EncryptionType::None) &&
+    return SaveJsonFile(temporary, *registry, JsonLayout::indented) &&
            CommitJsonFile(temporary, file, RegistryFile(*GetLibrary(), area, JsonFileKind::Backup));
   });
 }
