@@ -1,36 +1,30 @@
+#include "tqor/names.h"
+
 #include <algorithm>
-#include <cstring>
-#include <string>
-#include <string_view>
 
 #include "api/exported.h"
 #include "platform/text/names.h"
-#include "platform/text/words.h"
-#include "tqor/names.h"
 
 namespace {
 
-int MakeLegal(std::string_view source, std::string_view illegal, char replacement, char* destination) {
-  int replaced = 0;
-  for (const char c : source) {
-    const bool isIllegal = illegal.find(c) != illegal.npos;
-    if (isIllegal) replaced = 1;
-    *destination++ = isIllegal ? replacement : c;
-  }
-  *destination = 0;
-  return replaced;
+// Puts the legal name into the buffer of a host, which may be that of the source. 1 when it has other
+// characters.
+int Write(std::string_view source, std::string_view legal, char* destination) {
+  const bool isSame = source.starts_with(legal);
+  *std::ranges::copy(legal, destination).out = 0;
+  return isSame ? 0 : 1;
 }
 
 }  // namespace
 
 int TQor_MakeLegalInkBookName(const char* source, char* destination) {
-  return MakeLegal(View(source), kNameSet, '_', destination);
+  return Write(View(source), MakeLegalName(View(source)), destination);
 }
 
 int TQor_MakeLegalProcName(const char* source, char* destination) {
-  return MakeLegal(View(source), kNameSet, '_', destination);
+  return Write(View(source), MakeLegalName(View(source)), destination);
 }
 
 int TQor_MakeLegalInkName(const char* source, char* destination) {
-  return MakeLegal(CutText(View(source), 255), kInkNameSet, ' ', destination);
+  return Write(View(source), MakeLegalInkName(View(source)), destination);
 }

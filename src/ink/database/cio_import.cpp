@@ -9,8 +9,8 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/names.h"
 #include "process/tprocfac.h"
-#include "tqor/names.h"
 
 namespace {
 
@@ -106,13 +106,6 @@ class AddedInks {
   std::vector<Added> added_;
 };
 
-std::string InkNameOf(const std::string& colour) {
-  std::string name(colour.size() + 1, '\0');
-  TQor_MakeLegalInkName(colour.c_str(), name.data());
-  name.resize(name.find('\0'));
-  return name;
-}
-
 }  // namespace
 
 bool cdb_cio_to_cdb(TInkDatabase& inks, const TColourFile& file, std::string_view book) {
@@ -132,7 +125,7 @@ bool cdb_cio_to_cdb(TInkDatabase& inks, const TColourFile& file, std::string_vie
   bool isDone = true;
   for (std::size_t i = 0; i < colours.size() && isDone; ++i) {
     if (!colours[i]) continue;
-    isDone = added.Add(colours[i], InkNameOf(file.colours[i].name));
+    isDone = added.Add(colours[i], MakeLegalInkName(file.colours[i].name));
     if (!isDone) error_mess_fl("cdb_cio_to_cdb : Unable to add colour " + file.colours[i].name + " to group");
   }
   if (isDone && open->Flush()) return true;

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjsonfactory.h"
@@ -7,8 +6,8 @@
 #include "inkset/standardinks.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/names.h"
 #include "platform/text/words.h"
-#include "tqor/names.h"
 
 using TQor::InkInfo;
 using TQor::InkSetInk;
@@ -19,16 +18,10 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> kBookTitles[] = {{"Pantone", "pms1000c"},
                                                                          {"GoeGuide", "goec"}};
 
-std::string LegalInkName(std::string_view name) {
-  std::array<char, TInk::kLongestName + 1> legal;
-  TQor_MakeLegalInkName(std::string(name).c_str(), legal.data());
-  return legal.data();
-}
-
 InkHandle FindInk(TInkBook& book, std::string_view name) {
   if (name.empty()) return nullptr;
   const InkHandle ink = book.GetInk(name);
-  return ink ? ink : book.GetInk(LegalInkName(name));
+  return ink ? ink : book.GetInk(MakeLegalInkName(name));
 }
 
 InkHandle FindInkToChange(TInkBook& book, std::string_view name) {
@@ -69,7 +62,7 @@ std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
 }
 
 std::string TInkDatabase::MakeInkName(std::string_view wanted) {
-  return lognam("TARNIS_NO_INK_ENCODING").empty() ? LegalInkName(wanted) : std::string(wanted);
+  return lognam("TARNIS_NO_INK_ENCODING").empty() ? MakeLegalInkName(wanted) : std::string(wanted);
 }
 
 bool TInkDatabase::AddInk(std::string_view book, TBookPosition position, const TInk& ink,

@@ -40,6 +40,12 @@ std::string EncodeStart(std::string_view name, std::size_t count, std::string_vi
   return encoded += name.substr(count);
 }
 
+std::string ReplaceAny(std::string_view illegal, std::string name, char replacement) {
+  std::ranges::replace_if(
+      name, [&](char c) { return illegal.find(c) != illegal.npos; }, replacement);
+  return name;
+}
+
 }  // namespace
 
 std::string TQor_EncodeIllegalCharacters(std::string_view name, std::string_view set) {
@@ -76,6 +82,13 @@ std::string TQor_DecodeIllegalCharacters(std::string_view name) {
     }
   }
   return decoded;
+}
+
+std::string MakeLegalName(std::string_view name) { return ReplaceAny(kNameSet, std::string(name), '_'); }
+
+std::string MakeLegalInkName(std::string_view name) {
+  constexpr std::size_t kLongestInkName = 255;
+  return ReplaceAny(kInkNameSet, std::string(CutText(name, kLongestInkName)), ' ');
 }
 
 std::string MakeRandomName(std::string_view prefix) {

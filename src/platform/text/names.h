@@ -33,6 +33,11 @@ std::string EncodeProcessName(std::string_view name);
 // Undoes one encoding, whatever its set. A name without escapes comes back unchanged.
 std::string TQor_DecodeIllegalCharacters(std::string_view name);
 
+// "_" takes the place of what the names of ink books and processes must not hold.
+std::string MakeLegalName(std::string_view name);
+// A blank takes the place of what ink names must not hold, and of "_". At most 255 bytes.
+std::string MakeLegalInkName(std::string_view name);
+
 // The prefix and 16 random lower-case letters and digits, at most 255 bytes (the prefix is cut); safe as a
 // file name when the prefix is.
 std::string MakeRandomName(std::string_view prefix);
