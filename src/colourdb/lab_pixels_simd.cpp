@@ -1,8 +1,7 @@
 #include <algorithm>
 #include <bit>
-#include <cstddef>
 
-#include "tqor/lab_pixels.h"
+#include "colourdb/lab_pixels.h"
 
 #undef HWY_TARGET_INCLUDE
 #define HWY_TARGET_INCLUDE "colourdb/lab_pixels_simd.cpp"
@@ -48,20 +47,17 @@ const double* Pack(const double* values, std::ptrdiff_t stride, std::ptrdiff_t c
 
 }  // namespace
 
-int zelqor_LABd_to_LABc(const double* L, const double* a, const double* b, std::uint32_t* pixels,
-                        int inputStride, int outputStride, int count) {
-  const std::ptrdiff_t in = inputStride, out = outputStride;
+void CodeLabPixels(const LabValues& lab, std::uint32_t* pixels, std::ptrdiff_t stride, std::ptrdiff_t count) {
   double packed[3][kBlock];
   std::uint32_t words[kBlock];
   for (std::ptrdiff_t first = 0; first < count; first += kBlock) {
-    const std::ptrdiff_t size = std::min(kBlock, count - first);
-    std::uint32_t* const target = pixels + first * out;
-    for (std::ptrdiff_t i = 0; i < size; ++i) words[i] = target[i * out];
+    const std::ptrdiff_t size = std::min(kBlock, count - first), value = first * lab.stride;
+    std::uint32_t* const target = pixels + first * stride;
+    for (std::ptrdiff_t i = 0; i < size; ++i) words[i] = target[i * stride];
     HWY_DYNAMIC_DISPATCH(CodePixels)
-    (Pack(L + first * in, in, size, packed[0]), Pack(a + first * in, in, size, packed[1]),
-     Pack(b + first * in, in, size, packed[2]), words, size);
-    for (std::ptrdiff_t i = 0; i < size; ++i) target[i * out] = words[i];
+    (Pack(lab.L + value, lab.stride, size, packed[0]), Pack(lab.a + value, lab.stride, size, packed[1]),
+     Pack(lab.b + value, lab.stride, size, packed[2]), words, size);
+    for (std::ptrdiff_t i = 0; i < size; ++i) target[i * stride] = words[i];
   }
-  return 0;
 }
 #endif

@@ -1,7 +1,6 @@
 #include "colourdb/measurement_file.h"
 
 #include <algorithm>
-#include <fstream>
 #include <utility>
 
 #include "platform/streams/raw_numbers.h"
@@ -189,58 +188,45 @@ bool sfm_add_to_raw_data_file(std::unique_ptr<AtomicFile>& file, const fs::path&
   return false;
 }
 
-struct fdbtyp {
-  std::ifstream in;
-  std::string path;
-};
-
-namespace {
-
-// Closes the file, too, and answers -1.
-int Fail(std::shared_ptr<fdbtyp>& file, const std::string& text) {
-  error_mess_fl("sfm_read_from_raw_data_file : " + text);
-  file.reset();
-  return -1;
-}
-
-std::shared_ptr<fdbtyp> Open(const std::string& path) {
+std::shared_ptr<fdbtyp> fdbtyp::Open(const std::string& path, SFM_PROC_ID& header) {
   auto file = std::make_shared<fdbtyp>();
-  file->path = path;
-  file->in.open(Ostrel::FromUTF8String(path).native(), std::ios::binary);
-  if (file->in) return file;
-  error_mess_fl("sfm_open_file : Unable to open file " + path);
+  file->path_ = path;
+  file->in_.open(Ostrel::FromUTF8String(path).native(), std::ios::binary);
+  if (!file->in_) {
+    error_mess_fl("sfm_open_file : Unable to open file " + path);
+    return nullptr;
+  }
+  char bytes[kHeaderSize];
+  if (!file->in_.read(bytes, sizeof bytes)) {
+    file->Tell("Cannot read in file " + path);
+    return nullptr;
+  }
+  header = ParseHeader({bytes, sizeof bytes});
+  if (IsSupported(header)) return file;
+  file->Tell("Unsupported file format");
   return nullptr;
 }
 
-}  // namespace
-
-int sfm_read_from_raw_data_file(std::shared_ptr<fdbtyp>& file, const char* path, SFM_PROC_ID& header,
-                                int index, double* xyz) {
-  if (!file) {
-    file = Open(path ? path : "");
-    if (!file) return -1;
-    char bytes[kHeaderSize];
-    if (!file->in.read(bytes, sizeof bytes)) return Fail(file, "Cannot read in file " + file->path);
-    header = ParseHeader({bytes, sizeof bytes});
-    if (!IsSupported(header)) return Fail(file, "Unsupported file format");
-  } else {
-    file->in.clear();
-    if (index < 0 || !file->in.seekg(OffsetOf(index))) {
-      error_mess_fl("sfm_read_from_raw_data_file : Cannot position in file " + file->path);
-      return -1;
-    }
-  }
-  char record[kRecordSize];
-  file->in.read(record, sizeof record);
-  if (file->in.eof() && file->in.gcount() < 4) return 100;
-  if (!file->in) return Fail(file, "Cannot read in file " + file->path);
-  if (LoadRaw<std::uint32_t>(record) != static_cast<std::uint32_t>(index))
-    return Fail(file, "Incorrect data in file " + file->path);
-  std::ranges::copy(ParseColour(record), xyz);
-  return 0;
+bool fdbtyp::GoTo(int index) {
+  in_.clear();
+  if (index >= 0 && in_.seekg(OffsetOf(index))) return true;
+  Tell("Cannot position in file " + path_);
+  return false;
 }
 
-int sfm_close_file(std::shared_ptr<fdbtyp>& file) {
-  file.reset();
-  return 0;
+fdbtyp::Colour fdbtyp::ReadNext(int index, ColorOut xyz) {
+  char record[kRecordSize];
+  in_.read(record, sizeof record);
+  if (in_.eof() && in_.gcount() < 4) return Colour::none;
+  const bool isWhole = in_.good();
+  if (isWhole && LoadRaw<std::uint32_t>(record) == static_cast<std::uint32_t>(index)) {
+    std::ranges::copy(ParseColour(record), xyz.begin());
+    return Colour::read;
+  }
+  Tell((isWhole ? "Incorrect data in file " : "Cannot read in file ") + path_);
+  return Colour::damaged;
+}
+
+void fdbtyp::Tell(const std::string& problem) const {
+  error_mess_fl("sfm_read_from_raw_data_file : " + problem);
 }

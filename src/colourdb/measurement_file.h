@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <fstream>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,7 +11,7 @@
 #include "tqor/colour.h"
 #include "tqor/measurement_file.h"
 
-// Measurement files as a whole in memory, and writing them.
+// Measurement files: as a whole in memory, writing them, and reading one colour after the other.
 
 // The paper, in the functions below; the colours of the chart count from 0.
 inline constexpr int kPaper = -1;
@@ -25,3 +26,21 @@ void sfm_write_to_buffer(std::string& content, int index, ColorIn xyz);
 // False, with a message, when it cannot be written.
 bool sfm_add_to_raw_data_file(std::unique_ptr<AtomicFile>& file, const fs::path& path,
                               const SFM_PROC_ID& header, int index, ColorIn xyz);
+
+// An open file. What fails is told in a message.
+struct fdbtyp {
+  // Fills the header and stands before the paper. Null for what is no measurement file.
+  static std::shared_ptr<fdbtyp> Open(const std::string& path, SFM_PROC_ID& header);
+
+  // To a colour of the chart.
+  bool GoTo(int index);
+  // The colour that comes next, which is stored with this index: 0 for the paper, too.
+  enum class Colour { read, none, damaged };
+  Colour ReadNext(int index, ColorOut xyz);
+
+ private:
+  void Tell(const std::string& problem) const;
+
+  std::ifstream in_;
+  std::string path_;
+};

@@ -3,48 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
 #include "colourdb/neugebauer.h"
 #include "platform/numeric/tetrad.h"
 #include "platform/text/messages.h"
 
 namespace {
-
-constexpr std::size_t kMostInks = 4;
-
-// How many colours each part of a chart has, in their order.
-struct Chart {
-  int inks;  // with black
-  int grid = 0, olderBlackWedge = 0, overprints, wedges;
-  int wedgeSteps;
-
-  // Nothing for more inks or colours than any chart has.
-  static std::optional<Chart> Of(const SFM_PROC_ID& header);
-  int Colours() const { return grid + olderBlackWedge + overprints + wedges; }
-};
-
-std::optional<Chart> Chart::Of(const SFM_PROC_ID& header) {
-  constexpr std::int64_t kMostColours = 1 << 24;
-  const std::size_t inks = std::size_t{header.inkCount} + (header.hasNoBlack ? 0 : 1);
-  if (inks < 1 || inks > kMostInks) return std::nullopt;
-  Chart chart{.inks = static_cast<int>(inks),
-              .overprints = 1 << inks,
-              .wedges = static_cast<int>(inks) * header.wedgeSteps,
-              .wedgeSteps = header.wedgeSteps};
-  if (header.hasNoGrid) return chart;
-  std::int64_t grid = 1;
-  for (std::size_t ink = 0; ink < header.inkCount; ++ink) {
-    grid *= header.steps[ink];
-    if (grid > kMostColours) return std::nullopt;
-  }
-  chart.grid = static_cast<int>(grid);
-  if (header.version < 3) chart.olderBlackWedge = header.wedgeSteps;
-  return chart;
-}
-
-double AmountAt(double first, double last, int step, int steps) {
-  return steps > 1 ? first + (last - first) * step / (steps - 1) : first;
-}
 
 std::nullptr_t Fail(std::string_view problem) {
   error_mess_fl("sfm_print_from_buffer : " + std::string(problem));
@@ -61,41 +26,6 @@ std::optional<std::array<double, 3>> ReadColour(std::string_view bytes, int inde
 
 }  // namespace
 
-int sfm_det_dev_coord(int index, const SFM_PROC_ID& header, double* amounts, int* steps) {
-  const auto chart = Chart::Of(header);
-  if (!chart || index < 0 || index >= chart->Colours()) return -1;
-  std::fill_n(amounts, chart->inks, 0.0);
-  if (index < chart->grid) {
-    std::fill_n(amounts, chart->inks, header.low);
-    for (std::size_t place = 0; place < header.inkCount; ++place) {
-      const std::uint32_t ink = header.order[place];
-      if (ink >= header.inkCount) return -1;
-      const int count = static_cast<int>(header.steps[ink]);
-      steps[ink] = index % count;
-      amounts[ink] = AmountAt(header.first[ink], header.last[ink], steps[ink], count);
-      index /= count;
-    }
-    return 0;
-  }
-  const auto amountInWedge = [&](int step) { return AmountAt(0, 100, step, chart->wedgeSteps); };
-  index -= chart->grid;
-  if (index < chart->olderBlackWedge) {
-    if (chart->inks == kMostInks) amounts[kMostInks - 1] = amountInWedge(index);
-    return 0;
-  }
-  index -= chart->olderBlackWedge;
-  if (index < chart->overprints) {
-    for (int ink = 0; ink < chart->inks; ++ink)
-      if (index >> ink & 1) amounts[ink] = 100;
-    return 0;
-  }
-  index -= chart->overprints;
-  amounts[index / chart->wedgeSteps] = amountInWedge(index % chart->wedgeSteps);
-  return 0;
-}
-
-// ---- the model ----
-
 PrintModel::PrintModel(std::string bytes) : bytes_(std::move(bytes)) {}
 PrintModel::~PrintModel() = default;
 
@@ -103,7 +33,7 @@ std::shared_ptr<const PrintModel> PrintModel::FromBytes(std::string bytes) {
   auto header = sfm_read_header_from_buffer(bytes);
   if (!header) return nullptr;
   if (header->forcesGrid) header->hasNoGrid = 0;
-  const auto chart = Chart::Of(*header);
+  const auto chart = MeasurementChart::Of(*header);
   const auto paper = ReadColour(bytes, kPaper);
   if (!chart) return Fail("Unsupported chart");
   if (!paper || TLabSpace(*paper).GetError() != 0) return Fail("The paper has no colour");
@@ -140,12 +70,11 @@ bool PrintModel::ReadGrid(const SFM_PROC_ID& header, int colours) {
   grid_ = md_tetrad_new(static_cast<int>(inks), 3, steps, 0, 1);
   if (!grid_) return fail("Unsupported grid");
   for (int index = 0; index < colours; ++index) {
-    std::array<double, kMostInks> amounts;
-    std::array<int, kMostInks> place{};
     const auto xyz = ReadColour(bytes_, index);
     if (!xyz) return fail("Error reading measurement from buffer");
-    if (sfm_det_dev_coord(index, header, amounts.data(), place.data()) != 0) return fail("Unsupported grid");
-    onPaper_->XYZToLab(*xyz, std::span(md_tetrad_vertex_get(*grid_, place.data()), 3));
+    const auto patch = FindPatch(header, index);
+    if (!patch) return fail("Unsupported grid");
+    onPaper_->XYZToLab(*xyz, std::span(md_tetrad_vertex_get(*grid_, patch->steps.data()), 3));
   }
   return true;
 }
@@ -173,7 +102,7 @@ bool PrintModel::ReadOverprints(const SFM_PROC_ID& header) {
   };
   if (!read(overprints, 1 << inks_) || !read(wedges, inks_ * wedgeSteps))
     return fail("Error reading measurement from buffer");
-  for (int step = 0; step < wedgeSteps; ++step) steps.push_back(1 - AmountAt(0, 1, step, wedgeSteps));
+  for (int step = 0; step < wedgeSteps; ++step) steps.push_back(1 - double(step) / (wedgeSteps - 1));
   overprints_ = std::make_unique<neugeb_model_t>(overprints, steps, wedges);
   return true;
 }
@@ -186,7 +115,7 @@ void PrintModel::ToXYZ(std::span<const double> device, ColorOut xyz) const {
   }
   if (!grid_) return overprints_->eval(device, xyz);
 
-  std::array<double, kMostInks> steps;
+  std::array<double, MeasurementChart::kMostInks> steps;
   for (std::size_t ink = 0; ink < ranges_.size(); ++ink)
     steps[ink] = std::lerp(ranges_[ink].solid, ranges_[ink].paper, device[ink]);
   md_tetrad_interp(*grid_, steps.data(), xyz.data());
@@ -194,7 +123,7 @@ void PrintModel::ToXYZ(std::span<const double> device, ColorOut xyz) const {
   if (!overprints_ || device.back() >= 1) return;
 
   // The grid lacks black. Where that covers the paper, the overprints tell what is under it.
-  std::array<double, kMostInks> areas, underBlack;
+  std::array<double, MeasurementChart::kMostInks> areas, underBlack;
   overprints_->dot_areas(device, areas);
   std::ranges::copy(device, underBlack.begin());
   underBlack[device.size() - 1] = 0;

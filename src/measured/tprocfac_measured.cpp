@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "cgats/chart.h"
+#include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
 #include "library/tlibrary.h"
 #include "measured/press_of_charts.h"
@@ -174,11 +175,9 @@ bool IsSameChart(const SFM_PROC_ID& a, const SFM_PROC_ID& b) {
   if (a.version != b.version || a.inkCount != b.inkCount || !EqualsCi(a.illuminant, b.illuminant))
     return false;
   for (int index = 0;; ++index) {
-    std::array<double, 4> ofA{}, ofB{};
-    std::array<int, 4> steps{};
-    const bool isEnd = sfm_det_dev_coord(index, a, ofA.data(), steps.data()) != 0;
-    if ((sfm_det_dev_coord(index, b, ofB.data(), steps.data()) != 0) != isEnd || ofA != ofB) return false;
-    if (isEnd) return true;
+    const auto ofA = FindPatch(a, index), ofB = FindPatch(b, index);
+    if (!ofA || !ofB) return !ofA && !ofB;
+    if (ofA->amounts != ofB->amounts) return false;
   }
 }
 

@@ -1,9 +1,10 @@
 #include "colourdb/measurement_file.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "platform/streams/raw_numbers.h"
 #include "platform/text/messages.h"
+#include "support/measurements.h"
 
 namespace {
 
@@ -126,6 +127,32 @@ TEST_F(MeasurementFile, DamagedContentIsRefused) {
   Save();
   EXPECT_EQ(Read(0), -1);
   expectMessage("sfm_read_from_raw_data_file : Cannot read in file " + path_.string());
+}
+
+TEST(MeasurementCharts, TellTheInksOfTheirColours) {
+  SFM_PROC_ID grid = ChartFor(Press("cmyk"), 5), old = grid;
+  old.version = 2;
+  const SFM_PROC_ID solids = ChartFor(Press("cmyk"));
+  const struct {
+    SFM_PROC_ID chart;
+    int index;
+    std::array<double, 4> amounts;
+  } cases[] = {{grid, 0, {0, 0, 0, 0}},           {grid, 1 + 2 * 5 + 4 * 25, {25, 50, 100, 0}},
+               {grid, 125 + 5, {100, 0, 100, 0}}, {grid, 125 + 16 + 2 * 21 + 3, {0, 0, 15, 0}},
+               {old, 125 + 3, {0, 0, 0, 15}},     {old, 125 + 21 + 8, {0, 0, 0, 100}},
+               {solids, 5, {100, 0, 100, 0}},     {solids, 16 + 4 * 21 - 1, {0, 0, 0, 100}}};
+  for (const auto& [chart, index, amounts] : cases) {
+    std::array<double, 4> found;
+    std::array<int, 4> steps;
+    EXPECT_EQ(sfm_det_dev_coord(index, chart, found.data(), steps.data()), 0);
+    EXPECT_THAT(found, testing::ElementsAreArray(amounts)) << index;
+  }
+  std::array<double, 4> amounts;
+  std::array<int, 4> steps;
+  EXPECT_EQ(sfm_det_dev_coord(16 + 4 * 21, solids, amounts.data(), steps.data()), -1);
+  EXPECT_EQ(sfm_det_dev_coord(-1, solids, amounts.data(), steps.data()), -1);
+  grid.order[0] = 4;
+  EXPECT_EQ(sfm_det_dev_coord(0, grid, amounts.data(), steps.data()), -1);
 }
 
 }  // namespace
