@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "cgats/table_patch.h"
+#include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
+#include "process/tprocfac.h"
 #include "tqor/colour.h"
 
+using TQor::InkInfo;
 using TQor::InkSet;
 using TQor::InkSetInk;
 
@@ -37,6 +40,23 @@ std::vector<InkSetInk> Distribute(InkSet set, const std::vector<InkSetInk>& reco
     if (ink != InkSetInk::None) continue;
     ink = left.front();
     left.erase(left.begin());
+  }
+  return inks;
+}
+
+std::vector<std::shared_ptr<TInk>> MakeInksOfSolids(TLibrary& library, const TCgats& table) {
+  const bool isSpectral = table.ContainsWaveLengths();
+  const auto solids =
+      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
+  std::vector<std::shared_ptr<TInk>> inks;
+  if (!solids) return inks;
+  for (const auto& solid : *solids) {
+    std::array<double, 3> xyz;
+    if (isSpectral)
+      MakeSpectrum(library, table, solid)
+          .GetXYZ(*library.GetDefaultIlluminant(), *library.GetDefaultObserver(), xyz);
+    inks.push_back(isSpectral ? library.GetProcFac()->MakeInkFromProcessValues("xyz", xyz, 0)
+                              : library.GetProcFac()->MakeInkFromProcessValues("lab", solid, 0));
   }
   return inks;
 }
@@ -91,6 +111,34 @@ std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   return RecogniseByColour(std::move(named), labs);
 }
 
+std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {
+  const bool isCMYK = table.IsCMYKDefined() && of == InksOf::columns;
+  const InkSet set = isCMYK ? InkSet::CMYK : table.GetInkSetNumber();
+  const std::vector<InkSetInk> named = GetNamedInks(table);
+  std::vector<std::shared_ptr<TInk>> inks;
+  if (named.empty() && of == InksOf::columns) return inks;
+
+  std::vector<InkInfo> names = GetInksInInkSet(set);
+  const std::vector<InkInfo> columns(named.begin(), named.end());
+  const bool isUnknown = set == InkSet::Unknown || set == InkSet::UserDefined;
+  if (isUnknown && std::ranges::find(named, InkSetInk::None) != named.end())
+    return MakeInksOfSolids(library, table);
+  if (isUnknown || std::ranges::is_permutation(names, columns)) names = columns;
+  for (const InkInfo& name : names) inks.push_back(library.GetInkDatabase()->NewInkByInfo(name));
+  return inks;
+}
+
+std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const InkInfo> inks) {
+  const auto database = library.GetInkDatabase();
+  std::vector<std::string> colorants;
+  for (const InkInfo& ink : inks) {
+    const std::string book = database->GUINameToInternalNameOfBook(ink.GetBookName());
+    const std::string name = database->GetCompleteInkName(ink.GetBookName(), ink.GetInkName());
+    colorants.push_back(book + '/' + database->GUINameToInternalNameOfInk(book, name));
+  }
+  return colorants;
+}
+
 int TableInks::Find(InkSetInk ink) const {
   const auto found = std::ranges::find(inks, ink);
   return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
@@ -109,7 +157,7 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
   const auto fits = [count](InkSet set) { return std::ssize(GetInkSetInksInInkSet(set)) == count; };
   InkSet set = table.GetInkSetNumber();
   if (!fits(set)) {
-    const std::vector<TQor::InkInfo> names(recognised.begin(), recognised.end());
+    const std::vector<InkInfo> names(recognised.begin(), recognised.end());
     set = GetInkSetNumberOfInks(*library.GetInkDatabase(), names, true);
   }
   if (!fits(set)) set = requested;

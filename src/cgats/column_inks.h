@@ -6,9 +6,11 @@
 #include <string>
 #include <vector>
 
+#include "tqor/inkinfo.h"
 #include "tqor/inkset.h"
 
 class TCgats;
+class TInk;
 class TLibrary;
 
 // Which ink each column of a table is: as its field or its colorant names it; None for others.
@@ -21,6 +23,14 @@ TCgats OrderColumns(const TCgats& table, std::span<const TQor::InkSetInk> inks,
                     std::span<const TQor::InkSetInk> wanted);
 // Without names, by the colour of its solid.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
+
+// The inks of the library that the table's ink set or its columns name, an empty one for each that the
+// library lacks; without names, inks of the colours of the solids. Four columns without names are CMYK,
+// unless the table's own ink set is asked for.
+enum class InksOf { columns, inkSet };
+std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of);
+// As tables name them: "book/ink".
+std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const TQor::InkInfo> inks);
 
 // The inks of a table's columns, which are those of the set in some order.
 struct TableInks {

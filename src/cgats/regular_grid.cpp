@@ -1,10 +1,12 @@
+#include "cgats/regular_grid.h"
+
 #include <algorithm>
 #include <cmath>
 #include <map>
 
-#include "cgats/exported_tables.h"
 #include "cgats/table_patch.h"
-#include "tqor/cgats.h"
+#include "library/tlibrary.h"
+#include "platform/colour/tcgats.h"
 
 namespace {
 
@@ -169,15 +171,13 @@ std::shared_ptr<TCgats> MakeTable(TLibrary& library, const TCgats& source,
 
 }  // namespace
 
-std::shared_ptr<TCgats> TQor_CGATSExtendToRegularGrid(LibraryHandle library, TableHandle table) {
-  if (!table || table->GetNrProcessColors() != 4) return table;
-  return Exported(library, table, [&](TLibrary& tree) {
-    std::map<double, std::vector<int>> rowsOfBlack;
-    for (int row = 0; row < table->GetNrSamples(); ++row)
-      rowsOfBlack[table->GetCoordinates(row)[3]].push_back(row);
-    std::vector<Patch> computed;
-    for (const auto& [black, rows] : rowsOfBlack)
-      std::ranges::move(Grid(*table, rows).Complete(black), std::back_inserter(computed));
-    return computed.empty() ? table : MakeTable(tree, *table, ListPatches(*table, std::move(computed)));
-  });
+std::shared_ptr<TCgats> ExtendToRegularGrid(TLibrary& library, const TCgats& table) {
+  if (table.GetNrProcessColors() != 4) return nullptr;
+  std::map<double, std::vector<int>> rowsOfBlack;
+  for (int row = 0; row < table.GetNrSamples(); ++row)
+    rowsOfBlack[table.GetCoordinates(row)[3]].push_back(row);
+  std::vector<Patch> computed;
+  for (const auto& [black, rows] : rowsOfBlack)
+    std::ranges::move(Grid(table, rows).Complete(black), std::back_inserter(computed));
+  return computed.empty() ? nullptr : MakeTable(library, table, ListPatches(table, std::move(computed)));
 }

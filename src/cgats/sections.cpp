@@ -1,13 +1,16 @@
+#include "cgats/sections.h"
+
 #include <algorithm>
 #include <array>
 
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
-#include "cgats/exported_tables.h"
+#include "cgats/merge.h"
+#include "cgats/selected_patches.h"
 #include "cgats/table_patch.h"
 #include "inkset/inksettable.h"
-#include "tqor/cgats.h"
+#include "library/tlibrary.h"
 
 using TQor::InkSet;
 using TQor::InkSetInk;
@@ -49,32 +52,25 @@ bool IsChart(TLibrary& library, const TCgats& table) {
 
 }  // namespace
 
-std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(TableHandle table, InkSet inkSet) {
-  if (!table) return nullptr;
-  return Guarded(std::shared_ptr<TCgats>(), [&]() -> std::shared_ptr<TCgats> {
-    std::vector<std::shared_ptr<TCgats>> parts;
-    for (const auto& places : GetExtraInkChannelSubstitutions(inkSet))
-      parts.push_back(std::make_shared<TCgats>(*table, places, 0));
-    const auto merged = TQor_CGATSMerge(parts, nullptr, inkSet);
-    return merged ? TQor_CGATSRemoveDuplicates(merged, nullptr) : nullptr;
-  });
+std::shared_ptr<TCgats> SpreadOverInkSet(const TCgats& table, InkSet inkSet) {
+  std::vector<std::shared_ptr<TCgats>> parts;
+  for (const auto& places : GetExtraInkChannelSubstitutions(inkSet))
+    parts.push_back(std::make_shared<TCgats>(table, places, 0));
+  const auto merged = MergeTables(parts, inkSet).table;
+  return merged ? RemoveRepeats(*merged).table : nullptr;
 }
 
-std::vector<std::shared_ptr<TCgats>> TQor_CGATSSplitIntoOrlendSections(LibraryHandle library,
-                                                                       TableHandle table, bool onlyCharts) {
-  using Tables = std::vector<std::shared_ptr<TCgats>>;
-  if (!IsSound(table, nullptr) || table->GetNrSamples() == 0) return {};
-  return Exported(library, Tables(), [&](TLibrary& tree) {
-    std::string reason;
-    const auto inks = FindTableInks(tree, *table, InkSet::Unknown, reason);
-    const auto sections = FindSections(inks ? inks->inks : RecogniseInks(tree, *table));
-    if (sections.size() == 1) return Tables{std::make_shared<TCgats>(*table)};
-    Tables tables;
-    if (!table->ContainsLab() && !table->ContainsWaveLengths()) return tables;
-    for (const Section& section : sections) {
-      auto part = std::make_shared<TCgats>(TCgats(*table, FindRowsOfInks(*table, section)), section, 0);
-      if (!onlyCharts || IsChart(tree, *part)) tables.push_back(std::move(part));
-    }
-    return tables;
-  });
+std::vector<std::shared_ptr<TCgats>> SplitIntoSections(TLibrary& library, const TCgats& table,
+                                                       Sections wanted) {
+  std::string reason;
+  const auto inks = FindTableInks(library, table, InkSet::Unknown, reason);
+  const auto sections = FindSections(inks ? inks->inks : RecogniseInks(library, table));
+  if (sections.size() == 1) return {std::make_shared<TCgats>(table)};
+  std::vector<std::shared_ptr<TCgats>> tables;
+  if (!table.ContainsLab() && !table.ContainsWaveLengths()) return tables;
+  for (const Section& section : sections) {
+    auto part = std::make_shared<TCgats>(TCgats(table, FindRowsOfInks(table, section)), section, 0);
+    if (wanted == Sections::all || IsChart(library, *part)) tables.push_back(std::move(part));
+  }
+  return tables;
 }

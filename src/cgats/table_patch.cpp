@@ -11,6 +11,25 @@ std::vector<double> GetDeviceOfRow(const TCgats& table, int row) {
   return device;
 }
 
+std::vector<std::vector<double>> GetDeviceOfRows(const TCgats& table) {
+  std::vector<std::vector<double>> rows;
+  if (!table.ContainsProcessColors()) return rows;
+  for (int row = 0; row < table.GetNrSamples(); ++row) rows.push_back(GetDeviceOfRow(table, row));
+  return rows;
+}
+
+std::vector<std::vector<double>> CopyRows(const TCgats& table,
+                                          std::span<const double> (TCgats::*getter)(int row) const) {
+  std::vector<std::vector<double>> rows;
+  if ((table.*getter)(0).empty()) return rows;
+  rows.reserve(table.GetNrSamples());
+  for (int row = 0; row < table.GetNrSamples(); ++row) {
+    const auto values = (table.*getter)(row);
+    rows.emplace_back(values.begin(), values.end());
+  }
+  return rows;
+}
+
 std::vector<int> FindRowsOfInks(const TCgats& table, const std::vector<int>& columns) {
   constexpr double kLeastInk = 0.001;  // percent
   std::vector<int> rows;

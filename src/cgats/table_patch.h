@@ -15,6 +15,12 @@ inline double PercentToDevice(double percent) { return 1 - percent / 100; }
 
 // The device values of a row; empty for one that isn't there.
 std::vector<double> GetDeviceOfRow(const TCgats& table, int row);
+// None for a table without process colours.
+std::vector<std::vector<double>> GetDeviceOfRows(const TCgats& table);
+
+// What the table tells of each row: CopyRows(table, &TCgats::GetLab). None when it has no such values.
+std::vector<std::vector<double>> CopyRows(const TCgats& table,
+                                          std::span<const double> (TCgats::*getter)(int row) const);
 
 // The rows that print no other ink than those of these columns.
 std::vector<int> FindRowsOfInks(const TCgats& table, const std::vector<int>& columns);

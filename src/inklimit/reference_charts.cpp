@@ -4,11 +4,11 @@
 #include <array>
 #include <boost/filesystem/operations.hpp>
 
+#include "cgats/merge.h"
 #include "inklimit/inklimit_log.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
-#include "tqor/cgats.h"
 
 using TQor::InkSet;
 
@@ -63,7 +63,7 @@ ReferenceChart LoadOverprintChart(const TLibrary& library, const std::vector<int
     columns = std::max(columns, part->GetNrOfCols());
     rows += part->GetNrOfRows();
   }
-  const auto chart = TQor_CGATSMerge(parts, nullptr, InkSet::Unknown);
+  const auto chart = MergeTables(parts, InkSet::Unknown).table;
   if (!chart) {
     ILLogError("Error in TInkLimit::LoadCgatsStep3 - cgats merge");
     return nullptr;

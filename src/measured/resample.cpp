@@ -1,14 +1,13 @@
+#include "measured/resample.h"
+
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
-#include "cgats/chart.h"
-#include "cgats/chart_grid.h"
-#include "cgats/column_inks.h"
-#include "cgats/exported_tables.h"
-#include "cgats/patch_order.h"
+#include "cgats/table_patch.h"
+#include "library/tlibrary.h"
 #include "measured/press_of_charts.h"
-#include "platform/parallel/parallel_for.h"
-#include "tqor/cgats.h"
+#include "platform/colour/tcgats.h"
 
 namespace {
 
@@ -61,81 +60,47 @@ std::optional<Rows> Print(TProc& press, const Rows& patches, const std::vector<s
 
 }  // namespace
 
-std::shared_ptr<TCgats> TQor_CGATSResample(TableHandle source, TableHandle reference, std::string* error) {
-  constexpr double kTolerance = 0.09;  // percent of ink
-  if (!source || !reference) Tell(error, kIllegalArguments);
-  if (!source || !reference || !IsSound(source, error) || !IsSound(reference, error)) return nullptr;
-  const int inks = source->GetNrProcessColors();
-  if (inks == 0 || inks != reference->GetNrProcessColors()) {
-    const bool areMissing = inks == 0 || reference->GetNrProcessColors() == 0;
-    Tell(error, areMissing ? "CGATS error: the specified data sets do not contain process colors."
-                           : "CGATS error: the specified data sets have different process colors.");
-    return nullptr;
+std::optional<ResampledTables> ResampleToHighestSampling(TLibrary& library, const Tables& tables,
+                                                         const References& references) {
+  if (tables.empty() || (!references.empty() && references.size() < tables.size())) return std::nullopt;
+  const auto presses = FindPresses(library.GetSharedPtr(), tables, references);
+  const auto finest =
+      std::ranges::max_element(tables, {}, [](const auto& table) { return table->GetNrSamples(); });
+  const Rows patches = GetDeviceOfRows(**finest);
+  if (presses.empty() || patches.empty()) return std::nullopt;
+
+  ResampledTables resampled{.mean = Rows(patches.size(), std::vector<double>(3))};
+  for (std::size_t t = 0; t < tables.size(); ++t) {
+    auto labs = Print(*presses[t], patches,
+                      references.empty() ? FindChannels(*presses[t], *presses[finest - tables.begin()])
+                                         : references[t].channelMap);
+    if (!labs) return std::nullopt;
+    for (std::size_t i = 0; i < patches.size(); ++i)
+      for (int k = 0; k < 3; ++k) resampled.mean[i][k] += (*labs)[i][k];
+    resampled.colours.push_back(std::move(*labs));
   }
-  return Guarded(std::shared_ptr<TCgats>(), [&]() -> std::shared_ptr<TCgats> {
-    const PatchOrder order(*source);
-    const auto aligned = AlignColumns(reference, *source);
-    std::vector<int> rows(reference->GetNrSamples());
-    const auto find = [&](int begin, int end) {
-      for (int sample = begin; sample < end; ++sample)
-        rows[sample] = order.FindNear(aligned->GetCoordinates(sample), kTolerance);
-      return 0;
-    };
-    TQor::ParallelFor(find, reference->GetNrSamples(), PatchOrder::kPatchesWorthSharing);
-    if (std::ranges::find(rows, -1) != rows.end()) return nullptr;
-    return NewTable(error, *source, rows);
-  });
+  for (auto& lab : resampled.mean)
+    for (double& value : lab) value /= tables.size();
+
+  for (const Rows& labs : resampled.colours) {
+    const auto& table = resampled.tables.emplace_back(
+        std::make_shared<TCgats>(TCgats::Lists{.full = 0, .none = 1, .device = patches, .lab = labs}));
+    table->CopyInksFrom(**finest);
+    table->CopyLayoutInfoFrom(**finest);
+  }
+  return resampled;
 }
 
-std::shared_ptr<TCgats> TQor_CGATSDownSample(LibraryHandle library, TableHandle table, int limit,
-                                             int withoutRepeats) {
-  using Patches = TProcDataStructure::Patches;
-  if (!IsSound(table, nullptr)) return nullptr;
-  return Exported(library, std::shared_ptr<TCgats>(), [&](TLibrary& tree) -> std::shared_ptr<TCgats> {
-    std::string reason;
-    auto chart = Chart::FindGrid(tree, {*table}, reason);
-    const Patches counted = withoutRepeats ? Patches::unrepeated : Patches::all;
-    if (!chart || !chart->ThinOut(limit, counted)) return nullptr;
-    return NewTable(nullptr, *table, chart->GetRows(counted));
-  });
-}
-
-Tables TQor_CGATSResampleToHighestSampling(LibraryHandle library, const Tables& tables, Rows* average,
-                                           std::vector<Rows>* colours, const References& references) {
-  const auto isUsable = [](TableHandle table) { return IsSound(table, nullptr); };
-  if (tables.empty() || !std::ranges::all_of(tables, isUsable)) return {};
-  if (tables.size() == 1) return {std::make_shared<TCgats>(*tables[0])};
-  if (!references.empty() && references.size() < tables.size()) return {};
-  return Exported(library, Tables(), [&](TLibrary&) -> Tables {
-    const auto presses = FindPresses(library->Get(), tables, references);
-    const auto finest =
-        std::ranges::max_element(tables, {}, [](TableHandle table) { return table->GetNrSamples(); });
-    const Rows patches = TQor_CGATSGetSampleList(*finest);
-    if (presses.empty() || patches.empty()) return {};
-
-    std::vector<Rows> printed;
-    Rows mean(patches.size(), std::vector<double>(3));
-    for (std::size_t t = 0; t < tables.size(); ++t) {
-      auto labs = Print(*presses[t], patches,
-                        references.empty() ? FindChannels(*presses[t], *presses[finest - tables.begin()])
-                                           : references[t].channelMap);
-      if (!labs) return {};
-      for (std::size_t i = 0; i < mean.size(); ++i)
-        for (int k = 0; k < 3; ++k) mean[i][k] += (*labs)[i][k];
-      printed.push_back(std::move(*labs));
-    }
-    for (auto& lab : mean)
-      for (double& value : lab) value /= tables.size();
-
-    Tables resampled;
-    for (std::size_t t = 0; t < tables.size(); ++t) {
-      resampled.push_back(std::make_shared<TCgats>(
-          TCgats::Lists{.full = 0, .none = 1, .device = patches, .lab = printed[t]}));
-      resampled.back()->CopyInksFrom(**finest);
-      resampled.back()->CopyLayoutInfoFrom(**finest);
-    }
-    if (average) *average = std::move(mean);
-    if (colours) *colours = std::move(printed);
-    return resampled;
-  });
+std::vector<double> CompareWithMean(TLibrary& library, const Tables& tables) {
+  std::vector<double> differences;
+  const auto resampled = ResampleToHighestSampling(library, tables, {});
+  if (!resampled) return differences;
+  const Rows& mean = resampled->mean;
+  for (const Rows& labs : resampled->colours) {
+    double sum = 0;
+    for (std::size_t i = 0; i < labs.size(); ++i)
+      sum += std::hypot(labs[i][0] - mean[i][0], labs[i][1] - mean[i][1], labs[i][2] - mean[i][2]);
+    differences.push_back(sum / labs.size());
+  }
+  return differences;
 }
