@@ -1,6 +1,7 @@
 #include "tqor/strategy_jobs.h"
 #include "api/exported_strategy.h"
 #include "platform/files/paths.h"
+#include "strategy/job/table_through_strategy.h"
 
 using ProcHandle = std::shared_ptr<TProc>;
 using Inks = std::vector<InkHandle>;
@@ -85,6 +86,32 @@ bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, Pro
   return Exported(destination ? source : nullptr, false, [&](TProc& s) {
     return TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(type, s, *destination);
   });
+}
+
+// ---- tables of samples ----
+
+int TQor_ColTransfConvertCgats(StrategyHandle strategy, const std::shared_ptr<TCgats>& table,
+                               std::shared_ptr<TCgats>& converted, int converts, int valuesOnly,
+                               const char* refinement,
+                               const std::function<int(void* link, int total, int done)>& progress,
+                               StrategyHandle before) {
+  if (!strategy) return static_cast<int>(TableStatus::noStrategy);
+  // The host may give the same handle for both.
+  const std::shared_ptr<TCgats> given = table;
+  converted = nullptr;
+  if (!given) return static_cast<int>(TableStatus::tableInError);
+  const ConversionRequest::Progress listener = progress;
+  const TableStatus status = Guarded(TableStatus::notConverted, [&] {
+    return ConvertTableThroughStrategy({.table = *given,
+                                        .strategy = *strategy,
+                                        .before = before.get(),
+                                        .refinement = View(refinement),
+                                        .progress = listener,
+                                        .converts = converts != 0,
+                                        .valuesOnly = valuesOnly != 0},
+                                       converted);
+  });
+  return static_cast<int>(status);
 }
 
 // ---- the log ----

@@ -1,3 +1,5 @@
+#include "strategy/job/table_through_strategy.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -10,9 +12,9 @@
 #include <string_view>
 #include <vector>
 
-#include "api/exported.h"
 #include "curve/tcorrectionpit.h"
 #include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/fold.h"
@@ -20,39 +22,11 @@
 #include "refinement/tprocrefinement.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/tcoltransf.h"
-#include "tqor/strategy_jobs.h"
-
-// Tables of samples as a strategy converts them, and how these look.
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-using Strategy = std::shared_ptr<TColTransf>;
-
-// As hosts are told.
-enum Status : int {
-  kDone = 0,
-  kTableInError = -1,
-  kNothingToConvert = -2,
-  kNoSource = -3,
-  kTooManyColours = -4,
-  kNotConverted = -5,
-  kNoPress = -7,
-  kNoColour = -8,
-  kOutputInError = -9,
-  kOnlySpotColours = -10,
-  kNoStrategy = -11
-};
-
-struct Request {
-  const TCgats& table;
-  TColTransf& strategy;
-  TColTransf* before;  // which converts first; null for none
-  std::string_view refinement;
-  const ConversionRequest::Progress& progress;
-
-  TColTransf& GetFirst() const { return before ? *before : strategy; }
-};
+using Status = TableStatus;
 
 // ---- samples: their values stand one sample after the other ----
 
@@ -203,7 +177,7 @@ std::optional<Samples> ConvertSamplesThroughStrategy(TColTransf& strategy, const
 }
 
 // By a refinement of the press. Values stay without one that can be read; false when it is for other inks.
-bool Refine(const Request& request, int inks, std::vector<double>& percents) {
+bool Refine(const TableRequest& request, int inks, std::vector<double>& percents) {
   const std::string_view name = request.refinement;
   const auto refinement = name.empty() || EqualsCi(name, "None")
                               ? nullptr
@@ -416,24 +390,24 @@ bool PutColours(TProc& process, std::size_t count, const GetDevice& getDevice, T
 }
 
 // The table's own values, refined, or with the colours that they have on the press.
-Status TakeValues(const Request& request, bool valuesOnly, TCgats::Samples& made) {
+Status TakeValues(const TableRequest& request, TCgats::Samples& made) {
   const int inks = CountInksOfPress(request.strategy);
   std::vector<double> percents = ReadPercents(request.table, inks);
-  if (valuesOnly) {
+  if (request.valuesOnly) {
     const bool isRefined = Refine(request, inks, percents);
     made = {.inks = inks, .device = std::move(percents)};
-    return isRefined ? kDone : kNotConverted;
+    return isRefined ? Status::done : Status::notConverted;
   }
   const auto press = LoadPress(request.strategy);
-  if (!press) return kNoPress;
+  if (!press) return Status::noPress;
   const auto getDevice = [&](std::size_t first, std::span<double> device) {
     std::transform(percents.begin() + first * inks, percents.begin() + first * inks + device.size(),
                    device.begin(), [](double percent) { return 1 - percent / 100; });
   };
-  if (!PutColours(*press, request.table.GetNrSamples(), getDevice, made)) return kNoColour;
+  if (!PutColours(*press, request.table.GetNrSamples(), getDevice, made)) return Status::noColour;
   made.inks = std::min(inks, kMostInks);
   made.device = Fit(std::move(percents), inks, made.inks);
-  return kDone;
+  return Status::done;
 }
 
 // Process colours in a table for a press of so many inks. What no such ink can show is 66.6 % of each.
@@ -463,19 +437,19 @@ std::optional<std::vector<TableInk>> FindInks(TColTransf& strategy, const TProc&
 }
 
 // The colours that the samples have on the source of the strategy.
-Status TellColours(const Request& request, const std::shared_ptr<TProc>& source,
+Status TellColours(const TableRequest& request, const std::shared_ptr<TProc>& source,
                    const std::vector<TableInk>& inks, const Samples& samples, TCgats::Samples& made) {
   const TCgats& table = request.table;
   const int pressInks = CountInksOfPress(request.strategy);
-  if (pressInks == 0) return kNoPress;
+  if (pressInks == 0) return Status::noPress;
   made.inks = std::min(pressInks, kMostInks);
   if (table.IsSpotColorDefined() && !request.before)
-    return ShowSpotInks(request.strategy, source, inks, samples, made) ? kDone : kNoColour;
+    return ShowSpotInks(request.strategy, source, inks, samples, made) ? Status::done : Status::noColour;
 
   const std::vector<Levels> levels = MakeLevels(request.strategy, samples.inks);
   const Print print = MakePrint(source, samples);
   if (!PutColours(*source, samples.GetCount(), FindDeviceValues(print, samples, levels), made))
-    return kNoColour;
+    return Status::noColour;
   if (table.IsSpotColorDefined()) {
     made.device.resize(made.inks * samples.GetCount());
   } else if (table.IsCustomDefined() && table.GetNrProcessColors() == kCustomInks) {
@@ -485,61 +459,43 @@ Status TellColours(const Request& request, const std::shared_ptr<TProc>& source,
   } else {
     made.device = Fit(ShowProcessColours(table, pressInks), pressInks, made.inks);
   }
-  return kDone;
+  return Status::done;
 }
 
 // What the strategy prints, or the colours that the samples are to have.
-Status ConvertValues(const Request& request, bool valuesOnly, TCgats::Samples& made) {
+Status ConvertValues(const TableRequest& request, TCgats::Samples& made) {
   const TCgats& table = request.table;
   auto source = LoadSource(request.GetFirst());
-  if (!source) return kNoSource;
+  if (!source) return Status::noSource;
   const auto inks = FindInks(request.GetFirst(), *source, table);
-  if (!inks) return table.IsSpotColorDefined() ? kNoSource : kTooManyColours;
+  if (!inks) return table.IsSpotColorDefined() ? Status::noSource : Status::tooManyColours;
   std::optional<Samples> samples{{.inks = {}, .bytes = ReadBytes(table, inks->size())}};
   for (const TableInk& ink : *inks) samples->inks.push_back(ink.ink);
   if (request.before) {
     samples = ConvertSamplesThroughStrategy(*request.before, *samples, {}, request.progress);
     source = LoadSource(request.strategy);
   }
-  if (samples && valuesOnly)
+  if (samples && request.valuesOnly)
     samples = ConvertSamplesThroughStrategy(request.strategy, *samples, request.refinement, request.progress);
-  if (!samples) return kNotConverted;
-  if (!source) return kNoSource;
-  if (!valuesOnly) return TellColours(request, source, *inks, *samples, made);
+  if (!samples) return Status::notConverted;
+  if (!source) return Status::noSource;
+  if (!request.valuesOnly) return TellColours(request, source, *inks, *samples, made);
   made.inks = CountInksOfPress(request.strategy);
   made.device = Fit(ToPercents(samples->bytes), samples->inks.size(), made.inks);
-  return kDone;
-}
-
-Status ConvertCgatsThroughStrategy(const Request& request, bool converts, bool valuesOnly,
-                                   std::shared_ptr<TCgats>& converted) {
-  const TCgats& table = request.table;
-  if (table.GetErrorCode() != TCgats::kSound) return kTableInError;
-  if (table.GetNrSamples() == 0 || !(table.ContainsProcessColors() || table.IsSpotColorDefined()))
-    return kNothingToConvert;
-  if (!table.ContainsProcessColors() && !converts) return kOnlySpotColours;
-  TCgats::Samples made;
-  const Status status = (converts ? ConvertValues : TakeValues)(request, valuesOnly, made);
-  if (status != kDone) return status;
-  converted = std::make_shared<TCgats>(std::move(made));
-  return converted->GetErrorCode() == TCgats::kSound ? kDone : kOutputInError;
+  return Status::done;
 }
 
 }  // namespace
 
-int TQor_ColTransfConvertCgats(Strategy strategy, const std::shared_ptr<TCgats>& table,
-                               std::shared_ptr<TCgats>& converted, int converts, int valuesOnly,
-                               const char* refinement,
-                               const std::function<int(void* link, int total, int done)>& progress,
-                               Strategy before) {
-  if (!strategy) return kNoStrategy;
-  // The host may give the same handle for both.
-  const std::shared_ptr<TCgats> given = table;
-  converted = nullptr;
-  if (!given) return kTableInError;
-  const ConversionRequest::Progress listener = progress;
-  return Guarded<int>(kNotConverted, [&] {
-    return ConvertCgatsThroughStrategy({*given, *strategy, before.get(), View(refinement), listener},
-                                       converts != 0, valuesOnly != 0, converted);
-  });
+TableStatus ConvertTableThroughStrategy(const TableRequest& request, std::shared_ptr<TCgats>& converted) {
+  const TCgats& table = request.table;
+  if (table.GetErrorCode() != TCgats::kSound) return Status::tableInError;
+  if (table.GetNrSamples() == 0 || !(table.ContainsProcessColors() || table.IsSpotColorDefined()))
+    return Status::nothingToConvert;
+  if (!table.ContainsProcessColors() && !request.converts) return Status::onlySpotColours;
+  TCgats::Samples made;
+  const Status status = (request.converts ? ConvertValues : TakeValues)(request, made);
+  if (status != Status::done) return status;
+  converted = std::make_shared<TCgats>(std::move(made));
+  return converted->GetErrorCode() == TCgats::kSound ? Status::done : Status::outputInError;
 }
