@@ -133,6 +133,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual int SetChartName(std::string_view) { return 0; }
 
   // ---- colours: tproc_convert.cpp ----
+  // The light to convert under: its own, or else the library's default, unless one is given. Null for a given
+  // one that is not its own.
+  const TIlluminant* ResolveIlluminant(const TIlluminant* given) const;
   // Null stands for the library's default.
   struct ToXYZPar {
     TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;
