@@ -1,8 +1,11 @@
 #include "tqor/inkdatabase.h"
 #include "api/exported_store.h"
+#include "api/kept_texts.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "platform/text/words.h"
+#include "process/conversion_tables.h"
+#include "process/tprocfac.h"
 
 using TQor::InkBookType;
 using TQor::InkInfo;
@@ -16,6 +19,7 @@ using LibraryHandle = std::shared_ptr<TQorLibrary>;
 constexpr std::size_t kBufferSize = 256;
 
 constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
+constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
 
 template <class Body>
 int StatusOf(const LibraryHandle& handle, Body&& body) {
@@ -27,6 +31,11 @@ int Write(char* buffer, std::string_view text) {
   if (!buffer) return -1;
   strncpy_w0(buffer, kBufferSize, text);
   return text.empty() ? -1 : 0;
+}
+
+std::vector<const char*> Keep(const std::vector<std::string>& texts) {
+  const char* const* const kept = KeepTexts(texts);
+  return {kept, kept + texts.size()};
 }
 
 }  // namespace
@@ -214,6 +223,20 @@ int TIDB_MoveInk(LibraryHandle library, const char* book, const char* ink, int p
 
 int TIDB_RemoveInk(LibraryHandle library, const char* book, const char* ink) {
   return StatusOf(library, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
+}
+
+std::vector<const char*> TQor_GetConversionTableProcesses(LibraryHandle library, int inks, const char* book,
+                                                          InkSet inkSet, bool completeOnly) {
+  return WithProcesses(library, std::vector<const char*>(), [&](TProcFac& processes) {
+    return Keep(GetConversionTableProcesses(processes, {inks, View(book), inkSet, completeOnly}));
+  });
+}
+
+std::vector<const char*> TQor_GetConversionTableNames(LibraryHandle library, int inks, const char* book,
+                                                      InkSet inkSet, bool completeOnly) {
+  return WithProcesses(library, std::vector<const char*>(), [&](TProcFac& processes) {
+    return Keep(GetConversionTableNames(processes, {inks, View(book), inkSet, completeOnly}));
+  });
 }
 
 // ---- ink sets ----

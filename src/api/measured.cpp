@@ -3,6 +3,7 @@
 
 #include "api/exported.h"
 #include "inkset/inksettable.h"
+#include "measured/patch_check.h"
 #include "measured/tprocdata.h"
 #include "measured/tprocnandk.h"
 #include "platform/files/files.h"
@@ -103,6 +104,12 @@ int ToXYZ(const TProcFileData& data, const TOneMeasurement& measurement, double*
   return xyz ? measurement.GetXYZ(*library.GetDefaultIlluminant(), *library.GetDefaultObserver(),
                                   std::span<double, 3>(xyz, 3))
              : -1;
+}
+
+// Without wavelengths the 36 values themselves.
+TSpectrum MakeSpectrum(const std::vector<double>& values, const std::vector<int>& wavelengths) {
+  return wavelengths.empty() ? TSpectrum(values)
+                             : TSpectrum(std::vector<double>(wavelengths.begin(), wavelengths.end()), values);
 }
 
 }  // namespace
@@ -315,21 +322,36 @@ std::vector<std::shared_ptr<TOneMeasurement>> TQor_ProcGetSamples(std::shared_pt
   });
 }
 
+// ---- single patches ----
+
+bool TQor_SanityCheckOnDensitiesAndColor(std::shared_ptr<TQorLibrary> library, int gridSize,
+                                         const std::vector<std::shared_ptr<TInk>>& inks,
+                                         const std::vector<std::vector<std::uint8_t>>& patches,
+                                         std::vector<std::uint8_t>& averages, std::uint8_t maxDeviation,
+                                         const std::vector<double>& spectrum, double maxDeltaE,
+                                         TQor::DifferenceFunction difference,
+                                         const std::vector<int>& wavelengths) {
+  return Guarded(false, [&] {
+    const auto patch = SampledPatch::Make(patches, gridSize, inks.size());
+    if (!patch) return false;
+    averages = patch->GetAverage();
+    if (!patch->IsEven(maxDeviation)) return false;
+    return spectrum.empty() || Exported(library, false, [&](TLibrary& tree) {
+             return PrintsColour(tree, inks, averages, MakeSpectrum(spectrum, wavelengths), maxDeltaE,
+                                 difference);
+           });
+  });
+}
+
 // ---- highlights ----
 
 std::pair<double, double> TQor_ProcGetBump(TProc* proc, const TQor::InkInfo& ink) {
   const std::pair<double, double> none(1, 1);
-  return Guarded(none, [&] {
-    auto* const measured = dynamic_cast<TProcData*>(proc);
-    return measured ? measured->GetBump(ink) : none;
-  });
+  return Guarded(none, [&] { return proc ? proc->GetBump(ink) : none; });
 }
 
 bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double cutoff) {
-  return Guarded(false, [&] {
-    auto* const measured = dynamic_cast<TProcData*>(proc);
-    return measured && measured->SetBump(ink, cutoff);
-  });
+  return Guarded(false, [&] { return proc && proc->SetBump(ink, cutoff); });
 }
 
 // ---- measured tables and averages ----

@@ -1,64 +1,151 @@
 #include "tqor/tqor_db.h"
-#include "api/exported.h"
+
+#include <algorithm>
+
+#include "api/exported_store.h"
+#include "api/exported_strategy.h"
+#include "devicelink/cached_profile.h"
 #include "devicelink/link_archive.h"
 #include "devicelink/tproc_link_fac.h"
 #include "process/tprocfac.h"
 
-// The device links of a library, by product and name.
+using TQor::ColTransfType;
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using Names = std::vector<std::string>;
 
 namespace {
 
-// Runs the body on the link factory.
-template <class Result, class Body>
-Result WithFactory(const LibraryHandle& handle, Result otherwise, Body&& body) {
-  return Exported(handle, otherwise, [&](TLibrary& library) {
-    const auto factory = library.GetProcLinkFac();
-    return factory ? body(*factory) : otherwise;
-  });
-}
+constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
+constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;
+constexpr InStore<&TLibrary::GetColTransfFac> WithStrategies;
 
-// Runs it on the link.
+// Runs the body on a device link.
 template <class Result, class Body>
 Result WithLink(const LibraryHandle& handle, const char* product, const char* name, Result otherwise,
                 Body&& body) {
-  return WithFactory(handle, otherwise, [&](TProcLinkFac& f) {
-    const auto link = f.FindProcLink(View(product), View(name));
+  return WithLinks(handle, otherwise, [&](TProcLinkFac& links) {
+    const auto link = links.FindProcLink(View(product), View(name));
     return link ? body(*link) : otherwise;
   });
 }
 
-// Asks the factory, which also knows what stands for an unknown link.
+// Asks the store of links, which also knows what stands for an unknown one.
 template <class Result>
 Result Ask(const LibraryHandle& handle, const char* product, const char* name,
            Result (TProcLinkFac::*get)(std::string_view, std::string_view) const) {
-  return WithFactory(handle, (TProcLinkFac().*get)({}, {}),
-                     [&](TProcLinkFac& f) { return (f.*get)(View(product), View(name)); });
+  return WithLinks(handle, (TProcLinkFac().*get)({}, {}),
+                   [&](TProcLinkFac& links) { return (links.*get)(View(product), View(name)); });
+}
+
+Names ListFor(const LibraryHandle& library, Names (TColTransfFac::*list)(std::string_view) const,
+              const char* resource) {
+  return WithStrategies(library, Names(), [&](TColTransfFac& s) { return (s.*list)(View(resource)); });
+}
+
+TColTransfFac::IntegrityIssues ToIssues(bool areExcluded) {
+  using enum TColTransfFac::IntegrityIssues;
+  return areExcluded ? excluded : ignored;
 }
 
 }  // namespace
+
+// ---- processes ----
+
+int TQorDB_ProcAdd(LibraryHandle library, const char* name, const char* type, double white, double full,
+                   int inks, int spectrumLength, const double* spectrum, const char* const* inkNames,
+                   const char* const* bookNames, int blackInk, int isComplete, int isProof,
+                   const TQor::ProcInfo& info) {
+  const bool hasNames = inks <= 0 || (inkNames && bookNames);
+  if (!hasNames || inks > kMostInks) return -1;
+  return WithProcesses(library, -1, [&](TProcFac& f) {
+    ProcHeader header = MakeProcHeader(info);
+    header.name = View(name);
+    header.type = View(type);
+    header.white = white;
+    header.full = full;
+    for (int i = 0; i < inks; ++i)
+      header.inks.push_back({std::string(View(inkNames[i])), std::string(View(bookNames[i]))});
+    if (spectrum) header.spectrum.assign(spectrum, spectrum + std::max(spectrumLength, 0));
+    header.kInk = blackInk;
+    header.isComplete = isComplete != 0;
+    header.isProof = isProof != 0;
+    return f.AddProc(std::move(header));
+  });
+}
+
+int TQorDB_ProcFlush(LibraryHandle library) {
+  return WithProcesses(library, -1, [](TProcFac& f) { return f.Flush(); });
+}
+
+int TQorDB_ProcRem(LibraryHandle library, const char* name, bool evenInUse) {
+  const auto inUse = evenInUse ? TProcFac::InUse::removeToo : TProcFac::InUse::keep;
+  return WithProcesses(library, -1, [&](TProcFac& f) { return f.RemoveProc(View(name), inUse); });
+}
+
+int TQorDB_ProcCopy(LibraryHandle library, const char* from, const char* to, bool overwrite) {
+  return WithProcesses(library, -1, [&](TProcFac& f) { return f.ProcCopy(View(from), View(to), overwrite); });
+}
+
+int TQorDB_ProcGetNrs(LibraryHandle library, const char* name) {
+  return WithProcesses(library, 0, [&](TProcFac& f) { return f.GetNrs(View(name)); });
+}
+
+std::vector<TQor::InkInfo> TQorDB_ProcInkInfo(LibraryHandle library, const char* name) {
+  return WithProcesses(library, std::vector<TQor::InkInfo>(),
+                       [&](TProcFac& f) { return f.GetProcInfo(View(name)); });
+}
+
+std::string TQorDB_ProcGetType(LibraryHandle library, const char* name) {
+  return WithProcesses(library, std::string(), [&](TProcFac& f) { return f.GetType(View(name)); });
+}
+
+std::string TQorDB_ProcGetPath(LibraryHandle library, const char* name) {
+  return WithProcesses(library, std::string(), [&](TProcFac& f) {
+    const auto proc = f.FindProc(View(name));
+    return proc ? Ostrel::ToUTF8String(proc->GetHeader().sourcePath) : std::string();
+  });
+}
+
+std::string TQorDB_ProcGetCachedICCProcName(LibraryHandle library, const char* name) {
+  return WithProcesses(library, std::string(), [&](TProcFac& f) {
+    const auto proc = f.MakeProc(View(name));
+    return proc ? Ostrel::ToUTF8String(GetCachedICCProcName(*proc)) : std::string();
+  });
+}
+
+std::vector<std::string> TQorDB_ProcScan(LibraryHandle library, const char* type) {
+  return WithProcesses(library, std::vector<std::string>(),
+                       [&](TProcFac& f) { return f.ScanProcesses({.type = std::string(View(type))}); });
+}
+
+bool TQorDB_ProcIsReferenced(LibraryHandle library, const char* name, TQor::ProcReferences* references) {
+  return WithProcesses(library, false,
+                       [&](TProcFac& f) { return f.IsProcReferenced(View(name), references); });
+}
+
+// ---- device links ----
 
 std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(LibraryHandle library, const char* product,
                                                             const char* source, const char* destination,
                                                             TQor::BlackGeneration blackMap,
                                                             TQor::RenderingIntent intent, bool onlyStored,
                                                             const TIlluminant* illuminant) {
-  return WithFactory(library, std::vector<std::shared_ptr<TProcLink>>(), [&](TProcLinkFac& f) {
-    return f.ListProcLinks({.product = std::string(View(product)),
-                            .source = std::string(View(source)),
-                            .destination = std::string(View(destination)),
-                            .blackMap = blackMap,
-                            .intent = intent,
-                            .illuminant = illuminant,
-                            .onlyStored = onlyStored});
+  return WithLinks(library, std::vector<std::shared_ptr<TProcLink>>(), [&](TProcLinkFac& links) {
+    return links.ListProcLinks({.product = std::string(View(product)),
+                                .source = std::string(View(source)),
+                                .destination = std::string(View(destination)),
+                                .blackMap = blackMap,
+                                .intent = intent,
+                                .illuminant = illuminant,
+                                .onlyStored = onlyStored});
   });
 }
 
 int TQorDB_ProcLinkCopy(LibraryHandle library, const char* product, const char* name, const char* newName,
                         const char* newProduct) {
-  return WithFactory(library, -1, [&](TProcLinkFac& f) {
-    return f.CopyProcessLink(View(product), View(name), View(newName), View(newProduct));
+  return WithLinks(library, -1, [&](TProcLinkFac& links) {
+    return links.CopyProcessLink(View(product), View(name), View(newName), View(newProduct));
   });
 }
 
@@ -83,8 +170,8 @@ int TQorDB_ProcLinkImport(LibraryHandle library, const char* archive, const char
 }
 
 int TQorDB_ProcLinkRemove(LibraryHandle library, const char* product, const char* name) {
-  return WithFactory(library, -1,
-                     [&](TProcLinkFac& f) { return f.DeleteProcLink(View(product), View(name)); });
+  return WithLinks(library, -1,
+                   [&](TProcLinkFac& links) { return links.DeleteProcLink(View(product), View(name)); });
 }
 
 bool TQorDB_ProcLinkRecalculate(LibraryHandle library, const char* product, const char* name) {
@@ -157,13 +244,92 @@ int TQorDB_ProcLinkSetUCPL(LibraryHandle library, const char* product, const cha
   });
 }
 
-bool TQorDB_ProcIsReferenced(LibraryHandle library, const char* name, TQor::ProcReferences* references) {
-  return Exported(library, false, [&](TLibrary& tree) {
-    const auto processes = tree.GetProcFac();
-    return processes && processes->IsProcReferenced(View(name), references);
+int TQorDB_ProcLinkGCRParIsReferenced(LibraryHandle library, const char* set) {
+  return WithLinks(library, 0,
+                   [&](TProcLinkFac& links) { return links.IsGCRParReferenced(View(set)) ? 1 : 0; });
+}
+
+// ---- strategies ----
+
+ColTransfType TQorDB_ColTransfGetType(LibraryHandle library, const char* name) {
+  return WithStrategies(library, ColTransfType::Unknown,
+                        [&](TColTransfFac& s) { return s.GetType(View(name)); });
+}
+
+bool TQorDB_ColTransfGetIsWriteProtected(LibraryHandle library, const char* name) {
+  return WithStrategies(library, false, [&](TColTransfFac& s) { return s.IsWriteProtected(View(name)); });
+}
+
+std::int64_t TQorDB_ColTransfGetLastModificationDate(LibraryHandle library, const char* name) {
+  return WithStrategies(library, std::int64_t{-1},
+                        [&](TColTransfFac& s) { return s.GetLastModificationDate(View(name)); });
+}
+
+int TQorDB_ColTransfGetRequiredEngineVersion(LibraryHandle library, const char* name) {
+  return WithStrategies(library, -1,
+                        [&](TColTransfFac& s) { return s.GetRequiredEngineVersion(View(name)); });
+}
+
+int TQorDB_ColTransfRemove(LibraryHandle library, const char* name) {
+  return WithStrategies(library, -1, [&](TColTransfFac& s) { return s.DeleteColTransf(View(name)); });
+}
+
+Names TQorDB_ColTransfList(LibraryHandle library, int inks, bool countsMcInks, const char* source,
+                           const char* destination, int engineVersion, ColTransfType type,
+                           TQor::InkSet inkSet, bool excludeIntegrityIssues) {
+  return WithStrategies(library, Names(), [&](TColTransfFac& s) {
+    return s.List(MakeCriteria(inks, countsMcInks, source, destination, engineVersion, type, inkSet),
+                  ToIssues(excludeIntegrityIssues));
   });
 }
 
-int TQorDB_ProcLinkGCRParIsReferenced(LibraryHandle library, const char* set) {
-  return WithFactory(library, 0, [&](TProcLinkFac& f) { return f.IsGCRParReferenced(View(set)) ? 1 : 0; });
+Names TQorDB_ColTransfListAll(LibraryHandle library, ColTransfType type, bool excludeIntegrityIssues) {
+  return WithStrategies(library, Names(),
+                        [&](TColTransfFac& s) { return s.ListAll(type, ToIssues(excludeIntegrityIssues)); });
+}
+
+Names TQorDB_ColTransfListAllWithIntegrityIssues(LibraryHandle library, ColTransfType type) {
+  return WithStrategies(library, Names(),
+                        [&](TColTransfFac& s) { return s.ListAllWithIntegrityIssues(type); });
+}
+
+Names TQorDB_ColTransfListForProfile(LibraryHandle library, const char* process) {
+  return ListFor(library, &TColTransfFac::ListForProfile, process);
+}
+
+Names TQorDB_ColTransfListForDstProcess(LibraryHandle library, const char* process) {
+  return ListFor(library, &TColTransfFac::ListForDstProcess, process);
+}
+
+Names TQorDB_ColTransfListForPL(LibraryHandle library, const char* product, const char* link) {
+  return WithStrategies(library, Names(),
+                        [&](TColTransfFac& s) { return s.ListForPL(View(product), View(link)); });
+}
+
+Names TQorDB_ColTransfListForGCRPar(LibraryHandle library, const char* set) {
+  return ListFor(library, &TColTransfFac::ListForGCRPar, set);
+}
+
+Names TQorDB_ColTransfListForDGC(LibraryHandle library, const char* curve) {
+  return ListFor(library, &TColTransfFac::ListForDGC, curve);
+}
+
+bool TQorDB_ColTransfProcLinkRefinementFileIsReferenced(LibraryHandle library, const char* refinement) {
+  return !ListFor(library, &TColTransfFac::ListForProcLinkRefinementFile, refinement).empty();
+}
+
+Names TQorDB_ColTransfListForInk(LibraryHandle library, const TQor::InkInfo& ink) {
+  return WithStrategies(library, Names(),
+                        [&](TColTransfFac& s) { return s.ListForInk(ink, WithProcessInks::yes); });
+}
+
+Names TQorDB_ColTransfListForReferencedInk(LibraryHandle library, const char* ink, const char* book) {
+  return WithStrategies(library, Names(), [&](TColTransfFac& s) {
+    return s.ListForInk({book, ink}, WithProcessInks::no);
+  });
+}
+
+Names TQorDB_ColTransfListForInkBook(LibraryHandle library, const char* book) {
+  return WithStrategies(library, Names(),
+                        [&](TColTransfFac& s) { return s.ListForInkBook(View(book), WithProcessInks::no); });
 }

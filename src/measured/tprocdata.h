@@ -37,8 +37,8 @@ class TProcData : public TProc {
   int SetChartName(std::string_view name) override;
   void SetProofer(std::string_view name) override;
   // By the names that the inks have by now.
-  std::pair<double, double> GetBump(const TQor::InkInfo& ink);
-  bool SetBump(const TQor::InkInfo& ink, double cutoff);
+  std::pair<double, double> GetBump(const TQor::InkInfo& ink) override;
+  bool SetBump(const TQor::InkInfo& ink, double cutoff) override;
 
   std::vector<std::vector<double>> DoGetGridCombinations() override;
 

@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "library/ink_limits.h"
@@ -131,8 +132,15 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual const char* GetChartName() const { return nullptr; }
   virtual int SetSpectrophotometerName(std::string_view) { return 0; }
   virtual int SetChartName(std::string_view) { return 0; }
+  // Up to which device value an ink prints, and its lightest measured level. Both are 1 for an ink that
+  // prints no lighter than it was measured, and for a process that is not measured.
+  virtual std::pair<double, double> GetBump(const TQor::InkInfo&) { return {1, 1}; }
+  virtual bool SetBump(const TQor::InkInfo&, double) { return false; }
 
   // ---- colours: tproc_convert.cpp ----
+  // The light to convert under: the given one or, for null, its own or else the library's default. Null when
+  // another one is given than its own.
+  const TIlluminant* ResolveIlluminant(const TIlluminant* given) const;
   // Null stands for the library's default.
   struct ToXYZPar {
     TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute;

@@ -25,6 +25,8 @@ constexpr int kBlock = 256;
 // Each thread adds to the common count in groups.
 constexpr int kCountedTogether = 16;
 
+bool IsD50(std::string_view illuminant) { return illuminant == "CIE Illuminant D50" || illuminant == "D50"; }
+
 // Whether the XYZ could be that of any light.
 bool IsColour(ColorIn xyz) {
   constexpr double kBrightest = 1e6;
@@ -215,7 +217,14 @@ int TProc::FromLabMWP(ColorIn lab, std::span<double> device, double& quality, co
   return FromXYZOneInit(xyz, device, quality, par);
 }
 
-// ---- whites ----
+// ---- lights and whites ----
+
+const TIlluminant* TProc::ResolveIlluminant(const TIlluminant* given) const {
+  const std::string& own = header_.illum;
+  if (!given) return own.empty() ? GetLibrary()->GetDefaultIlluminant() : GetLibrary()->GetIlluminant(own);
+  const std::string& name = given->GetName();
+  return own.empty() || own == name || (IsD50(own) && IsD50(name)) ? given : nullptr;
+}
 
 std::optional<TLabSpace> TProc::GetLabSpace(RenderingIntent intent, const TIlluminant* illuminant,
                                             const TObserver* observer, std::string_view caller) {

@@ -14,7 +14,6 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
-#include "tqor/measured.h"
 
 // What each road needs.
 
@@ -196,7 +195,7 @@ bool ConversionSetup::AddInputCurves() {
   for (Input& input : inputs_) {
     input.curve.mapped = input.ink;
     if (source_ != destination_) {
-      const auto [cutoff, lightest] = TQor_ProcGetBump(source_.get(), input.info);
+      const auto [cutoff, lightest] = source_->GetBump(input.info);
       input.curve.bump = {cutoff, lightest};
     }
     inks.push_back(std::move(input.curve));

@@ -1,6 +1,8 @@
-#include "library/rendering_intents.h"
+#include "tqor/rendering.h"
 
 #include <gtest/gtest.h>
+
+#include "library/rendering_intents.h"
 
 using TQor::RenderingIntent;
 
