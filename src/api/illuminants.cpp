@@ -18,7 +18,7 @@ int AddIlluminant(const TLibrary& library, std::span<const double> power, const 
       factory && !spectrum.GetError() ? factory->AddIlluminant(spectrum, name) : nullptr;
   if (!added) return -1;
   const fs::path file = library.GetPath("cmn", name, "ill", "w", FileName::encoded);
-  return file.empty() ? -1 : TIlluminantFactory::SaveIlluminant(*added, file);
+  return file.empty() ? -1 : factory->SaveIlluminant(*added, file);
 }
 
 }  // namespace

@@ -113,3 +113,5 @@ int TQor_ReloadConfig(LibraryHandle library) {
 TQor::QorVersionInfo TQor_GetQorVersionInfo(LibraryHandle library) {
   return Exported(library, TQor::QorVersionInfo(), [](TLibrary& l) { return l.ReadVersionInfo(); });
 }
+
+const char* TQor_VersionString() { return TLibrary::kEngine; }
