@@ -80,9 +80,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   TQor::SynchronizationResult SynchronizeICCProfiles();
   std::shared_ptr<TQor::SynchronizationBlocker> BlockSynchronization();
 
-  // Rises with every change of an ink or a process of this library, whoever made it, and with lights that
-  // other programs have changed. Who keeps what he makes of them notes the number before he asks for them,
-  // and makes it anew when the number has risen.
+  // Rises with every change of an ink, a process or a light of this library, whoever made it. Who keeps what
+  // he makes of them notes the number before he asks for them, and makes it anew when the number has risen.
   int GetChangeNumber() const { return changeNumber_; }
   void RaiseChangeNumber() { ++changeNumber_; }  // after the change
 
