@@ -1,33 +1,150 @@
 #include "tqor/cloud_exchange.h"
+
 #include "api/exported.h"
 #include "cloud/cloud_metadata.h"
+#include "cloud/stored_credentials.h"
 #include "cloud/tcloudapi.h"
 #include "exchange/object_owners.h"
 #include "exchange/object_reference.h"
+#include "exchange/repository_objects.h"
 #include "exchange/tscreen.h"
-#include "ink/database/tinkdatabase.h"
-#include "platform/text/pairs.h"
-
-// Colour objects that a library shares through a repository, for hosts.
 
 using Cloud::BasicUbaInfo;
+using Cloud::CheckCredentialsResult;
+using Cloud::ListOfUsersForUBAResult;
 using Cloud::Role;
 using Cloud::UserInfo;
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
+using Manager = TQorVanuCloudConnectionManager;
 using Progress = TQor_CloudProgress;
 using TQor::GetCachedCloudMetaData;
 using TQor::MeasurementCondition;
 using TQor::TCloudAPI;
+using TQor::VanuCloudCredentialsType;
 using namespace TQor::Cloud;
 using Key = TColorObjectTypeNameAndUBA;
 
 namespace {
 
-constexpr int kDone = 200;
-
 bool IsIncomplete(const Key& key) { return key.name.empty() || key.accountInfo.IsIncomplete(); }
 
 }  // namespace
+
+// ---- signing in ----
+
+Manager::TQorVanuCloudConnectionManager(LibraryHandle library)
+    : library_(library ? library->Get() : nullptr) {}
+
+TVanuCloudCredentials Manager::GetCredentialsForType(Kind kind) const {
+  return GetCredentialsOfKind(library_, kind);
+}
+
+CheckCredentialsResult Manager::CheckCredentials(const std::string& domain, const std::string& token) {
+  return Guarded(CheckCredentialsResult::Unreachable,
+                 [&] { return TCloudAPI(TVanuCloudCredentials(domain, token)).CheckCredentials(); });
+}
+
+CheckCredentialsResult Manager::CheckCurrentCredentials(Kind kind) const {
+  return Exported(library_, CheckCredentialsResult::Missing, [&](TLibrary&) {
+    const TVanuCloudCredentials credentials = GetCredentialsForType(kind);
+    if (credentials.CloudDomain.empty() || credentials.GetToken().empty())
+      return CheckCredentialsResult::Missing;
+    return TCloudAPI(credentials).CheckCredentials();
+  });
+}
+
+TQorVanuCloudCredentials Manager::GetCredentials(Kind kind) const {
+  return Exported(library_, TQorVanuCloudCredentials("", ""), [&](TLibrary&) {
+    const TVanuCloudCredentials credentials = GetCredentialsForType(kind);
+    return TQorVanuCloudCredentials(credentials.CloudDomain, credentials.GetToken());
+  });
+}
+
+VanuCloudCredentialsType Manager::GetCurrentVanuCloudCredentialsType() const {
+  return Exported(library_, VanuCloudCredentialsType::Stored,
+                  [](TLibrary& library) { return library.GetCredentialsType(); });
+}
+
+namespace {
+
+void SetSession(const std::shared_ptr<TLibrary>& library, const TVanuCloudCredentials& credentials) {
+  Exported(library, false, [&](TLibrary& l) { return l.SetSessionCredentials(credentials), true; });
+}
+
+template <class Change>
+bool ChangeStored(const std::shared_ptr<TLibrary>& library, Change change) {
+  return Exported(library, false, [&](TLibrary&) { return change(TStoredCloudCredentialsManager(library)); });
+}
+
+}  // namespace
+
+void Manager::SetSessionCredentials(const std::string& domain, const std::string& token) const {
+  SetSession(library_, {domain, token});
+}
+
+void Manager::SetSessionCredentials(const std::string& domain,
+                                    const std::map<std::string, std::string>& arguments) const {
+  SetSession(library_, {domain, arguments});
+}
+
+void Manager::ClearSessionCredentials() const {
+  Exported(library_, false, [](TLibrary& library) { return library.UseStoredCredentials(), true; });
+}
+
+bool Manager::SetStoredCredentials(const std::string& domain, const std::string& token) const {
+  return ChangeStored(library_, [&](const auto& store) { return store.SetStoredCredentials(domain, token); });
+}
+
+bool Manager::EnableStoredCredentials() const {
+  return ChangeStored(library_, [](const auto& store) { return store.EnableStoredCredentials(); });
+}
+
+bool Manager::DisableStoredCredentials() const {
+  return ChangeStored(library_, [](const auto& store) { return store.DisableStoredCredentials(); });
+}
+
+bool Manager::GetStoredCredentialsEnabled() const {
+  return ChangeStored(library_, [](const auto& store) { return store.GetStoredCredentialsEnabled(); });
+}
+
+UserInfo Manager::GetUserInfo(const std::string& domain, const std::string& token) const {
+  return Guarded(UserInfo(), [&] { return TCloudAPI(TVanuCloudCredentials(domain, token)).GetUserInfo(); });
+}
+
+UserInfo Manager::GetUserInfo(Kind kind) const {
+  return Exported(library_, UserInfo(),
+                  [&](TLibrary&) { return TCloudAPI(GetCredentialsForType(kind)).GetUserInfo(); });
+}
+
+std::vector<std::string> Manager::GetGroupMembership() const {
+  return Exported(library_, std::vector<std::string>(),
+                  [](TLibrary& library) { return TCloudAPI(library).GetGroupMembership(); });
+}
+
+std::vector<std::string> Manager::GetPrincipals() const {
+  return Exported(library_, std::vector<std::string>(),
+                  [](TLibrary& library) { return TCloudAPI(library).GetPrincipals(); });
+}
+
+std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> TQor_GetListOfUsersForUBA(
+    LibraryHandle library, const Cloud::BasicUbaInfo& account, const Cloud::PagingSettings& paging,
+    int* total, std::optional<Cloud::UserType> type, const std::string& text) {
+  using enum ListOfUsersForUBAResult;
+  if (!library) return {NoLocalLibrary, {}};
+  return Exported(library, std::pair(RequestFailed, std::vector<UserInfo>()), [&](TLibrary& l) {
+    return TCloudAPI(l).GetListOfUsersForAccount(account, paging, total, type, text);
+  });
+}
+
+std::vector<Cloud::UbaInfo> TQor_ListVanuCloudAccounts(LibraryHandle library,
+                                                       Cloud::CloudAccountFilter filter) {
+  return Exported(library, std::vector<Cloud::UbaInfo>(),
+                  [&](TLibrary& l) { return TCloudAPI(l).ListAccounts(filter); });
+}
+
+bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {
+  return Exported(library, false, [&](TLibrary& l) { return l.HasHpResources(subfolder); });
+}
 
 // ---- copies in the library ----
 
@@ -67,24 +184,6 @@ bool TQor_ColorObjectIsUpToDateWithCloud(LibraryHandle library, const std::strin
 
 // ---- what the repository has ----
 
-namespace {
-
-// A copy of another object that has the same name counts as none.
-TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
-                                              std::shared_ptr<TColorObjectInfo> object) {
-  const auto copy = GetCachedCloudMetaData(library, object->name, object->type);
-  if (!copy || copy->nodeId != object->nodeId || copy->accountInfo.accountId != object->accountInfo.accountId)
-    return {std::move(object)};
-  const bool isNewer = object->lastModifiedDate > copy->lastUploaded;
-  // Books know what was changed of them, by single inks.
-  const bool hasChanges = object->type == ColorObjectType::InkBook
-                              ? library.GetInkDatabase()->CachedCloudBookHasLocalChanges(object->name)
-                              : copy->HasLocalChanges();
-  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded, hasChanges};
-}
-
-}  // namespace
-
 bool TQor_CloudColorObjectExists(LibraryHandle library, const Key& key) {
   return Exported(library, false,
                   [&](TLibrary& l) { return !IsIncomplete(key) && TCloudAPI(l).ColorObjectExists(key); });
@@ -92,21 +191,15 @@ bool TQor_CloudColorObjectExists(LibraryHandle library, const Key& key) {
 
 TColorObjectInfoWithLocalState TQor_GetCloudColorObjectInfo(LibraryHandle library, const Key& key) {
   return Exported(library, TColorObjectInfoWithLocalState(), [&](TLibrary& l) {
-    auto object = IsIncomplete(key) ? nullptr : TCloudAPI(l).GetColorObjectInfo(key);
-    return object ? WithLocalState(l, std::move(object)) : TColorObjectInfoWithLocalState();
+    return IsIncomplete(key) ? TColorObjectInfoWithLocalState() : FindRepositoryObject(l, key);
   });
 }
 
 std::vector<TColorObjectInfoWithLocalState> TQor_ListAllCloudColorObjects(LibraryHandle library,
                                                                           ColorObjectType type,
                                                                           const std::string& accountId) {
-  return Exported(library, std::vector<TColorObjectInfoWithLocalState>(), [&](TLibrary& l) {
-    std::vector<TColorObjectInfoWithLocalState> list;
-    auto [objects, status] = TCloudAPI(l).ListAllColorObjects(accountId, type, false);
-    if (status != kDone) return list;
-    for (auto& object : objects) list.push_back(WithLocalState(l, std::move(object)));
-    return list;
-  });
+  return Exported(library, std::vector<TColorObjectInfoWithLocalState>(),
+                  [&](TLibrary& l) { return ListRepositoryObjects(l, type, accountId); });
 }
 
 // ---- fetching, publishing and deleting ----
@@ -254,33 +347,16 @@ ChangeAccessRightsResult TQor_SetAccessRightsForCloudColorObjectAndUsers(
 
 // ---- settings of an account ----
 
-namespace {
-
-constexpr std::pair<int, SetHpColorResourcesFlagResult> kFlagResults[] = {
-    {kDone, SetHpColorResourcesFlagResult::Success}, {404, SetHpColorResourcesFlagResult::NotFound}};
-constexpr std::pair<int, SetPantoneMeasurementConditionResult> kConditionResults[] = {
-    {kDone, SetPantoneMeasurementConditionResult::Success},
-    {401, SetPantoneMeasurementConditionResult::NotAuthorized},
-    {403, SetPantoneMeasurementConditionResult::Forbidden},
-    {404, SetPantoneMeasurementConditionResult::NotFound}};
-
-}  // namespace
-
 std::pair<bool, SetHpColorResourcesFlagResult> TQor_GetHpColorResourceFlag(LibraryHandle library,
                                                                            const BasicUbaInfo& account) {
-  using enum SetHpColorResourcesFlagResult;
-  return Exported(library, std::pair(false, Failed), [&](TLibrary& l) {
-    const auto [isSet, status] = TCloudAPI(l).GetHpColorResourceFlag(account);
-    return std::pair(isSet, SecondOf(kFlagResults, status, Failed));
-  });
+  return Exported(library, std::pair(false, SetHpColorResourcesFlagResult::Failed),
+                  [&](TLibrary& l) { return TCloudAPI(l).GetHpColorResourceFlag(account); });
 }
 
 SetHpColorResourcesFlagResult TQor_SetHpColorResourceFlag(LibraryHandle library,
                                                           const BasicUbaInfo& account) {
-  using enum SetHpColorResourcesFlagResult;
-  return Exported(library, Failed, [&](TLibrary& l) {
-    return TCloudAPI(l).SetHpColorResourceFlag(account) == kDone ? Success : Failed;
-  });
+  return Exported(library, SetHpColorResourcesFlagResult::Failed,
+                  [&](TLibrary& l) { return TCloudAPI(l).SetHpColorResourceFlag(account); });
 }
 
 MeasurementCondition TQor_GetPantoneMeasurementCondition(LibraryHandle library, const BasicUbaInfo& account) {
@@ -292,10 +368,7 @@ MeasurementCondition TQor_GetPantoneMeasurementCondition(LibraryHandle library, 
 
 SetPantoneMeasurementConditionResult TQor_SetPantoneMeasurementCondition(
     LibraryHandle library, const BasicUbaInfo& account, const MeasurementCondition& condition) {
-  using enum SetPantoneMeasurementConditionResult;
-  if (condition < MeasurementCondition::M0 || condition > MeasurementCondition::M3) return Failed;
-  return Exported(library, Failed, [&](TLibrary& l) {
-    return SecondOf(kConditionResults, TCloudAPI(l).SetPantoneMeasurementCondition(account, condition),
-                    Failed);
+  return Exported(library, SetPantoneMeasurementConditionResult::Failed, [&](TLibrary& l) {
+    return TCloudAPI(l).SetPantoneMeasurementCondition(account, condition);
   });
 }

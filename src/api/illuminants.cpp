@@ -11,14 +11,15 @@ namespace {
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
-int AddIlluminant(const TLibrary& library, std::span<const double> power, const char* name) {
+int AddIlluminant(TLibrary& library, std::span<const double> power, const char* name) {
   const auto factory = library.GetIlluminantFactory();
   const TSpectrum spectrum(power);
   const TIlluminant* const added =
       factory && !spectrum.GetError() ? factory->AddIlluminant(spectrum, name) : nullptr;
   if (!added) return -1;
+  library.RaiseChangeNumber();
   const fs::path file = library.GetPath("cmn", name, "ill", "w", FileName::encoded);
-  return file.empty() ? -1 : TIlluminantFactory::SaveIlluminant(*added, file);
+  return file.empty() ? -1 : factory->SaveIlluminant(*added, file);
 }
 
 }  // namespace

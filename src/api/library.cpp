@@ -1,12 +1,79 @@
 #include <algorithm>
+#include <functional>
+#include <optional>
 
 #include "api/exported.h"
 #include "devicelink/tproc_link_fac.h"
+#include "library/shared_library.h"
 #include "library/tconfig.h"
+#include "library/tlibraryfactory.h"
 #include "platform/text/words.h"
 #include "process/tprocfac.h"
 
+using TQor::InitError;
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
+
+LibraryHandle TQor_Init(const std::string& root, const std::string& curveRoot, InitError* error,
+                        bool synchronize, bool forceNew) {
+  InitError status = InitError::NotLoaded;
+  LibraryHandle library = Guarded(LibraryHandle(), [&] {
+    return TLibraryFactory::Instance().GetLibrary(
+        {Ostrel::FromUTF8String(root), Ostrel::FromUTF8String(curveRoot), synchronize, forceNew}, status);
+  });
+  if (error) *error = status;
+  return library;
+}
+
+void TQor_CheckDataTree(const std::string& root, const std::string& curveRoot, InitError* error) {
+  TQor_Init(root, curveRoot, error);
+}
+
+// ---- one library for the whole program ----
+
+namespace {
+
+// What the host throws goes to the error list.
+std::function<void()> Guard(std::function<void()> callback) {
+  if (!callback) return nullptr;
+  return [callback = std::move(callback)] {
+    Guarded(false, [&] {
+      callback();
+      return true;
+    });
+  };
+}
+
+}  // namespace
+
+int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id) {
+  return static_cast<int>(Guarded(InitError::NotLoaded, [&] {
+    SharedLibrary& shared = SharedLibrary::Instance();
+    return handlers ? shared.Register({Guard(handlers->beforeChange), Guard(handlers->afterChange)}, *id)
+                    : shared.Use();
+  }));
+}
+
+int TQor_InitQorRootDirSpec(const char* root, const char* curveRoot,
+                            const TQor_RootDirChangeHandlers* handlers, int* id) {
+  if (!root) return -1;
+  return Guarded(-1, [&] {
+    SharedLibrary::Instance().SetRoots(
+        Ostrel::FromUTF8String(root),
+        curveRoot ? std::optional(Ostrel::FromUTF8String(curveRoot)) : std::nullopt);
+    return TQor_Init(handlers, id);
+  });
+}
+
+int TQor_End(int id) {
+  SharedLibrary::Instance().End(id);
+  return 0;
+}
+
+int TQor_NeedTQorEnd() { return SharedLibrary::Instance().IsNeeded(); }
+
+LibraryHandle TQor_GetLib() { return SharedLibrary::Instance().Get(); }
+
+// ---- the tree ----
 
 namespace {
 
@@ -71,6 +138,8 @@ int TQor_MakeProduct(LibraryHandle library, const char* subfolder) {
                   [&](TLibrary& l) { return l.MakeProduct(View(subfolder), TLibrary::Areas::both); });
 }
 
+// ---- changes of other programs ----
+
 bool TQor_NeedsSynchronize(LibraryHandle library) {
   return Exported(library, false, [](TLibrary& l) { return l.NeedsSynchronize(); });
 }
@@ -99,6 +168,8 @@ bool TQor_DisableDBSearch(LibraryHandle library, bool disable) {
   });
 }
 
+// ---- configuration and versions ----
+
 int TQor_GetConfigItem(LibraryHandle library, const char* topic, const char* key, int otherwise) {
   return Exported(library, otherwise, [&](TLibrary& l) {
     const auto config = l.GetConfig();
@@ -113,3 +184,5 @@ int TQor_ReloadConfig(LibraryHandle library) {
 TQor::QorVersionInfo TQor_GetQorVersionInfo(LibraryHandle library) {
   return Exported(library, TQor::QorVersionInfo(), [](TLibrary& l) { return l.ReadVersionInfo(); });
 }
+
+const char* TQor_VersionString() { return TLibrary::kEngine; }

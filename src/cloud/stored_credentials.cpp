@@ -84,3 +84,12 @@ bool TStoredCloudCredentialsManager::SetEnabled(bool enabled) const {
   stored->enabled = enabled;
   return Write(*stored);
 }
+
+TVanuCloudCredentials GetCredentialsOfKind(const std::shared_ptr<TLibrary>& library,
+                                           std::optional<TQor::VanuCloudCredentialsType> kind) {
+  using enum TQor::VanuCloudCredentialsType;
+  const auto current = library->GetCredentialsType();
+  if (kind.value_or(current) == Stored) return TStoredCloudCredentialsManager(library).GetStoredCredentials();
+  const auto session = current == Session ? library->GetSessionCredentials() : nullptr;
+  return session ? *session : TVanuCloudCredentials("", "");
+}

@@ -6,6 +6,7 @@
 
 #include "cloud/credentials.h"
 #include "platform/files/paths.h"
+#include "tqor/cloud_credentials.h"
 
 class FileLock;
 class TLibrary;
@@ -43,3 +44,8 @@ class TStoredCloudCredentialsManager {
 
   std::shared_ptr<TLibrary> library_;
 };
+
+// Those of that kind, without one those that the library uses now. Stored ones are read again: the library
+// may have read them before another program changed them. Empty for a session that there is not.
+TVanuCloudCredentials GetCredentialsOfKind(const std::shared_ptr<TLibrary>& library,
+                                           std::optional<TQor::VanuCloudCredentialsType> kind);

@@ -138,11 +138,12 @@ class TCloudAPI {
   ::Cloud::UserInfo GetUserInfo() const;
   std::vector<::Cloud::UbaInfo> ListAccounts(::Cloud::CloudAccountFilter filter) const;
 
-  // Statuses as the repository gives them; 400 for an incomplete account.
-  std::pair<bool, int> GetHpColorResourceFlag(const Account& account) const;
-  int SetHpColorResourceFlag(const Account& account) const;
+  // These fail for an incomplete account.
+  std::pair<bool, Cloud::SetHpColorResourcesFlagResult> GetHpColorResourceFlag(const Account& account) const;
+  Cloud::SetHpColorResourcesFlagResult SetHpColorResourceFlag(const Account& account) const;
   MeasurementCondition GetPantoneMeasurementCondition(const Account& account) const;
-  int SetPantoneMeasurementCondition(const Account& account, MeasurementCondition condition) const;
+  Cloud::SetPantoneMeasurementConditionResult SetPantoneMeasurementCondition(
+      const Account& account, MeasurementCondition condition) const;
 
   // PreconditionFailed when an id is given and another object has the name by now.
   Cloud::DeleteResult DeleteColorObject(const Key& key, const std::string& nodeId) const;

@@ -25,12 +25,14 @@ using Cloud::AdminRightsResult;
 using Cloud::ChangeAccessRightsResult;
 using Cloud::DeleteResult;
 using Cloud::EditRightsResult;
+using ConditionResult = Cloud::SetPantoneMeasurementConditionResult;
+using FlagResult = Cloud::SetHpColorResourcesFlagResult;
 using Users = std::map<UserInfo, Role>;
 
 namespace {
 
-constexpr int kDone = 200, kIncomplete = 400, kNotAuthorized = 401, kForbidden = 403, kNotFound = 404,
-              kNotTheOne = 412, kUnavailable = 503;
+constexpr int kDone = 200, kNotAuthorized = 401, kForbidden = 403, kNotFound = 404, kNotTheOne = 412,
+              kUnavailable = 503;
 constexpr Role kRoles[] = {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users};
 
 ::Cloud::Response Send(const Request& request) { return (*request)().get(); }
@@ -208,17 +210,19 @@ constexpr const char *kHpResources = "hpColorResource", *kPantoneCondition = "pa
 
 }  // namespace
 
-std::pair<bool, int> TCloudAPI::GetHpColorResourceFlag(const Account& account) const {
-  if (account.IsIncomplete()) return {false, kIncomplete};
+std::pair<bool, FlagResult> TCloudAPI::GetHpColorResourceFlag(const Account& account) const {
+  using enum FlagResult;
+  if (account.IsIncomplete()) return {false, Failed};
   const auto repository = connection_->GetRepoAPI(account.repositoryId);
   const int status = Send(repository.GetProperty(::Cloud::CalibrationRoot(), kHpResources)).status();
-  return {status == kDone, status};
+  return {status == kDone, status == kDone ? Success : status == kNotFound ? NotFound : Failed};
 }
 
-int TCloudAPI::SetHpColorResourceFlag(const Account& account) const {
-  if (account.IsIncomplete()) return kIncomplete;
+FlagResult TCloudAPI::SetHpColorResourceFlag(const Account& account) const {
+  if (account.IsIncomplete()) return FlagResult::Failed;
   const auto repository = connection_->GetRepoAPI(account.repositoryId);
-  return Send(repository.SetProperty(::Cloud::CalibrationRoot(), {kHpResources, true})).status();
+  const auto answer = Send(repository.SetProperty(::Cloud::CalibrationRoot(), {kHpResources, true}));
+  return answer.status() == kDone ? FlagResult::Success : FlagResult::Failed;
 }
 
 MeasurementCondition TCloudAPI::GetPantoneMeasurementCondition(const Account& account) const {
@@ -232,11 +236,17 @@ MeasurementCondition TCloudAPI::GetPantoneMeasurementCondition(const Account& ac
   return found.result().is_string() ? MeasurementConditionFromName(found.result().get<std::string>()) : None;
 }
 
-int TCloudAPI::SetPantoneMeasurementCondition(const Account& account, MeasurementCondition condition) const {
-  if (account.IsIncomplete()) return kIncomplete;
+ConditionResult TCloudAPI::SetPantoneMeasurementCondition(const Account& account,
+                                                          MeasurementCondition condition) const {
+  using enum ConditionResult;
+  constexpr std::pair<int, ConditionResult> kResults[] = {
+      {kDone, Success}, {kNotAuthorized, NotAuthorized}, {kForbidden, Forbidden}, {kNotFound, NotFound}};
+  if (account.IsIncomplete() || condition < MeasurementCondition::M0 || condition > MeasurementCondition::M3)
+    return Failed;
   const auto repository = connection_->GetRepoAPI(account.repositoryId);
   const Property property{kPantoneCondition, MeasurementConditionToName(condition)};
-  return Send(repository.SetProperty(::Cloud::CalibrationRoot(), property)).status();
+  return SecondOf(kResults, Send(repository.SetProperty(::Cloud::CalibrationRoot(), property)).status(),
+                  Failed);
 }
 
 // ---- removing ----

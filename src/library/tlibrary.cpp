@@ -12,14 +12,12 @@
 
 namespace {
 
-constexpr std::string_view kVersion = "Qor V25.03";
-
 // What the process prints of errors and of what it does.
 void InitLogging() {
   const bool printsErrors = !lognam("TQOR_ENABLE_ERROR").empty();
   SetMessageLevels(printsErrors ? 1 : 3, printsErrors ? 0 : 5);
   const bool debugs = !lognam("TQOR_ENABLE_DEBUG").empty();
-  if (!dbg_switch(debugs) && debugs) dbg(kVersion);
+  if (!dbg_switch(debugs) && debugs) dbg(TLibrary::kEngine);
 }
 
 std::string ExtensionOf(std::string_view name) {
@@ -44,8 +42,6 @@ fs::path FoldersOf(std::string_view subfolder) {
 }
 
 }  // namespace
-
-const char* TQor_VersionString() { return kVersion.data(); }
 
 fs::path NormalizeRootPath(const fs::path& path) {
   const fs::path normal = path.lexically_normal();
@@ -147,6 +143,14 @@ int TLibrary::MakeProduct(std::string_view subfolder, Areas areas) const {
     return IsDirectory(folder);
   };
   return (areas == Areas::onlyWritable || make("r")) && make("w") ? 0 : -1;
+}
+
+bool TLibrary::HasHpResources(std::string_view subfolder) const {
+  boost::system::error_code error;
+  fs::directory_iterator entry(GetPath(subfolder, {}, {}, "r"), error);
+  for (; !error && entry != fs::directory_iterator(); entry.increment(error))
+    if (entry->path().filename().native().starts_with("HPI")) return true;
+  return false;
 }
 
 bool TLibrary::RemoveFile(const fs::path& path) {

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,6 +49,8 @@ struct FoundFile {
 // hides the file of that name in "r". In the name of a subfolder a full stop separates levels: "idb.json".
 class TLibrary : public std::enable_shared_from_this<TLibrary> {
  public:
+  static constexpr char kEngine[] = "Qor V25.03";
+
   // Examines the folders only.
   TLibrary(const fs::path& root, const fs::path& curveRoot);
   ~TLibrary();
@@ -79,8 +80,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   TQor::SynchronizationResult SynchronizeICCProfiles();
   std::shared_ptr<TQor::SynchronizationBlocker> BlockSynchronization();
 
-  // Rises with every change of an ink or a process of this library, whoever made it. Who keeps what he makes
-  // of them notes the number before he asks for them, and makes it anew when the number has risen.
+  // Rises with every change of an ink, a process or a light of this library, whoever made it. Who keeps what
+  // he makes of them notes the number before he asks for them, and makes it anew when the number has risen.
   int GetChangeNumber() const { return changeNumber_; }
   void RaiseChangeNumber() { ++changeNumber_; }  // after the change
 
@@ -109,6 +110,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Makes the subfolder where it is missing; 0 or -1.
   enum class Areas { both, onlyWritable };
   int MakeProduct(std::string_view subfolder, Areas areas) const;
+  // Whether the read area has something in that subfolder whose name begins with "HPI".
+  bool HasHpResources(std::string_view subfolder) const;
   static bool RemoveFile(const fs::path& path);
   static bool RemoveDirectoryTree(const fs::path& path);
 
@@ -160,9 +163,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Comes last, so that a failed load leaves the tree as it was.
   void MakeCloudFolder() const;
   bool IsSynchronizationBlocked() const;
-  // What other programs may change, in the order in which it is taken over.
-  struct SharedStore;
-  static std::span<const SharedStore> GetSharedStores();
 
   const fs::path root_, curveRoot_;
   TQor::InitError status_ = TQor::InitError::None;
@@ -177,6 +177,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Of all that belong to one opening of the tree.
   std::shared_ptr<std::recursive_mutex> loading_ = std::make_shared<std::recursive_mutex>();
   mutable std::mutex storesMutex_;
+  struct StoreKind;  // how each of them loads, follows other programs and unloads: stores/store_kinds.cpp
   struct Stores {
     ~Stores();
 
@@ -199,11 +200,12 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   template <class Store>
   std::shared_ptr<Store> Get(std::shared_ptr<Store> Stores::*place) const;
   template <class Store>
-  void Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
+  int Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store);
   std::shared_ptr<Stores> GetStores() const;  // null after the unloading
 
-  // The tree as it is opened once more. Nothing in there knows this library, so that both can go.
-  const TLibrary& Reopen() const;
+  // The tree as it is opened once more; null for stores that are going. Nothing in there knows this library,
+  // so that both can go.
+  const TLibrary* Reopen() const;
   mutable std::mutex reopeningMutex_;
   mutable std::shared_ptr<TLibrary> reopened_;
 

@@ -3,6 +3,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 
 using TQor::InitError;
 
@@ -27,7 +28,7 @@ TLibraryFactory& TLibraryFactory::Instance() {
   return factory;
 }
 
-std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(Wish wish, InitError& error) {
+std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(Wish wish, InitError& error) try {
   wish.root = NormalizeRootPath(wish.root);
   if (wish.root.empty()) {
     error = InitError::NoAreas;
@@ -47,6 +48,10 @@ std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(Wish wish, InitError& e
   if (!wish.forceNew)
     if (auto opened = place->opened.lock()) return Reuse(*place, std::move(opened), wish, error);
   return Open(place, wish, error);
+} catch (const std::exception& failure) {
+  error_mess_fl(failure.what());
+  error = InitError::NotLoaded;
+  return nullptr;
 }
 
 bool TLibraryFactory::IsShared(const std::shared_ptr<TQorLibrary>& handle) {

@@ -16,6 +16,7 @@ class TLibraryFactory {
     fs::path root, curveRoot;
     bool synchronize = false, forceNew = false;
   };
+  // Null for a library that does not open, and the error tells why. Nothing is thrown.
   std::shared_ptr<TQorLibrary> GetLibrary(Wish wish, TQor::InitError& error);
 
   // Whether others hold this library, too, or a copy of its handle.

@@ -2,24 +2,15 @@
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
-#include "curve/tcurvefactory.h"
-#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
-#include "devicelink/black/tproc_link_gcr_par_fac.h"
-#include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
-#include "ink/trealpitcache.h"
-#include "inklimit/tinklimitfac.h"
 #include "library/json_files.h"
-#include "library/tconfig.h"
-#include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/files/files.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
+#include "stores/store_kind.h"
 
 // Filling and emptying the stores of a library.
 
@@ -37,22 +28,6 @@ thread_local int Unloading::depth = 0;
 
 }  // namespace
 
-template <class Store>
-std::shared_ptr<Store> TLibrary::Get(std::shared_ptr<Store> Stores::*place) const {
-  if (const auto stores = GetStores()) {
-    const std::scoped_lock lock(storesMutex_);
-    return stores.get()->*place;
-  }
-  return Unloading::depth > 0 ? nullptr : Reopen().Get(place);
-}
-
-template <class Store>
-void TLibrary::Put(std::shared_ptr<Store> Stores::*place, std::shared_ptr<Store> store) {
-  // The store that was there goes after the lock.
-  const std::scoped_lock lock(storesMutex_);
-  (stores_.get()->*place).swap(store);
-}
-
 std::shared_ptr<TLibrary::Stores> TLibrary::GetStores() const {
   const std::scoped_lock lock(storesMutex_);
   return isUnloaded_ ? formerStores_.lock() : stores_;
@@ -65,12 +40,15 @@ bool TLibrary::IsLoaded() const {
 
 std::shared_ptr<const void> TLibrary::StayLoaded() const {
   const auto stores = GetStores();
-  return stores ? stores : Reopen().StayLoaded();
+  if (stores) return stores;
+  const TLibrary* const reopened = Reopen();
+  return reopened ? reopened->StayLoaded() : nullptr;
 }
 
-const TLibrary& TLibrary::Reopen() const {
+const TLibrary* TLibrary::Reopen() const {
+  if (Unloading::depth > 0) return nullptr;
   const std::scoped_lock lock(reopeningMutex_);
-  if (reopened_) return *reopened_;
+  if (reopened_) return reopened_.get();
   const auto library = std::make_shared<TLibrary>(root_, curveRoot_);
   // Resources of both work together.
   library->illuminants_ = illuminants_;
@@ -83,24 +61,8 @@ const TLibrary& TLibrary::Reopen() const {
     library->Unload();
     library->isUnloaded_ = false;  // once is enough
   }
-  return *(reopened_ = library);
+  return (reopened_ = library).get();
 }
-
-std::shared_ptr<TConfig> TLibrary::GetConfig() const { return Get(&Stores::config); }
-std::shared_ptr<TInkDatabase> TLibrary::GetInkDatabase() const { return Get(&Stores::inks); }
-std::shared_ptr<TProcFac> TLibrary::GetProcFac() const { return Get(&Stores::processes); }
-std::shared_ptr<TInkLimitFac> TLibrary::GetInkLimitFac() const { return Get(&Stores::inkLimits); }
-std::shared_ptr<TProcLinkFac> TLibrary::GetProcLinkFac() const { return Get(&Stores::links); }
-std::shared_ptr<TProcLinkGCRParFac> TLibrary::GetGCRParFac() const { return Get(&Stores::blackGeneration); }
-std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> TLibrary::GetBlackGenerationPresetFac() const {
-  return Get(&Stores::blackGenerationPresets);
-}
-std::shared_ptr<TProcLinkRefinementFactory> TLibrary::GetProcLinkRefinementFactory() const {
-  return Get(&Stores::linkRefinements);
-}
-std::shared_ptr<TRealPitCache> TLibrary::GetRealPitCache() const { return Get(&Stores::dotGains); }
-std::shared_ptr<TCurveFactory> TLibrary::GetCurveFactory() const { return Get(&Stores::curves); }
-std::shared_ptr<TColTransfFac> TLibrary::GetColTransfFac() const { return Get(&Stores::strategies); }
 
 std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(*loading_); }
 
@@ -111,45 +73,13 @@ void TLibrary::Load() {
     formerStores_.reset();
   }
   dbg("Loading Qor Database on " + Ostrel::ToUTF8String(root_) + ":");
-  ReloadConfig();
   LoadStoredCloudCredentials();
-  dbg("Loading Curves...");
-  Put(&Stores::dotGains, std::make_shared<TRealPitCache>(shared_from_this()));
-  Put(&Stores::curves, std::make_shared<TCurveFactory>(shared_from_this()));
-  if (CreateIlluminantAndObserverFactory() != 0) {
+  for (const StoreKind& kind : StoreKind::All()) {
+    if (!kind.loading.empty()) dbg(kind.loading);
+    if (kind.load(*this) == 0) continue;
     status_ = TQor::InitError::NotLoaded;
     return;
   }
-  dbg("Loading Inks and Ink Books...");
-  Put(&Stores::inks, TInkDatabase::Create(shared_from_this()));
-  dbg("Loading Profiles...");
-  const auto processes = std::make_shared<TProcFac>();
-  processes->SetLibrary(shared_from_this());
-  Put(&Stores::processes, processes);
-  if (LoadProcesses() != 0) {
-    status_ = TQor::InitError::NotLoaded;
-    return;
-  }
-  dbg("Loading Ink Limitations...");
-  Put(&Stores::inkLimits, std::make_shared<TInkLimitFac>(shared_from_this()));
-  dbg("Loading Black Generation Veltra Preset ...");
-  const auto presets = std::make_shared<TGcrBlackGenerationVeltraPresetFac>(shared_from_this());
-  presets->LoadPresets();
-  Put(&Stores::blackGenerationPresets, presets);
-  dbg("Loading Device Links...");
-  const auto links = std::make_shared<TProcLinkFac>();
-  links->SetLibrary(shared_from_this());
-  Put(&Stores::links, links);
-  if (links->LoadProcLinks() != 0) {
-    status_ = TQor::InitError::NotLoaded;
-    return;
-  }
-  dbg("Loading Black Generation Presets...");
-  Put(&Stores::blackGeneration, std::make_shared<TProcLinkGCRParFac>(*this));
-  dbg("Loading Device Link refinements...");
-  Put(&Stores::linkRefinements, std::make_shared<TProcLinkRefinementFactory>(shared_from_this()));
-  dbg("Loading Color Strategies...");
-  Put(&Stores::strategies, std::make_shared<TColTransfFac>(shared_from_this()));
   MakeCloudFolder();
   dbg("Qor Database Loaded.");
 }
@@ -166,27 +96,15 @@ void TLibrary::Unload() {
 TLibrary::Stores::~Stores() {
   if (!config) return;
   const Unloading unloading;
-  const auto unload = [](auto& store, std::string_view message) {
-    if (store) dbg(message);
-    store.reset();
-  };
-  unload(strategies, "Unloading Color Strategies...");
-  unload(linkRefinements, "Unloading Device Link refinements...");
-  unload(links, "Unloading Device Links...");
-  unload(blackGeneration, "Unloading Black Generation Presets...");
-  unload(inkLimits, "Unloading Ink Limitations...");
-  standardProcesses.clear();
-  unload(processes, "Unloading Profiles...");
-  unload(inks, "Unloading Inks and Ink Books...");
-  unload(curves, "Unloading Curves...");
-  dotGains.reset();
-  unload(blackGenerationPresets, "Unloading black generation veltra presets...");
+  std::vector<StoreKind::Unload> all;
+  for (const StoreKind& kind : StoreKind::All())
+    if (kind.unload) all.push_back(*kind.unload);
+  std::ranges::sort(all, {}, &StoreKind::Unload::place);
+  for (const StoreKind::Unload& unload : all) {
+    const std::shared_ptr<void> store = unload.take(*this);
+    if (store && !unload.unloading.empty()) dbg(unload.unloading);
+  }
   dbg("Qor Database Unloaded.");
-}
-
-int TLibrary::ReloadConfig() {
-  Put(&Stores::config, std::make_shared<TConfig>(*this));
-  return 0;
 }
 
 int TLibrary::ReloadInkDatabase() {
@@ -198,7 +116,6 @@ int TLibrary::ReloadInkDatabase() {
 
 int TLibrary::CreateIlluminantAndObserverFactory() {
   if (illuminants_) return 0;
-  dbg("Loading Illuminants...");
   const auto factory = std::make_shared<TIlluminantFactory>();
   for (const std::string_view area : {"r", "w"}) factory->AddDirectory(GetPath("cmn", {}, {}, area));
   defaultIlluminant_ = factory->GetIlluminant("CIE Illuminant D50");

@@ -1,15 +1,9 @@
 #include <algorithm>
 
-#include "curve/tcurvefactory.h"
-#include "devicelink/black/tproc_link_gcr_par_fac.h"
-#include "devicelink/tproc_link_fac.h"
-#include "ink/database/tinkdatabase.h"
-#include "inklimit/tinklimitfac.h"
-#include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
+#include "stores/store_kind.h"
 
 // Taking over what other programs, or other libraries of this one, have changed in the tree.
 
@@ -47,57 +41,17 @@ bool TLibrary::IsSynchronizationBlocked() const {
   return true;
 }
 
-struct TLibrary::SharedStore {
-  std::string_view doing, failure;
-  bool (*hasChanged)(const TLibrary& library);
-  // Also called when something else has changed. 0 when done.
-  int (*takeOver)(TLibrary& library);
-  bool isVital = true;
-  bool concernsOthers = true;  // they are made of what it holds
-};
-
-std::span<const TLibrary::SharedStore> TLibrary::GetSharedStores() {
-  using Here = const TLibrary&;
-  static constexpr SharedStore kStores[] = {
-      {"Reloading Profiles...", "Reload Profiles failed!",
-       [](Here l) { return l.GetProcFac()->HasOutsideChanges(); },
-       [](TLibrary& l) { return l.LoadProcesses(); }},
-      {"Synchronizing Ink Database...", "Synchronizing Ink Database failed!",
-       [](Here l) { return l.GetInkDatabase()->AnyBookIsChangedFromOutside(); },
-       [](TLibrary& l) { return l.GetInkDatabase()->Synchronize(); }},
-      // Links may have waited for their processes.
-      {"Reloading Device Links...", "Reload Device Links failed!",
-       [](Here l) { return l.GetProcLinkFac()->HasChangedCacheFiles(); },
-       [](TLibrary& l) { return l.GetProcLinkFac()->LoadProcLinks(); }},
-      {"Synchronizing Color Strategies...", "Synchronize Color Strategies failed!",
-       [](Here l) { return l.GetColTransfFac()->HasChanged(); },
-       [](TLibrary& l) {
-         l.GetColTransfFac()->Synchronize();
-         return 0;
-       }},
-      {"Reloading Black generation presets...", "Reload Black generation presets failed!",
-       [](Here l) { return l.GetGCRParFac()->HasChangedCacheFiles(); },
-       [](TLibrary& l) {
-         if (l.GetGCRParFac()->HasChangedCacheFiles()) l.GetGCRParFac()->Load();
-         return 0;
-       }},
-      {"Reloading curves...", "Reload curves failed!",
-       [](Here l) { return l.GetCurveFactory()->HaveFilesChanged(); },
-       [](TLibrary& l) { return l.GetCurveFactory()->ReloadCurves(); }, false},
-      {"Synchronizing Ink Limitations...", "Synchronizing Ink Limitations failed!",
-       [](Here l) { return l.GetInkLimitFac()->HasChanged(); },
-       [](TLibrary& l) {
-         l.GetInkLimitFac()->Synchronize();
-         return 0;
-       },
-       false, false},
-  };
-  return kStores;
+std::vector<TLibrary::StoreKind::Follow> TLibrary::StoreKind::ThatFollow() {
+  std::vector<Follow> all;
+  for (const StoreKind& kind : All())
+    if (kind.follow) all.push_back(*kind.follow);
+  std::ranges::sort(all, {}, &Follow::place);
+  return all;
 }
 
 bool TLibrary::NeedsSynchronize() const {
   // Unloaded, it has no stores.
-  return GetColTransfFac() && std::ranges::any_of(GetSharedStores(), [this](const SharedStore& store) {
+  return GetColTransfFac() && std::ranges::any_of(StoreKind::ThatFollow(), [this](const auto& store) {
            return store.hasChanged(*this);
          });
 }
@@ -110,12 +64,12 @@ SynchronizationResult TLibrary::Synchronize() {
     return SynchronizationResult::Blocked;
   }
   dbg("Starting ZelQor synchronization:");
-  const bool concernsAll = std::ranges::any_of(GetSharedStores(), [this](const SharedStore& store) {
-    return store.concernsOthers && store.hasChanged(*this);
-  });
-  for (const SharedStore& store : GetSharedStores()) {
+  const auto stores = StoreKind::ThatFollow();
+  const bool concernsAll = std::ranges::any_of(
+      stores, [this](const auto& store) { return store.concernsOthers && store.hasChanged(*this); });
+  for (const auto& store : stores) {
     if (!concernsAll && store.concernsOthers) continue;
-    dbg(store.doing);
+    dbg(store.takingOver);
     if (store.takeOver(*this) == 0) continue;
     error_mess_fl("TLibrary::Synchronize : " + std::string(store.failure));
     if (store.isVital) return SynchronizationResult::Failed;

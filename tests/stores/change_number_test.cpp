@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <functional>
 
 #include "ink/database/tinkdatabase.h"
@@ -7,6 +8,7 @@
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
 #include "support/sample_library.h"
+#include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/strategy.h"
 #include "tqor/tqor_db.h"
@@ -15,7 +17,7 @@ namespace {
 
 constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
 
-TEST(ChangeNumber, RisesWithEveryChangeOfInksAndProcessesAndNeverElse) {
+TEST(ChangeNumber, RisesWithEveryChangeOfInksProcessesAndLightsAndNeverElse) {
   const SampleCopy sample;
   const auto library = TQor_Init(sample.root.string()),
              other = TQor_Init(sample.root.string(), "", nullptr, false, true);
@@ -25,6 +27,10 @@ TEST(ChangeNumber, RisesWithEveryChangeOfInksAndProcessesAndNeverElse) {
   const auto processes = tree->GetProcFac();
   const auto addRed = [](const std::shared_ptr<TQorLibrary>& to, const char* book) {
     return TIDB_AddInk(to, book, -1, -1, -1, TIDB_GetInk(to, "ClassicColors", "Red"), "Red", true) == 0;
+  };
+  const auto saveLight = [](const std::shared_ptr<TQorLibrary>& to, double red) {
+    const std::array power{1.0, red};
+    return TQor_IllumSave(to, "Shop", 380, 780, power.data(), power.size(), 0) == 0;
   };
   const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Proof, "dorvu", kCoated, kUncoated,
                                           {}, TQor::BlackGeneration::Separation,
@@ -71,6 +77,11 @@ TEST(ChangeNumber, RisesWithEveryChangeOfInksAndProcessesAndNeverElse) {
       {"other inks of a process", true,
        [&] { return processes->FindProc("New.icc")->SetInkName(0, "Turquoise") == 0; }},
       {"removing a process", true, [&] { return TQorDB_ProcRem(library, "New.icc", true) == 0; }},
+      {"a new light", true, [&] { return saveLight(library, 1); }},
+      {"a light from another program", true,
+       [&] {
+         return saveLight(other, 2) && TQor_Synchronize(library) == TQor::SynchronizationResult::Synchronized;
+       }},
   };
   for (const auto& [what, rises, run] : cases) {
     const int before = tree->GetChangeNumber();

@@ -15,6 +15,15 @@ FoundFile FindFile(const TLibrary& library, std::string_view name) {
   return library.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no);
 }
 
+std::optional<FileState> GetState(const TLibrary& library, std::string_view name) {
+  const FoundFile file = FindFile(library, name);
+  return file.status == 0 ? GetFileState(file.path) : std::nullopt;
+}
+
+void Erase(auto& map, std::string_view name) {
+  if (const auto found = map.find(name); found != map.end()) map.erase(found);
+}
+
 // Other programs watch its time.
 TTimeStamp MarkerOf(const TLibrary& library) {
   return {library.GetPath("gcr", "timestamp", "dat", "w"), true};
@@ -22,10 +31,31 @@ TTimeStamp MarkerOf(const TLibrary& library) {
 
 }  // namespace
 
-void TGcrBlackGenerationVeltraPresetFac::LoadPresets() {
+TGcrBlackGenerationVeltraPresetFac::Files TGcrBlackGenerationVeltraPresetFac::FindFiles() const {
+  Files files = files_;
+  for (auto& [name, state] : files) state = GetState(*GetLibrary(), name);
   for (const fs::path& file : ListFiles(GetLibrary()->GetPath("gcr", {}, {}, "w"), "json"))
     if (const auto name = TQor_DecodeIllegalCharacters(file.stem().native()); name != kTemporary)
+      files.try_emplace(name, GetState(*GetLibrary(), name));
+  return files;
+}
+
+bool TGcrBlackGenerationVeltraPresetFac::HasChanged() const {
+  const std::scoped_lock lock(mutex_);
+  return FindFiles() != files_;
+}
+
+void TGcrBlackGenerationVeltraPresetFac::LoadPresets() {
+  const std::scoped_lock lock(mutex_);
+  for (const auto& [name, state] : FindFiles()) {
+    const auto seen = files_.find(name);
+    if (seen == files_.end() || (state && state != seen->second)) {
       GetPreset(name);
+    } else if (!state && seen->second) {
+      Erase(presets_, name);
+      seen->second.reset();
+    }
+  }
   MarkerOf(*GetLibrary());
 }
 
@@ -37,13 +67,16 @@ TGcrBlackGenerationVeltraPresetFac::Presets TGcrBlackGenerationVeltraPresetFac::
 TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::GetPreset(
     std::string_view name) {
   const std::scoped_lock lock(mutex_);
-  const auto state = GetFileState(FindFile(*GetLibrary(), name).path);
+  const auto state = GetState(*GetLibrary(), name);
   if (const auto found = presets_.find(name); found != presets_.end())
     if (!state || state == files_.find(name)->second) return found->second;
   const auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), std::string(name));
-  if (preset->LoadPreset() != 0) return nullptr;
-  presets_.insert_or_assign(std::string(name), preset);
   files_.insert_or_assign(std::string(name), state);
+  if (preset->LoadPreset() != 0) {
+    Erase(presets_, name);
+    return nullptr;
+  }
+  presets_.insert_or_assign(std::string(name), preset);
   return preset;
 }
 
@@ -71,7 +104,7 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   if (preset->Save(target) != 0) return -1;
   MarkerOf(*GetLibrary()).Touch();
   if (const auto file = files_.find(target); file != files_.end())
-    file->second = GetFileState(FindFile(*GetLibrary(), target).path);
+    file->second = GetState(*GetLibrary(), target);
 
   const Preset shared = GetPreset(target);
   if (!shared) return -1;
@@ -81,6 +114,7 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
 bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
   const std::scoped_lock lock(mutex_);
   const FoundFile file = FindFile(*GetLibrary(), name);
-  if (const auto found = presets_.find(name); found != presets_.end()) presets_.erase(found);
+  Erase(presets_, name);
+  Erase(files_, name);
   return file.status == 0 && TLibrary::RemoveFile(file.path);
 }

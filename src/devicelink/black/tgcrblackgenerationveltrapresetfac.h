@@ -25,8 +25,9 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   using TQorObj::TQorObj;
 
   // Those of the write area; others follow when they are asked for. A preset that cannot be read is left out,
-  // with a message.
+  // with a message. Again, it takes over what other programs have changed.
   void LoadPresets();
+  bool HasChanged() const;
   Presets GetPresets() const;
 
   // The one that all share, until another program changes its file; null, with a message, when there is none.
@@ -51,8 +52,11 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   Preset Import(const fs::path& archive, ExtraBlocks& blocks) const;
 
  private:
+  // Nothing for a preset without a file.
+  using Files = std::map<std::string, std::optional<FileState>, LessCi>;
+  Files FindFiles() const;
+
   mutable std::recursive_mutex mutex_;
   Presets presets_;
-  std::map<std::string, std::optional<FileState>, LessCi>
-      files_;  // of the presets, as they were read or saved
+  Files files_;  // as they were read or saved, also those of names without a preset
 };

@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <utility>
 
 #include "platform/colour/illuminantfile.h"
-#include "platform/files/files.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 
 namespace {
+
+// What colours are meant for when nothing else is said.
+constexpr std::string_view kStandard = "CIE Illuminant D50";
 
 std::string_view ShortName(std::string_view name) {
   for (const std::string_view start : {"CIE Illuminant ", "CIE "})
@@ -38,16 +41,68 @@ const TIlluminant* GetShared(const IlluminantData& data) {
 
 }  // namespace
 
+// ---- files ----
+
 void TIlluminantFactory::AddDirectory(const fs::path& folder) {
+  const std::scoped_lock lock(mutex_);
+  folders_.push_back(folder);
+  Read(folder);
+}
+
+void TIlluminantFactory::Read(const fs::path& folder) {
   for (const fs::path& file : ListFiles(folder, "ill")) {
+    files_[file] = GetFileState(file);  // first: what changes meanwhile is found the next time
     const auto text = ReadFile(file);
     const auto data = text ? ParseIlluminant(*text) : std::nullopt;
-    if (data)
-      Add(*data);
-    else
+    if (!data) {
       error_mess_fl("Not an illuminant file: " + Ostrel::ToUTF8String(file));
+      continue;
+    }
+    const TIlluminant* const illuminant = GetShared(*data);
+    stored_.insert(illuminant);
+    List(illuminant);
   }
 }
+
+TIlluminantFactory::Files TIlluminantFactory::FindFiles() const {
+  Files files;
+  for (const fs::path& folder : folders_)
+    for (const fs::path& file : ListFiles(folder, "ill")) files.emplace(file, GetFileState(file));
+  return files;
+}
+
+bool TIlluminantFactory::HasChanged() const {
+  const std::shared_lock lock(mutex_);
+  return FindFiles() != files_;
+}
+
+void TIlluminantFactory::Synchronize() {
+  const std::scoped_lock lock(mutex_);
+  const auto before = std::exchange(illuminants_, {});
+  const auto stored = std::exchange(stored_, {});
+  files_.clear();
+  for (const fs::path& folder : folders_) Read(folder);
+  for (const TIlluminant* const illuminant : before)
+    if (!stored.contains(illuminant) || EqualsCi(illuminant->GetName(), kStandard)) List(illuminant);
+}
+
+int TIlluminantFactory::SaveIlluminant(const TIlluminant& illuminant, const fs::path& file) {
+  if (!SaveFile(file, FormatIlluminant(illuminant.GetData()))) return -1;
+  const std::scoped_lock lock(mutex_);
+  files_[file] = GetFileState(file);
+  stored_.insert(&illuminant);
+  return 0;
+}
+
+int TIlluminantFactory::WriteStandardIlluminants(const fs::path& folder) {
+  for (const IlluminantData& illuminant : StandardIlluminants()) {
+    const fs::path file = folder / (TQor_EncodeIllegalCharacters(illuminant.name) + ".ill");
+    if (!SaveFile(file, FormatIlluminant(illuminant))) return -1;
+  }
+  return 0;
+}
+
+// ---- illuminants ----
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) const {
   const std::shared_lock lock(mutex_);
@@ -60,7 +115,7 @@ const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) cons
 }
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(double kelvin) const {
-  if (kelvin == 0) return GetIlluminant("CIE Illuminant D50");
+  if (kelvin == 0) return GetIlluminant(kStandard);
   const auto distance = [kelvin](const TIlluminant* illuminant) {
     return std::abs(illuminant->GetColorTemperature() - kelvin);
   };
@@ -76,28 +131,17 @@ std::vector<const TIlluminant*> TIlluminantFactory::GetListOfIlluminants() const
 
 const TIlluminant* TIlluminantFactory::AddIlluminant(const TSpectrum& power, std::string_view name) {
   const IlluminantData data(name, MakePower(power));
-  return data.IsUsable() ? Add(data) : nullptr;
-}
-
-const TIlluminant* TIlluminantFactory::Add(const IlluminantData& data) {
-  const TIlluminant* added = GetShared(data);
+  if (!data.IsUsable() || EqualsCi(name, kStandard)) return nullptr;
+  const TIlluminant* const illuminant = GetShared(data);
   const std::scoped_lock lock(mutex_);
-  const auto before = FindByName(illuminants_, data.name);
+  List(illuminant);
+  return illuminant;
+}
+
+void TIlluminantFactory::List(const TIlluminant* illuminant) {
+  const auto before = FindByName(illuminants_, illuminant->GetName());
   if (before == illuminants_.end())
-    illuminants_.push_back(added);
+    illuminants_.push_back(illuminant);
   else
-    *before = added;
-  return added;
-}
-
-int TIlluminantFactory::SaveIlluminant(const TIlluminant& illuminant, const fs::path& file) {
-  return SaveFile(file, FormatIlluminant(illuminant.GetData())) ? 0 : -1;
-}
-
-int TIlluminantFactory::WriteStandardIlluminants(const fs::path& folder) {
-  for (const IlluminantData& illuminant : StandardIlluminants()) {
-    const fs::path file = folder / (TQor_EncodeIllegalCharacters(illuminant.name) + ".ill");
-    if (!SaveFile(file, FormatIlluminant(illuminant))) return -1;
-  }
-  return 0;
+    *before = illuminant;
 }

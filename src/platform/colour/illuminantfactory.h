@@ -1,20 +1,30 @@
 #pragma once
 
+#include <map>
+#include <optional>
+#include <set>
 #include <shared_mutex>
 #include <string_view>
 #include <vector>
 
+#include "platform/files/files.h"
 #include "platform/files/paths.h"
 #include "tqor/colour.h"
 
 struct IlluminantData;
 
-// The illuminants of a library, each under its name. Any thread may ask while another one adds.
+// The illuminants of a library, each under its name. Any thread may ask while another one adds. Whoever holds
+// one goes on with it as it was: what replaces it is another object, and none ever goes.
 class TIlluminantFactory {
  public:
   // Adds the ".ill" files of a folder, by file name. A missing folder is empty; of a bad file the error list
   // tells.
   void AddDirectory(const fs::path& folder);
+
+  // ---- taking over what other programs changed ----
+  bool HasChanged() const;
+  // D50 stays as it is: whatever is open counts on it. So do lights without a file.
+  void Synchronize();
 
   // Letter case and a leading "CIE Illuminant " or "CIE " don't matter: "D50" finds "CIE Illuminant D50",
   // unless there is a light of exactly that name. Null when unknown.
@@ -27,17 +37,23 @@ class TIlluminantFactory {
   std::vector<const TIlluminant*> GetListOfIlluminants() const;
 
   // Takes the place of another one of that name. Null when the light cannot serve as an illuminant: it is
-  // dark, or lacks a part of the spectrum that every white has.
+  // dark, or lacks a part of the spectrum that every white has. Null also for the name of D50, by which all
+  // colours of a library are known.
   const TIlluminant* AddIlluminant(const TSpectrum& power, std::string_view name);
-
-  static int SaveIlluminant(const TIlluminant& illuminant, const fs::path& file);  // 0 or -1
+  int SaveIlluminant(const TIlluminant& illuminant, const fs::path& file);  // 0 or -1
 
   // Files for the CIE illuminants D50, D55, D65, D75, A and F1 to F12; 0 or -1.
   static int WriteStandardIlluminants(const fs::path& folder);
 
  private:
-  const TIlluminant* Add(const IlluminantData& data);
+  using Files = std::map<fs::path, std::optional<FileState>>;
+  Files FindFiles() const;
+  void Read(const fs::path& folder);
+  void List(const TIlluminant* illuminant);
 
   mutable std::shared_mutex mutex_;
   std::vector<const TIlluminant*> illuminants_;
+  std::vector<fs::path> folders_;
+  Files files_;                          // as they were read or written here
+  std::set<const TIlluminant*> stored_;  // what they held then
 };

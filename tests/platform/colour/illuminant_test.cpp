@@ -193,17 +193,18 @@ TEST_F(Illuminants, AnAddedOneIsFoundAgainFromItsFile) {
   EXPECT_THAT(added->GetSpectrum()->GetUniformSpectrum(), testing::ElementsAreArray(lamp));
 
   const TemporaryFolder own;
-  ASSERT_EQ(TIlluminantFactory::SaveIlluminant(*added, own.Path() / "light.ill"), 0);
+  ASSERT_EQ(factory.SaveIlluminant(*added, own.Path() / "light.ill"), 0);
   TIlluminantFactory other;
   other.AddDirectory(own.Path());
   EXPECT_THAT(other.GetListOfIlluminants(), ElementsAre(added));
-  EXPECT_EQ(TIlluminantFactory::SaveIlluminant(*added, own.Path() / "missing" / "light.ill"), -1);
+  EXPECT_EQ(factory.SaveIlluminant(*added, own.Path() / "missing" / "light.ill"), -1);
 
   const TIlluminant* changed = factory.AddIlluminant(TSpectrum(Flat(1)), name);
   EXPECT_NE(changed, added);
   EXPECT_EQ(factory.GetIlluminant(name), changed);
   EXPECT_EQ(factory.GetListOfIlluminants().size(), 18u);
   EXPECT_EQ(factory.AddIlluminant(TSpectrum(Flat(0)), "Darkness"), nullptr);
+  EXPECT_EQ(factory.AddIlluminant(TSpectrum(Flat(1)), "CIE illuminant D50"), nullptr);
 }
 
 TEST(IlluminantFile, TakesAnyRangeOfWavelengthsAndNoDamage) {

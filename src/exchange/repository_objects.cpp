@@ -1,0 +1,47 @@
+#include "exchange/repository_objects.h"
+
+#include <utility>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/tcloudapi.h"
+#include "exchange/object_reference.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+
+namespace TQor::Cloud {
+
+namespace {
+
+TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
+                                              std::shared_ptr<TColorObjectInfo> object) {
+  const auto copy = GetCachedCloudMetaData(library, object->name, object->type);
+  if (!copy || copy->nodeId != object->nodeId || copy->accountInfo.accountId != object->accountInfo.accountId)
+    return {std::move(object)};
+  const bool isNewer = object->lastModifiedDate > copy->lastUploaded;
+  // Books know what was changed of them, by single inks.
+  const bool hasChanges = object->type == ColorObjectType::InkBook
+                              ? library.GetInkDatabase()->CachedCloudBookHasLocalChanges(object->name)
+                              : copy->HasLocalChanges();
+  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded, hasChanges};
+}
+
+}  // namespace
+
+TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
+                                                    const TColorObjectTypeNameAndUBA& key) {
+  auto object = TCloudAPI(library).GetColorObjectInfo(key);
+  return object ? WithLocalState(library, std::move(object)) : TColorObjectInfoWithLocalState();
+}
+
+std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary& library,
+                                                                  ColorObjectType type,
+                                                                  const std::string& accountId) {
+  constexpr int kDone = 200;
+  std::vector<TColorObjectInfoWithLocalState> list;
+  auto [objects, status] = TCloudAPI(library).ListAllColorObjects(accountId, type, false);
+  if (status != kDone) return list;
+  for (auto& object : objects) list.push_back(WithLocalState(library, std::move(object)));
+  return list;
+}
+
+}  // namespace TQor::Cloud

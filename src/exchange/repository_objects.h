@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tqor/cloud_objects.h"
+
+class TLibrary;
+
+namespace TQor::Cloud {
+
+// What a repository has, and how the copy of a library compares. A copy of another object that has the same
+// name counts as none.
+
+// Without an object when there is none.
+TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
+                                                    const TColorObjectTypeNameAndUBA& key);
+// Of one account, or of all that the user can read when it is empty. Empty when the repository fails.
+std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary& library,
+                                                                  ColorObjectType type,
+                                                                  const std::string& accountId);
+
+}  // namespace TQor::Cloud
