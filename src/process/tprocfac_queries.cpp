@@ -1,12 +1,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/ink_matching.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
+#include "process/dependent_links.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -58,11 +59,9 @@ bool TProcFac::GetIsWriteProtected(std::string_view name, TProc::CloudRights rig
 }
 
 bool TProcFac::IsProcReferenced(std::string_view name, TQor::ProcReferences* names) const {
-  const auto strategies = GetLibrary()->GetColTransfFac();
-  const auto users = strategies ? strategies->ListForProfile(name) : std::vector<std::string>();
-  if (names) names->strategies.insert(names->strategies.end(), users.begin(), users.end());
-  const auto links = GetLibrary()->GetProcLinkFac();
-  return (links && links->IsProcessReferenced(name, names)) || !users.empty();
+  const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
+  if (names) names->strategies.insert(names->strategies.end(), strategies.begin(), strategies.end());
+  return IsUsedByLinks(*GetLibrary(), name, names) || !strategies.empty();
 }
 
 // ---- lists ----
