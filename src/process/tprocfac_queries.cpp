@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ink/database/tinkdatabase.h"
 #include "inkset/ink_matching.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
@@ -72,13 +71,12 @@ std::vector<std::shared_ptr<TProc>> TProcFac::ScanProcObjects() const {
 }
 
 std::vector<std::string> TProcFac::ScanProcesses(const Filter& filter) const {
-  const auto inks = GetLibrary()->GetInkDatabase();
   const auto isInBook = [&](const ProcHeader::Ink& ink) { return EqualsCi(ink.group, filter.book); };
   std::vector<std::string> names;
   for (const auto& proc : ScanProcObjects())
     if (proc->IsDatabaseProc() && (filter.type.empty() || EqualsCi(proc->GetType(), filter.type)) &&
         (filter.book.empty() || std::ranges::any_of(proc->GetHeader().inks, isInBook)) &&
-        (filter.inks.empty() || MatchInkLists(*inks, filter.inks, -1, proc->GetInkInfo(), -1)))
+        (filter.inks.empty() || MatchInkLists(*GetLibrary(), filter.inks, -1, proc->GetInkInfo(), -1)))
       names.push_back(proc->GetName());
   return names;
 }
