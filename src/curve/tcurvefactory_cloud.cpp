@@ -7,7 +7,6 @@
 #include "cloud/download_data.h"
 #include "cloud/publication.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/object_reference.h"
 #include "exchange/version_record.h"
 #include "library/dependent_strategies.h"
 #include "library/json_files.h"

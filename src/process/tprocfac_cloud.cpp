@@ -7,7 +7,6 @@
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/tcloudapi.h"
-#include "exchange/object_reference.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"

@@ -4,7 +4,6 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "exchange/object_reference.h"
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
