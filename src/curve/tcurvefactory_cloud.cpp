@@ -378,7 +378,7 @@ Downloaded TCurveFactory::DownloadCurveChangesFromCloud(const std::string& name,
     const std::string& user = users[i - 1];
     if (IsStopped(progress, i * 100 / parts) || IsStopped(progress, (100 * (i + 1) - 10) / parts))
       return {Cancelled, kCancelled};
-    if (UpdateStrategy(*GetLibrary(), user, {}).hasFailedSaving) {
+    if (UpdateStrategy(*GetLibrary(), user, {}).savingFailed) {
       failures.push_back("Download changes error - Failed to save the linked strategy: " + user);
       continue;
     }

@@ -4,9 +4,10 @@
 #include <string_view>
 #include <vector>
 
-#include "tqor/inkinfo.h"
-
 class TLibrary;
+namespace TQor {
+class InkInfo;
+}
 
 // The colour strategies that use an object of the library, for the folders in which these objects stand. They
 // stand below the strategies, which define the functions in strategy/dependent_strategies.cpp.
@@ -28,7 +29,7 @@ struct StrategyUpdate {
   bool updatesItems = false;
 };
 struct UpdatedStrategy {
-  bool hasFailedSubstrate = false, hasFailedLink = false, hasFailedSaving = false;
+  bool substrateFailed = false, linkFailed = false, savingFailed = false;
   std::string linkProduct{}, linkName{};  // of the cached device link that was recalculated
 };
 // Whoever holds the strategy goes on with it as it is. Shipped ones stay: nothing has failed then.

@@ -94,9 +94,8 @@ class Dependants {
     const UpdatedStrategy updated =
         UpdateStrategy(library_, name, {.recalculatesLink = true, .updatesItems = updatesItems_});
     if (!updated.linkName.empty()) done_.emplace(updated.linkProduct, JsonHelpers::ToLower(updated.linkName));
-    if (updated.hasFailedLink)
-      failed_["Failed to recalculate device link of linked strategy: "].push_back(name);
-    if (updated.hasFailedSaving) failed_["Failed to save the linked strategy: "].push_back(name);
+    if (updated.linkFailed) failed_["Failed to recalculate device link of linked strategy: "].push_back(name);
+    if (updated.savingFailed) failed_["Failed to save the linked strategy: "].push_back(name);
   }
 
   void FollowWithLink(const std::string& product, const std::string& name) {

@@ -53,7 +53,7 @@ UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,
   const auto& settings = strategy->GetSettings();
   const bool hasNewSubstrate =
       !update.substrateBook.empty() && EqualsCi(settings.substrate.GetBookName(), update.substrateBook);
-  if (hasNewSubstrate && !TakeSubstrateAgain(*strategy)) return {.hasFailedSubstrate = true};
+  if (hasNewSubstrate && !TakeSubstrateAgain(*strategy)) return {.substrateFailed = true};
 
   UpdatedStrategy updated;
   if (update.recalculatesLink || hasNewSubstrate) {
@@ -61,12 +61,12 @@ UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,
       updated.linkProduct = settings.linkProduct;
       updated.linkName = settings.linkName;
     }
-    updated.hasFailedLink = !strategy->RecalculateDeviceLink();
+    updated.linkFailed = !strategy->RecalculateDeviceLink();
     // A substrate is saved with the link that belongs to it.
-    if (updated.hasFailedLink && hasNewSubstrate) return updated;
+    if (updated.linkFailed && hasNewSubstrate) return updated;
   }
   if (update.updatesItems || hasNewSubstrate)
     strategy->AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem{1});
-  updated.hasFailedSaving = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace) != 0;
+  updated.savingFailed = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace) != 0;
   return updated;
 }

@@ -45,9 +45,9 @@ bool IsUpToDate(const TInkBookCloudAPI& client, const TInkBookJsonFactory::Key& 
 
 // Empty when nothing has failed.
 std::string WhyNotUpdated(const UpdatedStrategy& updated) {
-  if (updated.hasFailedSubstrate) return "Failed to set overrule substrate color of linked strategy: ";
-  if (updated.hasFailedLink) return "Failed to recalculate device link of linked strategy: ";
-  return updated.hasFailedSaving ? "Failed to save linked strategy: " : "";
+  if (updated.substrateFailed) return "Failed to set overrule substrate color of linked strategy: ";
+  if (updated.linkFailed) return "Failed to recalculate device link of linked strategy: ";
+  return updated.savingFailed ? "Failed to save linked strategy: " : "";
 }
 
 std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TPublished& published) {
