@@ -2,10 +2,10 @@
 
 #include "api/exported.h"
 #include "cloud/cloud_metadata.h"
+#include "cloud/object_reference.h"
 #include "cloud/stored_credentials.h"
 #include "cloud/tcloudapi.h"
 #include "exchange/object_owners.h"
-#include "exchange/object_reference.h"
 #include "exchange/repository_objects.h"
 #include "exchange/tscreen.h"
 

@@ -251,12 +251,11 @@ InkSet TIDB_StandardizeInkSetNumber(InkSet set) { return StandardizeInkSetNumber
 InkSetInk TIDB_StandardizeInkSetInk(InkSetInk ink) { return StandardizeInkSetInk(ink); }
 
 std::vector<InkSetInk> TIDB_GetInkSetInks(LibraryHandle library, const std::vector<InkHandle>& inks) {
-  return WithInks(library, std::vector<InkSetInk>(),
-                  [&](TInkDatabase& database) { return GetInkSetInks(database, NamesOf(inks), true); });
+  return Exported(library, std::vector<InkSetInk>(),
+                  [&](TLibrary& tree) { return GetInkSetInks(tree, NamesOf(inks), true); });
 }
 
 InkSet TIDB_GetInkSetNumber(LibraryHandle library, const std::vector<InkHandle>& inks, bool exact) {
-  return WithInks(library, InkSet::Unknown, [&](TInkDatabase& database) {
-    return GetInkSetNumberOfInks(database, NamesOf(inks), exact);
-  });
+  return Exported(library, InkSet::Unknown,
+                  [&](TLibrary& tree) { return GetInkSetNumberOfInks(tree, NamesOf(inks), exact); });
 }

@@ -158,7 +158,7 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
   InkSet set = table.GetInkSetNumber();
   if (!fits(set)) {
     const std::vector<InkInfo> names(recognised.begin(), recognised.end());
-    set = GetInkSetNumberOfInks(*library.GetInkDatabase(), names, true);
+    set = GetInkSetNumberOfInks(library, names, true);
   }
   if (!fits(set)) set = requested;
   const auto has = [&](InkSetInk ink) { return std::ranges::find(recognised, ink) != recognised.end(); };

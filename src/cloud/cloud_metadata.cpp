@@ -72,6 +72,12 @@ TCloudColorObjectMetaData TCloudColorObjectMetaData::WithLocalModificationDate(s
   return changed;
 }
 
+bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,
+              const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId) {
+  return local && !local->nodeId.empty() && local->accountInfo.accountId == key.accountInfo.accountId &&
+         (nodeId.empty() || local->nodeId == nodeId);
+}
+
 fs::path GetCloudMetaDataPath(const TLibrary& library, std::string_view name, int area,
                               CloudMetaDataObjectKind object, JsonFileKind file) {
   using enum CloudMetaDataObjectKind;

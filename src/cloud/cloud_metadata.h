@@ -36,6 +36,12 @@ struct TCloudColorObjectMetaData {
   TCloudColorObjectMetaData WithLocalModificationDate(std::int64_t time) const;
 };
 
+// Whether a local object with that record, which may be null, is a copy of the one in a repository. The node
+// identifier may be unknown. Others only have the same name: what becomes of the shared one is not their
+// affair.
+bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,
+              const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId);
+
 // Where the record of an object lies. Curves have one place for both areas.
 enum class CloudMetaDataObjectKind {
   InkBook,

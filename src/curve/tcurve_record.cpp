@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "cloud/object_reference.h"
 #include "curve/tcurve.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/object_reference.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"

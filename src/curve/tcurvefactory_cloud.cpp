@@ -7,8 +7,8 @@
 #include "cloud/download_data.h"
 #include "cloud/publication.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/object_reference.h"
 #include "exchange/version_record.h"
+#include "library/dependent_strategies.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
@@ -17,8 +17,6 @@
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
-#include "strategy/tcoltransf.h"
-#include "strategy/tcoltransf_fac.h"
 
 // Curves of a repository of shared colours, by the names that they have in the library.
 
@@ -371,23 +369,18 @@ Downloaded TCurveFactory::DownloadCurveChangesFromCloud(const std::string& name,
   if (!local->IsCloudCache()) return {NotCloudObject, {}};
   const Key key{name, CurveTypeToCloudColorObjectType(type), local->GetCloudMetaData()->accountInfo};
   const Downloaded downloaded = DownloadAndExpandContentStreams(key, local, options, progress);
-  const auto strategies = GetLibrary()->GetColTransfFac();
-  if (downloaded.first != Success || !options.updateLinkedStrategies || !strategies) return downloaded;
+  if (downloaded.first != Success || !options.updateLinkedStrategies) return downloaded;
 
-  const auto users = strategies->ListForDGC(name);
+  const auto users = ListStrategiesForCurve(*GetLibrary(), name);
   const int parts = static_cast<int>(users.size()) + 1;
   std::vector<std::string> failures;
   for (int i = 1; i < parts; ++i) {
     const std::string& user = users[i - 1];
-    if (IsStopped(progress, i * 100 / parts)) return {Cancelled, kCancelled};
-    if (!strategies->IsWriteProtected(user)) {
-      if (IsStopped(progress, (100 * (i + 1) - 10) / parts)) return {Cancelled, kCancelled};
-      // Whoever holds the strategy goes on with it, and may have unsaved changes.
-      const auto copy = strategies->GetColTransf(user, TColTransfFac::Share::copy);
-      if (strategies->SaveColTransf(copy, user, TColTransfFac::Existing::replace) != 0) {
-        failures.push_back("Download changes error - Failed to save the linked strategy: " + user);
-        continue;
-      }
+    if (IsStopped(progress, i * 100 / parts) || IsStopped(progress, (100 * (i + 1) - 10) / parts))
+      return {Cancelled, kCancelled};
+    if (UpdateStrategy(*GetLibrary(), user, {}).savingFailed) {
+      failures.push_back("Download changes error - Failed to save the linked strategy: " + user);
+      continue;
     }
     if (IsStopped(progress, 100 * (i + 1) / parts)) return {Cancelled, kCancelled};
   }

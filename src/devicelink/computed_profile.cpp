@@ -7,7 +7,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link.h"
-#include "ink/database/tinkdatabase.h"
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/curves/pondi.h"
@@ -195,13 +195,12 @@ bool RefineB2A(TProc& proc, TICCTables& tables) {
 
 void NameInks(const TProc& proc, TICCTables& tables) {
   using enum TQor::InkSetInk;
-  const auto database = proc.GetLibrary()->GetInkDatabase();
-  const auto kinds =
-      database ? GetInkSetInks(*database, proc.GetInkInfo(), true) : std::vector<TQor::InkSetInk>();
+  const TLibrary& library = *proc.GetLibrary();
+  const auto kinds = GetInkSetInks(library, proc.GetInkInfo(), true);
   for (std::size_t ink = 0; ink < kinds.size(); ++ink)
     tables.hasOtherInks |= kinds[ink] != None && kinds[ink] != std::array{Cyan, Magenta, Yellow, Black}[ink];
   for (const auto& [name, book] : proc.GetHeader().inks) {
-    tables.inks.push_back(database ? database->GetCompleteInkName(book, name) : name);
+    tables.inks.push_back(CompleteInk(library, {book, name}).GetInkName());
     tables.books.push_back(book);
   }
 }

@@ -8,12 +8,12 @@
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
 
 using ProcLink::FileType;
 
@@ -268,8 +268,7 @@ int TProcLinkFac::DeleteProcLink(std::string_view product, std::string_view name
   const auto loading = GetLibrary()->LockLoading();
   const auto link = FindStored(product, name);
   if (!link) return -1;
-  const auto strategies = GetLibrary()->GetColTransfFac();
-  if (strategies && !strategies->ListForPL(product, name).empty()) return -2;
+  if (!ListStrategiesForLink(*GetLibrary(), product, name).empty()) return -2;
   KeepTables(link);
   const fs::path file = link->GetFilePath();
   // The entry first: a file without one does no harm.

@@ -1,4 +1,4 @@
-#include "exchange/object_reference.h"
+#include "cloud/object_reference.h"
 
 #include <map>
 #include <mutex>
@@ -86,11 +86,6 @@ Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cl
     default:
       return nullptr;
   }
-}
-
-bool IsCopyOf(const Record& local, const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId) {
-  return local && !local->nodeId.empty() && local->accountInfo.accountId == key.accountInfo.accountId &&
-         (nodeId.empty() || local->nodeId == nodeId);
 }
 
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {

@@ -27,9 +27,9 @@ double GetPart(const TLibrary& library, const Setting& setting, double otherwise
 }
 
 // The channels of all inks with a hue.
-std::vector<int> FindColours(TInkDatabase& database, const TProc& proc) {
+std::vector<int> FindColours(const TProc& proc) {
   std::vector<int> channels;
-  const auto inks = GetInkSetInks(database, proc.GetInkInfo(), true);
+  const auto inks = GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), true);
   for (std::size_t i = 0; i < inks.size(); ++i)
     if (inks[i] != TQor::InkSetInk::None && inks[i] != TQor::InkSetInk::Black)
       channels.push_back(static_cast<int>(i));
@@ -122,15 +122,14 @@ void AbsorptionCorrection::Apply(std::span<double> device, const std::vector<int
 
 std::optional<AbsorptionCorrection> FindAbsorptionCorrection(TProc& proc) {
   const TLibrary& library = *proc.GetLibrary();
-  const auto database = library.GetInkDatabase();
   const int setting = GetSetting(library, Settings::kAbsorptionCorrection);
-  if (setting == 0 || !database) return std::nullopt;
+  if (setting == 0 || !library.GetInkDatabase()) return std::nullopt;
   if (setting > 0)
     return AbsorptionCorrection{GetPart(library, Settings::kReductionRate, 0.7),
                                 GetPart(library, Settings::kReductionStart, 0.5),
                                 GetPart(library, Settings::kReductionEnd, 1)};
 
-  const auto colours = FindColours(*database, proc);
+  const auto colours = FindColours(proc);
   const auto inks = proc.GetInks();
   if (colours.size() < 3 || std::ranges::count(inks, nullptr)) return std::nullopt;
   const auto paper = proc.ToMeasurement(std::vector<double>(inks.size(), 1.0), true);

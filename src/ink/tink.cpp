@@ -6,10 +6,10 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tpit.h"
 #include "ink/trealpitcache.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
 
 struct TInk::Measured {
   // The first two under the loading lock until `isRead`, which comes last.
@@ -117,9 +117,8 @@ std::vector<std::string> TInk::IsUsedByProcesses() const {
 }
 
 std::vector<std::string> TInk::IsUsedByStrategies() const {
-  const auto strategies = GetLibrary()->GetColTransfFac();
-  if (!strategies || GetName().empty() || GetBookName().empty()) return {};
-  return strategies->ListForInk(GetInkInfo(), WithProcessInks::no);
+  if (GetName().empty() || GetBookName().empty()) return {};
+  return ListStrategiesForInk(*GetLibrary(), GetInkInfo());
 }
 
 bool TInk::IsSameInk(const TInk& other) const {

@@ -4,31 +4,34 @@
 #include <vector>
 
 #include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+
+TQor::InkInfo CompleteInk(const TLibrary& library, const TQor::InkInfo& ink) {
+  const auto database = library.GetInkDatabase();
+  if (!database) return ink;
+  return {ink.GetBookName(), database->GetCompleteInkName(ink.GetBookName(), ink.GetInkName())};
+}
 
 namespace {
 
-TQor::InkInfo Complete(const TInkDatabase& database, const TQor::InkInfo& ink) {
-  return {ink.GetBookName(), database.GetCompleteInkName(ink.GetBookName(), ink.GetInkName())};
-}
-
 bool Equal(const TQor::InkInfo& a, const TQor::InkInfo& b) { return !a.GetInkName().empty() && a == b; }
 
-std::vector<TQor::InkInfo> Complete(const TInkDatabase& database, std::span<const TQor::InkInfo> inks) {
+std::vector<TQor::InkInfo> Complete(const TLibrary& library, std::span<const TQor::InkInfo> inks) {
   std::vector<TQor::InkInfo> complete;
-  for (const auto& ink : inks) complete.push_back(Complete(database, ink));
+  for (const auto& ink : inks) complete.push_back(CompleteInk(library, ink));
   return complete;
 }
 
 }  // namespace
 
-bool InkInfoEqual(const TInkDatabase& database, const TQor::InkInfo& a, const TQor::InkInfo& b) {
-  return Equal(Complete(database, a), Complete(database, b));
+bool InkInfoEqual(const TLibrary& library, const TQor::InkInfo& a, const TQor::InkInfo& b) {
+  return Equal(CompleteInk(library, a), CompleteInk(library, b));
 }
 
-bool MatchInkLists(const TInkDatabase& database, std::span<const TQor::InkInfo> a, int special,
+bool MatchInkLists(const TLibrary& library, std::span<const TQor::InkInfo> a, int special,
                    std::span<const TQor::InkInfo> b, int partner) {
   if (a.empty() || a.size() > b.size()) return false;
-  const auto wanted = Complete(database, a), present = Complete(database, b);
+  const auto wanted = Complete(library, a), present = Complete(library, b);
   std::vector<bool> isUsed(present.size());
   for (int i = 0; i < std::ssize(wanted); ++i) {
     const bool isBound = i == special && wanted.size() >= 4 && partner != -1;
@@ -42,10 +45,10 @@ bool MatchInkLists(const TInkDatabase& database, std::span<const TQor::InkInfo> 
   return true;
 }
 
-bool MatchInkInfoLists(const TInkDatabase& database, std::span<const TQor::InkInfo> a, int x,
+bool MatchInkInfoLists(const TLibrary& library, std::span<const TQor::InkInfo> a, int x,
                        std::span<const TQor::InkInfo> b, int y) {
   if (a.empty() || a.size() > b.size() || (x >= 0 && x != y)) return false;
-  const auto wanted = Complete(database, a), present = Complete(database, b);
+  const auto wanted = Complete(library, a), present = Complete(library, b);
   if (wanted.size() == present.size()) return std::ranges::equal(wanted, present, Equal);
   auto rest = present.begin();
   for (const auto& ink : wanted) {

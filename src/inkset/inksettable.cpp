@@ -9,6 +9,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 
 using TQor::InkInfo;
@@ -246,20 +247,23 @@ std::vector<InkSetInk> RecogniseByColour(std::vector<InkSetInk> known,
   return known;
 }
 
-std::vector<InkSetInk> GetInkSetInks(TInkDatabase& inks, std::span<const InkInfo> list, bool exact) {
+std::vector<InkSetInk> GetInkSetInks(const TLibrary& library, std::span<const InkInfo> inks, bool exact) {
+  const auto database = library.GetInkDatabase();
+  if (!database) return {};
   std::vector<InkSetInk> found;
-  std::ranges::transform(list, std::back_inserter(found), FindStandardInk);
+  std::ranges::transform(inks, std::back_inserter(found), FindStandardInk);
   if (std::ranges::find(found, InkSetInk::None) != found.end()) {
     std::vector<std::optional<std::array<double, 3>>> labs;
-    for (const InkInfo& ink : list) labs.push_back(inks.GetLab(ink));
+    for (const InkInfo& ink : inks) labs.push_back(database->GetLab(ink));
     found = RecogniseByColour(std::move(found), labs);
   }
   if (!exact) std::ranges::transform(found, found.begin(), StandardizeInkSetInk);
   return found;
 }
 
-InkSet GetInkSetNumberOfInks(TInkDatabase& inks, std::span<const InkInfo> list, bool exact) {
-  switch (list.size()) {
+InkSet GetInkSetNumberOfInks(const TLibrary& library, std::span<const InkInfo> inks, bool exact) {
+  if (!library.GetInkDatabase()) return InkSet::Unknown;
+  switch (inks.size()) {
     case 0:
     case 4:
       return InkSet::CMYK;
@@ -268,10 +272,10 @@ InkSet GetInkSetNumberOfInks(TInkDatabase& inks, std::span<const InkInfo> list, 
     case 2:
       return InkSet::DuoTone;
     case 3: {
-      const bool startsRed = EqualsCi(list[0].GetInkName(), "red") || EqualsCi(list[0].GetBookName(), "rgb");
+      const bool startsRed = EqualsCi(inks[0].GetInkName(), "red") || EqualsCi(inks[0].GetBookName(), "rgb");
       return startsRed ? InkSet::RGB : InkSet::CMY;
     }
     default:
-      return FindInkSet(GetInkSetInks(inks, list, exact), std::identity{});
+      return FindInkSet(GetInkSetInks(library, inks, exact), std::identity{});
   }
 }

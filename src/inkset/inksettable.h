@@ -11,7 +11,7 @@
 #include "tqor/inkinfo.h"
 #include "tqor/inkset.h"
 
-class TInkDatabase;
+class TLibrary;
 
 // What the numbers of ink sets mean. A set outside the table gives an empty answer.
 
@@ -48,10 +48,10 @@ enum class LastGroup { none, allChannels };
 std::vector<std::vector<int>> GetExtraInkChannelSubstitutions2(TQor::InkSet set, LastGroup last);
 
 // Which standard ink each of them is, None for others; and the set that they are. `exact` tells orange from
-// red and violet from blue.
-std::vector<TQor::InkSetInk> GetInkSetInks(TInkDatabase& inks, std::span<const TQor::InkInfo> list,
+// red and violet from blue. Empty, and Unknown, for a library without its ink database.
+std::vector<TQor::InkSetInk> GetInkSetInks(const TLibrary& library, std::span<const TQor::InkInfo> inks,
                                            bool exact);
-TQor::InkSet GetInkSetNumberOfInks(TInkDatabase& inks, std::span<const TQor::InkInfo> list, bool exact);
+TQor::InkSet GetInkSetNumberOfInks(const TLibrary& library, std::span<const TQor::InkInfo> inks, bool exact);
 
 // Names by colour alone the inks that are None in `known`, each as another one of the standard inks: black by
 // darkness, the others by hue. Their Labs are under the library's defaults.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 
@@ -92,9 +91,8 @@ std::optional<int> GamutSurface::ToLab(TProc& proc, const TProc::ToXYZPar& par,
 // ---- surfaces ----
 
 std::vector<InkSetInk> GetStandardInks(const TProc& proc) {
-  const auto database = proc.GetLibrary()->GetInkDatabase();
-  if (!database || proc.GetInkSet(false) == TQor::InkSet::Unknown) return {};
-  return GetInkSetInks(*database, proc.GetInkInfo(), false);
+  if (proc.GetInkSet(false) == TQor::InkSet::Unknown) return {};
+  return GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), false);
 }
 
 GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,

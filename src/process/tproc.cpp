@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "ink/database/tinkdatabase.h"
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -124,12 +124,10 @@ std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
     stored = header_.inks;
   }
   // Without the lock, since the database may read an ink book now.
-  const auto database = GetLibrary()->GetInkDatabase();
   std::vector<TQor::InkInfo> inks;
   for (const auto& [name, group] : stored) {
     const bool isNamed = !name.empty() && !group.empty();
-    inks.push_back(isNamed ? TQor::InkInfo(group, database ? database->GetCompleteInkName(group, name) : name)
-                           : TQor::InkInfo());
+    inks.push_back(isNamed ? CompleteInk(*GetLibrary(), {group, name}) : TQor::InkInfo());
   }
   const std::scoped_lock lock(cacheMutex_);
   if (stored == header_.inks) inkInfo_ = {changeNumber, inks};
@@ -137,8 +135,7 @@ std::vector<TQor::InkInfo> TProc::GetInkInfo() const {
 }
 
 TQor::InkSet TProc::GetInkSet(bool exact) const {
-  const auto database = GetLibrary()->GetInkDatabase();
-  return database ? GetInkSetNumberOfInks(*database, GetInkInfo(), exact) : TQor::InkSet::Unknown;
+  return GetInkSetNumberOfInks(*GetLibrary(), GetInkInfo(), exact);
 }
 
 void TProc::PutInks(std::vector<ProcHeader::Ink> inks) {

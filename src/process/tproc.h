@@ -59,7 +59,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   ~TProc() override;
   TProc& operator=(const TProc&) = delete;
 
-  // ---- what it is: tproc.cpp, tproc_inks.cpp, tproc_convert.cpp ----
+  // ---- what it is: tproc.cpp, tproc_inks.cpp, ink/tproc_background.cpp ----
   const ProcHeader& GetHeader() const { return header_; }
   const std::string& GetName() const { return header_.name; }
   const std::string& GetFileName() const {
@@ -232,10 +232,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // One colour with the library's defaults; null when it cannot be converted.
   virtual std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral);
 
-  // A table of device values and their colours; empty for kinds that cannot give one: tproc_cgats.cpp
+  // A table of device values and their colours; empty for kinds that have none: measured/tproc_cgats.cpp
   std::shared_ptr<TCgats> ToCgats(bool fourInksOnly);
 
-  // ---- inks: tproc_inks.cpp, tproc_derived_inks.cpp ----
+  // ---- inks: tproc_inks.cpp, ink/tproc_derived_inks.cpp ----
   // That of a profile; else the default.
   virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
@@ -452,7 +452,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
                         const FromXYZPar& par) const = 0;
   virtual bool SupportsParallelConversion() const { return true; }
 
-  // Makes them from the colours of all tints, unless the kind has inks of its own: tproc_derived_inks.cpp
+  // Makes them from the colours of all tints, unless the kind has inks of its own: ink/tproc_derived_inks.cpp
   virtual std::vector<std::shared_ptr<TInk>> DoToInks();
 
   // Where the paper's colour comes from. A kind that adapts its colours to another white adapts this one,

@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
-#include "ink/backgrcorr.h"
-#include "ink/tbackground.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/messages.h"
@@ -261,25 +259,6 @@ int TProc::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer,
 int TProc::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {
   const std::vector<double> noInk(GetNrInks(), 1.0);
   return ToXYZVariantOneInit(noInk, xyz, {.illuminant = illuminant, .observer = observer}) == 0 ? 0 : -1;
-}
-
-// ---- backgrounds ----
-
-void TProc::CorrectForBackground(ColorOut xyz) const {
-  if (correction_) correction_->Correct(xyz);
-}
-
-bool TProc::IsOnBackground(const TWFC* background) const {
-  return background && background_ ? *background == *background_ : !background && !background_;
-}
-
-ColourHandle TProc::GetBackgroundColour() {
-  if (background_) return background_->background->GetColour();
-  if (IsPseudoProc())
-    return cdb_color_new_white(cdbi_color_new(GetLibrary(), std::vector<double>(GetNrInks()), GetName()));
-  // Not by the name, under which there may be another process by now.
-  Colour paper;
-  return GetWhiteXYZ(nullptr, nullptr, paper) == 0 ? cdbi_color_new(GetLibrary(), paper, "xyz") : nullptr;
 }
 
 // ---- bytes ----

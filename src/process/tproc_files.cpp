@@ -2,8 +2,6 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "ink/backgrcorr.h"
-#include "ink/tbackground.h"
 #include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -211,15 +209,6 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<con
   copy->header_.supportsColourDatabase = false;
   copy->header_.profile.clear();
   return copy;
-}
-
-bool TProc::PutOn(std::shared_ptr<const TWFC> background) {
-  background_ = std::move(background);
-  correction_.reset();
-  if (!background_ || IsInkDefined()) return true;
-  correction_ = MakeBackgrCorr(*this, *background_);
-  if (!correction_) error_mess_fl("TProc::Copy : Error in CreateBackGrCorr");
-  return correction_ != nullptr;
 }
 
 // ---- leaving the library ----

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "process/gamut_surface.h"

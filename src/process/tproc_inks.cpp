@@ -44,9 +44,8 @@ TProc::CmykInks TProc::GetCmykInks() const {
     if (cmykInks_ && cmykInks_->changeNumber == changeNumber) return cmykInks_->answer;
   }
   CmykInks places = kFirstFour;
-  const auto database = GetLibrary()->GetInkDatabase();
   const auto inks =
-      database && GetNrInks() >= 4 ? GetInkSetInks(*database, GetInkInfo(), false) : std::vector<InkSetInk>();
+      GetNrInks() >= 4 ? GetInkSetInks(*GetLibrary(), GetInkInfo(), false) : std::vector<InkSetInk>();
   const auto placeOf = [&](InkSetInk ink) {
     return static_cast<int>(std::ranges::find(inks, ink) - inks.begin());
   };

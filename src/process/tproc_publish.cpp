@@ -5,15 +5,15 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
+#include "cloud/object_reference.h"
 #include "cloud/publication.h"
-#include "exchange/object_reference.h"
 #include "inkset/inksettable.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/files/locks.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
 
 // How a process gets to a repository of shared colours.
 
@@ -88,16 +88,9 @@ bool IsLaterVersion(const TProc::CloudInfo& noted, const TProc::CloudInfo& publi
 
 // The engine that a strategy needs depends on whether its profiles are shared.
 void SaveStrategiesAgain(const TLibrary& library, std::string_view process) {
-  const auto strategies = library.GetColTransfFac();
-  if (!strategies) return;
-  for (const std::string& name : strategies->ListForProfile(process)) {
-    const bool isCopy =
-        library.GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::Strategy).IsCopy();
-    if (isCopy || strategies->IsWriteProtected(name)) continue;
-    // Whoever holds the strategy may have unsaved changes.
-    strategies->SaveColTransf(strategies->GetColTransf(name, TColTransfFac::Share::copy), name,
-                              TColTransfFac::Existing::replace);
-  }
+  for (const std::string& name : ListStrategiesForProfile(library, process))
+    if (!library.GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::Strategy).IsCopy())
+      UpdateStrategy(library, name, {});
 }
 
 }  // namespace

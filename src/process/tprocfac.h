@@ -65,7 +65,7 @@ class TProcFac : public TQorObjFac {
   std::shared_ptr<TProc> MakeXYZProc(double kelvin);
   std::shared_ptr<TProc> MakeLabProc(double kelvin);
 
-  // ---- from inks: tprocfac_inks.cpp ----
+  // ---- from inks: ink/tprocfac_inks.cpp ----
   struct Inks {
     std::vector<std::shared_ptr<TInk>> inks;
     int kInk = -1;

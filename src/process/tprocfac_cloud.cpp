@@ -1,21 +1,20 @@
 #include <boost/algorithm/string/join.hpp>
+#include <map>
+#include <set>
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
 #include "cloud/tcloudapi.h"
-#include "devicelink/tproc_link_fac.h"
-#include "devicelink/tproc_link_registration.h"
-#include "exchange/object_reference.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
+#include "process/dependent_links.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf.h"
-#include "strategy/tcoltransf_fac.h"
 #include "tqor/tqor_db.h"
 
 // Profiles of a repository of shared colours, by the names that they have in the library.
@@ -77,11 +76,11 @@ class Dependants {
     std::size_t done = 0;
     for (const std::string& strategy : users_.strategies) {
       if (progress(done++)) return kCancelled;
-      UpdateStrategy(strategy);
+      FollowWithStrategy(strategy);
     }
     for (std::size_t i = 0; i < users_.procLinks.size(); ++i) {
       if (progress(done++)) return kCancelled;
-      UpdateLink(users_.products[i], users_.procLinks[i]);
+      FollowWithLink(users_.products[i], users_.procLinks[i]);
     }
     std::vector<std::string> lines;
     for (const auto& [reason, names] : failed_)
@@ -91,29 +90,17 @@ class Dependants {
   }
 
  private:
-  // Whoever holds a strategy goes on with it as it is, so another object is changed and saved.
-  void UpdateStrategy(const std::string& name) {
-    const auto strategies = library_.GetColTransfFac();
-    if (strategies->IsWriteProtected(name)) return;
-    const auto strategy = strategies->GetColTransf(name, TColTransfFac::Share::copy);
-    if (!strategy) return;
-    const auto& settings = strategy->GetSettings();
-    if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached && !settings.linkName.empty())
-      done_.emplace(settings.linkProduct, JsonHelpers::ToLower(settings.linkName));
-    if (!strategy->RecalculateDeviceLink())
-      failed_["Failed to recalculate device link of linked strategy: "].push_back(name);
-    if (updatesItems_) strategy->AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem{1});
-    if (strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace) != 0)
-      failed_["Failed to save the linked strategy: "].push_back(name);
+  void FollowWithStrategy(const std::string& name) {
+    const UpdatedStrategy updated =
+        UpdateStrategy(library_, name, {.recalculatesLink = true, .updatesItems = updatesItems_});
+    if (!updated.linkName.empty()) done_.emplace(updated.linkProduct, JsonHelpers::ToLower(updated.linkName));
+    if (updated.linkFailed) failed_["Failed to recalculate device link of linked strategy: "].push_back(name);
+    if (updated.savingFailed) failed_["Failed to save the linked strategy: "].push_back(name);
   }
 
-  void UpdateLink(const std::string& product, const std::string& name) {
-    if (done_.contains({product, JsonHelpers::ToLower(name)})) return;
-    const auto link = library_.GetProcLinkFac()->FindProcLink(product, name);
-    // One with settings of its own cannot be made anew, and one that is shipped stays.
-    const auto place = link ? link->GetRegistration() : nullptr;
-    if (!place || place->IsReadOnly() || link->GetProcLinkPar().isUserDefined) return;
-    if (link->Recalculate() != 0) failed_["Failed to recalculate linked device link: "].push_back(name);
+  void FollowWithLink(const std::string& product, const std::string& name) {
+    if (!done_.contains({product, JsonHelpers::ToLower(name)}) && !RecalculateLink(library_, product, name))
+      failed_["Failed to recalculate linked device link: "].push_back(name);
   }
 
   const TLibrary& library_;

@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "devicelink/tproc_link_fac.h"
-#include "ink/database/tinkdatabase.h"
 #include "inkset/ink_matching.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
+#include "process/dependent_links.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -58,11 +58,9 @@ bool TProcFac::GetIsWriteProtected(std::string_view name, TProc::CloudRights rig
 }
 
 bool TProcFac::IsProcReferenced(std::string_view name, TQor::ProcReferences* names) const {
-  const auto strategies = GetLibrary()->GetColTransfFac();
-  const auto users = strategies ? strategies->ListForProfile(name) : std::vector<std::string>();
-  if (names) names->strategies.insert(names->strategies.end(), users.begin(), users.end());
-  const auto links = GetLibrary()->GetProcLinkFac();
-  return (links && links->IsProcessReferenced(name, names)) || !users.empty();
+  const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
+  if (names) names->strategies.insert(names->strategies.end(), strategies.begin(), strategies.end());
+  return IsUsedByLinks(*GetLibrary(), name, names) || !strategies.empty();
 }
 
 // ---- lists ----
@@ -73,13 +71,12 @@ std::vector<std::shared_ptr<TProc>> TProcFac::ScanProcObjects() const {
 }
 
 std::vector<std::string> TProcFac::ScanProcesses(const Filter& filter) const {
-  const auto inks = GetLibrary()->GetInkDatabase();
   const auto isInBook = [&](const ProcHeader::Ink& ink) { return EqualsCi(ink.group, filter.book); };
   std::vector<std::string> names;
   for (const auto& proc : ScanProcObjects())
     if (proc->IsDatabaseProc() && (filter.type.empty() || EqualsCi(proc->GetType(), filter.type)) &&
         (filter.book.empty() || std::ranges::any_of(proc->GetHeader().inks, isInBook)) &&
-        (filter.inks.empty() || MatchInkLists(*inks, filter.inks, -1, proc->GetInkInfo(), -1)))
+        (filter.inks.empty() || MatchInkLists(*GetLibrary(), filter.inks, -1, proc->GetInkInfo(), -1)))
       names.push_back(proc->GetName());
   return names;
 }

@@ -1,11 +1,11 @@
 #include <algorithm>
 
 #include "devicelink/cached_profile.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
 
 namespace {
 
@@ -125,8 +125,7 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   const auto loading = GetLibrary()->LockLoading();
   const auto proc = FindProc(name);
   if (!proc || !IsListedInWritable(*proc)) return -1;
-  const auto strategies = GetLibrary()->GetColTransfFac();
-  if (inUse == InUse::keep && (IsHeld(proc) || (strategies && !strategies->ListForProfile(name).empty())))
+  if (inUse == InUse::keep && (IsHeld(proc) || !ListStrategiesForProfile(*GetLibrary(), name).empty()))
     return -2;
   // Off the list first: from then on nobody gets it any more, and whoever has it goes on with its colours.
   {

@@ -5,7 +5,6 @@
 #include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
 #include "cloud/tcloudapi.h"
-#include "exchange/object_reference.h"
 #include "exchange/version_record.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"

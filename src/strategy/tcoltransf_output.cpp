@@ -277,8 +277,7 @@ std::vector<bool> TColTransf::GetMcChannelMask() {
 TQor::InkSet TColTransf::GetDstInkSetExcludingInksMC(bool exact) {
   auto inks = GetNamesOfDstProcInks();
   std::erase_if(inks, [&](const TQor::InkInfo& ink) { return Contains(settings_.mcInks, ink); });
-  const auto database = GetLibrary()->GetInkDatabase();
-  return database && !inks.empty() ? GetInkSetNumberOfInks(*database, inks, exact) : TQor::InkSet::Unknown;
+  return inks.empty() ? TQor::InkSet::Unknown : GetInkSetNumberOfInks(*GetLibrary(), inks, exact);
 }
 
 int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,

@@ -331,8 +331,8 @@ TEST_F(TInkDatabaseTest, KnowsInkSetsByTheColoursOfAnyInks) {
       held.push_back(inks_->AddToNonsaveableBook(*NewInk(lab)));
       ink = held.back()->GetInkInfo();
     }
-    EXPECT_EQ(GetInkSetNumberOfInks(*inks_, inks, true), set);
-    EXPECT_EQ(GetInkSetNumberOfInks(*inks_, inks, false), StandardizeInkSetNumber(set));
+    EXPECT_EQ(GetInkSetNumberOfInks(*library_->Get(), inks, true), set);
+    EXPECT_EQ(GetInkSetNumberOfInks(*library_->Get(), inks, false), StandardizeInkSetNumber(set));
   }
 }
 

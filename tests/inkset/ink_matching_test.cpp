@@ -5,7 +5,6 @@
 #include <map>
 #include <vector>
 
-#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "support/library_tree.h"
 
@@ -28,8 +27,8 @@ Inks InksOf(std::string_view letters) {
 
 TEST(InkMatching, FindsTheInksOfOneListInAnother) {
   const LibraryTree tree;
-  const auto library = tree.Open();
-  const TInkDatabase& database = *library->Get()->GetInkDatabase();
+  const auto handle = tree.Open();
+  const TLibrary& library = *handle->Get();
   struct {
     const char *a, *b;
     bool inAnyOrder, inOrder;
@@ -38,13 +37,13 @@ TEST(InkMatching, FindsTheInksOfOneListInAnother) {
                {"cM", "CM", true, true},    {"x", "CMY", false, false},  {"_", "_", false, false},
                {"CM", "CMC", true, false}};
   for (const auto& [a, b, inAnyOrder, inOrder] : cases) {
-    EXPECT_EQ(MatchInkLists(database, InksOf(a), -1, InksOf(b), -1), inAnyOrder) << a << " " << b;
-    EXPECT_EQ(MatchInkInfoLists(database, InksOf(a), -1, InksOf(b), -1), inOrder) << a << " " << b;
+    EXPECT_EQ(MatchInkLists(library, InksOf(a), -1, InksOf(b), -1), inAnyOrder) << a << " " << b;
+    EXPECT_EQ(MatchInkInfoLists(library, InksOf(a), -1, InksOf(b), -1), inOrder) << a << " " << b;
   }
 
   // The black ink has its place.
-  EXPECT_TRUE(MatchInkLists(database, InksOf("CMYK"), 3, InksOf("KCMY"), 0));
-  EXPECT_FALSE(MatchInkLists(database, InksOf("CMYK"), 3, InksOf("KCMY"), 3));
-  EXPECT_TRUE(MatchInkLists(database, InksOf("CMYK"), 3, InksOf("KCMY"), -1));
-  EXPECT_FALSE(MatchInkInfoLists(database, InksOf("CMYK"), 3, InksOf("CMYK"), 2));
+  EXPECT_TRUE(MatchInkLists(library, InksOf("CMYK"), 3, InksOf("KCMY"), 0));
+  EXPECT_FALSE(MatchInkLists(library, InksOf("CMYK"), 3, InksOf("KCMY"), 3));
+  EXPECT_TRUE(MatchInkLists(library, InksOf("CMYK"), 3, InksOf("KCMY"), -1));
+  EXPECT_FALSE(MatchInkInfoLists(library, InksOf("CMYK"), 3, InksOf("CMYK"), 2));
 }

@@ -17,12 +17,14 @@ using Lab = std::array<double, 3>;
 
 namespace {
 
-// Of a library without any ink book.
-TInkDatabase& Inks() {
+// Without any ink book.
+const TLibrary& Library() {
   static const LibraryTree tree;
   static const auto library = tree.Open();
-  return *library->Get()->GetInkDatabase();
+  return *library->Get();
 }
+
+TInkDatabase& Inks() { return *Library().GetInkDatabase(); }
 
 Lab LabOf(InkSetInk ink) { return Inks().GetLab(InkInfo(ink)).value(); }
 
@@ -132,8 +134,8 @@ TEST(InkSets, AreFoundByTheNamesOfTheirInks) {
     const auto set = static_cast<InkSet>(number);
     std::vector<InkInfo> inks = GetInksInInkSet(set);
     std::ranges::reverse(inks);
-    EXPECT_EQ(GetInkSetNumberOfInks(Inks(), inks, true), set);
-    EXPECT_EQ(GetInkSetNumberOfInks(Inks(), inks, false), StandardizeInkSetNumber(set));
+    EXPECT_EQ(GetInkSetNumberOfInks(Library(), inks, true), set);
+    EXPECT_EQ(GetInkSetNumberOfInks(Library(), inks, false), StandardizeInkSetNumber(set));
   }
   struct {
     std::vector<InkInfo> inks;
@@ -143,7 +145,7 @@ TEST(InkSets, AreFoundByTheNamesOfTheirInks) {
                {{{"spots", "Gold"}, {"spots", "Silver"}}, InkSet::DuoTone},
                {GetInksInInkSet(InkSet::RGB), InkSet::RGB},
                {std::vector<InkInfo>(5, InkInfo(InkSetInk::Cyan)), InkSet::Unknown}};
-  for (const auto& [inks, set] : cases) EXPECT_EQ(GetInkSetNumberOfInks(Inks(), inks, true), set);
+  for (const auto& [inks, set] : cases) EXPECT_EQ(GetInkSetNumberOfInks(Library(), inks, true), set);
 }
 
 TEST(TInkDatabase, SortsInksByHueAndTheDarkestLast) {

@@ -221,7 +221,7 @@ int PointsForAll(int inks) {
 // with the process inks beside it, which make their black together.
 std::vector<std::vector<int>> SplitInks(TProc& source, int most) {
   using TQor::InkSetInk;
-  const auto kinds = GetInkSetInks(*source.GetLibrary()->GetInkDatabase(), source.GetInkInfo(), true);
+  const auto kinds = GetInkSetInks(*source.GetLibrary(), source.GetInkInfo(), true);
   const int inks = source.GetNrInks();
   const auto isProcessInk = [&](int ink) {
     return ink == source.GetKInk() || kinds[ink] == InkSetInk::Cyan || kinds[ink] == InkSetInk::Magenta ||

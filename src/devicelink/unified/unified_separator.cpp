@@ -23,9 +23,8 @@ enum class Marked { None = 0, Unprintable = 1, Printable = 2 };
 std::optional<InksOfCloud> FindInksOfCloud(const TProcLinkPar& par) {
   constexpr int kMostInks = 7;
   TProc& proc = *par.destination;
-  const auto database = proc.GetLibrary()->GetInkDatabase();
-  if (!database || proc.GetNrInks() > kMostInks) return std::nullopt;
-  const auto inks = GetInkSetInks(*database, proc.GetInkInfo(), false);
+  if (proc.GetNrInks() > kMostInks) return std::nullopt;
+  const auto inks = GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), false);
   const auto find = [&](InkSetInk ink) {
     const auto found = std::ranges::find(inks, ink);
     return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());

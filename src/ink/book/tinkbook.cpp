@@ -2,9 +2,9 @@
 
 #include "ink/book/position_file.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
-#include "strategy/tcoltransf_fac.h"
 
 using TQor::InkBookType;
 
@@ -19,8 +19,7 @@ bool TInkBook::IsReferenced(TQor::InkReferences& users) const {
   users = {};
   if (const auto processes = GetLibrary()->GetProcFac())
     users.processes = processes->ScanProcesses({.book = GetBookName()});
-  if (const auto strategies = GetLibrary()->GetColTransfFac())
-    users.strategies = strategies->ListForInkBook(GetBookName(), WithProcessInks::no);
+  users.strategies = ListStrategiesForInkBook(*GetLibrary(), GetBookName());
   return !users.processes.empty() || !users.strategies.empty();
 }
 

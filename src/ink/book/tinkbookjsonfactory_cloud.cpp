@@ -4,16 +4,14 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "exchange/object_reference.h"
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
-#include "strategy/tcoltransf.h"
-#include "strategy/tcoltransf_fac.h"
 
 // Books of a repository of shared colours. Hosts go on while it is asked, so a book is looked up again
 // afterwards.
@@ -45,26 +43,11 @@ bool IsUpToDate(const TInkBookCloudAPI& client, const TInkBookJsonFactory::Key& 
   return book.result == DownloadResult::Success && record->lastUploaded >= book.Date();
 }
 
-// Takes the changed inks of a book over into a strategy. Whoever holds that goes on with it as it is, so a
-// copy is changed and saved. The answer tells why it was not.
-std::string UpdateStrategy(const TLibrary& library, const std::string& name, std::string_view book,
-                           bool updatesItems) {
-  const auto strategies = library.GetColTransfFac();
-  if (strategies->IsWriteProtected(name)) return {};
-  const auto strategy = strategies->GetColTransf(name, TColTransfFac::Share::copy);
-  if (!strategy) return {};
-  const TQor::InkInfo substrate = strategy->GetSettings().substrate;
-  const bool isPrintedOn = EqualsCi(substrate.GetBookName(), book);
-  const auto takeSubstrate = [&](const TQor::InkInfo& ink) {
-    return strategy->SetOverruleSubstrateColor(ink.GetBookName(), ink.GetInkName()) == 0;
-  };
-  if (isPrintedOn && !(takeSubstrate({}) && takeSubstrate(substrate)))
-    return "Failed to set overrule substrate color of linked strategy: ";
-  if (isPrintedOn && !strategy->RecalculateDeviceLink())
-    return "Failed to recalculate device link of linked strategy: ";
-  if (isPrintedOn || updatesItems) strategy->AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem{1});
-  const int saved = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace);
-  return saved == 0 ? "" : "Failed to save linked strategy: ";
+// Empty when nothing has failed.
+std::string WhyNotUpdated(const UpdatedStrategy& updated) {
+  if (updated.substrateFailed) return "Failed to set overrule substrate color of linked strategy: ";
+  if (updated.linkFailed) return "Failed to recalculate device link of linked strategy: ";
+  return updated.savingFailed ? "Failed to save linked strategy: " : "";
 }
 
 std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TPublished& published) {
@@ -170,7 +153,8 @@ std::pair<DownloadResult, std::string> TInkBookJsonFactory::DownloadChangedCloud
   for (int part = 1; part < parts; ++part) {
     if (TQor::Cloud::IsStopped(progress, part * 100 / parts)) return {Cancelled, "Request cancelled by user"};
     const std::string& strategy = users.strategies[part - 1];
-    const std::string why = UpdateStrategy(*GetLibrary(), strategy, key.name, options.updateAdvancedItems);
+    const std::string why = WhyNotUpdated(UpdateStrategy(
+        *GetLibrary(), strategy, {.substrateBook = key.name, .updatesItems = options.updateAdvancedItems}));
     if (!why.empty()) failures.emplace_back(kChangesError + why).append(strategy);
   }
   TQor::Cloud::IsStopped(progress, 100);

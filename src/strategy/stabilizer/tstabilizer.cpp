@@ -5,7 +5,6 @@
 #include <limits>
 #include <ranges>
 
-#include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "strategy/stabilizer/stabilizing_options.h"
@@ -32,10 +31,8 @@ bool IsColour(double difference) { return difference < 1e6; }
 // Which standard ink each one is; fewer for inks that make no set.
 std::vector<InkSetInk> StandardInksOf(const TProc& proc) {
   const auto ofSet = GetInkSetInksInInkSet(proc.GetInkSet(true));
-  const auto database = proc.GetLibrary()->GetInkDatabase();
-  if (!database) return ofSet;
   // They may stand in another order than in the set.
-  auto own = GetInkSetInks(*database, proc.GetInkInfo(), true);
+  auto own = GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), true);
   return std::ranges::is_permutation(own, ofSet) ? own : ofSet;
 }
 

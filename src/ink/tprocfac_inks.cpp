@@ -61,8 +61,7 @@ std::shared_ptr<TProc> TProcFac::FindProcWithInks(TProc& wanted, std::string_vie
   if (proc->IsInkDefined() && (proc->Load() != 0 || proc->GetOverprintModel() != wanted.GetOverprintModel()))
     return nullptr;
   const auto match = respectsInkOrder_ ? MatchInkInfoLists : MatchInkLists;
-  if (!match(*GetLibrary()->GetInkDatabase(), wanted.GetInkInfo(), wanted.GetKInk(), proc->GetInkInfo(),
-             proc->GetKInk()))
+  if (!match(*GetLibrary(), wanted.GetInkInfo(), wanted.GetKInk(), proc->GetInkInfo(), proc->GetKInk()))
     return nullptr;
   const auto places = wanted.MapInksTo(*proc);
   return std::ranges::count(places, -1) == 0 ? MakePart(proc, places) : nullptr;

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "filter_press.h"
 #include "platform/colour/tcgats.h"
+#include "process/filter_press.h"
 #include "support/library_tree.h"
 
 namespace {

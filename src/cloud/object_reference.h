@@ -9,6 +9,9 @@
 
 class TLibrary;
 
+// How shared objects name each other. Whoever publishes one asks here; the answers are in the stores above,
+// so the functions are defined in exchange/object_reference.cpp.
+
 namespace TQor {
 
 struct TCloudColorObjectMetaData;
@@ -18,11 +21,6 @@ struct TCloudColorObjectMetaData;
 std::shared_ptr<const TCloudColorObjectMetaData> GetCachedCloudMetaData(const TLibrary& library,
                                                                         std::string_view name,
                                                                         Cloud::ColorObjectType type);
-// Whether a local object with that record, which may be null, is a copy of the one in a repository. The node
-// identifier may be unknown. Others only have the same name: what becomes of the shared one is not their
-// affair.
-bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,
-              const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId);
 
 // How an object that is published names another one that it needs. Null for what no repository has. For ink
 // books that the library lacks, the repository is asked for standard ones: hold no lock.

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TLibrary;
+namespace TQor {
+class InkInfo;
+}
+
+// The colour strategies that use an object of the library, for the folders in which these objects stand. They
+// stand below the strategies, which define the functions in strategy/dependent_strategies.cpp.
+
+// Names in alphabetical order; none where the library has no strategies. The inks of their processes are not
+// counted, and a curve is named with its ".dgc".
+std::vector<std::string> ListStrategiesForProfile(const TLibrary& library, std::string_view process);
+std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::string_view product,
+                                               std::string_view link);
+std::vector<std::string> ListStrategiesForInk(const TLibrary& library, const TQor::InkInfo& ink);
+std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book);
+std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve);
+
+// What a strategy takes over from a change, before it is saved again.
+struct StrategyUpdate {
+  bool recalculatesLink = false;
+  // The substrate, when it is an ink of this book. The device link and the advanced items follow it.
+  std::string_view substrateBook{};
+  bool updatesItems = false;
+};
+struct UpdatedStrategy {
+  bool substrateFailed = false, linkFailed = false, savingFailed = false;
+  std::string linkProduct{}, linkName{};  // of the cached device link that was recalculated
+};
+// Whoever holds the strategy goes on with it as it is. Shipped ones stay: nothing has failed then.
+UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,
+                               const StrategyUpdate& update);

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string_view>
+
+class TLibrary;
+namespace TQor {
+struct ProcReferences;
+}
+
+// The device links that use a process. They stand above the processes, and define the functions in
+// devicelink/dependent_links.cpp.
+
+// Adds them to the names, which may be null.
+bool IsUsedByLinks(const TLibrary& library, std::string_view process, TQor::ProcReferences* names);
+// After a change of one of its processes. A link with settings of its own cannot be made anew, and one that
+// is shipped stays: that is no failure.
+bool RecalculateLink(const TLibrary& library, std::string_view product, std::string_view link);

@@ -1,0 +1,72 @@
+#include "library/dependent_strategies.h"
+
+#include <functional>
+
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "strategy/tcoltransf_fac.h"
+
+namespace {
+
+template <class Question, class... Object>
+std::vector<std::string> Ask(const TLibrary& library, Question question, const Object&... object) {
+  const auto strategies = library.GetColTransfFac();
+  return strategies ? std::invoke(question, *strategies, object...) : std::vector<std::string>();
+}
+
+bool TakeSubstrateAgain(TColTransf& strategy) {
+  const TQor::InkInfo substrate = strategy.GetSettings().substrate;
+  return strategy.SetOverruleSubstrateColor({}, {}) == 0 &&
+         strategy.SetOverruleSubstrateColor(substrate.GetBookName(), substrate.GetInkName()) == 0;
+}
+
+}  // namespace
+
+std::vector<std::string> ListStrategiesForProfile(const TLibrary& library, std::string_view process) {
+  return Ask(library, &TColTransfFac::ListForProfile, process);
+}
+
+std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::string_view product,
+                                               std::string_view link) {
+  return Ask(library, &TColTransfFac::ListForPL, product, link);
+}
+
+std::vector<std::string> ListStrategiesForInk(const TLibrary& library, const TQor::InkInfo& ink) {
+  return Ask(library, &TColTransfFac::ListForInk, ink, WithProcessInks::no);
+}
+
+std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book) {
+  return Ask(library, &TColTransfFac::ListForInkBook, book, WithProcessInks::no);
+}
+
+std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view curve) {
+  return Ask(library, &TColTransfFac::ListForDGC, curve);
+}
+
+UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,
+                               const StrategyUpdate& update) {
+  const auto strategies = library.GetColTransfFac();
+  if (!strategies || strategies->IsWriteProtected(name)) return {};
+  const auto strategy = strategies->GetColTransf(name, TColTransfFac::Share::copy);
+  if (!strategy) return {};
+
+  const auto& settings = strategy->GetSettings();
+  const bool hasNewSubstrate =
+      !update.substrateBook.empty() && EqualsCi(settings.substrate.GetBookName(), update.substrateBook);
+  if (hasNewSubstrate && !TakeSubstrateAgain(*strategy)) return {.substrateFailed = true};
+
+  UpdatedStrategy updated;
+  if (update.recalculatesLink || hasNewSubstrate) {
+    if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached) {
+      updated.linkProduct = settings.linkProduct;
+      updated.linkName = settings.linkName;
+    }
+    updated.linkFailed = !strategy->RecalculateDeviceLink();
+    // A substrate is saved with the link that belongs to it.
+    if (updated.linkFailed && hasNewSubstrate) return updated;
+  }
+  if (update.updatesItems || hasNewSubstrate)
+    strategy->AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem{1});
+  updated.savingFailed = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace) != 0;
+  return updated;
+}
