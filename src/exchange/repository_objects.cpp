@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
-#include "exchange/object_reference.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 
