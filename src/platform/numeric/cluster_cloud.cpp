@@ -27,6 +27,7 @@ struct Points {
 template <int kCount>
 class NearestSamples {
  public:
+  using DistanceType = float;
   struct Sample {
     float square;
     std::uint32_t number;
@@ -39,6 +40,7 @@ class NearestSamples {
   }
   float worstDist() const { return worst_; }
   bool full() const { return size_ >= kCount; }
+  void sort() {}  // called at the end; nobody needs the order
 
   // The farthest one stands last.
   std::span<const Sample> Take() {

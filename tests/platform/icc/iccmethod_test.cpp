@@ -1,5 +1,6 @@
 #include "platform/icc/iccmethod.h"
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 #include <thread>
