@@ -15,8 +15,6 @@ namespace {
 
 constexpr std::size_t kCurvePoints = 256;
 
-constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;
-
 LinkHandle NewLink(const LibraryHandle& library, const char* product, std::shared_ptr<TProc> source,
                    std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
   return WithLinks(library, LinkHandle(), [&](TProcLinkFac& links) -> LinkHandle {

@@ -113,11 +113,12 @@ const int* TQor_ProcLinkRefinementGetUpdateMatrix(RefinementHandle refinement) {
 
 std::shared_ptr<TProcLink> TQor_ProcLinkRefinementCreateProcLink(const TProcLink* link,
                                                                  RefinementHandle refinement) {
-  return Exported(
-      link ? refinement : nullptr, std::shared_ptr<TProcLink>(), [=](const TProcLinkRefinement& r) {
-        const auto links = link->GetLibrary()->GetProcLinkFac();
-        const bool isKnown = links && links->FindProcLink(link->GetProduct(), link->GetName());
-        return isKnown ? MakeRefinementLink(r, link->GetProduct(), link->GetProcLinkPar().destination, {})
-                       : nullptr;
-      });
+  using Link = std::shared_ptr<TProcLink>;
+  return Exported(link ? refinement : nullptr, Link(), [=](const TProcLinkRefinement& r) {
+    return WithLinks(*link->GetLibrary(), Link(), [&](TProcLinkFac& links) {
+      const bool isKnown = links.FindProcLink(link->GetProduct(), link->GetName()) != nullptr;
+      return isKnown ? MakeRefinementLink(r, link->GetProduct(), link->GetProcLinkPar().destination, {})
+                     : nullptr;
+    });
+  });
 }

@@ -66,7 +66,7 @@ Result Exported(const std::shared_ptr<Object>& object, Result otherwise, Body&& 
 }
 
 template <class Result, class Body>
-Result Exported(const std::shared_ptr<TQorLibrary>& handle, Result otherwise, Body&& body) {
+Result Exported(const LibraryHandle& handle, Result otherwise, Body&& body) {
   return Exported(handle ? handle->Get() : nullptr, std::move(otherwise), std::forward<Body>(body));
 }
 

@@ -5,8 +5,7 @@
 // The frame of the exported functions about what a library holds of one kind: the body runs on that store.
 // Without one they answer `otherwise`, as without a library.
 //
-//   constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
-//   return WithInks(library, false, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
+//   return WithProcesses(library, -1, [](TProcFac& processes) { return processes.Flush(); });
 //
 // Functions about an object give its library.
 template <auto GetStore>
@@ -22,3 +21,6 @@ struct InStore {
     return Exported((tree.*GetStore)(), otherwise, std::forward<Body>(body));
   }
 };
+
+inline constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
+inline constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;

@@ -15,7 +15,6 @@ using TQor::InkSetInk;
 namespace {
 
 constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
-constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
 
 template <class Body>
 int StatusOf(const LibraryHandle& handle, Body&& body) {

@@ -14,9 +14,6 @@ using Names = std::vector<std::string>;
 
 namespace {
 
-constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
-constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;
-
 // Runs the body on a device link.
 template <class Result, class Body>
 Result WithLink(const LibraryHandle& handle, const char* product, const char* name, Result otherwise,
