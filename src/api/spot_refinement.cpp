@@ -28,7 +28,7 @@ Handle TQor_SpotColorRefinementNew(LibraryHandle library, const char* profile, c
     std::vector<Refinement::SpotColour> colours;
     for (int i = 0; i < count; ++i)
       colours.push_back({{builds[i], builds[i] + press->GetNrInks()}, LabOf(labs[i])});
-    return Refinement::Make(library->Get(), settings, colours, ToProgress(progress, context));
+    return Refinement::Make(tree.GetSharedPtr(), settings, colours, ToProgress(progress, context));
   });
 }
 
@@ -40,8 +40,8 @@ Handle TQor_SpotColorRefinementReadFromFile(LibraryHandle library, const char* p
                                             int* version) {
   int result = -1;
   Write(version, 0);
-  auto refinement = Exported(library, Handle(), [&](TLibrary&) {
-    return Refinement::ReadFromFile(library->Get(), Ostrel::FromUTF8String(View(path)), result);
+  auto refinement = Exported(library, Handle(), [&](TLibrary& tree) {
+    return Refinement::ReadFromFile(tree.GetSharedPtr(), Ostrel::FromUTF8String(View(path)), result);
   });
   Write(status, result);
   return refinement;

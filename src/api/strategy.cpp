@@ -4,8 +4,6 @@
 #include "library/rendering_intents.h"
 #include "strategy/change_of_kind.h"
 
-// The life of a strategy, for hosts.
-
 using TQor::ColTransfType;
 
 using ConstStrategyHandle = std::shared_ptr<const TColTransf>;

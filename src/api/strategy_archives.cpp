@@ -5,8 +5,6 @@
 #include "api/exported_strategy.h"
 #include "strategy/strategy_transfer.h"
 
-// Strategies between libraries, for hosts.
-
 int TQor_ColTransfExport(StrategyHandle strategy, const char* archive, void* context,
                          int (*progress)(void* context, float percent), int contents,
                          const std::map<std::string, std::vector<char>>& sourceTags,

@@ -3,8 +3,6 @@
 #include "api/exported_strategy.h"
 #include "exchange/version_record.h"
 
-// What strategies depend on, for hosts.
-
 namespace {
 
 using Record = TColTransf::Record;
