@@ -1,3 +1,5 @@
+#include "tqor/black_generation.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <new>
@@ -7,7 +9,6 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "platform/curves/mavel.h"
-#include "tqor/black_generation.h"
 
 namespace {
 
@@ -74,10 +75,9 @@ int TQor_ProcLinkGCRParGetValues(SetHandle set, double* strength, double* start,
   });
 }
 
-SetHandle TQor_ProcLinkGCRParDBNew(std::shared_ptr<TQorLibrary> library, const char* name, double strength,
-                                   double start, double maxK, double ucrSelection, const double* keep,
-                                   const double* breaks, const double* endCMY, int smoothBlack,
-                                   int singleColorBlack) {
+SetHandle TQor_ProcLinkGCRParDBNew(LibraryHandle library, const char* name, double strength, double start,
+                                   double maxK, double ucrSelection, const double* keep, const double* breaks,
+                                   const double* endCMY, int smoothBlack, int singleColorBlack) {
   return WithSets(library, SetHandle(), [&](TProcLinkGCRParFac& sets) {
     const SetHandle set = TQor_ProcLinkGCRParNew(name, strength, start, maxK, ucrSelection, keep, breaks,
                                                  endCMY, smoothBlack, singleColorBlack);
@@ -85,40 +85,40 @@ SetHandle TQor_ProcLinkGCRParDBNew(std::shared_ptr<TQorLibrary> library, const c
   });
 }
 
-int TQor_ProcLinkGCRParAddDB(std::shared_ptr<TQorLibrary> library, SetHandle set) {
+int TQor_ProcLinkGCRParAddDB(LibraryHandle library, SetHandle set) {
   return WithSets(library, 1, [&](TProcLinkGCRParFac& sets) {
     if (!set || set->GetName().empty()) return 1;
     return sets.Add(set) ? 0 : -1;
   });
 }
 
-SetHandle TQor_ProcLinkGCRParFind(std::shared_ptr<TQorLibrary> library, const char* name) {
+SetHandle TQor_ProcLinkGCRParFind(LibraryHandle library, const char* name) {
   return WithSets(library, SetHandle(),
                   [&](const TProcLinkGCRParFac& sets) { return sets.Find(View(name)); });
 }
 
-int TQor_ProcLinkGCRParDBGetValues(std::shared_ptr<TQorLibrary> library, const char* name, double* strength,
-                                   double* start, double* maxK, double* ucrSelection, double** keep,
-                                   double** breaks, double** endCMY, int* singleColorBlack) {
+int TQor_ProcLinkGCRParDBGetValues(LibraryHandle library, const char* name, double* strength, double* start,
+                                   double* maxK, double* ucrSelection, double** keep, double** breaks,
+                                   double** endCMY, int* singleColorBlack) {
   const auto classic = std::dynamic_pointer_cast<const Classic>(TQor_ProcLinkGCRParFind(library, name));
   return TQor_ProcLinkGCRParGetValues(classic, strength, start, maxK, ucrSelection, keep, breaks, endCMY,
                                       singleColorBlack);
 }
 
-int TQor_ProcLinkGCRParRemove(std::shared_ptr<TQorLibrary> library, const char* name) {
+int TQor_ProcLinkGCRParRemove(LibraryHandle library, const char* name) {
   return WithSets(library, 1, [&](TProcLinkGCRParFac& sets) { return sets.Remove(View(name)) ? 0 : 1; });
 }
 
-int TQor_ProcLinkGCRParSave(std::shared_ptr<TQorLibrary> library) {
+int TQor_ProcLinkGCRParSave(LibraryHandle library) {
   return WithSets(library, 1, [](TProcLinkGCRParFac& sets) { return sets.SaveAll() ? 0 : 1; });
 }
 
-char** TQor_ProcLinkGCRParList(std::shared_ptr<TQorLibrary> library, int* count) {
+char** TQor_ProcLinkGCRParList(LibraryHandle library, int* count) {
   return WithSets(library, static_cast<char**>(nullptr),
                   [&](const TProcLinkGCRParFac& sets) { return ListForHost(sets.ListNames(), count); });
 }
 
-char** TQor_ProcLinkGCRParListNoSingleColorBlack(std::shared_ptr<TQorLibrary> library, int* count) {
+char** TQor_ProcLinkGCRParListNoSingleColorBlack(LibraryHandle library, int* count) {
   return WithSets(library, static_cast<char**>(nullptr), [&](const TProcLinkGCRParFac& sets) {
     return ListForHost(sets.ListNamesNoSingleColorBlack(), count);
   });

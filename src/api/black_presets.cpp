@@ -1,10 +1,10 @@
 #include "tqor/black_presets.h"
+
 #include "api/exported_store.h"
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using PresetHandle = std::shared_ptr<TGcrBlackGenerationVeltraPreset>;
 using Preset = TGcrBlackGenerationVeltraPreset;
 using Presets = TGcrBlackGenerationVeltraPresetFac;
@@ -16,11 +16,10 @@ constexpr InStore<&TLibrary::GetBlackGenerationPresetFac> WithPresets;
 
 template <class Change>
 int ChangeValues(const PresetHandle& preset, const Change& change) {
-  return Exported(preset, -1, [&](Preset& p) {
+  return Do(preset, [&](Preset& p) {
     Values values = p.GetValues();
     change(values);
     p.SetValues(values);
-    return 0;
   });
 }
 
@@ -111,20 +110,16 @@ int TQor_BlackGenerationVeltraPresetGetValues(PresetHandle preset, int* totalInk
                                               int* maxBlack, int* blackCurve, int* blackWidth,
                                               bool* fullBlackSeparation, bool* useIntelligentBlack,
                                               bool* cmykOnly) {
-  return Exported(preset, -1, [&](const Preset& p) {
-    const auto write = [](auto* to, auto value) {
-      if (to) *to = value;
-    };
+  return Do(preset, [&](const Preset& p) {
     const Values& values = p.GetValues();
-    write(totalInkCoverage, values.totalInkCoverage);
-    write(blackStart, values.blackStart);
-    write(maxBlack, values.maxBlack);
-    write(blackCurve, values.blackCurve);
-    write(blackWidth, values.blackWidth);
-    write(fullBlackSeparation, values.fullBlackSeparation);
-    write(useIntelligentBlack, values.useIntelligentBlack);
-    write(cmykOnly, values.keepSingleColorBlack);
-    return 0;
+    Write(totalInkCoverage, values.totalInkCoverage);
+    Write(blackStart, values.blackStart);
+    Write(maxBlack, values.maxBlack);
+    Write(blackCurve, values.blackCurve);
+    Write(blackWidth, values.blackWidth);
+    Write(fullBlackSeparation, values.fullBlackSeparation);
+    Write(useIntelligentBlack, values.useIntelligentBlack);
+    Write(cmykOnly, values.keepSingleColorBlack);
   });
 }
 
@@ -137,7 +132,7 @@ int TQor_BlackGenerationVeltraPresetIsEmpty(std::shared_ptr<const Preset> preset
 }
 
 std::string TQor_BlackGenerationVeltraPresetGetError(std::shared_ptr<const Preset> preset, bool* flag) {
-  if (flag) *flag = false;
+  Write(flag, false);
   return preset ? preset->GetError() : "Invalid preset Pointer.";
 }
 
@@ -145,11 +140,10 @@ std::string TQor_BlackGenerationVeltraPresetGetError(std::shared_ptr<const Prese
 
 int TQor_BlackGenerationVeltraPresetSave(PresetHandle preset, const char* name, TQorProgress, bool overwrite,
                                          bool) {
+  const auto existing = overwrite ? Presets::Existing::replace : Presets::Existing::keep;
   return Exported(preset, -1, [&](const Preset& p) {
-    const auto presets = p.GetLibrary()->GetBlackGenerationPresetFac();
-    return presets ? presets->SavePreset(preset, View(name),
-                                         overwrite ? Presets::Existing::replace : Presets::Existing::keep)
-                   : -1;
+    return WithPresets(*p.GetLibrary(), -1,
+                       [&](Presets& presets) { return presets.SavePreset(preset, View(name), existing); });
   });
 }
 
@@ -177,7 +171,7 @@ int TQor_BlackGenerationPresetExport(LibraryHandle library, const char* name, co
 
 PresetHandle TQor_BlackGenerationPresetImport(LibraryHandle library, const char* archive, int* status,
                                               ExtraBlocks* blocks) {
-  if (status) *status = 0;
+  Write(status, 0);
   return WithPresets(library, PresetHandle(), [&](Presets& presets) {
     ExtraBlocks ofHost;
     auto preset = presets.Import(Ostrel::FromUTF8String(View(archive)), ofHost);

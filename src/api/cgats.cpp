@@ -20,7 +20,6 @@ using TQor::InkSet;
 namespace {
 
 using Handle = std::shared_ptr<TCgats>;
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using Tables = std::vector<Handle>;
 using Rows = std::vector<std::vector<double>>;
 

@@ -1,4 +1,5 @@
 #include "tqor/clean_colors.h"
+
 #include "api/exported.h"
 #include "devicelink/limits/clean_colors_settings.h"
 
@@ -19,18 +20,12 @@ std::shared_ptr<TCleanColorsSettings> TQor_CleanColorsSettingsNew() {
 }
 
 void TQor_CleanColorsSettingsAddPrimary(std::shared_ptr<TCleanColorsSettings> settings, int ink) {
-  Exported(settings, 0, [=](TCleanColorsSettings& clean) {
-    clean.AddPrimary(ink);
-    return 0;
-  });
+  Do(settings, [=](TCleanColorsSettings& clean) { clean.AddPrimary(ink); });
 }
 
 void TQor_CleanColorsSettingsAddSecondary(std::shared_ptr<TCleanColorsSettings> settings, int first,
                                           int second) {
-  Exported(settings, 0, [=](TCleanColorsSettings& clean) {
-    clean.AddSecondary(first, second);
-    return 0;
-  });
+  Do(settings, [=](TCleanColorsSettings& clean) { clean.AddSecondary(first, second); });
 }
 
 int TQor_CleanColorsGetNrPrimaries(std::shared_ptr<const TCleanColorsSettings> settings) {
@@ -42,14 +37,13 @@ int TQor_CleanColorsGetNrSecondaries(std::shared_ptr<const TCleanColorsSettings>
 }
 
 void TQor_CleanColorsGetPrimary(std::shared_ptr<const TCleanColorsSettings> settings, int index, int* ink) {
-  if (!ink) return;
   const int* const found = settings ? Find(settings->GetPrimaries(), index) : nullptr;
-  *ink = found ? *found : 0;
+  Write(ink, found ? *found : 0);
 }
 
 void TQor_CleanColorsGetSecondary(std::shared_ptr<const TCleanColorsSettings> settings, int index, int* first,
                                   int* second) {
   const auto* const found = settings ? Find(settings->GetSecondaries(), index) : nullptr;
-  if (first) *first = found ? found->first : 0;
-  if (second) *second = found ? found->second : 0;
+  Write(first, found ? found->first : 0);
+  Write(second, found ? found->second : 0);
 }

@@ -14,7 +14,6 @@ using Cloud::CheckCredentialsResult;
 using Cloud::ListOfUsersForUBAResult;
 using Cloud::Role;
 using Cloud::UserInfo;
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using Manager = TQorVanuCloudConnectionManager;
 using Progress = TQor_CloudProgress;
 using TQor::GetCachedCloudMetaData;

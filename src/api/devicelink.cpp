@@ -1,3 +1,5 @@
+#include "tqor/devicelink.h"
+
 #include <iostream>
 
 #include "api/exported_store.h"
@@ -6,16 +8,12 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/rendering_intents.h"
-#include "tqor/devicelink.h"
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using LinkHandle = std::shared_ptr<TProcLink>;
 
 namespace {
 
 constexpr std::size_t kCurvePoints = 256;
-
-constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;
 
 LinkHandle NewLink(const LibraryHandle& library, const char* product, std::shared_ptr<TProc> source,
                    std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
@@ -90,12 +88,11 @@ LinkHandle TQor_ProcLinkNewUserDefined(LinkHandle link, void* data, TQorLinkFunc
       double unused = 0;
       return function(data, nullptr, source.data(), destination.data(), &unused);
     };
-    const auto factory = l.GetLibrary()->GetProcLinkFac();
-    return factory ? factory->MakeUserDefinedProcLink(
-                         l, blackMap, MakeHostSample(par, sample),
-                         {.source = curves(sourceCurves, *par.source),
-                          .destination = curves(destinationCurves, *par.destination)})
-                   : nullptr;
+    return WithLinks(*l.GetLibrary(), LinkHandle(), [&](TProcLinkFac& links) {
+      return links.MakeUserDefinedProcLink(l, blackMap, MakeHostSample(par, sample),
+                                           {.source = curves(sourceCurves, *par.source),
+                                            .destination = curves(destinationCurves, *par.destination)});
+    });
   });
 }
 
@@ -107,13 +104,14 @@ LinkHandle TQor_ProcLinkNewUserDefinedMC(LinkHandle link, void* data, TQorLinkFu
 LinkHandle TQor_ProcLinkUnifiedNewUserDefined(
     LinkHandle link, std::function<int(const double* source, double* destination, double* unused)> function) {
   return Exported(function ? link : nullptr, LinkHandle(), [&](TProcLink& l) {
-    const auto factory = l.GetLibrary()->GetProcLinkFac();
     auto sample = [function = std::move(function)](std::span<const double> source,
                                                    std::span<double> destination, double*) {
       double unused = 0;
       return function(source.data(), destination.data(), &unused);
     };
-    return factory ? factory->MakeUnifiedUserDefinedProcLink(l, std::move(sample)) : nullptr;
+    return WithLinks(*l.GetLibrary(), LinkHandle(), [&](TProcLinkFac& links) {
+      return links.MakeUnifiedUserDefinedProcLink(l, std::move(sample));
+    });
   });
 }
 
@@ -165,10 +163,7 @@ int TQor_ProcLinkMakeAcceleration(LinkHandle link, bool anew) {
 }
 
 int TQor_ProcLinkUnloadAcceleration(LinkHandle link) {
-  return Exported(link, -1, [](TProcLink& l) {
-    l.UnloadAcceleration();
-    return 0;
-  });
+  return Do(link, [](TProcLink& l) { l.UnloadAcceleration(); });
 }
 
 // ---- what a link is ----
@@ -218,16 +213,12 @@ int TQor_ProcLinkGetPrivateTag(LinkHandle link, const char* name, const char** v
 // ---- storing ----
 
 int TQor_ProcLinkSetName(LinkHandle link, const char* name) {
-  return Exported(link, -1, [&](TProcLink& l) {
-    l.SetName(View(name));
-    return 0;
-  });
+  return Do(link, [&](TProcLink& l) { l.SetName(View(name)); });
 }
 
 int TQor_ProcLinkSaveInDB(LinkHandle link, int) {
   return Exported(link, -1, [&](TProcLink& l) {
-    const auto factory = l.GetLibrary()->GetProcLinkFac();
-    return factory ? factory->SaveProcLinkInDB(link) : -1;
+    return WithLinks(*l.GetLibrary(), -1, [&](TProcLinkFac& links) { return links.SaveProcLinkInDB(link); });
   });
 }
 

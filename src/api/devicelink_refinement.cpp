@@ -1,3 +1,5 @@
+#include "tqor/devicelink_refinement.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -5,9 +7,7 @@
 #include "api/kept_texts.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "tqor/devicelink_refinement.h"
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using NewRefinement = std::shared_ptr<TProcLinkRefinement>;
 using RefinementHandle = std::shared_ptr<const TProcLinkRefinement>;
 
@@ -69,7 +69,7 @@ const char* const* TQor_ProcLinkRefinementListForInkSet(LibraryHandle library, T
   return WithStored(library, static_cast<const char* const*>(nullptr),
                     [&](TProcLinkRefinementFactory& stored) {
                       const auto names = stored.ListForInkSet(std::max(inkSet, TQor::InkSet::Unknown));
-                      if (count) *count = static_cast<int>(names.size());
+                      Write(count, static_cast<int>(names.size()));
                       return KeepTexts(names);
                     });
 }
@@ -91,20 +91,17 @@ const char* TQor_ProcLinkRefinementGetNameOfRegion(RefinementHandle refinement, 
 }
 
 int TQor_ProcLinkRefinementGetRGBOfRegion(RefinementHandle refinement, int region, int* rgb) {
-  return Exported(rgb ? refinement : nullptr, -1, [=](const TProcLinkRefinement& r) {
-    std::ranges::copy(r.GetRGBOfRegion(region), rgb);
-    return 0;
-  });
+  return Do(rgb ? refinement : nullptr,
+            [=](const TProcLinkRefinement& r) { std::ranges::copy(r.GetRGBOfRegion(region), rgb); });
 }
 
 int TQor_ProcLinkRefinementGetRegionsOfColor(RefinementHandle refinement, const unsigned char* colour,
                                              unsigned char* regions) {
-  return Exported(colour && regions ? refinement : nullptr, -1, [=](const TProcLinkRefinement& r) {
+  return Do(colour && regions ? refinement : nullptr, [=](const TProcLinkRefinement& r) {
     std::vector<double> device;
     for (int ink = 0; ink < r.GetNrChannels(); ++ink) device.push_back(1 - colour[ink] / 100.0);
     std::ranges::transform(r.GetRegionsOfColor(device), regions,
                            [](double share) { return static_cast<unsigned char>(std::lround(100 * share)); });
-    return 0;
   });
 }
 
@@ -116,11 +113,12 @@ const int* TQor_ProcLinkRefinementGetUpdateMatrix(RefinementHandle refinement) {
 
 std::shared_ptr<TProcLink> TQor_ProcLinkRefinementCreateProcLink(const TProcLink* link,
                                                                  RefinementHandle refinement) {
-  return Exported(
-      link ? refinement : nullptr, std::shared_ptr<TProcLink>(), [=](const TProcLinkRefinement& r) {
-        const auto links = link->GetLibrary()->GetProcLinkFac();
-        const bool isKnown = links && links->FindProcLink(link->GetProduct(), link->GetName());
-        return isKnown ? MakeRefinementLink(r, link->GetProduct(), link->GetProcLinkPar().destination, {})
-                       : nullptr;
-      });
+  using Link = std::shared_ptr<TProcLink>;
+  return Exported(link ? refinement : nullptr, Link(), [=](const TProcLinkRefinement& r) {
+    return WithLinks(*link->GetLibrary(), Link(), [&](TProcLinkFac& links) {
+      const bool isKnown = links.FindProcLink(link->GetProduct(), link->GetName()) != nullptr;
+      return isKnown ? MakeRefinementLink(r, link->GetProduct(), link->GetProcLinkPar().destination, {})
+                     : nullptr;
+    });
+  });
 }

@@ -13,7 +13,6 @@
 
 // The frame of the exported functions of curves. Other exported functions answer a failure; these throw it.
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using CurveError = TQor::CurveException::ErrorCode;
 
 // What `work` answers to the curves of the library.

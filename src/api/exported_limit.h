@@ -9,11 +9,10 @@
 #include "api/exported.h"
 #include "inklimit/inklimit_log.h"
 
-// What the functions that hosts call have in common.
+// What the functions about ink limitations have in common.
 
 class TInkLimit;
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using LimitHandle = std::shared_ptr<TInkLimit>;
 using ConstLimitHandle = std::shared_ptr<const TInkLimit>;
 

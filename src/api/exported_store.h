@@ -5,14 +5,22 @@
 // The frame of the exported functions about what a library holds of one kind: the body runs on that store.
 // Without one they answer `otherwise`, as without a library.
 //
-//   constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
-//   return WithInks(library, false, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
+//   return WithProcesses(library, -1, [](TProcFac& processes) { return processes.Flush(); });
+//
+// Functions about an object give its library.
 template <auto GetStore>
 struct InStore {
   template <class Result, class Body>
-  Result operator()(const std::shared_ptr<TQorLibrary>& library, Result otherwise, Body&& body) const {
-    return Exported(library, otherwise, [&](const TLibrary& tree) {
-      return Exported((tree.*GetStore)(), otherwise, std::forward<Body>(body));
-    });
+  Result operator()(const LibraryHandle& library, Result otherwise, Body&& body) const {
+    return Exported(library, otherwise,
+                    [&](const TLibrary& tree) { return (*this)(tree, otherwise, std::forward<Body>(body)); });
+  }
+
+  template <class Result, class Body>
+  Result operator()(const TLibrary& tree, Result otherwise, Body&& body) const {
+    return Exported((tree.*GetStore)(), otherwise, std::forward<Body>(body));
   }
 };
+
+inline constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
+inline constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;

@@ -1,18 +1,19 @@
 #pragma once
 
-#include <cstddef>
 #include <memory>
-#include <string_view>
+#include <string>
 #include <utility>
+#include <vector>
 
-#include "api/exported.h"
-#include "platform/text/words.h"
+#include "api/exported_store.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 
-// What the functions that hosts call have in common.
+// What the functions about strategies have in common.
 
 using StrategyHandle = std::shared_ptr<TColTransf>;
+
+inline constexpr InStore<&TLibrary::GetColTransfFac> WithStrategies;
 
 // The frame of those that ask, change or prepare: one thread does so at a time. Who converts takes the next.
 template <class Result, class Body>
@@ -24,24 +25,17 @@ Result Exported(const StrategyHandle& strategy, Result otherwise, Body&& body) {
   });
 }
 
+// The frame of those that convert.
 template <class Body>
 int Running(const StrategyHandle& strategy, Body&& body) {
   return strategy ? Guarded(-1, [&] { return std::forward<Body>(body)(*strategy); }) : -1;
 }
 
-// The frame of those without an answer.
-template <class Body>
-void Do(const StrategyHandle& strategy, Body&& body) {
-  Exported(strategy, 0, [&](TColTransf& s) {
-    std::forward<Body>(body)(s);
-    return 0;
-  });
-}
-
-// Into a buffer of a host, unless it is null.
-inline void WriteName(char* buffer, std::string_view name) {
-  constexpr std::size_t kBufferSize = 256;
-  if (buffer) strncpy_w0(buffer, kBufferSize, name);
+// How many entries a list of its settings has.
+template <class T>
+int CountOf(const StrategyHandle& strategy, std::vector<T> StrategySettings::*list) {
+  return Exported(strategy, 0,
+                  [&](const TColTransf& s) { return static_cast<int>((s.GetSettings().*list).size()); });
 }
 
 // What hosts look for; null names match everything.
@@ -50,9 +44,4 @@ inline TColTransfFac::Criteria MakeCriteria(int inks, bool countsMcInks, const c
                                             TQor::ColTransfType type, TQor::InkSet inkSet) {
   return {inks, countsMcInks, std::string(View(source)), std::string(View(destination)), engineVersion,
           type, inkSet};
-}
-
-inline TColTransf::Progress ToProgress(int (*progress)(void* context, int total, int done), void* context) {
-  if (!progress) return {};
-  return [=](int total, int done) { progress(context, total, done); };
 }

@@ -1,17 +1,12 @@
 #include "tqor/facade.h"
 
-#include <boost/filesystem/operations.hpp>
-#include <chrono>
-#include <cstdlib>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <system_error>
 #include <utility>
 
-#include "library/tlibrary.h"
-#include "library/tlibraryfactory.h"
-#include "platform/files/paths.h"
+#include "api/exported.h"
+#include "library/kept_libraries.h"
 #include "tqor/ink.h"
 #include "tqor/inklimit.h"
 #include "tqor/refinement.h"
@@ -21,7 +16,6 @@
 #include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using StrategyHandle = std::shared_ptr<TColTransf>;
 using TQor::InitError;
 
@@ -61,38 +55,15 @@ decltype(auto) InTurn(const Function& function, Arguments&&... arguments) {
   return function(std::forward<Arguments>(arguments)...);
 }
 
-using std::chrono::steady_clock;
-
-struct Opened {
-  LibraryHandle library;
-  steady_clock::time_point since;
-};
-
-std::map<fs::path, Opened>& Libraries() {
-  static auto& libraries = *new std::map<fs::path, Opened>;
+KeptLibraries& Libraries() {
+  static KeptLibraries& libraries = *new KeptLibraries;
   return libraries;
 }
 
 LibraryHandle Open(const std::string& root, const std::string& curveRoot, InitError& error) {
-  constexpr std::chrono::hours kLongest(12);
-  static const bool opensAlwaysAnew = std::atoi(lognam("TQOR_ALWAYS_REFRESH").c_str()) > 0;
-
-  boost::system::error_code failure;
-  const fs::path place = NormalizeRootPath(Ostrel::FromUTF8String(root));
-  Opened& opened = Libraries()[fs::absolute(place, failure)];
-  const auto now = steady_clock::now();
-  bool opensAnew = true, synchronizes = false;
-  if (opened.library) {
-    InitError tree{};
-    TQor_CheckDataTree(root, curveRoot, &tree);
-    synchronizes = TQor_NeedsSynchronize(opened.library);
-    opensAnew = tree == InitError::OtherCurveRoot || opensAlwaysAnew || now - opened.since > kLongest ||
-                (synchronizes && TLibraryFactory::IsShared(opened.library));
-    if (!opensAnew && !synchronizes) return opened.library;
-  }
-  const LibraryHandle library = TQor_Init(root, curveRoot, &error, synchronizes, opensAnew);
-  if (library && library != opened.library) opened = {library, now};
-  return library;
+  return Guarded(LibraryHandle(), [&] {
+    return Libraries().Open(Ostrel::FromUTF8String(root), Ostrel::FromUTF8String(curveRoot), error);
+  });
 }
 
 StrategyHandle NewStrategy(LibraryHandle library, TQor::ColTransfType type, const char* product,
@@ -110,14 +81,14 @@ constexpr std::shared_ptr<TInk> (*kGetInk)(LibraryHandle, const char*, const cha
 
 LibraryHandle TQorMORVA_InitQorRootDirSpec(const std::string& root, const std::string& curveRoot,
                                            InitError* error) {
-  InitError status = root.empty() ? InitError::NoAreas : InitError::None;
+  InitError status = root.empty() ? InitError::NoAreas : InitError::NotLoaded;
   const auto library = root.empty() ? nullptr : InTurn<Engine>(Open, root, curveRoot, status);
-  if (error) *error = status;
+  Write(error, status);
   return library;
 }
 
 void TQorMORVA_Finalize() {
-  InTurn<Engine>([] { Libraries().clear(); });
+  InTurn<Engine>([] { Libraries().Clear(); });
 }
 
 // ---- processes ----

@@ -1,10 +1,11 @@
+#include "tqor/ink.h"
+
 #include <algorithm>
 
 #include "api/exported.h"
 #include "ink/tink.h"
 #include "library/rendering_intents.h"
 #include "platform/colour/labspace.h"
-#include "tqor/ink.h"
 
 namespace {
 
@@ -54,9 +55,9 @@ bool TInk_IsSolidAndSubstrateInk(InkHandle ink) { return Is(ink, &TInk::IsSolidA
 bool TInk_IsSolidAndTintsInk(InkHandle ink) { return Is(ink, &TInk::IsSolidAndTintsInk); }
 bool TInk_IsPantoneLiveInk(InkHandle ink) { return Is(ink, &TInk::IsOfColourLibrary); }
 
-int TInk_GetSquareDeltaEConverted(std::shared_ptr<TQorLibrary> library, const double* first,
-                                  const double* second, int colourSpace, TQor::DifferenceFunction difference,
-                                  double* results, int count, int (*progress)(void*, int, int)) {
+int TInk_GetSquareDeltaEConverted(LibraryHandle library, const double* first, const double* second,
+                                  int colourSpace, TQor::DifferenceFunction difference, double* results,
+                                  int count, int (*progress)(void*, int, int)) {
   return Exported(library, -1, [&](const TLibrary& tree) {
     std::array<double, 3> white;
     tree.GetWhiteXYZ(nullptr, nullptr, white);

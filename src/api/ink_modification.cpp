@@ -1,3 +1,5 @@
+#include "tqor/ink_modification.h"
+
 #include "api/exported.h"
 #include "ink/tinkmodification.h"
 #include "platform/text/has_index.h"

@@ -1,9 +1,9 @@
 #include "tqor/inkdatabase.h"
+
 #include "api/exported_store.h"
 #include "api/kept_texts.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
-#include "platform/text/words.h"
 #include "process/conversion_tables.h"
 #include "process/tprocfac.h"
 
@@ -14,23 +14,11 @@ using TQor::InkSetInk;
 
 namespace {
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
-
-constexpr std::size_t kBufferSize = 256;
-
 constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
-constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
 
 template <class Body>
 int StatusOf(const LibraryHandle& handle, Body&& body) {
   return WithInks(handle, false, body) ? 0 : -1;
-}
-
-// Puts the text into the buffer of a host. 0, or -1 for an empty one.
-int Write(char* buffer, std::string_view text) {
-  if (!buffer) return -1;
-  strncpy_w0(buffer, kBufferSize, text);
-  return text.empty() ? -1 : 0;
 }
 
 std::vector<const char*> Keep(const std::vector<std::string>& texts) {
@@ -53,12 +41,12 @@ InkHandle TIDB_GetInk(LibraryHandle library, const InkInfo& ink) {
 
 InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const char* ink,
                             const char* const* books, int count, char* foundBook) {
-  Write(foundBook, {});
+  WriteText(foundBook, {});
   return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
     std::vector<std::string> others;
     for (int i = 0; books && i < count; ++i) others.emplace_back(View(books[i]));
     const auto [found, book] = inks.SearchForInk(View(firstBook), View(ink), others);
-    Write(foundBook, book);
+    WriteText(foundBook, book);
     return found;
   });
 }
@@ -71,54 +59,54 @@ InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const dou
     return count > 0 ? processes->MakeInkFromProcessValues(process, {values, values + count}, opacity)
                      : nullptr;
   });
-  if (error) *error = ink ? nullptr : "The library has no such process, or it has no colours";
+  Write(error, ink ? nullptr : "The library has no such process, or it has no colours");
   return ink;
 }
 
 InkHandle TIDB_GetInkCopy(InkHandle ink) {
   return Exported(ink, InkHandle(), [](const TInk& source) {
-    const auto inks = source.GetLibrary()->GetInkDatabase();
-    return inks ? inks->NewInkCopy(source) : nullptr;
+    return WithInks(*source.GetLibrary(), InkHandle(),
+                    [&](TInkDatabase& inks) { return inks.NewInkCopy(source); });
   });
 }
 
 std::string TIDB_InkGetContentHash(InkHandle ink, bool* failed) {
   bool hasNone = true;
   std::string hash = Exported(ink, std::string(), [&](TInk& i) { return i.GetContentHash(hasNone); });
-  if (failed) *failed = hasNone;
+  Write(failed, hasNone);
   return hash;
 }
 
 // ---- names ----
 
 int TIDB_ZelNameToGUINameOfBook(LibraryHandle library, const char* book, char* guiName) {
-  return Write(guiName, WithInks(library, std::string(),
-                                 [&](TInkDatabase& inks) { return inks.GetBookGuiName(View(book)); }));
+  return WriteText(guiName, WithInks(library, std::string(),
+                                     [&](TInkDatabase& inks) { return inks.GetBookGuiName(View(book)); }));
 }
 
 int TIDB_ZelNameToGUINameOfInk(LibraryHandle library, const char* book, const char* ink, char* guiName) {
-  return Write(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
-                 return inks.GetGUINameOfInk(View(book), View(ink));
-               }));
+  return WriteText(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                     return inks.GetGUINameOfInk(View(book), View(ink));
+                   }));
 }
 
 int TIDB_GUINameToZelNameOfBook(LibraryHandle library, const char* guiName, char* book, InkBookType type) {
-  return Write(book, WithInks(library, std::string(), [&](TInkDatabase& inks) {
-                 return inks.GUINameToInternalNameOfBook(View(guiName), type);
-               }));
+  return WriteText(book, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                     return inks.GUINameToInternalNameOfBook(View(guiName), type);
+                   }));
 }
 
 int TIDB_GUINameToZelNameOfInk(LibraryHandle library, const char* book, const char* guiName, char* ink) {
-  return Write(ink, WithInks(library, std::string(), [&](TInkDatabase& inks) {
-                 return inks.GUINameToInternalNameOfInk(View(book), View(guiName));
-               }));
+  return WriteText(ink, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                     return inks.GUINameToInternalNameOfInk(View(book), View(guiName));
+                   }));
 }
 
 int TIDB_PSNameToQVNameOfInk(LibraryHandle library, const char* separation, char* book, char* ink) {
   const InkInfo found =
       WithInks(library, InkInfo(), [&](TInkDatabase& inks) { return inks.PSNameToInk(View(separation)); });
-  const int status = Write(book, found.GetBookName());
-  return Write(ink, found.GetInkName()) == 0 ? status : -1;
+  const int status = WriteText(book, found.GetBookName());
+  return WriteText(ink, found.GetInkName()) == 0 ? status : -1;
 }
 
 // ---- books ----
@@ -175,7 +163,7 @@ int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* arch
   const int status = StatusOf(library, [&](TInkDatabase& inks) {
     return inks.ExportBook(View(book), Ostrel::FromUTF8String(View(archive)), reason);
   });
-  Write(error, reason);
+  WriteText(error, reason);
   return status;
 }
 
@@ -184,7 +172,7 @@ int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* n
   const int status = StatusOf(library, [&](TInkDatabase& inks) {
     return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
   });
-  Write(error, reason);
+  WriteText(error, reason);
   return status;
 }
 
@@ -192,7 +180,7 @@ int TIDB_MigrateBook(LibraryHandle library, const char* book, char* error) {
   std::string reason;
   const int status =
       StatusOf(library, [&](TInkDatabase& inks) { return inks.MigrateBook(View(book), reason); });
-  Write(error, reason);
+  WriteText(error, reason);
   return status;
 }
 

@@ -1,4 +1,5 @@
 #include "tqor/inklimit.h"
+
 #include "api/exported_limit.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
@@ -319,12 +320,12 @@ int TQorIL_InkLimitExport(LibraryHandle library, const char* name, const char* a
 
 LimitHandle TQorIL_InkLimitImport(LibraryHandle library, const char* archive, int* status,
                                   ExtraBlocks* blocks) {
-  if (status) *status = 0;
+  Write(status, 0);
   return RunInStore<LimitHandle>(
       {__func__, 1, "API - Importing ink limitation %s"}, library,
       [&](const TInkLimitFac& store) {
         auto imported = store.Import(Ostrel::FromUTF8String(View(archive)));
-        if (status) *status = imported.isLaterVersion;
+        Write(status, imported.isLaterVersion);
         if (blocks) *blocks = std::move(imported.blocks);
         return Found(std::move(imported.inkLimit));
       },

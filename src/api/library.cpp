@@ -11,7 +11,6 @@
 #include "process/tprocfac.h"
 
 using TQor::InitError;
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 LibraryHandle TQor_Init(const std::string& root, const std::string& curveRoot, InitError* error,
                         bool synchronize, bool forceNew) {

@@ -15,15 +15,12 @@
 
 using TQor::RenderingIntent;
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using ProcHandle = std::shared_ptr<TProc>;
 
 namespace {
 
 constexpr std::size_t kTextSize = 256;
 constexpr int kStandardizedVersion = 122;
-
-constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
 
 // ---- finding and making ----
 

@@ -1,3 +1,5 @@
+#include "tqor/refinement.h"
+
 #include <algorithm>
 #include <functional>
 
@@ -5,12 +7,10 @@
 #include "platform/colour/tcgats.h"
 #include "refinement/pair_text.h"
 #include "refinement/tprocrefinement.h"
-#include "tqor/refinement.h"
 
 namespace {
 
 using RefinementHandle = std::shared_ptr<TProcRefinement>;
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 // Null when it can't go on with these.
 RefinementHandle Begin(RefinementHandle refinement, const char* process, bool relative, const char* link,
@@ -51,10 +51,7 @@ std::shared_ptr<TCgats> CopyTable(const RefinementHandle& refinement,
 
 int CopyCurves(const RefinementHandle& refinement, std::vector<std::vector<double>>* curves,
                const std::vector<std::vector<double>>& (TProcRefinement::*get)() const) {
-  return Exported(curves ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    *curves = (r.*get)();
-    return 0;
-  });
+  return Do(curves ? refinement : nullptr, [&](TProcRefinement& r) { *curves = (r.*get)(); });
 }
 
 // A list that the host frees.
@@ -222,9 +219,8 @@ int TQor_ProcRefinementGetIndicesToRefine(RefinementHandle refinement, int** ind
 
 int TQor_ProcRefinementGetHistory(RefinementHandle refinement,
                                   std::vector<TQor::TProcRefinementPairHistory>* histories) {
-  return Exported(refinement, -1, [&](TProcRefinement& r) {
+  return Do(refinement, [&](TProcRefinement& r) {
     if (histories) *histories = GetHistories(r.GetPairs());
-    return 0;
   });
 }
 
@@ -254,10 +250,7 @@ int TQor_ProcRefinementLinearize(RefinementHandle refinement, const unsigned cha
 }
 
 void TQor_ProcRefinementEndConvert(RefinementHandle refinement) {
-  Exported(refinement, 0, [](TProcRefinement& r) {
-    r.EndConvert();
-    return 0;
-  });
+  Do(refinement, [](TProcRefinement& r) { r.EndConvert(); });
 }
 
 // ---- tone curves ----
@@ -278,8 +271,8 @@ int TQor_GetLinearizationStatus(RefinementHandle refinement,
     TQor::TLinearizationChannelStatus ofPaper{};
     const int done =
         r.GetLinearizationStatus(ofChannels, ofPaper, paperTolerance, hueTolerance, solidTolerance);
-    if (channels) *channels = std::move(ofChannels);
-    if (paper) *paper = ofPaper;
+    Write(channels, ofChannels);
+    Write(paper, ofPaper);
     return done;
   });
 }

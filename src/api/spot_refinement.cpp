@@ -1,3 +1,5 @@
+#include "tqor/spot_refinement.h"
+
 #include "api/exported_refinement.h"
 #include "process/tprocfac.h"
 #include "refinement/tspotcolorrefinement.h"
@@ -6,17 +8,8 @@ using Handle = std::shared_ptr<TSpotColorRefinement>;
 using Refinement = TSpotColorRefinement;
 using Progress = int (*)(void* context, float percent);
 
-namespace {
-
-Refinement::Progress Report(void* context, Progress progress) {
-  if (!progress) return {};
-  return [=](double percent) { progress(context, static_cast<float>(percent)); };
-}
-
-}  // namespace
-
-Handle TQor_SpotColorRefinementNew(std::shared_ptr<TQorLibrary> library, const char* profile,
-                                   const std::vector<bool>& inks, double onTargetDeltaE, int maxNrPatches,
+Handle TQor_SpotColorRefinementNew(LibraryHandle library, const char* profile, const std::vector<bool>& inks,
+                                   double onTargetDeltaE, int maxNrPatches,
                                    TQor::DifferenceFunction difference, int count,
                                    const double* const* builds, const double* const* labs, void* context,
                                    Progress progress, TQor::CmykPolicy cmykPolicy, double cmykTolerance,
@@ -35,7 +28,7 @@ Handle TQor_SpotColorRefinementNew(std::shared_ptr<TQorLibrary> library, const c
     std::vector<Refinement::SpotColour> colours;
     for (int i = 0; i < count; ++i)
       colours.push_back({{builds[i], builds[i] + press->GetNrInks()}, LabOf(labs[i])});
-    return Refinement::Make(library->Get(), settings, colours, Report(context, progress));
+    return Refinement::Make(tree.GetSharedPtr(), settings, colours, ToProgress(progress, context));
   });
 }
 
@@ -43,14 +36,14 @@ Handle TQor_SpotColorRefinementCopy(Handle refinement) {
   return Exported(refinement, Handle(), [](const Refinement& r) { return r.Copy(); });
 }
 
-Handle TQor_SpotColorRefinementReadFromFile(std::shared_ptr<TQorLibrary> library, const char* path,
-                                            int* status, int* version) {
+Handle TQor_SpotColorRefinementReadFromFile(LibraryHandle library, const char* path, int* status,
+                                            int* version) {
   int result = -1;
-  if (version) *version = 0;
-  auto refinement = Exported(library, Handle(), [&](TLibrary&) {
-    return Refinement::ReadFromFile(library->Get(), Ostrel::FromUTF8String(View(path)), result);
+  Write(version, 0);
+  auto refinement = Exported(library, Handle(), [&](TLibrary& tree) {
+    return Refinement::ReadFromFile(tree.GetSharedPtr(), Ostrel::FromUTF8String(View(path)), result);
   });
-  if (status) *status = result;
+  Write(status, result);
   return refinement;
 }
 
@@ -62,10 +55,7 @@ int TQor_SpotColorRefinementWriteToFile(Handle refinement, const char* path) {
 // ---- rounds ----
 
 int TQor_SpotColorRefinementGenerateGridCharts(Handle refinement, void*, Progress) {
-  return Exported(refinement, -1, [](Refinement& r) {
-    r.GenerateGridCharts();
-    return 0;
-  });
+  return Do(refinement, [](Refinement& r) { r.GenerateGridCharts(); });
 }
 
 int TQor_SpotColorRefinementIterate(Handle refinement, int mode) {
@@ -111,7 +101,7 @@ std::shared_ptr<TQor::SpotColorRefinementInfo> TQor_SpotColorRefinementGetInfo(H
                                                                                void* context,
                                                                                Progress progress) {
   return Exported(refinement, std::shared_ptr<TQor::SpotColorRefinementInfo>(),
-                  [&](const Refinement& r) { return r.GetInfo(Report(context, progress)); });
+                  [&](const Refinement& r) { return r.GetInfo(ToProgress(progress, context)); });
 }
 
 int TQor_SpotColorRefinementGetNrSpotColors(Handle refinement) {

@@ -24,12 +24,6 @@ ParHandle Make(const Arguments&... arguments) {
   return Guarded(ParHandle(), [&] { return std::make_shared<TStabilizePar>(arguments...); });
 }
 
-// Runs the body on the set; its int is the answer.
-template <class P, class Body>
-int With(const std::shared_ptr<P>& par, Body&& body) {
-  return Exported(par, -1, std::forward<Body>(body));
-}
-
 void Get(const TStabilizePar::Option& option, bool* isOn, StabilizeOption* kind, double* deltaE,
          double* percentage) {
   *isOn = option.isOn;
@@ -88,14 +82,13 @@ int TQor_StabilizeParGetValues(ConstParHandle par, int* difference, double* tota
                                double* dropBlackPercentage, bool* dropMin, StabilizeOption* dropMinOption,
                                double* dropMinDeltaE, double* dropMinPercentage) {
   if (!par) par = Make(TQor::ColTransfType::Orlend);
-  return With(par, [&](const TStabilizePar& p) {
+  return Do(par, [&](const TStabilizePar& p) {
     *difference = static_cast<int>(p.difference);
     *totalDeltaE = p.totalDeltaE;
     Get(p.maxNrInks, useMaxNrInks, maxNrInks, maxNrInksDeltaE);
     Get(p.forceSolid, forceSolid, forceSolidOption, forceSolidDeltaE, forceSolidPercentage);
     Get(p.dropBlack, dropBlack, dropBlackOption, dropBlackDeltaE, dropBlackPercentage);
     Get(p.dropMin, dropMin, dropMinOption, dropMinDeltaE, dropMinPercentage);
-    return 0;
   });
 }
 
@@ -105,44 +98,32 @@ int TQor_StabilizeParGetMaxNrInks(ConstParHandle par, bool* use, int* count, dou
 }
 
 int TQor_StabilizeParSetMaxNrInks(ParHandle par, bool use, int count, double deltaE) {
-  return With(par, [&](TStabilizePar& p) {
-    p.maxNrInks = {use, count, deltaE};
-    return 0;
-  });
+  return Do(par, [&](TStabilizePar& p) { p.maxNrInks = {use, count, deltaE}; });
 }
 
 bool TQor_StabilizeParGetAllowBlueBlackCombinations(ConstParHandle par, double* min, double* max) {
   const auto blueBlack = par ? par->blueBlack : TStabilizePar::BlueBlack{.isAllowed = false};
-  if (min) *min = blueBlack.min;
-  if (max) *max = blueBlack.max;
+  Write(min, blueBlack.min);
+  Write(max, blueBlack.max);
   return blueBlack.isAllowed;
 }
 
 int TQor_StabilizeParSetAllowBlueBlackCombinations(ParHandle par, bool allow, double min, double max) {
-  return With(par, [&](TStabilizePar& p) {
-    p.blueBlack = {allow, min, max};
-    return 0;
-  });
+  return Do(par, [&](TStabilizePar& p) { p.blueBlack = {allow, min, max}; });
 }
 
 // ---- rules ----
 
 int TQor_StabilizeParGetDropForceRules(ConstParHandle par, std::vector<DropForceRule>& rules) {
-  return With(par, [&](const TStabilizePar& p) {
-    rules = p.dropForceRules;
-    return 0;
-  });
+  return Do(par, [&](const TStabilizePar& p) { rules = p.dropForceRules; });
 }
 
 int TQor_StabilizeParGetAvoidCombinationRules(ConstParHandle par, std::vector<AvoidCombinationRule>& rules) {
-  return With(par, [&](const TStabilizePar& p) {
-    rules = p.avoidCombinationRules;
-    return 0;
-  });
+  return Do(par, [&](const TStabilizePar& p) { rules = p.avoidCombinationRules; });
 }
 
 int TQor_StabilizeParSetDropForceRules(ParHandle par, const std::vector<DropForceRule>& rules) {
-  return With(par, [&](TStabilizePar& p) {
+  return Exported(par, -1, [&](TStabilizePar& p) {
     if (!AreValid(rules)) return -1;
     p.dropForceRules = rules;
     return 0;
@@ -154,7 +135,7 @@ int TQor_StabilizeParValidateDropForceRules(ConstParHandle par, const std::vecto
 }
 
 int TQor_StabilizeParSetAvoidCombinationRules(ParHandle par, const std::vector<AvoidCombinationRule>& rules) {
-  return With(par, [&](TStabilizePar& p) {
+  return Exported(par, -1, [&](TStabilizePar& p) {
     if (!AreValid(rules)) return 1;
     p.avoidCombinationRules = rules;
     return 0;
@@ -169,16 +150,13 @@ int TQor_StabilizeParValidateAvoidCombinationRules(ConstParHandle par,
 
 int TQor_StabilizeParSuggestNewDropForceRule(ConstParHandle par, TQor::InkSet inks, DropForceRule& rule,
                                              const std::vector<DropForceRule>& rules) {
-  return With(par, [&](const TStabilizePar& p) {
-    rule = p.SuggestNewDropForceRule(inks, rules);
-    return 0;
-  });
+  return Do(par, [&](const TStabilizePar& p) { rule = p.SuggestNewDropForceRule(inks, rules); });
 }
 
 int TQor_StabilizeParSuggestNewAvoidCombinationRule(ConstParHandle par, TQor::InkSet inks,
                                                     AvoidCombinationRule& rule,
                                                     const std::vector<AvoidCombinationRule>& rules) {
-  return With(par, [&](const TStabilizePar& p) {
+  return Exported(par, -1, [&](const TStabilizePar& p) {
     const auto suggested = p.SuggestNewAvoidCombinationRule(inks, rules);
     rule = suggested.value_or(AvoidCombinationRule());
     return suggested ? 0 : 1;

@@ -4,11 +4,8 @@
 #include "library/rendering_intents.h"
 #include "strategy/change_of_kind.h"
 
-// The life of a strategy, for hosts.
-
 using TQor::ColTransfType;
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using ConstStrategyHandle = std::shared_ptr<const TColTransf>;
 
 namespace {
@@ -16,9 +13,8 @@ namespace {
 bool IsKind(ColTransfType type) { return type >= ColTransfType::Classic && type <= ColTransfType::Proof; }
 
 StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTransfFac::Share share) {
-  return Exported(library, StrategyHandle(), [&](TLibrary& tree) {
-    const auto strategies = tree.GetColTransfFac();
-    return strategies ? strategies->GetColTransf(View(name), share) : nullptr;
+  return WithStrategies(library, StrategyHandle(), [&](TColTransfFac& strategies) {
+    return strategies.GetColTransf(View(name), share);
   });
 }
 
@@ -71,9 +67,8 @@ StrategyHandle TQor_ColTransfDBNewCopy(LibraryHandle library, const char* name) 
 StrategyHandle TQor_ColTransfNewConvertType(LibraryHandle library, const char* name, ColTransfType type,
                                             const char* newName,
                                             const TQor::ColTransfConversionParameters& parameters) {
-  return Exported(IsKind(type) ? library : nullptr, StrategyHandle(), [&](TLibrary& tree) {
-    const auto strategies = tree.GetColTransfFac();
-    return strategies ? strategies->NewConvertType(View(name), type, View(newName), parameters) : nullptr;
+  return WithStrategies(IsKind(type) ? library : nullptr, StrategyHandle(), [&](TColTransfFac& strategies) {
+    return strategies.NewConvertType(View(name), type, View(newName), parameters);
   });
 }
 
@@ -87,35 +82,31 @@ std::shared_ptr<std::set<TQor::ColTransfFeature>> TQor_ColTransfGetUnsupportedFe
 const char* TQor_ColtransfScan(LibraryHandle library, int* marker, int inks, bool countsInks, bool,
                                bool countsMcInks, const char* source, const char* destination, const char*,
                                const char*, int engineVersion, ColTransfType type, TQor::InkSet inkSet) {
-  return Exported(library, static_cast<const char*>(nullptr), [&](TLibrary& tree) -> const char* {
-    const auto strategies = tree.GetColTransfFac();
-    if (!strategies || !marker) return nullptr;
-    const bool restart = std::exchange(*marker, *marker == 0 ? 1 : *marker) == 0;
-    const auto* const name = strategies->Scan(
-        restart,
-        MakeCriteria(countsInks ? inks : 0, countsMcInks, source, destination, engineVersion, type, inkSet));
-    return name ? name->c_str() : nullptr;
-  });
+  return WithStrategies(
+      marker ? library : nullptr, static_cast<const char*>(nullptr), [&](TColTransfFac& strategies) {
+        const bool restart = std::exchange(*marker, *marker == 0 ? 1 : *marker) == 0;
+        const auto* const name =
+            strategies.Scan(restart, MakeCriteria(countsInks ? inks : 0, countsMcInks, source, destination,
+                                                  engineVersion, type, inkSet));
+        return name ? name->c_str() : nullptr;
+      });
 }
 
 // ---- storing ----
 
 int TQor_ColTransfSave(StrategyHandle strategy, const char* name, TQorProgress progress, bool overwrite,
                        bool inReadArea) {
+  using enum TColTransfFac::Existing;
   return Exported(strategy, -1, [&](TColTransf& s) {
-    const auto strategies = s.GetLibrary()->GetColTransfFac();
-    if (!strategies) return -1;
-    using enum TColTransfFac::Existing;
-    return strategies->SaveColTransf(strategy, View(name), overwrite ? replace : keep, inReadArea ? "r" : "w",
-                                     progress ? TProcLink::Progress(progress) : TProcLink::Progress());
+    return WithStrategies(*s.GetLibrary(), -1, [&](TColTransfFac& strategies) {
+      return strategies.SaveColTransf(strategy, View(name), overwrite ? replace : keep,
+                                      inReadArea ? "r" : "w", progress);
+    });
   });
 }
 
 int TQor_ColTransfReloadFromFile(StrategyHandle strategy, const char* name) {
-  return Exported(strategy, -1, [&](TColTransf& s) {
-    s.ReloadFromFile(View(name));
-    return 0;
-  });
+  return Do(strategy, [&](TColTransf& s) { s.ReloadFromFile(View(name)); });
 }
 
 void TQor_ColTransfUnload(StrategyHandle strategy) {
@@ -130,6 +121,6 @@ const char* TQor_ColTransfGetName(ConstStrategyHandle strategy) {
 
 std::string TQor_ColTransfGetError(ConstStrategyHandle strategy, bool* isWarning) {
   const auto error = strategy ? strategy->GetError() : TColTransf::Error{"Invalid Strategy Pointer."};
-  if (isWarning) *isWarning = error.isWarning;
+  Write(isWarning, error.isWarning);
   return error.text;
 }

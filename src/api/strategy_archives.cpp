@@ -1,26 +1,12 @@
 #include "tqor/strategy_archives.h"
 
-#include <cstdlib>
 #include <cstring>
 
 #include "api/exported_strategy.h"
 #include "strategy/strategy_transfer.h"
 
-// Strategies between libraries, for hosts.
-
-namespace {
-
-using ExportedProgress = int (*)(void* context, float percent);
-
-TransferProgress ToProgress(ExportedProgress progress, void* context) {
-  if (!progress) return {};
-  return [=](float percent) { progress(context, percent); };
-}
-
-}  // namespace
-
 int TQor_ColTransfExport(StrategyHandle strategy, const char* archive, void* context,
-                         ExportedProgress progress, int contents,
+                         int (*progress)(void* context, float percent), int contents,
                          const std::map<std::string, std::vector<char>>& sourceTags,
                          const std::map<std::string, std::vector<char>>& destinationTags) {
   return Exported(strategy, -1, [&](TColTransf& s) {
@@ -30,7 +16,7 @@ int TQor_ColTransfExport(StrategyHandle strategy, const char* archive, void* con
 }
 
 int TQor_ColTransfImport(StrategyHandle strategy, const char* archive, void* context,
-                         ExportedProgress progress,
+                         int (*progress)(void* context, float percent),
                          std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags) {
   std::map<std::string, StrategyArchive::Tags> tags;
   const int result = Exported(strategy, -1, [&](TColTransf& s) {
@@ -40,24 +26,23 @@ int TQor_ColTransfImport(StrategyHandle strategy, const char* archive, void* con
   return result;
 }
 
-TQor::ColTransfType TQor_ColTransfGetImportType(std::shared_ptr<TQorLibrary> library, const char* archive) {
+TQor::ColTransfType TQor_ColTransfGetImportType(LibraryHandle library, const char* archive) {
   return Exported(library, TQor::ColTransfType::Unknown, [&](TLibrary&) {
     return TColTransfFac::GetImportType(Ostrel::FromUTF8String(View(archive)));
   });
 }
 
-std::shared_ptr<TQor::ColTransfImportInfo> TQor_ColTransfGetImportInfo(std::shared_ptr<TQorLibrary> library,
+std::shared_ptr<TQor::ColTransfImportInfo> TQor_ColTransfGetImportInfo(LibraryHandle library,
                                                                        const std::string& archive,
                                                                        TQor::ColTransfType expected) {
   using Info = std::shared_ptr<TQor::ColTransfImportInfo>;
-  return Exported(library, Info(), [&](TLibrary& tree) {
-    const auto strategies = tree.GetColTransfFac();
-    return strategies ? strategies->GetImportInfo(Ostrel::FromUTF8String(archive), expected) : nullptr;
+  return WithStrategies(library, Info(), [&](TColTransfFac& strategies) {
+    return strategies.GetImportInfo(Ostrel::FromUTF8String(archive), expected);
   });
 }
 
 int TQor_ColTransfExportToStream(StrategyHandle strategy, char** text) {
-  if (text) *text = nullptr;
+  Write(text, nullptr);
   return Exported(text ? strategy : nullptr, -1, [&](TColTransf& s) {
     const std::string exported = ExportToStream(s);
     *text = strdup(exported.c_str());
@@ -70,6 +55,6 @@ int TQor_ColTransfImportFromStream(StrategyHandle strategy, const char* text) {
 }
 
 std::string TQor_ColTransfGetContentHash(StrategyHandle strategy, bool* failed) {
-  if (failed) *failed = false;
+  Write(failed, false);
   return Exported(strategy, std::string(), [](TColTransf& s) { return s.GetContentHash(); });
 }

@@ -12,23 +12,11 @@ using Recalculate = TQor::ColTransfRecalculateAdvItem;
 
 namespace {
 
-template <class T>
-int CountOf(const StrategyHandle& strategy, std::vector<T> StrategySettings::*list) {
-  return strategy ? static_cast<int>((strategy->GetSettings().*list).size()) : 0;
-}
-
 // A list that lives as long as the strategy; there is an empty one for those without.
 template <class Body>
 const InkInfos& ListOf(const StrategyHandle& strategy, Body&& body) {
   static const InkInfos none;
   return *Exported(strategy, &none, std::forward<Body>(body));
-}
-
-// Texts for a host, each with the place for it; null for one that is not wanted.
-using Texts = std::initializer_list<std::pair<std::string*, std::string_view>>;
-void Write(Texts texts) {
-  for (const auto& [place, text] : texts)
-    if (place) *place = text;
 }
 
 // How many values were written, -1 without any.
@@ -82,8 +70,8 @@ int TQor_ColTransfGetNumberOfExtraOutputInks(StrategyHandle strategy) {
 
 int TQor_ColTransfGetExtraOutputInk(StrategyHandle strategy, int index, char* book, char* ink) {
   const auto write = [&](const TQor::InkInfo& info) {
-    WriteName(book, info.GetBookName());
-    WriteName(ink, info.GetInkName());
+    WriteText(book, info.GetBookName());
+    WriteText(ink, info.GetInkName());
   };
   if (!strategy) write({});
   return Exported(strategy, -1, [&](TColTransf& s) {
@@ -124,10 +112,10 @@ int TQor_ColTransfGetInkMapping(StrategyHandle strategy, int index, std::string*
                                 std::string* sourceInk, std::string* destinationBook,
                                 std::string* destinationInk) {
   const auto write = [&](const InkMapping& mapping) {
-    Write({{sourceBook, mapping.from.GetBookName()},
-           {sourceInk, mapping.from.GetInkName()},
-           {destinationBook, mapping.to.GetBookName()},
-           {destinationInk, mapping.to.GetInkName()}});
+    Write(sourceBook, mapping.from.GetBookName());
+    Write(sourceInk, mapping.from.GetInkName());
+    Write(destinationBook, mapping.to.GetBookName());
+    Write(destinationInk, mapping.to.GetInkName());
   };
   if (!strategy) write({});
   return Exported(strategy, -1, [&](TColTransf& s) {
@@ -162,12 +150,12 @@ int TQor_ColTransfGetInkBookMapping(StrategyHandle strategy, int index, std::str
                                     std::string* destinationBook, std::string* prefixFrom,
                                     std::string* prefixTo, std::string* suffixFrom, std::string* suffixTo) {
   const auto write = [&](const InkBookMapping& mapping) {
-    Write({{sourceBook, mapping.from},
-           {destinationBook, mapping.to},
-           {prefixFrom, mapping.prefixFrom},
-           {prefixTo, mapping.prefixTo},
-           {suffixFrom, mapping.suffixFrom},
-           {suffixTo, mapping.suffixTo}});
+    Write(sourceBook, mapping.from);
+    Write(destinationBook, mapping.to);
+    Write(prefixFrom, mapping.prefixFrom);
+    Write(prefixTo, mapping.prefixTo);
+    Write(suffixFrom, mapping.suffixFrom);
+    Write(suffixTo, mapping.suffixTo);
   };
   if (!strategy) write({});
   return Exported(sourceBook && destinationBook ? strategy : nullptr, -1, [&](TColTransf& s) {
@@ -197,7 +185,10 @@ void TQor_ColTransfClearInkBookMapping(StrategyHandle strategy) {
 
 int TQor_ColTransfMapInk(StrategyHandle strategy, std::string book, std::string ink, std::string* mappedBook,
                          std::string* mappedInk) {
-  if (!strategy) Write({{mappedBook, book}, {mappedInk, ink}});
+  if (!strategy) {
+    Write(mappedBook, book);
+    Write(mappedInk, ink);
+  }
   return Exported(strategy, -1, [&](TColTransf& s) {
     const auto fail = [&](std::string_view why) {
       error_mess_fl("TColTransf::MapInk : Unable to map ink to strategy " + s.GetName() + ": " +
@@ -207,7 +198,8 @@ int TQor_ColTransfMapInk(StrategyHandle strategy, std::string book, std::string 
     if (!mappedBook || !mappedInk) return fail("output buffer not allocated");
     const bool isNamed = !book.empty() && !ink.empty();
     const TQor::InkInfo mapped = isNamed ? s.MapInk({std::move(book), std::move(ink)}) : TQor::InkInfo();
-    Write({{mappedBook, mapped.GetBookName()}, {mappedInk, mapped.GetInkName()}});
+    *mappedBook = mapped.GetBookName();
+    *mappedInk = mapped.GetInkName();
     return isNamed ? 0 : fail("invalid ink name");
   });
 }
@@ -238,10 +230,7 @@ int TQor_ColTransfRemoveInkModification(StrategyHandle strategy, const char* boo
 }
 
 int TQor_ColTransfClearInkModification(StrategyHandle strategy) {
-  return Exported(strategy, -1, [](TColTransf& s) {
-    s.ClearInkModification();
-    return 0;
-  });
+  return Do(strategy, [](TColTransf& s) { s.ClearInkModification(); });
 }
 
 InkHandle TQor_ColTransfModifyInk(StrategyHandle strategy, InkHandle ink) {
@@ -303,10 +292,7 @@ std::shared_ptr<TStabilizePar> TQor_ColTransfGetStabilizePar(StrategyHandle stra
 }
 
 int TQor_ColTransfSetStabilizePar(StrategyHandle strategy, std::shared_ptr<const TStabilizePar> par) {
-  return Exported(par ? strategy : nullptr, -1, [&](TColTransf& s) {
-    s.SetStabilizePar(*par);
-    return 0;
-  });
+  return Do(par ? strategy : nullptr, [&](TColTransf& s) { s.SetStabilizePar(*par); });
 }
 
 int TQor_ColTransfGetUseStabilizeColorBuilds(StrategyHandle strategy) {
@@ -314,10 +300,7 @@ int TQor_ColTransfGetUseStabilizeColorBuilds(StrategyHandle strategy) {
 }
 
 int TQor_ColTransfSetUseStabilizeColorBuilds(StrategyHandle strategy, int use) {
-  return Exported(strategy, -1, [&](TColTransf& s) {
-    s.SetUseStabilizeColorBuilds(use);
-    return 0;
-  });
+  return Do(strategy, [&](TColTransf& s) { s.SetUseStabilizeColorBuilds(use); });
 }
 
 int TQor_ColTransfGetRefineColorBuildFlags(StrategyHandle strategy) {

@@ -30,9 +30,9 @@ Result AskItem(const StrategyHandle& strategy, int index, Result otherwise, Body
 
 int WriteNameOf(const StrategyHandle& strategy, int index, char* buffer,
                 const std::string& (TQor::InkInfo::*name)() const) {
-  WriteName(buffer, {});
+  WriteText(buffer, {});
   return AskItem(buffer ? strategy : nullptr, index, -1, [&](TColTransf&, const AdvOptItem& item) {
-    WriteName(buffer, (item.ink.*name)());
+    WriteText(buffer, (item.ink.*name)());
     return 0;
   });
 }
@@ -74,7 +74,7 @@ int TQor_ColTransfAdvItemMove(StrategyHandle strategy, int index, int newIndex) 
 }
 
 int TQor_ColTransfAdvItemGetCount(StrategyHandle strategy) {
-  return strategy ? static_cast<int>(strategy->GetSettings().items.size()) : 0;
+  return CountOf(strategy, &StrategySettings::items);
 }
 
 int TQor_ColTransfAdvItemGetInkIndex(StrategyHandle strategy, const char* ink, const char* book) {
@@ -204,10 +204,10 @@ void TQor_ColTransfSetForPantone(StrategyHandle strategy, int option, const char
 }
 
 const char* const* TQor_ColTransfGetForPantoneOptions(StrategyHandle strategy, int* count, const char* book) {
-  if (count) *count = 0;
+  Write(count, 0);
   return Exported(strategy, static_cast<const char* const*>(nullptr), [&](TColTransf& s) {
     std::vector<std::string> options = s.GetForPantoneOptions(View(book));
-    if (count) *count = static_cast<int>(options.size());
+    Write(count, static_cast<int>(options.size()));
     return options.empty() ? nullptr : s.Lend("options of " + std::string(View(book)), std::move(options));
   });
 }

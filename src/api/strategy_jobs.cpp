@@ -1,4 +1,5 @@
 #include "tqor/strategy_jobs.h"
+
 #include "api/exported_strategy.h"
 #include "platform/files/paths.h"
 #include "strategy/job/table_through_strategy.h"

@@ -3,8 +3,6 @@
 #include "api/exported_strategy.h"
 #include "exchange/version_record.h"
 
-// What strategies depend on, for hosts.
-
 namespace {
 
 using Record = TColTransf::Record;
@@ -57,11 +55,10 @@ Infos TQor_ColTransfGetChangedUsedToBeCloudReferencedObjects(StrategyHandle stra
   return Ask(strategy, [](Record& record) { return record.GetChangedUsedToBeCloudReferencedObjects(); });
 }
 
-bool TQor_ColTransfHasIntegrityIssues(std::shared_ptr<TQorLibrary> library, const std::string& strategy,
+bool TQor_ColTransfHasIntegrityIssues(LibraryHandle library, const std::string& strategy,
                                       bool looksAtObjects) {
   using enum TColTransfFac::LookAt;
-  return Exported(library, false, [&](TLibrary& tree) {
-    const auto strategies = tree.GetColTransfFac();
-    return strategies && strategies->StrategyHasIntegrityIssues(strategy, looksAtObjects ? objects : record);
+  return WithStrategies(library, false, [&](TColTransfFac& strategies) {
+    return strategies.StrategyHasIntegrityIssues(strategy, looksAtObjects ? objects : record);
   });
 }

@@ -39,31 +39,20 @@ const char* GetText(const StrategyHandle& strategy, std::string Settings::*setti
   return strategy ? (strategy->GetSettings().*setting).c_str() : nullptr;
 }
 
-// A host need not want every answer.
-template <class T>
-void Write(T* place, const std::type_identity_t<T>& value) {
-  if (place) *place = value;
-}
-
 int GetGCRName(const StrategyHandle& strategy, InkChoice Settings::*inks, const char** name) {
   const BlackSetHandle set = Get(strategy, inks, &InkChoice::gcr);
   Write(name, set ? set->GetName().c_str() : nullptr);
   return set ? 0 : -1;
 }
 
-using InkCurves = std::vector<InkCurve> Settings::*;
-
-int CountCurves(const StrategyHandle& strategy, InkCurves list) {
-  return static_cast<int>(Get(strategy, list, {}).size());
-}
-
-int GetCurve(const StrategyHandle& strategy, InkCurves list, int index, char* book, char* ink, char* curve) {
+int GetCurve(const StrategyHandle& strategy, std::vector<InkCurve> Settings::*list, int index, char* book,
+             char* ink, char* curve) {
   const std::vector<InkCurve> curves = Get(strategy, list, {});
   const bool isKnown = HasIndex(curves, index);
   const InkCurve found = isKnown ? curves[index] : InkCurve();
-  WriteName(book, found.ink.GetBookName());
-  WriteName(ink, found.ink.GetInkName());
-  WriteName(curve, found.curve);
+  WriteText(book, found.ink.GetBookName());
+  WriteText(ink, found.ink.GetInkName());
+  WriteText(curve, found.curve);
   return isKnown ? 0 : -1;
 }
 
@@ -130,8 +119,8 @@ void TQor_ColTransfSetRenderingIntent(StrategyHandle strategy, TQor::RenderingIn
 
 int TQor_ColTransfGetOverruleSubstrateColor(StrategyHandle strategy, char* book, char* ink) {
   const TQor::InkInfo substrate = Get(strategy, &Settings::substrate, {});
-  WriteName(book, substrate.GetBookName());
-  WriteName(ink, substrate.GetInkName());
+  WriteText(book, substrate.GetBookName());
+  WriteText(ink, substrate.GetInkName());
   return strategy ? 0 : -1;
 }
 
@@ -250,7 +239,7 @@ int TQor_ColTransfSetDefaultDGC(StrategyHandle strategy, const char* curve) {
 }
 
 int TQor_ColTransfGetNumberOfInkBasedDGCs(StrategyHandle strategy) {
-  return CountCurves(strategy, &Settings::inkBasedDgcs);
+  return CountOf(strategy, &Settings::inkBasedDgcs);
 }
 
 int TQor_ColTransfGetInkBasedDGC(StrategyHandle strategy, int index, char* book, char* ink, char* curve) {
@@ -289,7 +278,7 @@ void TQor_ColTransfSetUseOptimizedDGC(StrategyHandle strategy, bool use) {
 }
 
 int TQor_ColTransfGetNumberOfTuningCurves(StrategyHandle strategy) {
-  return CountCurves(strategy, &Settings::tuningCurves);
+  return CountOf(strategy, &Settings::tuningCurves);
 }
 
 int TQor_ColTransfGetTuningCurve(StrategyHandle strategy, int index, char* book, char* ink, char* curve) {

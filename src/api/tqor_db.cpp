@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "api/exported_store.h"
 #include "api/exported_strategy.h"
 #include "devicelink/cached_profile.h"
 #include "devicelink/link_archive.h"
@@ -11,14 +10,9 @@
 
 using TQor::ColTransfType;
 
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
 using Names = std::vector<std::string>;
 
 namespace {
-
-constexpr InStore<&TLibrary::GetProcFac> WithProcesses;
-constexpr InStore<&TLibrary::GetProcLinkFac> WithLinks;
-constexpr InStore<&TLibrary::GetColTransfFac> WithStrategies;
 
 // Runs the body on a device link.
 template <class Result, class Body>

@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "tqor/ink_modification.h"
 #include "tqor/inkinfo.h"
 
 // What a user changed of an ink: the Lab of some tints, and its opacity.

@@ -26,12 +26,6 @@ bool AreSpectral(const std::vector<InkHandle>& inks, const TWFC* background) {
          (!background || background->background->GetInk()->IsSpectralInk());
 }
 
-std::vector<TQor::InkInfo> NamesOf(const std::vector<InkHandle>& inks) {
-  std::vector<TQor::InkInfo> names;
-  for (const InkHandle& ink : inks) names.push_back(ink->GetInkInfo());
-  return names;
-}
-
 ProcHeader MakeHeader(const TLibrary& library, const TProcInk::Inks& inks) {
   ProcHeader header = MakeHeaderOfKind("print", "inkproc");
   header.ucpr = 1;

@@ -14,4 +14,4 @@ struct ProcReferences;
 bool IsUsedByLinks(const TLibrary& library, std::string_view process, TQor::ProcReferences* names);
 // After a change of one of its processes. A link with settings of its own cannot be made anew, and one that
 // is shipped stays: that is no failure.
-bool RecalculateLink(const TLibrary& library, std::string_view product, std::string_view link);
+bool RecalculateLink(const TLibrary& library, std::string_view product, std::string_view name);

@@ -72,8 +72,7 @@ void SetInkMappings(TColTransf& strategy, const std::vector<InkMapping>& mapping
 
 // One mapping for the book in place of those of its inks, where it leads each of them to the same ink.
 void ReplaceMappings(TColTransf& strategy, const TInkDatabase& database, std::string_view book) {
-  std::vector<TQor::InkInfo> inks;
-  for (const InkHandle& ink : database.GetInks(book)) inks.push_back(ink->GetInkInfo());
+  const std::vector<TQor::InkInfo> inks = NamesOf(database.GetInks(book));
   const std::vector<InkMapping> before = strategy.GetSettings().inkMappings;
   const auto rule = inks.empty() ? std::nullopt : FindRule(before, inks);
   if (!rule) return;

@@ -75,8 +75,7 @@ InkHandle TColTransfInkSimulator::ApplyAdjustedTarget(const InkHandle& ink) {
 InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
   const StrategySettings& settings = strategy_.GetSettings();
   if (!ink || settings.match == TQor::ColTransfMatch::Solids) return ink;
-  const auto inks = strategy_.GetLibrary()->GetInkDatabase();
-  if (inks->GetTypeOfBook(ink->GetBookName()) == TQor::InkBookType::ColourLibrary) {
+  if (ink->IsOfColourLibrary()) {
     const InkHandle adjusted = strategy_.AdjustInkWhitePointToSource(*ink);
     return adjusted ? adjusted : ink;
   }

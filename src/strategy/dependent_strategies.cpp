@@ -39,8 +39,8 @@ std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::
   return Ask(library, &TColTransfFac::ListForInkBook, book, WithProcessInks::no);
 }
 
-std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view curve) {
-  return Ask(library, &TColTransfFac::ListForDGC, curve);
+std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve) {
+  return Ask(library, &TColTransfFac::ListForDGC, dotGainCurve);
 }
 
 UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,

@@ -48,8 +48,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(const ConversionRequest& r
 }
 
 std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& request) {
-  std::vector<TQor::InkInfo> inks;
-  for (const InkHandle& ink : request.inks) inks.push_back(ink ? ink->GetInkInfo() : TQor::InkInfo());
+  const std::vector<TQor::InkInfo> inks = NamesOf(request.inks);
   std::vector<double> opacities = request.opacities;
   opacities.resize(inks.size());
   const auto now = std::chrono::system_clock::now().time_since_epoch();

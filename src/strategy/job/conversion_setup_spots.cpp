@@ -18,13 +18,12 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
   if (const auto known = std::ranges::find_if(spots_->inks, isKnown); known != spots_->inks.end())
     return *known;
 
-  const auto inks = strategy_.GetLibrary()->GetInkDatabase();
   InkHandle printed = strategy_.ModifyInk(ink);
   if (!printed) printed = ink;
-  if (inks->GetTypeOfBook(ink->GetBookName()) == TQor::InkBookType::ColourLibrary)
+  if (ink->IsOfColourLibrary())
     if (auto onPaper = strategy_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
   if ((printed->GetOpacity() > kTransparent) != (opacity > kTransparent))
-    printed = inks->NewChangedOpacity(*printed, opacity);
+    printed = strategy_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
   return spots_->inks.emplace_back(SpotInks::Ink{.ofJob = ink, .opacity = opacity, .printed = printed});
 }
 
