@@ -1,9 +1,9 @@
+#include "tqor/cache_file.h"
+
 #include <algorithm>
 
 #include "api/exported.h"
 #include "platform/resourcedb/cache_file.h"
-#include "platform/text/words.h"
-#include "tqor/cache_file.h"
 
 namespace {
 
@@ -11,15 +11,6 @@ using FileHandle = std::shared_ptr<TCacheFile>;
 using Form = TCacheFile::Form;
 
 Form FormOf(bool isPlain) { return isPlain ? Form::plain : Form::stored; }
-
-// Answers 0 after the body, which changes the file.
-template <class Body>
-int Change(const FileHandle& file, Body&& body) {
-  return Exported(file, -1, [&](TCacheFile& f) {
-    body(f);
-    return 0;
-  });
-}
 
 template <class T>
 int Search(const FileHandle& file, const char* topic, const char* item, T* value) {
@@ -44,7 +35,7 @@ int TQor_CacheFileFlush(FileHandle file) {
 }
 
 int TQor_CacheFileCreateTopic(FileHandle file, const char* topic) {
-  return Change(file, [&](TCacheFile& f) { f.AddTopic(View(topic), Form::stored); });
+  return Do(file, [&](TCacheFile& f) { f.AddTopic(View(topic), Form::stored); });
 }
 
 int TQor_CacheFileRemoveTopic(FileHandle file, const char* topic) {
@@ -66,16 +57,16 @@ const char* TQor_CacheFileTopicScan(FileHandle file, int* state) {
 }
 
 int TQor_CacheFileChangeInt(FileHandle file, const char* topic, const char* item, int value) {
-  return Change(file, [&](TCacheFile& f) { f.AddItem(View(topic), View(item), value, Form::stored); });
+  return Do(file, [&](TCacheFile& f) { f.AddItem(View(topic), View(item), value, Form::stored); });
 }
 
 int TQor_CacheFileChangeDouble(FileHandle file, const char* topic, const char* item, double value) {
-  return Change(file, [&](TCacheFile& f) { f.AddItem(View(topic), View(item), value, Form::stored); });
+  return Do(file, [&](TCacheFile& f) { f.AddItem(View(topic), View(item), value, Form::stored); });
 }
 
 int TQor_CacheFileChangeString(FileHandle file, const char* topic, const char* item, const char* value,
                                bool plainTopic, bool plainValue) {
-  return Change(file, [&](TCacheFile& f) {
+  return Do(file, [&](TCacheFile& f) {
     f.AddItem(View(topic), View(item), View(value), FormOf(plainTopic), FormOf(plainValue));
   });
 }

@@ -23,25 +23,21 @@ using Handle = std::shared_ptr<TCgats>;
 using Tables = std::vector<Handle>;
 using Rows = std::vector<std::vector<double>>;
 
-void Tell(std::string* error, std::string_view text) {
-  if (error) *error = text;
-}
-
 // Whether there is a table without an error; tells the host otherwise.
 bool IsSound(const Handle& table, std::string* error) {
   if (table && table->GetErrorCode() == TCgats::kSound) return true;
-  Tell(error, table ? "CGATS error: " + table->GetErrorText() : kIllegalArguments);
+  Write(error, table ? "CGATS error: " + table->GetErrorText() : kIllegalArguments);
   return false;
 }
 
 bool AreThere(const Tables& tables, std::string* error) {
   if (std::ranges::find(tables, nullptr) == tables.end()) return true;
-  Tell(error, kIllegalArguments);
+  Write(error, kIllegalArguments);
   return false;
 }
 
 Handle Give(NewTable made, std::string* error) {
-  if (!made.error.empty()) Tell(error, made.error);
+  if (!made.error.empty()) Write(error, made.error);
   return std::move(made.table);
 }
 
@@ -53,16 +49,16 @@ Handle TQor_CGATSOpen(const char* path, std::string* error) {
   return Guarded(Handle(), [&]() -> Handle {
     auto table = Give(Checked(std::make_shared<TCgats>(Ostrel::FromUTF8String(View(path)))), error);
     if (!table || table->GetNrTables() > 0) return table;
-    Tell(error, "CGATS file contains no tables");
+    Write(error, "CGATS file contains no tables");
     return nullptr;
   });
 }
 
 int TQor_CGATSSave(const Handle& table, const char* path, std::string* error) {
-  if (!table) Tell(error, "CGATS Write error: invalid cgats.");
+  if (!table) Write(error, "CGATS Write error: invalid cgats.");
   return Exported(table, 1, [&](TCgats& t) {
     if (t.GetErrorCode() == TCgats::kSound && t.SaveAs(Ostrel::FromUTF8String(View(path))) == 0) return 0;
-    Tell(error, "CGATS Write error: " + t.GetErrorText());
+    Write(error, "CGATS Write error: " + t.GetErrorText());
     return 1;
   });
 }
@@ -115,7 +111,7 @@ Rows TQor_CGATSGetSpectra(const Handle& table, std::vector<double>* wavelengths)
 // ---- new tables ----
 
 Handle TQor_CGATSDuplicate(LibraryHandle, const Handle& table, int count, std::string* error) {
-  if (!table) Tell(error, kIllegalArguments);
+  if (!table) Write(error, kIllegalArguments);
   return Exported(table, Handle(), [&](TCgats& t) { return Give(RepeatPatches(t, count), error); });
 }
 
@@ -159,13 +155,12 @@ Handle TQor_CGATSRemoveDuplicates(const Handle& table, std::string* error) {
 std::vector<std::set<int>> TQor_CGATSCreateMapping(const Handle& first, const Handle& second,
                                                    std::string* error) {
   if (!IsSound(first, error) || !IsSound(second, error)) return {};
-  const int inks = first->GetNrProcessColors();
-  if (inks == 0 || inks != second->GetNrProcessColors()) {
-    Tell(error,
-         inks == 0 ? "CGATS Mapping error: no process colors." : "CGATS Mapping error: incompatible cgats.");
-    return {};
-  }
-  return Guarded(std::vector<std::set<int>>(), [&] { return MapPatches(*first, second); });
+  return Guarded(std::vector<std::set<int>>(), [&] {
+    std::string reason;
+    auto mapping = MapPatches(*first, second, reason);
+    if (!reason.empty()) Write(error, reason);
+    return mapping;
+  });
 }
 
 Handle TQor_CgatsGetSubSpace(const Handle& table, std::vector<unsigned> inks) {
@@ -174,7 +169,7 @@ Handle TQor_CgatsGetSubSpace(const Handle& table, std::vector<unsigned> inks) {
 
 Handle TQor_CGATSResample(const Handle& source, const Handle& reference, std::string* error) {
   if (!source || !reference) {
-    Tell(error, kIllegalArguments);
+    Write(error, kIllegalArguments);
     return nullptr;
   }
   if (!IsSound(source, error) || !IsSound(reference, error)) return nullptr;

@@ -67,12 +67,12 @@ VanuCloudCredentialsType Manager::GetCurrentVanuCloudCredentialsType() const {
 namespace {
 
 void SetSession(const std::shared_ptr<TLibrary>& library, const TVanuCloudCredentials& credentials) {
-  Exported(library, false, [&](TLibrary& l) { return l.SetSessionCredentials(credentials), true; });
+  Do(library, [&](TLibrary& l) { l.SetSessionCredentials(credentials); });
 }
 
-template <class Change>
-bool ChangeStored(const std::shared_ptr<TLibrary>& library, Change change) {
-  return Exported(library, false, [&](TLibrary&) { return change(TStoredCloudCredentialsManager(library)); });
+template <class Body>
+bool WithStored(const std::shared_ptr<TLibrary>& library, Body body) {
+  return Exported(library, false, [&](TLibrary&) { return body(TStoredCloudCredentialsManager(library)); });
 }
 
 }  // namespace
@@ -87,23 +87,23 @@ void Manager::SetSessionCredentials(const std::string& domain,
 }
 
 void Manager::ClearSessionCredentials() const {
-  Exported(library_, false, [](TLibrary& library) { return library.UseStoredCredentials(), true; });
+  Do(library_, [](TLibrary& library) { library.UseStoredCredentials(); });
 }
 
 bool Manager::SetStoredCredentials(const std::string& domain, const std::string& token) const {
-  return ChangeStored(library_, [&](const auto& store) { return store.SetStoredCredentials(domain, token); });
+  return WithStored(library_, [&](const auto& store) { return store.SetStoredCredentials(domain, token); });
 }
 
 bool Manager::EnableStoredCredentials() const {
-  return ChangeStored(library_, [](const auto& store) { return store.EnableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.EnableStoredCredentials(); });
 }
 
 bool Manager::DisableStoredCredentials() const {
-  return ChangeStored(library_, [](const auto& store) { return store.DisableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.DisableStoredCredentials(); });
 }
 
 bool Manager::GetStoredCredentialsEnabled() const {
-  return ChangeStored(library_, [](const auto& store) { return store.GetStoredCredentialsEnabled(); });
+  return WithStored(library_, [](const auto& store) { return store.GetStoredCredentialsEnabled(); });
 }
 
 UserInfo Manager::GetUserInfo(const std::string& domain, const std::string& token) const {

@@ -1,5 +1,7 @@
-#include "platform/colour/labspace.h"
 #include "tqor/colour.h"
+
+#include "api/exported.h"
+#include "platform/colour/labspace.h"
 
 const char* const* TQor_GetColorSpaceList() { return TColorSpace::GetColorSpaceList().data(); }
 int TQor_GetColorSpaceListSize() { return static_cast<int>(TColorSpace::GetColorSpaceList().size()); }
@@ -13,6 +15,6 @@ int TQor_GetDifferenceFunctionListSize(int colorSpace) {
 
 const char* const* TQor_GetDensityFunctionList(int* count) {
   const auto names = TSpectrum::GetDensityList();
-  if (count) *count = static_cast<int>(names.size());
+  Write(count, static_cast<int>(names.size()));
   return names.data();
 }

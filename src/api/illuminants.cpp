@@ -1,3 +1,5 @@
+#include "tqor/illuminants.h"
+
 #include <algorithm>
 #include <iterator>
 
@@ -5,24 +7,6 @@
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/illuminantfactory.h"
 #include "platform/colour/labspace.h"
-#include "tqor/illuminants.h"
-
-namespace {
-
-using LibraryHandle = std::shared_ptr<TQorLibrary>;
-
-int AddIlluminant(TLibrary& library, std::span<const double> power, const char* name) {
-  const auto factory = library.GetIlluminantFactory();
-  const TSpectrum spectrum(power);
-  const TIlluminant* const added =
-      factory && !spectrum.GetError() ? factory->AddIlluminant(spectrum, name) : nullptr;
-  if (!added) return -1;
-  library.RaiseChangeNumber();
-  const fs::path file = library.GetPath("cmn", name, "ill", "w", FileName::encoded);
-  return file.empty() ? -1 : factory->SaveIlluminant(*added, file);
-}
-
-}  // namespace
 
 const TMeasGeom* TQor_GetDefaultGeometry(LibraryHandle library) {
   return Exported(library, static_cast<const TMeasGeom*>(nullptr),
@@ -86,7 +70,7 @@ void TQor_IllumGetXYZ(const TIlluminant* illuminant, double* xyz) {
 
 int TQor_AddIlluminant(LibraryHandle library, const TOneMeasurement* light, const char* name) {
   return Exported(library, -1, [&](TLibrary& l) {
-    return light && !View(name).empty() ? AddIlluminant(l, light->GetUniformSpectrum(), name) : -1;
+    return light && !View(name).empty() ? l.AddIlluminant(TSpectrum(light->GetUniformSpectrum()), name) : -1;
   });
 }
 

@@ -1,3 +1,5 @@
+#include "tqor/library.h"
+
 #include <algorithm>
 #include <functional>
 #include <optional>
@@ -7,7 +9,6 @@
 #include "library/shared_library.h"
 #include "library/tconfig.h"
 #include "library/tlibraryfactory.h"
-#include "platform/text/words.h"
 #include "process/tprocfac.h"
 
 using TQor::InitError;
@@ -19,7 +20,7 @@ LibraryHandle TQor_Init(const std::string& root, const std::string& curveRoot, I
     return TLibraryFactory::Instance().GetLibrary(
         {Ostrel::FromUTF8String(root), Ostrel::FromUTF8String(curveRoot), synchronize, forceNew}, status);
   });
-  if (error) *error = status;
+  Write(error, status);
   return library;
 }
 

@@ -1,21 +1,22 @@
+#include "tqor/measured.h"
+
 #include <algorithm>
 #include <fstream>
 
-#include "api/exported.h"
+#include "api/exported_store.h"
 #include "inkset/inksettable.h"
 #include "measured/patch_check.h"
 #include "measured/tprocdata.h"
 #include "measured/tprocnandk.h"
 #include "platform/files/files.h"
 #include "platform/text/has_index.h"
-#include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "tqor/measured.h"
 
 namespace {
 
 using Grid = TProcDataStructure;
 using DataHandle = std::shared_ptr<const TProcFileData>;
+using ProcHandle = std::shared_ptr<TProc>;
 
 constexpr int kNAndK = 13;  // the number of its kind
 
@@ -64,7 +65,7 @@ std::optional<Grid> MakeGrid(int inks, int series, const SeriesKeys& keys, const
 
 // Runs the body on a measured process.
 template <class Result, class Body>
-Result Measured(const std::shared_ptr<TProc>& proc, Result otherwise, Body&& body) {
+Result Measured(const ProcHandle& proc, Result otherwise, Body&& body) {
   return Exported(proc, otherwise, [&](TProc& p) {
     auto* const measured = dynamic_cast<TProcData*>(&p);
     return measured ? body(*measured) : otherwise;
@@ -95,7 +96,7 @@ Result OfWhite(const DataHandle& data, Result otherwise, Body&& body) {
 }
 
 const double* Pointer(std::span<const double> values, int* count) {
-  if (count) *count = static_cast<int>(values.size());
+  Write(count, static_cast<int>(values.size()));
   return values.empty() ? nullptr : values.data();
 }
 
@@ -116,14 +117,12 @@ TSpectrum MakeSpectrum(const std::vector<double>& values, const std::vector<int>
 
 // ---- measuring ----
 
-std::shared_ptr<TProc> TQor_ProcDataNew(std::shared_ptr<TQorLibrary> library, const char* name, int kind,
-                                        int series, const int* keys, const int* primaryCounts,
-                                        const double* primaryLevels, const int* secondaryCounts,
-                                        const double* secondaryLevels, int count, const int* wavelengths,
-                                        const TQor::ProcInfo& info, bool load, int next) {
-  return Exported(library, std::shared_ptr<TProc>(), [&](TLibrary& tree) -> std::shared_ptr<TProc> {
-    const auto factory = tree.GetProcFac();
-    const auto source = factory ? factory->MakeProc(View(name)) : nullptr;
+ProcHandle TQor_ProcDataNew(LibraryHandle library, const char* name, int kind, int series, const int* keys,
+                            const int* primaryCounts, const double* primaryLevels, const int* secondaryCounts,
+                            const double* secondaryLevels, int count, const int* wavelengths,
+                            const TQor::ProcInfo& info, bool load, int next) {
+  return WithProcesses(library, ProcHandle(), [&](TProcFac& f) -> ProcHandle {
+    const ProcHandle source = f.MakeProc(View(name));
     const bool isNAndK = kind == kNAndK;
     const bool areGiven =
         (keys || isNAndK) && primaryCounts && primaryLevels && secondaryCounts && secondaryLevels;
@@ -141,19 +140,19 @@ std::shared_ptr<TProc> TQor_ProcDataNew(std::shared_ptr<TQorLibrary> library, co
         .name = source->GetName(), .isNAndK = isNAndK, .grid = std::move(*grid), .info = info};
     if (wavelengths) measuring.wavelengths = Take(wavelengths, count);
     if (load) measuring.goesOnAt = next;
-    return factory->MakeProc(std::move(measuring));
+    return f.MakeProc(std::move(measuring));
   });
 }
 
-int TQor_ProcGetNextSampToMeas(std::shared_ptr<TProc> proc) {
+int TQor_ProcGetNextSampToMeas(ProcHandle proc) {
   return Exported(proc, -1, [](TProc& p) { return p.GetNextSampleToMeasure(); });
 }
 
-int TQor_ProcMeasSetRef(std::shared_ptr<TProc> proc, const TOneMeasurement* measurement) {
+int TQor_ProcMeasSetRef(ProcHandle proc, const TOneMeasurement* measurement) {
   return TQor_ProcMeasSetSamp(std::move(proc), 0, nullptr, measurement);
 }
 
-int TQor_ProcMeasSetSamp(std::shared_ptr<TProc> proc, int entry, const double* device,
+int TQor_ProcMeasSetSamp(ProcHandle proc, int entry, const double* device,
                          const TOneMeasurement* measurement) {
   return Exported(proc, -1, [&](TProc& p) {
     if (!measurement) return -1;
@@ -162,15 +161,15 @@ int TQor_ProcMeasSetSamp(std::shared_ptr<TProc> proc, int entry, const double* d
   });
 }
 
-int TQor_ProcMeasAllSampsSet(std::shared_ptr<TProc> proc) {
+int TQor_ProcMeasAllSampsSet(ProcHandle proc) {
   return Measured(proc, 0, [](TProcData& p) { return p.AllSamplesSet() ? 1 : 0; });
 }
 
-int TQor_ProcMeasSave(std::shared_ptr<TProc> proc, const char* name, int overwrite) {
+int TQor_ProcMeasSave(ProcHandle proc, const char* name, int overwrite) {
   return Exported(proc, -1, [&](TProc& p) { return p.Save(View(name), overwrite != 0); });
 }
 
-int TQor_ProcGetSampList(std::shared_ptr<TProc> proc, double* device) {
+int TQor_ProcGetSampList(ProcHandle proc, double* device) {
   return Measured(proc, 1, [&](TProcData& p) {
     const auto list = device ? p.GetSampleList() : std::nullopt;
     if (list) std::ranges::copy(*list, device);
@@ -178,17 +177,16 @@ int TQor_ProcGetSampList(std::shared_ptr<TProc> proc, double* device) {
   });
 }
 
-std::shared_ptr<TProc> TQor_ProcNewCMYKFromMC(std::shared_ptr<TQorLibrary> library, const char* name) {
-  return Exported(library, std::shared_ptr<TProc>(), [&](TLibrary& tree) {
-    const auto factory = tree.GetProcFac();
-    const auto press = factory ? factory->MakeProc(View(name)) : nullptr;
+ProcHandle TQor_ProcNewCMYKFromMC(LibraryHandle library, const char* name) {
+  return WithProcesses(library, ProcHandle(), [&](TProcFac& f) {
+    const ProcHandle press = f.MakeProc(View(name));
     return press ? TProcNAndK::MakeOfCmyk(press) : nullptr;
   });
 }
 
 // ---- what was measured ----
 
-DataHandle TQor_ProcFileDataNew(std::shared_ptr<TQorLibrary> library, const char* path) {
+DataHandle TQor_ProcFileDataNew(LibraryHandle library, const char* path) {
   return Exported(library, DataHandle(), [&](TLibrary& tree) -> DataHandle {
     const fs::path file = Ostrel::FromUTF8String(View(path));
     if (!IsExistingNonDirectory(file)) return nullptr;
@@ -197,9 +195,8 @@ DataHandle TQor_ProcFileDataNew(std::shared_ptr<TQorLibrary> library, const char
   });
 }
 
-DataHandle TQor_ProcFileDataNew(std::shared_ptr<TQorLibrary> library, TQor::InkSet inkSet,
-                                const SeriesKeys& keys, const SeriesLevels& primaryLevels,
-                                const SecondaryLevels& secondaryLevels) {
+DataHandle TQor_ProcFileDataNew(LibraryHandle library, TQor::InkSet inkSet, const SeriesKeys& keys,
+                                const SeriesLevels& primaryLevels, const SecondaryLevels& secondaryLevels) {
   return Exported(library, DataHandle(), [&](TLibrary& tree) -> DataHandle {
     auto inks = GetInksInInkSet(inkSet);
     auto grid = MakeGrid(static_cast<int>(inks.size()), keys, primaryLevels, secondaryLevels);
@@ -213,15 +210,13 @@ DataHandle TQor_ProcFileDataNew(std::shared_ptr<TQorLibrary> library, TQor::InkS
   });
 }
 
-DataHandle TQor_ProcFileDataDBNew(std::shared_ptr<TQorLibrary> library, const char* name) {
-  return Exported(library, DataHandle(), [&](TLibrary& tree) {
-    const auto factory = tree.GetProcFac();
-    return TQor_ProcGetProcFileDataCopy(factory ? factory->MakeProc(View(name)) : nullptr);
-  });
+DataHandle TQor_ProcFileDataDBNew(LibraryHandle library, const char* name) {
+  return WithProcesses(library, DataHandle(),
+                       [&](TProcFac& f) { return TQor_ProcGetProcFileDataCopy(f.MakeProc(View(name))); });
 }
 
 // They don't change any more when somebody besides the process holds them.
-DataHandle TQor_ProcGetProcFileDataCopy(std::shared_ptr<TProc> proc) {
+DataHandle TQor_ProcGetProcFileDataCopy(ProcHandle proc) {
   return Measured(proc, DataHandle(), [](TProcData& p) { return p.GetData(); });
 }
 
@@ -282,7 +277,7 @@ const std::vector<int>* TQor_ProcFileDataGetpKey(DataHandle data, int series) {
 }
 
 const double* TQor_ProcFileDataGetDeviceCoord(DataHandle data, int patch, int* count) {
-  if (count) *count = 0;
+  Write(count, 0);
   return OfPatch(data, patch, static_cast<const double*>(nullptr),
                  [=](const TOneMeasurement& m) { return Pointer(m.GetCoord(), count); });
 }
@@ -295,12 +290,12 @@ const TOneMeasurement* TQor_ProcFileDataGetWhiteMeasurement(DataHandle data) {
                  [](const TOneMeasurement& m) { return &m; });
 }
 const double* TQor_ProcFileDataGetSpectrum(DataHandle data, int patch, int* count) {
-  if (count) *count = 0;
+  Write(count, 0);
   return OfPatch(data, patch, static_cast<const double*>(nullptr),
                  [=](const TOneMeasurement& m) { return Pointer(m.GetUniformSpectrum(), count); });
 }
 const double* TQor_ProcFileDataGetWhiteSpectrum(DataHandle data, int* count) {
-  if (count) *count = 0;
+  Write(count, 0);
   return OfWhite(data, static_cast<const double*>(nullptr),
                  [=](const TOneMeasurement& m) { return Pointer(m.GetUniformSpectrum(), count); });
 }
@@ -311,8 +306,7 @@ int TQor_ProcFileDataGetWhite(DataHandle data, double* xyz) {
   return OfWhite(data, -1, [&](const TOneMeasurement& m) { return ToXYZ(*data, m, xyz); });
 }
 
-std::vector<std::shared_ptr<TOneMeasurement>> TQor_ProcGetSamples(std::shared_ptr<TQorLibrary>,
-                                                                  std::shared_ptr<TProc> proc) {
+std::vector<std::shared_ptr<TOneMeasurement>> TQor_ProcGetSamples(LibraryHandle, ProcHandle proc) {
   std::vector<std::shared_ptr<TOneMeasurement>> samples;
   return Measured(proc, samples, [&](TProcData& p) {
     const DataHandle data = p.GetData();
@@ -324,7 +318,7 @@ std::vector<std::shared_ptr<TOneMeasurement>> TQor_ProcGetSamples(std::shared_pt
 
 // ---- single patches ----
 
-bool TQor_SanityCheckOnDensitiesAndColor(std::shared_ptr<TQorLibrary> library, int gridSize,
+bool TQor_SanityCheckOnDensitiesAndColor(LibraryHandle library, int gridSize,
                                          const std::vector<std::shared_ptr<TInk>>& inks,
                                          const std::vector<std::vector<std::uint8_t>>& patches,
                                          std::vector<std::uint8_t>& averages, std::uint8_t maxDeviation,
@@ -356,30 +350,26 @@ bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double cutoff) {
 
 // ---- measured tables and averages ----
 
-std::shared_ptr<TProc> TQor_ProcNewImportCGATS(std::shared_ptr<TQorLibrary> library,
-                                               const std::shared_ptr<TCgats>& table, bool isProof,
-                                               const char* name, bool replace, std::vector<int>* sourceRows,
-                                               std::string* error, const TQor::ProcInfo& info,
-                                               TQor::InkSet inkSet) {
+ProcHandle TQor_ProcNewImportCGATS(LibraryHandle library, const std::shared_ptr<TCgats>& table, bool isProof,
+                                   const char* name, bool replace, std::vector<int>* sourceRows,
+                                   std::string* error, const TQor::ProcInfo& info, TQor::InkSet inkSet) {
   const bool isOpen = library && library->Get()->GetProcFac() && table;
-  if (!isOpen && error) *error = "Internal error.";
-  return Exported(isOpen ? library : nullptr, std::shared_ptr<TProc>(), [&](TLibrary& tree) {
-    return tree.GetProcFac()->MakeProcFromCGATS({.tables = {table.get()},
-                                                 .inkSet = inkSet,
-                                                 .name = std::string(View(name)),
-                                                 .isProof = isProof,
-                                                 .replaces = replace,
-                                                 .info = info},
-                                                sourceRows, error);
+  if (!isOpen) Write(error, "Internal error.");
+  return WithProcesses(isOpen ? library : nullptr, ProcHandle(), [&](TProcFac& f) {
+    return f.MakeProcFromCGATS({.tables = {table.get()},
+                                .inkSet = inkSet,
+                                .name = std::string(View(name)),
+                                .isProof = isProof,
+                                .replaces = replace,
+                                .info = info},
+                               sourceRows, error);
   });
 }
 
-std::shared_ptr<TProc> TQor_ProcNewImportOrlend(std::shared_ptr<TQorLibrary> library,
-                                                const std::vector<std::shared_ptr<TCgats>>& tables,
-                                                TQor::InkSet inkSet, bool isProof, const char* name,
-                                                bool replace, const TQor::ProcInfo& info) {
-  return Exported(library, std::shared_ptr<TProc>(), [&](TLibrary& tree) -> std::shared_ptr<TProc> {
-    const auto factory = tree.GetProcFac();
+ProcHandle TQor_ProcNewImportOrlend(LibraryHandle library, const std::vector<std::shared_ptr<TCgats>>& tables,
+                                    TQor::InkSet inkSet, bool isProof, const char* name, bool replace,
+                                    const TQor::ProcInfo& info) {
+  return WithProcesses(library, ProcHandle(), [&](TProcFac& f) -> ProcHandle {
     TProcFac::Charts charts{.tables = {},
                             .inkSet = inkSet,
                             .columns = GetExtraInkChannelSubstitutions(inkSet),
@@ -389,16 +379,16 @@ std::shared_ptr<TProc> TQor_ProcNewImportOrlend(std::shared_ptr<TQorLibrary> lib
                             .info = info};
     for (const auto& table : tables) charts.tables.push_back(table.get());
     const bool areWhole = !tables.empty() && std::ranges::count(tables, nullptr) == 0;
-    if (!factory || !areWhole || charts.columns.size() != tables.size()) return nullptr;
-    return factory->MakeProcFromCGATS(charts, nullptr, nullptr);
+    if (!areWhole || charts.columns.size() != tables.size()) return nullptr;
+    return f.MakeProcFromCGATS(charts, nullptr, nullptr);
   });
 }
 
-int TQor_ProcAverage(const std::vector<std::shared_ptr<TProc>>& procs, const double* weights,
-                     const char* name) {
+int TQor_ProcAverage(const std::vector<ProcHandle>& procs, const double* weights, const char* name) {
   if (procs.empty() || !weights || std::ranges::count(procs, nullptr) != 0) return -1;
   return Exported(procs.front(), -1, [&](TProc& first) {
-    const auto factory = first.GetLibrary()->GetProcFac();
-    return factory ? factory->ProcAverage(procs, {weights, procs.size()}, View(name)) : -1;
+    return WithProcesses(*first.GetLibrary(), -1, [&](TProcFac& f) {
+      return f.ProcAverage(procs, {weights, procs.size()}, View(name));
+    });
   });
 }

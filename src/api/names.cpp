@@ -9,7 +9,7 @@ namespace {
 
 // Puts the legal name into the buffer of a host, which may be that of the source. 1 when it has other
 // characters.
-int Write(std::string_view source, std::string_view legal, char* destination) {
+int WriteLegal(std::string_view source, std::string_view legal, char* destination) {
   const bool isSame = source.starts_with(legal);
   *std::ranges::copy(legal, destination).out = 0;
   return isSame ? 0 : 1;
@@ -18,13 +18,13 @@ int Write(std::string_view source, std::string_view legal, char* destination) {
 }  // namespace
 
 int TQor_MakeLegalInkBookName(const char* source, char* destination) {
-  return Write(View(source), MakeLegalName(View(source)), destination);
+  return WriteLegal(View(source), MakeLegalName(View(source)), destination);
 }
 
 int TQor_MakeLegalProcName(const char* source, char* destination) {
-  return Write(View(source), MakeLegalName(View(source)), destination);
+  return WriteLegal(View(source), MakeLegalName(View(source)), destination);
 }
 
 int TQor_MakeLegalInkName(const char* source, char* destination) {
-  return Write(View(source), MakeLegalInkName(View(source)), destination);
+  return WriteLegal(View(source), MakeLegalInkName(View(source)), destination);
 }

@@ -9,7 +9,6 @@
 #include "devicelink/computed_profile.h"
 #include "ink/tbackground.h"
 #include "platform/icc/iccprofile.h"
-#include "platform/text/words.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 
@@ -19,7 +18,6 @@ using ProcHandle = std::shared_ptr<TProc>;
 
 namespace {
 
-constexpr std::size_t kTextSize = 256;
 constexpr int kStandardizedVersion = 122;
 
 // ---- finding and making ----
@@ -91,10 +89,7 @@ bool Is(const ProcHandle& proc, Predicate predicate) {
 
 template <class Value>
 int Set(const ProcHandle& proc, void (TProc::*set)(Value), std::type_identity_t<Value> value) {
-  return Exported(proc, -1, [&](TProc& p) {
-    (p.*set)(value);
-    return 0;
-  });
+  return Do(proc, [&](TProc& p) { (p.*set)(value); });
 }
 
 // ---- ICC profiles ----
@@ -194,8 +189,8 @@ ProcHandle TQor_ProcNewForInkSet(LibraryHandle library, TQor::InkSet set) {
 
 ProcHandle TQor_ProcCopyWithBackground(const ProcHandle& proc, InkHandle background) {
   return Exported(proc, ProcHandle(), [&](TProc& p) {
-    const auto factory = p.GetLibrary()->GetProcFac();
-    return factory ? factory->MakeProc(p.shared_from_this(), Covering(background)) : nullptr;
+    return WithProcesses(*p.GetLibrary(), ProcHandle(),
+                         [&](TProcFac& f) { return f.MakeProc(p.shared_from_this(), Covering(background)); });
   });
 }
 
@@ -295,7 +290,7 @@ int TQor_GetGamutData(ProcHandle proc, const TIlluminant* illuminant, int flag, 
     std::ranges::copy(surface, vertices);
     return 1;
   });
-  if (triangles) *triangles = count;
+  Write(triangles, count);
   return result;
 }
 
@@ -329,9 +324,8 @@ double TQor_ProcMatchLabGuess(ProcHandle proc, const double* lab, bool relative,
 
 int TQor_ProcSave(ProcHandle proc, const char* name, bool overwrite, void* context,
                   int (*progress)(void* context, float percent)) {
-  TProc::Progress report;
-  if (progress) report = [=](int percent) { progress(context, static_cast<float>(percent)); };
-  return Exported(proc, -1, [&](TProc& p) { return p.Save(View(name), overwrite, report); });
+  return Exported(proc, -1,
+                  [&](TProc& p) { return p.Save(View(name), overwrite, ToProgress(progress, context)); });
 }
 
 int TQor_ProcExport(ProcHandle proc, const char* path,
@@ -342,10 +336,7 @@ int TQor_ProcExport(ProcHandle proc, const char* path,
 }
 
 int TQor_ProcUnload(ProcHandle proc) {
-  return Exported(proc, -1, [](TProc& p) {
-    p.Unload();
-    return 0;
-  });
+  return Do(proc, [](TProc& p) { p.Unload(); });
 }
 
 std::shared_ptr<TCgats> TQor_ProcToCgats(LibraryHandle library, ProcHandle proc, bool fourInksOnly) {
@@ -429,16 +420,16 @@ bool TQor_ProcGetIsEditedProc(ProcHandle proc) {
 // ---- what the profile of an ICC process tells ----
 
 int TQor_ProcICCGetCopyRightTag(ProcHandle proc, char* text) {
-  return TakeFromProfile(
-      proc, {text}, "TQor_ProcICCGetCopyRightTag : Could not get the CopyRight Tag of the ICC profile",
-      [&](const TICCDeviceProf& profile) { strncpy_w0(text, kTextSize, profile.GetCopyRight()); });
+  return TakeFromProfile(proc, {text},
+                         "TQor_ProcICCGetCopyRightTag : Could not get the CopyRight Tag of the ICC profile",
+                         [&](const TICCDeviceProf& profile) { WriteText(text, profile.GetCopyRight()); });
 }
 
 int TQor_ProcICCGetProfileDescriptionTag(ProcHandle proc, char* text) {
   return TakeFromProfile(
       proc, {text},
       "TQor_ProcICCGetProfileDescriptionTag : Could not get the ProfileDescription Tag of the ICC profile",
-      [&](const TICCDeviceProf& profile) { strncpy_w0(text, kTextSize, profile.GetProfileDescription()); });
+      [&](const TICCDeviceProf& profile) { WriteText(text, profile.GetProfileDescription()); });
 }
 
 int TQor_ProcICCGetMediaWhitePointTag(ProcHandle proc, double* xyz) {
@@ -510,7 +501,7 @@ int TQor_ProcICCGetPrivateData(ProcHandle proc, char* measuredProfile, const cha
       return KeepTexts(names);
     };
     const ICCPrivateTag& tag = *icc.GetPrivateTag();
-    strncpy_w0(measuredProfile, kTextSize, tag.measuredProfileName);
+    WriteText(measuredProfile, tag.measuredProfileName);
     *dotGainCurves = keepForAllInks(tag.dotGainSimulationCurves);
     *refinementCurves = keepForAllInks(tag.refinementCurves);
     *resolution = *resolutionOfTable;
@@ -546,7 +537,7 @@ ProcHandle TQor_ProcMakeICCProfile(ProcHandle proc, const int* inkOrder, const c
                               .resolution = resolution,
                               .gcr = std::move(gcr)};
     if (inkOrder) request.inkOrder.assign(inkOrder, inkOrder + inks);
-    if (canceled) *canceled = 0;
+    Write(canceled, 0);
     if (progress)
       request.progress = [=](float percent) {
         const bool stops = progress(context, percent) != 0 && canceled;
@@ -571,12 +562,10 @@ int TQor_ProcSetMeasurementCondition(ProcHandle proc, const char* condition) {
 }
 
 int TQor_ProcSetChartName(ProcHandle proc, const char* name) {
-  if (!View(TQor_ProcGetChartName(proc)).empty()) return -1;
   return Exported(proc, -1, [&](TProc& p) { return p.SetChartName(View(name)); });
 }
 
 int TQor_ProcSetSpectrophotometerName(ProcHandle proc, const char* name) {
-  if (!View(TQor_ProcGetSpectrophotometerName(proc)).empty()) return -1;
   return Exported(proc, -1, [&](TProc& p) { return p.SetSpectrophotometerName(View(name)); });
 }
 
@@ -590,11 +579,10 @@ int TQor_ProcSetInks(ProcHandle proc, const std::vector<TQor::InkInfo>& inks) {
 
 int TQor_ProcSetProoferSettings(ProcHandle proc, const char* proofer, const char* inkLimit,
                                 const char* eplName) {
-  return Exported(proc, -1, [&](TProc& p) {
+  return Do(proc, [&](TProc& p) {
     p.SetProofer(View(proofer));
     p.SetInklimit(View(inkLimit));
     p.SetEPLName(View(eplName));
-    return 0;
   });
 }
 

@@ -22,17 +22,17 @@ Result WithList(void* list, Result otherwise, Body&& body) {
 
 }  // namespace
 
-void* TQor_TagListNew(std::shared_ptr<TQorLibrary> library) {
+void* TQor_TagListNew(LibraryHandle library) {
   return Exported(library, static_cast<void*>(nullptr),
                   [](TLibrary& l) { return HandOver(TTagList::New(l.GetSharedPtr())); });
 }
 
-void* TQor_TagListNewICC(std::shared_ptr<TQorLibrary> library) {
+void* TQor_TagListNewICC(LibraryHandle library) {
   return Exported(library, static_cast<void*>(nullptr),
                   [](TLibrary& l) { return HandOver(TTagList::NewICC(l.GetSharedPtr())); });
 }
 
-void* TQor_TagListFromBinaryStream(std::shared_ptr<TQorLibrary> library, const char* bytes, int size) {
+void* TQor_TagListFromBinaryStream(LibraryHandle library, const char* bytes, int size) {
   return Exported(bytes && size > 0 ? library : nullptr, static_cast<void*>(nullptr), [&](TLibrary& l) {
     return HandOver(TTagList::FromBinaryStream(l.GetSharedPtr(), {bytes, static_cast<std::size_t>(size)}));
   });

@@ -47,7 +47,14 @@ NewTable RemoveRepeats(const TCgats& table) {
   return Checked(std::make_shared<TCgats>(table, PatchOrder(table).GetFirstRows()));
 }
 
-std::vector<std::set<int>> MapPatches(const TCgats& first, const std::shared_ptr<TCgats>& second) {
+std::vector<std::set<int>> MapPatches(const TCgats& first, const std::shared_ptr<TCgats>& second,
+                                      std::string& error) {
+  const int inks = first.GetNrProcessColors();
+  if (inks == 0 || inks != second->GetNrProcessColors()) {
+    error =
+        inks == 0 ? "CGATS Mapping error: no process colors." : "CGATS Mapping error: incompatible cgats.";
+    return {};
+  }
   const auto aligned = AlignColumns(second, first);
   const PatchOrder order(*aligned);
   std::vector<std::set<int>> mapping(first.GetNrSamples());

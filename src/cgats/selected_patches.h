@@ -17,9 +17,10 @@ NewTable RepeatPatches(const TCgats& table, int count);
 // Without those whose device values an earlier one has.
 NewTable RemoveRepeats(const TCgats& table);
 
-// For each patch of the first table those of the second, which has as many inks, with exactly its device
-// values.
-std::vector<std::set<int>> MapPatches(const TCgats& first, const std::shared_ptr<TCgats>& second);
+// For each patch of the first table those of the second with exactly its device values. None, and a text,
+// unless both have as many inks.
+std::vector<std::set<int>> MapPatches(const TCgats& first, const std::shared_ptr<TCgats>& second,
+                                      std::string& error);
 // For each patch of the reference the first one of the source that differs by less than 0.09 percent in each
 // ink. No table when one is missing.
 NewTable SelectPatchesOf(const std::shared_ptr<TCgats>& reference, const TCgats& source);

@@ -38,6 +38,10 @@ std::map<Key, Value> ExtraMetaDataOf(ReferencedObjectType type) {
   }
 }
 
+bool IsProfile(ReferencedObjectType type) {
+  return type == InputProfile || type == OutputProfile || type == TargetProfile;
+}
+
 bool HasContentStream(ReferencedObjectType type) { return type != None && type != Strategy && type != Ink; }
 
 // Show `visit` each member and its key in the file.
@@ -65,6 +69,10 @@ void VisitLocalMembers(Object& object, Visit visit) {
 }
 
 }  // namespace
+
+bool AreSameProcess(const ReferencedObjectInfo& a, const ReferencedObjectInfo& b) {
+  return IsProfile(a.type) && IsProfile(b.type) && EqualsCi(a.qorName, b.qorName);
+}
 
 ReferencedObject ReferencedObject::OfType(ReferencedObjectType type) {
   ReferencedObject object;

@@ -34,4 +34,8 @@ struct ReferencedObject {
   static std::optional<ReferencedObject> FromJson(const nlohmann::json& document);
 };
 
+// A process can be several things to a strategy: one that is an input profile is the same as an output
+// profile of that name. False for what is no process.
+bool AreSameProcess(const ReferencedObjectInfo& a, const ReferencedObjectInfo& b);
+
 }  // namespace TQor

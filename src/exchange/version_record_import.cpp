@@ -186,7 +186,7 @@ class Importing {
     const ReferencedObjectInfo& info = object.info;
     const Decision* const resolution = FindResolution(resolutions_, info);
     if (!resolution || *resolution == Decision::Conflict) return false;
-    if (*resolution != Decision::UseCloud || HasProfile(info)) return true;
+    if (*resolution != Decision::UseCloud || HasProcess(info)) return true;
     const auto stream = download_.streams.find(Record::MakeContentStreamName(info.type, info.qorName));
     if (stream == download_.streams.end() || !MayTake(object)) return false;
     auto arrived = ArrivedObject::Read(download_.library, info, stream->second);
@@ -195,14 +195,8 @@ class Importing {
     return true;
   }
 
-  // A process can be several things to a strategy.
-  bool HasProfile(const ReferencedObjectInfo& info) const {
-    const auto isProfile = [](const ReferencedObjectInfo& object) {
-      return object.type == InputProfile || object.type == OutputProfile || object.type == TargetProfile;
-    };
-    return isProfile(info) && std::ranges::any_of(objects_, [&](const auto& read) {
-             return isProfile(read.first) && EqualsCi(read.first.qorName, info.qorName);
-           });
+  bool HasProcess(const ReferencedObjectInfo& info) const {
+    return std::ranges::any_of(objects_, [&](const auto& read) { return AreSameProcess(read.first, info); });
   }
 
   // Whatever a host has decided. A book keeps its inks, but for those that come.

@@ -2,7 +2,6 @@
 
 #include "exchange/library_objects.h"
 #include "exchange/version_record.h"
-#include "platform/text/fold.h"
 
 // What has changed since it was published or downloaded.
 
@@ -15,16 +14,10 @@ using Infos = Record::Infos;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-bool IsProfile(ReferencedObjectType type) {
-  return type == InputProfile || type == OutputProfile || type == TargetProfile;
-}
-
-// A process can be several things to a strategy. It is one object to a repository.
+// A process is one object to a repository, whatever it is to the strategy.
 void Insert(Infos& infos, const ReferencedObjectInfo& info) {
-  const bool isThere = IsProfile(info.type) && std::ranges::any_of(infos, [&](const auto& other) {
-                         return IsProfile(other.type) && EqualsCi(other.qorName, info.qorName);
-                       });
-  if (!isThere) infos.insert(info);
+  const auto isSame = [&](const ReferencedObjectInfo& other) { return AreSameProcess(info, other); };
+  if (std::ranges::none_of(infos, isSame)) infos.insert(info);
 }
 
 // The repository has other inks of the book than are used of it.

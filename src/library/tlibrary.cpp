@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <boost/algorithm/string/join.hpp>
 #include <boost/filesystem/operations.hpp>
+#include <nlohmann/json.hpp>
 
 #include "cloud/cloud_state.h"
-#include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/illuminantfactory.h"
+#include "library/json_files.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
 
 namespace {
@@ -164,19 +165,18 @@ bool TLibrary::RemoveDirectoryTree(const fs::path& path) {
   return !error;
 }
 
-const TIlluminant* TLibrary::GetIlluminant(std::string_view name) const {
-  return illuminants_ ? illuminants_->GetIlluminant(name) : nullptr;
-}
-
-const TIlluminant* TLibrary::GetIlluminant(double kelvin) const {
-  return illuminants_ ? illuminants_->GetIlluminant(kelvin) : nullptr;
-}
-
-void TLibrary::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const {
-  if (!illuminant) illuminant = defaultIlluminant_;
-  if (!observer) observer = &defaultObserver_;
-  if (illuminant == defaultIlluminant_ && *observer == defaultObserver_)
-    std::ranges::copy(white_, xyz.begin());
-  else
-    TIlluminantAndObserver(*illuminant, *observer).GetXYZWhite(xyz);
+TQor::QorVersionInfo TLibrary::ReadVersionInfo() const {
+  TQor::QorVersionInfo info;
+  const fs::path file = GetPath({}, "qor_version_info", "json", {});
+  const auto document = LoadJsonFile(file);
+  if (!document) return info;
+  const auto read = [&](const char* key, auto& value) {
+    value = TQor::JsonGetOptional(*document, key, value);
+  };
+  read("majorVersion", info.majorVersion);
+  read("minorVersion", info.minorVersion);
+  read("buildNumber", info.buildNumber);
+  read("creationTimestamp", info.creationTimestamp);
+  read("installTimestamp", info.installTimestamp);
+  return info;
 }

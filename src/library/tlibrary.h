@@ -143,11 +143,15 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // What the library keeps about that repository, by the names of its objects.
   TQor::CloudStates& GetCloudStates() const { return *cloudStates_; }
 
-  // ---- lights, which outlive the unloading: processes that a host keeps still convert ----
+  // ---- lights, which outlive the unloading, since processes that a host keeps still convert:
+  //      tlibrary_illuminants.cpp ----
   std::shared_ptr<TIlluminantFactory> GetIlluminantFactory() const { return illuminants_; }
   // Null for one that the library lacks.
   const TIlluminant* GetIlluminant(std::string_view name) const;
   const TIlluminant* GetIlluminant(double kelvin) const;
+  // Also writes its file, for the next time. -1 when either fails; without a file it still serves while the
+  // library is open.
+  int AddIlluminant(const TSpectrum& power, std::string_view name);
   // What colours are meant for when nothing else is said.
   const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
   const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"

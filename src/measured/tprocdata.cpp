@@ -112,17 +112,18 @@ const char* TProcData::GetGeometryName() const {
 const char* TProcData::GetChartName() const { return data_ ? data_->GetInfo().chartname.c_str() : nullptr; }
 
 int TProcData::SetSpectrophotometerName(std::string_view name) {
-  TProcFileData* const data = Edit();
-  if (!data) return 0;
-  data->SetSpectrophotometerName(name);
-  Changed();
-  return 1;
+  return SetOnce(&TQor::ProcInfo::spectrophotometer, &TProcFileData::SetSpectrophotometerName, name);
 }
 
 int TProcData::SetChartName(std::string_view name) {
-  TProcFileData* const data = Edit();
-  if (!data) return 0;
-  data->SetChartName(name);
+  return SetOnce(&TQor::ProcInfo::chartname, &TProcFileData::SetChartName, name);
+}
+
+int TProcData::SetOnce(std::string TQor::ProcInfo::*text, void (TProcFileData::*set)(std::string_view),
+                       std::string_view name) {
+  if (!GetData()) return 0;
+  if (!(data_->GetInfo().*text).empty()) return -1;
+  (Edit()->*set)(name);
   Changed();
   return 1;
 }

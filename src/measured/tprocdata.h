@@ -116,6 +116,8 @@ class TProcData : public TProc {
   };
 
   bool ReadData(std::istream& in);
+  int SetOnce(std::string TQor::ProcInfo::*text, void (TProcFileData::*set)(std::string_view),
+              std::string_view name);
   TQor::InkInfo NameWhenMeasured(const TQor::InkInfo& ink) const;
   // The measurements for this process alone, to be changed; null when it cannot load. Changed tells that they
   // are.

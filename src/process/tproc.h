@@ -130,6 +130,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual const char* GetSpectrophotometerName() const { return nullptr; }
   virtual const char* GetGeometryName() const { return nullptr; }
   virtual const char* GetChartName() const { return nullptr; }
+  // 1 when it is set, and -1 when there is one already: it stays.
   virtual int SetSpectrophotometerName(std::string_view) { return 0; }
   virtual int SetChartName(std::string_view) { return 0; }
   // Up to which device value an ink prints, and its lightest measured level. Both are 1 for an ink that

@@ -17,7 +17,7 @@ struct TLibrary::StoreKind {
   int (*load)(TLibrary& library);  // the library opens only with 0
 
   struct Unload {
-    int place;  // in the order of unloading
+    int place;  // in the order of unloading, which is not quite the reverse
     std::string_view unloading;
     std::shared_ptr<void> (*take)(Stores& stores);  // out of the library
   };

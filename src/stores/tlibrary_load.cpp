@@ -1,13 +1,8 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
-#include <nlohmann/json.hpp>
 
 #include "ink/database/tinkdatabase.h"
-#include "library/json_files.h"
-#include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/illuminantfactory.h"
 #include "platform/files/files.h"
-#include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "stores/store_kind.h"
@@ -114,22 +109,6 @@ int TLibrary::ReloadInkDatabase() {
   return inks->Reload();
 }
 
-int TLibrary::CreateIlluminantAndObserverFactory() {
-  if (illuminants_) return 0;
-  const auto factory = std::make_shared<TIlluminantFactory>();
-  for (const std::string_view area : {"r", "w"}) factory->AddDirectory(GetPath("cmn", {}, {}, area));
-  defaultIlluminant_ = factory->GetIlluminant("CIE Illuminant D50");
-  if (!defaultIlluminant_) {
-    error_mess_fl(
-        "TLibrary::CreateIlluminantAndObserverFactory : Qor data tree not compatible with current software");
-    error_mess_fl("TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant.");
-    return -1;
-  }
-  TIlluminantAndObserver(*defaultIlluminant_, defaultObserver_).GetXYZWhite(white_);
-  illuminants_ = factory;
-  return 0;
-}
-
 int TLibrary::LoadProcesses() {
   const auto factory = GetProcFac();
   // What an area lacks is not there: nothing of this can fail the load.
@@ -162,20 +141,4 @@ void TLibrary::MakeCloudFolder() const {
   if (IsDirectory(folder) || !fs::create_directory(folder, error)) return;
   SaveFile(folder / std::string(kProcessIndex), kEmptyProcessIndex);
   GetProcFac()->RegisterProcessIndex(kProcessIndex, folder, false);
-}
-
-TQor::QorVersionInfo TLibrary::ReadVersionInfo() const {
-  TQor::QorVersionInfo info;
-  const fs::path file = GetPath({}, "qor_version_info", "json", {});
-  const auto document = LoadJsonFile(file);
-  if (!document) return info;
-  const auto read = [&](const char* key, auto& value) {
-    value = TQor::JsonGetOptional(*document, key, value);
-  };
-  read("majorVersion", info.majorVersion);
-  read("minorVersion", info.minorVersion);
-  read("buildNumber", info.buildNumber);
-  read("creationTimestamp", info.creationTimestamp);
-  read("installTimestamp", info.installTimestamp);
-  return info;
 }

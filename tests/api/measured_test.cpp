@@ -114,6 +114,22 @@ TEST_F(MeasuringRun, MakesAPress) {
   EXPECT_EQ(TQor_ProcGetSamples(library, TQor_ProcDBNew(library, kName)).size(), all - 1u);
 }
 
+TEST_F(MeasuringRun, TakesTheNamesOfChartAndInstrumentOnce) {
+  struct {
+    int (*set)(std::shared_ptr<TProc>, const char*);
+    const char* (*get)(std::shared_ptr<TProc>);
+  } names[] = {{TQor_ProcSetChartName, TQor_ProcGetChartName},
+               {TQor_ProcSetSpectrophotometerName, TQor_ProcGetSpectrophotometerName}};
+  Begin();
+  for (const auto& [set, get] : names) {
+    EXPECT_EQ(set(run, "First"), 1);
+    EXPECT_EQ(set(run, "Second"), -1);
+    EXPECT_STREQ(get(run), "First");
+    EXPECT_EQ(set(TQor_ProcLabNew(library, 0), "First"), 0);
+    EXPECT_EQ(set(nullptr, "First"), -1);
+  }
+}
+
 TEST_F(MeasuringRun, GoesOnAfterARestart) {
   Begin();
   MeasureUpTo(500);

@@ -1,0 +1,50 @@
+#include <algorithm>
+
+#include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/illuminantfactory.h"
+#include "platform/text/messages.h"
+
+// The lights of a library.
+
+int TLibrary::CreateIlluminantAndObserverFactory() {
+  if (illuminants_) return 0;
+  const auto factory = std::make_shared<TIlluminantFactory>();
+  for (const std::string_view area : {"r", "w"}) factory->AddDirectory(GetPath("cmn", {}, {}, area));
+  defaultIlluminant_ = factory->GetIlluminant("CIE Illuminant D50");
+  if (!defaultIlluminant_) {
+    error_mess_fl(
+        "TLibrary::CreateIlluminantAndObserverFactory : Qor data tree not compatible with current software");
+    error_mess_fl("TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant.");
+    return -1;
+  }
+  TIlluminantAndObserver(*defaultIlluminant_, defaultObserver_).GetXYZWhite(white_);
+  illuminants_ = factory;
+  return 0;
+}
+
+int TLibrary::AddIlluminant(const TSpectrum& power, std::string_view name) {
+  const TIlluminant* const added =
+      illuminants_ && !power.GetError() ? illuminants_->AddIlluminant(power, name) : nullptr;
+  if (!added) return -1;
+  RaiseChangeNumber();
+  const fs::path file = GetPath("cmn", name, "ill", "w", FileName::encoded);
+  return file.empty() ? -1 : illuminants_->SaveIlluminant(*added, file);
+}
+
+const TIlluminant* TLibrary::GetIlluminant(std::string_view name) const {
+  return illuminants_ ? illuminants_->GetIlluminant(name) : nullptr;
+}
+
+const TIlluminant* TLibrary::GetIlluminant(double kelvin) const {
+  return illuminants_ ? illuminants_->GetIlluminant(kelvin) : nullptr;
+}
+
+void TLibrary::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const {
+  if (!illuminant) illuminant = defaultIlluminant_;
+  if (!observer) observer = &defaultObserver_;
+  if (illuminant == defaultIlluminant_ && *observer == defaultObserver_)
+    std::ranges::copy(white_, xyz.begin());
+  else
+    TIlluminantAndObserver(*illuminant, *observer).GetXYZWhite(xyz);
+}
