@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <boost/filesystem/operations.hpp>
 #include <functional>
 #include <memory>
 #include <string>
@@ -127,9 +128,10 @@ Values ConvertInk(const Library& library, Held& held) {
   return Convert(GetStrategy<type>(library, held), {TIDB_GetInk(library, "Mine", name)});
 }
 
+constexpr const char* kJob = "Under the light";
 // Between measured presses, whose colours depend on the light.
 Values ConvertUnderLight(const Library& library, Held& held) {
-  constexpr const char *kJob = "Under the light", *kPress = "Sample press";
+  constexpr const char* kPress = "Sample press";
   if (!TQor_ColTransfDBNew(library, kJob)) {
     const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Proof, "dorvu", kPress,
                                             "CMYKOGV_ClassicColors", {}, TQor::BlackGeneration::Separation,
@@ -221,6 +223,31 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
       EXPECT_NE(after, before);
       EXPECT_FALSE(after.empty());
     }
+}
+
+TEST(ChangedSources, GoOnForTheSamePressWhenTheirLightIsGone) {
+  const SampleCopy sample;
+  const std::string root = sample.root.string();
+  const Library library = OpenAnew(root);
+  Held held;
+  ASSERT_TRUE(PutLight(library, Form::first));
+  const Values before = ConvertUnderLight(library, held);
+  const fs::path file = sample.root / "w/cmn/Shop.ill";
+  const std::string light = ReadFile(file).value();
+  for (const bool isThere : {false, true}) {
+    SCOPED_TRACE(isThere);
+    ASSERT_TRUE(isThere ? SaveFile(file, light) : fs::remove(file));
+    EXPECT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
+    const Values after = ConvertUnderLight(library, held);
+    EXPECT_EQ(after.size(), 7u);
+    EXPECT_EQ(after == before, isThere);
+    EXPECT_EQ(after, ConvertUnderLight(OpenAnew(root), held));
+    // Saved meanwhile, it waits for its light.
+    const auto copy = TQor_ColTransfDBNewCopy(library, kJob);
+    EXPECT_EQ(TQor_ColTransfSave(copy, kJob, nullptr, true, false), 0)
+        << TQor_ColTransfGetError(copy, nullptr);
+    EXPECT_EQ(after, ConvertUnderLight(library, held));
+  }
 }
 
 }  // namespace
