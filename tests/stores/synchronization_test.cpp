@@ -19,6 +19,7 @@
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
+#include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
 using TQor::SynchronizationResult;
@@ -163,6 +164,31 @@ TEST(Synchronization, TakesOverWhateverAnotherProgramChanged) {
     EXPECT_NE(after, before) << what;
     EXPECT_EQ(after, ask(open())) << what;
   }
+}
+
+TEST(Synchronization, BringsStrategiesWhatTheyLacked) {
+  const SampleCopy sample;
+  const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  const Library library = open(), other = open();
+  const auto strategy = TQor_ColTransfNew(other, TQor::ColTransfType::Digital, "dorvu", kCoated, kUncoated,
+                                          {}, TQor::BlackGeneration::Separation,
+                                          TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
+  ASSERT_TRUE(SavePreset(other, 300));
+  ASSERT_EQ(TQor_ColTransfSetProcessGCRByName(strategy, "Dark"), 0);
+  ASSERT_EQ(TQor_ColTransfSave(strategy, "Job", nullptr, false, false), 0);
+  ASSERT_EQ(TQor_BlackGenerationVeltraPresetRemove(other, "Dark"), 0);
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  const auto lacking = TQor_ColTransfDBNew(library, "Job");
+  EXPECT_NE(TQor_ColTransfGetError(lacking, nullptr), "");
+
+  ASSERT_TRUE(SaveLight(other, 1, 2));
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  EXPECT_EQ(TQor_ColTransfDBNew(library, "Job"), lacking) << "it lacks the same";
+  ASSERT_TRUE(SavePreset(other, 300));
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  const char* preset = nullptr;
+  TQor_ColTransfGetProcessGCRName(TQor_ColTransfDBNew(library, "Job"), &preset);
+  EXPECT_STREQ(preset, "Dark");
 }
 
 TEST(Synchronization, LeavesLightsToTheirHoldersAndD50ToAll) {
