@@ -212,6 +212,22 @@ TEST(Synchronization, LeavesLightsToTheirHoldersAndD50ToAll) {
   EXPECT_EQ(TQor_GetIlluminant(library, "D50"), d50);
   EXPECT_EQ(TQor_GetDefaultIlluminant(library), d50);
   EXPECT_FALSE(TQor_NeedsSynchronize(library));
+
+  // An ink that is known by its Lab holds in one light.
+  const std::array half{0.5, 0.7, 0.4};
+  const auto press =
+      TQor_ProcNew(library, {TIDB_GetColorInk(library, "lab", half.data(), 0, "", nullptr, "Moss")}, -1, "",
+                   nullptr, 0, TQor_GetIlluminant(library, "Shop"), true);
+  const auto print = [&] {
+    std::array<double, 3> xyz{};
+    EXPECT_EQ(TQor_ProcToXYZ(press, half.data(), xyz.data(), nullptr, 1), 0);
+    return xyz;
+  };
+  const auto before = print();
+  ASSERT_TRUE(fs::remove(own / "Shop.ill"));
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  EXPECT_FALSE(TQor_GetIlluminant(library, "Shop"));
+  EXPECT_EQ(print(), before);
 }
 
 TEST(Synchronization, TakesOverWhatOthersChangedUnlessSomebodyBlocksIt) {
