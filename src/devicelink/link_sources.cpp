@@ -68,9 +68,11 @@ std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
     if (auto successor = FindSuccessor(*(par.*proc))) present.*proc = std::move(successor);
   if (const auto preset = FindPreset(par))
     if (auto set = preset->MakeSet(); !set->IsEqual(*par.gcr)) present.gcr = std::move(set);
+  if (const auto light = par.GetLibrary()->GetIlluminant(par.illuminant->GetName()))
+    present.illuminant = light;
   present.refinementDigest = DigestOfRefinement(*par.GetLibrary(), par.refinement);
   const auto sources = [](const TProcLinkPar& p) {
-    return std::tie(p.source, p.destination, p.gcr, p.refinementDigest);
+    return std::tie(p.source, p.destination, p.gcr, p.illuminant, p.refinementDigest);
   };
   return sources(present) == sources(par) ? std::nullopt : std::optional(std::move(present));
 }

@@ -297,8 +297,12 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .resolution = TQor::Resolution{2},
                    .refinement = read.GetDecoded("devicelink refinement file"),
                    .unified = type == ProcLink::FileType::Unified};
-  if (!par.source || !par.destination || !par.illuminant) {
+  if (!par.source || !par.destination) {
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
+    return nullptr;
+  }
+  if (!par.illuminant) {
+    error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find the light " + read.Get("illum", std::string()));
     return nullptr;
   }
   par.refinementDigest = DigestOfRefinement(library, par.refinement);

@@ -119,6 +119,7 @@ int TProcLinkFac::LoadProcLinks() {
     const auto listed = registration->Read([&](const std::string& name) -> std::shared_ptr<TProcLink> {
       const auto found = before.find({product, JsonHelpers::ToLower(name)});
       if (found == before.end() || found->second->GetRegistration() != registration) return nullptr;
+      if (!GetLibrary()->GetIlluminant(found->second->GetProcLinkPar().illuminant->GetName())) return nullptr;
       const auto successor = MakeSuccessor(*found->second);
       return successor ? successor : found->second;
     });

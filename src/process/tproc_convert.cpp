@@ -6,6 +6,7 @@
 
 #include "colourdb/tcolorrep.h"
 #include "library/tlibrary.h"
+#include "platform/colour/illuminantfactory.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/messages.h"
 #include "process/tproc.h"
@@ -219,7 +220,8 @@ int TProc::FromLabMWP(ColorIn lab, std::span<double> device, double& quality, co
 
 const TIlluminant* TProc::ResolveIlluminant(const TIlluminant* given) const {
   const std::string& own = header_.illum;
-  if (!given) return own.empty() ? GetLibrary()->GetDefaultIlluminant() : GetLibrary()->GetIlluminant(own);
+  if (!given && own.empty()) return GetLibrary()->GetDefaultIlluminant();
+  if (!given) return GetLibrary()->GetIlluminantFactory()->GetLastIlluminant(own);
   const std::string& name = given->GetName();
   return own.empty() || own == name || (IsD50(own) && IsD50(name)) ? given : nullptr;
 }

@@ -87,9 +87,12 @@ void TColTransf::Discard(Derived also) {
 
 bool TColTransf::HasStoredLink() const {
   using Policy = TQor::ColTransfDeviceLinkPolicy;
+  if (settings_.linkPolicy == Policy::Named) return true;
   // Who saves another strategy in its place stores the link of that one, too.
-  return settings_.linkPolicy == Policy::Named ||
-         (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty() && !IsReplaced());
+  if (settings_.linkPolicy != Policy::Cached || settings_.linkName.empty() || IsReplaced()) return false;
+  // A lost one is made anew of the same settings.
+  const auto links = GetLibrary()->GetProcLinkFac();
+  return links && links->GetProcNames(settings_.linkProduct, settings_.linkName);
 }
 
 TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {

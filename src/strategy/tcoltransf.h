@@ -101,6 +101,8 @@ class TColTransf : public TQorObj {
   void SetName(std::string_view name);
   // Whether it is not stored under its name.
   bool IsUnsaved() const { return !isSaved_; }
+  // What the library lacked when the file was read that names it.
+  const std::string& GetLacks() const { return lacks_; }
 
   // A warning goes with a strategy that works all the same.
   struct Error {
@@ -558,6 +560,7 @@ class TColTransf : public TQorObj {
   const TQor::ColTransfType type_;
   std::string name_;
   bool isSaved_ = false;
+  std::string lacks_;
   Error error_;
   StrategySettings settings_;
 

@@ -46,7 +46,12 @@ void TColTransfFac::Synchronize() {
   Files files = FindFiles();
   std::erase_if(shared_, [&](const auto& entry) {
     const auto before = files_.find(entry.first), now = files.find(entry.first);
-    return before == files_.end() || now == files.end() || now->second != before->second;
+    if (before == files_.end() || now == files.end() || now->second != before->second) return true;
+    // What it lacked may have come by now.
+    const std::string& lacks = entry.second->GetLacks();
+    if (lacks.empty()) return false;
+    const Strategy present = Make(now->first, StrategyFile::Read(now->second.path));
+    return present && present->GetLacks() != lacks;
   });
   stored_.clear();
   files_.swap(files);

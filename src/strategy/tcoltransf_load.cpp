@@ -140,6 +140,7 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
     for (AdvOptItem& item : settings_.items) item = MakeStoredItem(std::move(item));
   }
   settings_.substrate = std::move(substrate);
+  lacks_ = error_.text;
 }
 
 void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* destination) {

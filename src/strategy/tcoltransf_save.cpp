@@ -31,7 +31,7 @@ bool TColTransf::CheckValues() {
     return fail("No Process Link selected for CMYK.");
   if (!NeedsDeviceLink()) return true;
 
-  const bool isStored = settings_.linkPolicy != Policy::FromSettings && !settings_.linkName.empty();
+  const bool isStored = HasStoredLink();
   if (isStored && !links->GetProcNames(settings_.linkProduct, settings_.linkName))
     return fail("Cannot get name of source or destination process for process link " + settings_.linkName +
                 " in " + settings_.linkProduct);
@@ -61,11 +61,13 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
 
   const bool isCached = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
-  // The stored link is that of another strategy then.
-  if (isCached && IsReplaced()) UnloadLinks();
+  // What is stored under its name is another strategy's, or lost.
+  if (isCached && !settings_.linkName.empty() && !HasStoredLink()) UnloadLinks();
   if (isCached && LoadCMYKProcLink({.progress = progress}) != 0) return -1;
-  // What no file can hold is made anew when the strategy is loaded, as a link on a substrate is.
-  const bool hasLink = isCached && !GetSubstrateWfc() && links_.process->CanBeSaved();
+  // What no file can hold is made anew when the strategy is loaded, as a link on a substrate is. So is one
+  // that was made for the default light in place of a missing one.
+  const bool hasLight = settings_.illuminant.empty() || GetLibrary()->GetIlluminant(settings_.illuminant);
+  const bool hasLink = isCached && hasLight && !GetSubstrateWfc() && links_.process->CanBeSaved();
   if (isCached && !hasLink && !settings_.linkName.empty()) UnloadLinks();
   const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, name);
   if (isLinkNew && LoadCMYKProcLink({.makesTables = true, .progress = progress}) != 0) return -1;

@@ -1,17 +1,20 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <boost/filesystem/operations.hpp>
 #include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "support/sample_library.h"
+#include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_inks.h"
 #include "tqor/strategy_jobs.h"
+#include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
 // Whatever is made of a press or an ink, and remembered, follows when its source changes.
@@ -63,6 +66,12 @@ bool PutAmounts(const Library& library, Form) {
          TIDB_SaveBook(library, "Mine") == 0;
 }
 
+// A light between two colours.
+bool PutLight(const Library& library, Form form) {
+  const std::array power{1.0, form == Form::first ? 3.0 : 0.3};
+  return TQor_IllumSave(library, "Shop", 380, 780, power.data(), power.size(), 0) == 0;
+}
+
 // ---- what is made of them ----
 
 // Objects that live on while the sources change.
@@ -99,20 +108,40 @@ Values AskStrategyForInk(const Library& library, Held& held) {
                                                                                                : Values();
 }
 
-template <TQor::ColTransfType type, const char* name = kBrand>
-Values ConvertInk(const Library& library, Held& held) {
-  const auto strategy = GetStrategy<type>(library, held);
-  const std::vector inks{TIDB_GetInk(library, "Mine", name)};
+// All inks half, or the only one solid.
+Values Convert(const std::shared_ptr<TColTransf>& strategy, const std::vector<std::shared_ptr<TInk>>& inks) {
   if (TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, false, 1, {}, {}, nullptr,
                                 nullptr, nullptr, true) != 0)
     return {};
-  const std::uint8_t solid = 255;
-  const std::uint8_t* const in = &solid;
-  std::array<std::uint8_t, 4> bytes{};
-  const std::array<std::uint8_t*, 4> out{&bytes[0], &bytes[1], &bytes[2], &bytes[3]};
-  const int result = TQor_ColTransfConvert(strategy, &in, out.data(), 1, 0, 0);
+  const std::uint8_t amount = inks.size() == 1 ? 255 : 128;
+  const std::vector in(inks.size(), &amount);
+  std::vector<std::uint8_t> bytes(TQor_ColTransfGetNumberOfOutputInks(strategy));
+  std::vector<std::uint8_t*> out;
+  for (std::uint8_t& byte : bytes) out.push_back(&byte);
+  const int result = TQor_ColTransfConvert(strategy, in.data(), out.data(), 1, 0, 0);
   TQor_ColTransfEndConvert(strategy, true);
   return result == 0 ? Values(bytes.begin(), bytes.end()) : Values();
+}
+
+template <TQor::ColTransfType type, const char* name = kBrand>
+Values ConvertInk(const Library& library, Held& held) {
+  return Convert(GetStrategy<type>(library, held), {TIDB_GetInk(library, "Mine", name)});
+}
+
+constexpr const char* kJob = "Under the light";
+// Between measured presses, whose colours depend on the light.
+Values ConvertUnderLight(const Library& library, Held& held) {
+  constexpr const char* kPress = "Sample press";
+  if (!TQor_ColTransfDBNew(library, kJob)) {
+    const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Proof, "dorvu", kPress,
+                                            "CMYKOGV_ClassicColors", {}, TQor::BlackGeneration::Separation,
+                                            TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
+    EXPECT_EQ(TQor_ColTransfSetIlluminantName(strategy, "Shop"), 0);
+    EXPECT_EQ(TQor_ColTransfSave(strategy, kJob, nullptr, true, false), 0);
+  }
+  const auto strategy = TQor_ColTransfDBNew(library, kJob);
+  held.push_back(strategy);
+  return Convert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(library, kPress)));
 }
 
 // Of the file with the profile of a press, whatever kind it is.
@@ -146,6 +175,7 @@ constexpr struct {
     {"a job of Orlend", PutInk, ConvertInk<Orlend>},
     {"a proof job from another press", PutProfile, ConvertInk<Proof>},
     {"an ink told in amounts", PutProfile, AskStrategyForInk<Classic, kAmounts>},
+    {"a stored job under a light", PutLight, ConvertUnderLight},
     {"a classic job of amounts", PutProfile, ConvertInk<Classic, kAmounts>},
     {"a proof job of amounts", PutProfile, ConvertInk<Proof, kAmounts>},
 };
@@ -181,7 +211,7 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
     for (const auto& thing : kThings) {
       const auto trace = testing::Message() << thing.what << ", changed by " << changer.who;
       SCOPED_TRACE(trace);
-      for (const auto put : {PutProfile, PutInk, PutInkPress, PutPressOfInk, PutAmounts})
+      for (const auto put : {PutProfile, PutInk, PutInkPress, PutPressOfInk, PutAmounts, PutLight})
         ASSERT_TRUE(put(library, Form::first));
       library = OpenAnew(root);  // with nothing loaded
       Held held;
@@ -193,6 +223,31 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
       EXPECT_NE(after, before);
       EXPECT_FALSE(after.empty());
     }
+}
+
+TEST(ChangedSources, GoOnForTheSamePressWhenTheirLightIsGone) {
+  const SampleCopy sample;
+  const std::string root = sample.root.string();
+  const Library library = OpenAnew(root);
+  Held held;
+  ASSERT_TRUE(PutLight(library, Form::first));
+  const Values before = ConvertUnderLight(library, held);
+  const fs::path file = sample.root / "w/cmn/Shop.ill";
+  const std::string light = ReadFile(file).value();
+  for (const bool isThere : {false, true}) {
+    SCOPED_TRACE(isThere);
+    ASSERT_TRUE(isThere ? SaveFile(file, light) : fs::remove(file));
+    EXPECT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
+    const Values after = ConvertUnderLight(library, held);
+    EXPECT_EQ(after.size(), 7u);
+    EXPECT_EQ(after == before, isThere);
+    EXPECT_EQ(after, ConvertUnderLight(OpenAnew(root), held));
+    // Saved meanwhile, it waits for its light.
+    const auto copy = TQor_ColTransfDBNewCopy(library, kJob);
+    EXPECT_EQ(TQor_ColTransfSave(copy, kJob, nullptr, true, false), 0)
+        << TQor_ColTransfGetError(copy, nullptr);
+    EXPECT_EQ(after, ConvertUnderLight(library, held));
+  }
 }
 
 }  // namespace

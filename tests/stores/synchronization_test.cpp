@@ -19,6 +19,7 @@
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
+#include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
 using TQor::SynchronizationResult;
@@ -165,6 +166,31 @@ TEST(Synchronization, TakesOverWhateverAnotherProgramChanged) {
   }
 }
 
+TEST(Synchronization, BringsStrategiesWhatTheyLacked) {
+  const SampleCopy sample;
+  const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  const Library library = open(), other = open();
+  const auto strategy = TQor_ColTransfNew(other, TQor::ColTransfType::Digital, "dorvu", kCoated, kUncoated,
+                                          {}, TQor::BlackGeneration::Separation,
+                                          TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
+  ASSERT_TRUE(SavePreset(other, 300));
+  ASSERT_EQ(TQor_ColTransfSetProcessGCRByName(strategy, "Dark"), 0);
+  ASSERT_EQ(TQor_ColTransfSave(strategy, "Job", nullptr, false, false), 0);
+  ASSERT_EQ(TQor_BlackGenerationVeltraPresetRemove(other, "Dark"), 0);
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  const auto lacking = TQor_ColTransfDBNew(library, "Job");
+  EXPECT_NE(TQor_ColTransfGetError(lacking, nullptr), "");
+
+  ASSERT_TRUE(SaveLight(other, 1, 2));
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  EXPECT_EQ(TQor_ColTransfDBNew(library, "Job"), lacking) << "it lacks the same";
+  ASSERT_TRUE(SavePreset(other, 300));
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  const char* preset = nullptr;
+  TQor_ColTransfGetProcessGCRName(TQor_ColTransfDBNew(library, "Job"), &preset);
+  EXPECT_STREQ(preset, "Dark");
+}
+
 TEST(Synchronization, LeavesLightsToTheirHoldersAndD50ToAll) {
   const LibraryTree tree;
   const auto open = [&] { return TQor_Init(tree.root.string(), "", nullptr, false, true); };
@@ -186,6 +212,22 @@ TEST(Synchronization, LeavesLightsToTheirHoldersAndD50ToAll) {
   EXPECT_EQ(TQor_GetIlluminant(library, "D50"), d50);
   EXPECT_EQ(TQor_GetDefaultIlluminant(library), d50);
   EXPECT_FALSE(TQor_NeedsSynchronize(library));
+
+  // An ink that is known by its Lab holds in one light.
+  const std::array half{0.5, 0.7, 0.4};
+  const auto press =
+      TQor_ProcNew(library, {TIDB_GetColorInk(library, "lab", half.data(), 0, "", nullptr, "Moss")}, -1, "",
+                   nullptr, 0, TQor_GetIlluminant(library, "Shop"), true);
+  const auto print = [&] {
+    std::array<double, 3> xyz{};
+    EXPECT_EQ(TQor_ProcToXYZ(press, half.data(), xyz.data(), nullptr, 1), 0);
+    return xyz;
+  };
+  const auto before = print();
+  ASSERT_TRUE(fs::remove(own / "Shop.ill"));
+  ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
+  EXPECT_FALSE(TQor_GetIlluminant(library, "Shop"));
+  EXPECT_EQ(print(), before);
 }
 
 TEST(Synchronization, TakesOverWhatOthersChangedUnlessSomebodyBlocksIt) {

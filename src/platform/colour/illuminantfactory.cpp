@@ -83,7 +83,10 @@ void TIlluminantFactory::Synchronize() {
   files_.clear();
   for (const fs::path& folder : folders_) Read(folder);
   for (const TIlluminant* const illuminant : before)
-    if (!stored.contains(illuminant) || EqualsCi(illuminant->GetName(), kStandard)) List(illuminant);
+    if (!stored.contains(illuminant) || EqualsCi(illuminant->GetName(), kStandard))
+      List(illuminant);
+    else
+      former_[illuminant->GetName()] = illuminant;
 }
 
 int TIlluminantFactory::SaveIlluminant(const TIlluminant& illuminant, const fs::path& file) {
@@ -112,6 +115,13 @@ const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) cons
       return EqualsCi(ShortName(illuminant->GetName()), ShortName(name));
     });
   return found == illuminants_.end() ? nullptr : *found;
+}
+
+const TIlluminant* TIlluminantFactory::GetLastIlluminant(std::string_view name) const {
+  if (const TIlluminant* const present = GetIlluminant(name)) return present;
+  const std::shared_lock lock(mutex_);
+  const auto last = former_.find(name);
+  return last == former_.end() ? nullptr : last->second;
 }
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(double kelvin) const {

@@ -4,11 +4,13 @@
 #include <optional>
 #include <set>
 #include <shared_mutex>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "platform/files/files.h"
 #include "platform/files/paths.h"
+#include "platform/text/fold.h"
 #include "tqor/colour.h"
 
 struct IlluminantData;
@@ -29,6 +31,10 @@ class TIlluminantFactory {
   // Letter case and a leading "CIE Illuminant " or "CIE " don't matter: "D50" finds "CIE Illuminant D50",
   // unless there is a light of exactly that name. Null when unknown.
   const TIlluminant* GetIlluminant(std::string_view name) const;
+
+  // The same for presses that are known in one light alone: when its file is gone, they go on with the last
+  // one.
+  const TIlluminant* GetLastIlluminant(std::string_view name) const;
 
   // The nearest within 50 K, of equals the one added first; null without one. 0 K means D50.
   const TIlluminant* GetIlluminant(double kelvin) const;
@@ -53,6 +59,7 @@ class TIlluminantFactory {
 
   mutable std::shared_mutex mutex_;
   std::vector<const TIlluminant*> illuminants_;
+  std::map<std::string, const TIlluminant*, LessCi> former_;  // of names that have gone
   std::vector<fs::path> folders_;
   Files files_;                          // as they were read or written here
   std::set<const TIlluminant*> stored_;  // what they held then
