@@ -48,8 +48,11 @@ std::function<void()> Guard(std::function<void()> callback) {
 int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id) {
   return static_cast<int>(Guarded(InitError::NotLoaded, [&] {
     SharedLibrary& shared = SharedLibrary::Instance();
-    return handlers ? shared.Register({Guard(handlers->beforeChange), Guard(handlers->afterChange)}, *id)
-                    : shared.Use();
+    if (!handlers) return shared.Use();
+    TQor_RootDirChangeHandlers guarded;
+    guarded.beforeChange = Guard(handlers->beforeChange);
+    guarded.afterChange = Guard(handlers->afterChange);
+    return shared.Register(guarded, *id);
   }));
 }
 
