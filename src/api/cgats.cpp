@@ -36,6 +36,10 @@ bool AreThere(const Tables& tables, std::string* error) {
   return false;
 }
 
+bool AreSound(const Tables& tables) {
+  return std::ranges::all_of(tables, [](const Handle& table) { return IsSound(table, nullptr); });
+}
+
 Handle Give(NewTable made, std::string* error) {
   if (!made.error.empty()) Write(error, made.error);
   return std::move(made.table);
@@ -168,11 +172,8 @@ Handle TQor_CgatsGetSubSpace(const Handle& table, std::vector<unsigned> inks) {
 }
 
 Handle TQor_CGATSResample(const Handle& source, const Handle& reference, std::string* error) {
-  if (!source || !reference) {
-    Write(error, kIllegalArguments);
+  if (!AreThere({source, reference}, error) || !IsSound(source, error) || !IsSound(reference, error))
     return nullptr;
-  }
-  if (!IsSound(source, error) || !IsSound(reference, error)) return nullptr;
   return Guarded(Handle(), [&] { return Give(SelectPatchesOf(reference, *source), error); });
 }
 
@@ -187,8 +188,7 @@ Handle TQor_CGATSDownSample(LibraryHandle library, const Handle& table, int limi
 Tables TQor_CGATSResampleToHighestSampling(LibraryHandle library, const Tables& tables, Rows* average,
                                            std::vector<Rows>* colours,
                                            const std::vector<TResamplingReference>& references) {
-  const auto isUsable = [](const Handle& table) { return IsSound(table, nullptr); };
-  if (!std::ranges::all_of(tables, isUsable)) return {};
+  if (!AreSound(tables)) return {};
   if (tables.size() == 1) return {std::make_shared<TCgats>(*tables[0])};
   return Exported(library, Tables(), [&](TLibrary& tree) {
     auto resampled = ResampleToHighestSampling(tree, tables, references);
@@ -200,9 +200,8 @@ Tables TQor_CGATSResampleToHighestSampling(LibraryHandle library, const Tables& 
 }
 
 std::vector<double> TQor_CGATSAverageAndCompare(LibraryHandle library, const Tables& tables) {
-  const auto isUsable = [](const Handle& table) { return IsSound(table, nullptr); };
   if (tables.size() < 2) return std::vector<double>(tables.size());
-  if (!std::ranges::all_of(tables, isUsable)) return {};
+  if (!AreSound(tables)) return {};
   return Exported(library, std::vector<double>(),
                   [&](TLibrary& tree) { return CompareWithMean(tree, tables); });
 }

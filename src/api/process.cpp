@@ -371,6 +371,7 @@ const char* TQor_ProcGetSpectrophotometerName(ProcHandle proc) {
 int TQor_ProcGetNrInks(std::shared_ptr<const TProc> proc) { return proc ? proc->GetNrInks() : 0; }
 int TQor_ProcGetKInk(ProcHandle proc) { return proc ? proc->GetKInk() : -1; }
 int TQor_ProcGetVersionNumber(ProcHandle proc) { return proc ? proc->GetHeader().version : -1; }
+
 std::vector<TQor::InkInfo> TQor_ProcGetInkInfo(std::shared_ptr<const TProc> proc) {
   return Exported(proc, std::vector<TQor::InkInfo>(), [](const TProc& p) { return p.GetInkInfo(); });
 }
@@ -384,6 +385,7 @@ std::vector<InkHandle> TQor_ProcGetInks(std::shared_ptr<const TProc> proc) {
 std::vector<InkHandle> TQor_ProcToInks(ProcHandle proc) {
   return Exported(proc, std::vector<InkHandle>(), [](TProc& p) { return p.ToInks(); });
 }
+
 TQor::InkSet TQor_ProcGetInkSet(ProcHandle proc, bool exact) {
   return Exported(proc, TQor::InkSet::Unknown, [&](TProc& p) { return p.GetInkSet(exact); });
 }

@@ -15,7 +15,7 @@ namespace {
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
                                               std::shared_ptr<TColorObjectInfo> object) {
   const auto copy = GetCachedCloudMetaData(library, object->name, object->type);
-  if (!copy || copy->nodeId != object->nodeId || copy->accountInfo.accountId != object->accountInfo.accountId)
+  if (!IsCopyOf(copy, {object->name, object->type, object->accountInfo}, object->nodeId))
     return {std::move(object)};
   const bool isNewer = object->lastModifiedDate > copy->lastUploaded;
   // Books know what was changed of them, by single inks.
