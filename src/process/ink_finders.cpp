@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "separation/limited_inks.h"
 #include "separation/txyz2dev4chan.h"
@@ -29,15 +30,25 @@ TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
   const auto inks = PrintingInks(condition);
   const auto black = std::ranges::find(inks, condition.blackInk);
   const bool areAll = std::ssize(inks) == proc.GetNrInks();
+  const auto ofAll = [mayPrint = condition.mayPrint](std::span<const double> values, std::size_t count) {
+    std::vector<double> device(count * mayPrint.size());
+    Spread(values, mayPrint, device);
+    return device;
+  };
+  std::vector<TQor::InkSetInk> standardInks;
+  if (inks.size() > 4)
+    if (const auto known = GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), false); !known.empty())
+      for (const int ink : inks) standardInks.push_back(known[ink]);
   return {.channels = static_cast<int>(inks.size()),
           .blackChannel = black == inks.end() ? -1 : static_cast<int>(black - inks.begin()),
-          .toXYZ = [&proc, areAll, mayPrint = condition.mayPrint, light = condition.illuminant,
+          .toXYZ = [&proc, areAll, ofAll, light = condition.illuminant,
                     observer = *condition.observer](std::span<const double> values, std::span<double> xyz) {
             const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
-            if (areAll) return proc.DoToXYZArray(values, xyz, par);
-            std::vector<double> device(xyz.size() / 3 * mayPrint.size());
-            Spread(values, mayPrint, device);
-            return proc.DoToXYZArray(device, xyz, par);
+            return proc.DoToXYZArray(areAll ? values : ofAll(values, xyz.size() / 3), xyz, par);
+          },
+          .inks = std::move(standardInks),
+          .isKnown = [&proc, ofAll](std::span<const double> values) {
+            return proc.AcceptsChannelValues(ofAll(values, 1));
           }};
 }
 

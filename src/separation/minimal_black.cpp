@@ -68,14 +68,14 @@ MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMcMethod& method)
       return method.FindSubMethod(std::array{inks..., InkSetInk::Black});
     };
     cmyTriples_[i] = find(kCMY[(i + 1) % 3], kCMY[(i + 2) % 3]);
-    cmyHues_[i] = InkHue(method.GetInkChannel(kCMY[i]));
+    cmyHues_[i] = InkHue(method.GetChannelOfSet(kCMY[i]));
 
     const auto& [ink, beside] = kExtraInks[i];
     Extra& extra = extras_[i];
     extra.triples = {find(beside[0], ink), find(beside[1], ink)};
     extra.quad = find(beside[0], beside[1], ink);
-    extra.channel = extra.quad < 0 ? -1 : method.GetInkChannel(ink);
-    extra.partners = {extra.channel, method.GetInkChannel(beside[0]), method.GetInkChannel(beside[1])};
+    extra.channel = extra.quad < 0 ? -1 : method.GetChannelOfSet(ink);
+    extra.partners = {extra.channel, method.GetChannelOfSet(beside[0]), method.GetChannelOfSet(beside[1])};
   }
 }
 

@@ -141,7 +141,7 @@ bool TXYZ2DevMcMethod::IsInGamut(const TMap& options, ColorIn xyz) const {
                              [&](const InkGroup* group) { return group->method->IsInGamut(options, xyz); });
 }
 
-int TXYZ2DevMcMethod::GetInkChannel(TQor::InkSetInk ink) const {
+int TXYZ2DevMcMethod::GetChannelOfSet(TQor::InkSetInk ink) const {
   return parts_->measured ? parts_->measured->GetInkChannel(ink) : -1;
 }
 

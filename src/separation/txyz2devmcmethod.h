@@ -39,7 +39,7 @@ class TXYZ2DevMcMethod : public TXYZ2DevMethod {
 
   // ---- one group of inks at a time ----
   // Both answer -1 for none. Orange counts as red and violet as blue.
-  int GetInkChannel(TQor::InkSetInk ink) const;
+  int GetChannelOfSet(TQor::InkSetInk ink) const;
   int FindSubMethod(std::span<const TQor::InkSetInk> inks) const;  // over these inks alone, none held solid
   // For all channels, with the Lab difference that remains when they are printed. False, with no ink at all,
   // when the method finds nothing.

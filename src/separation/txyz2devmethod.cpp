@@ -15,6 +15,18 @@ TXYZ2DevMethod::TXYZ2DevMethod(TXYZ2DevSetup setup) : setup_(std::move(setup)), 
 
 TXYZ2DevMethod::~TXYZ2DevMethod() = default;
 
+int TXYZ2DevMethod::GetInkChannel(TQor::InkSetInk ink) const {
+  const auto found = std::ranges::find(setup_.inks, ink);
+  return found == setup_.inks.end() ? -1 : static_cast<int>(found - setup_.inks.begin());
+}
+
+bool TXYZ2DevMethod::AreKnownTogether(std::span<const int> channels) const {
+  if (!setup_.isKnown) return true;
+  std::vector<double> device(GetNrChannels(), 1.0);
+  for (const int channel : channels) device[channel] = 0;
+  return setup_.isKnown(device);
+}
+
 bool TXYZ2DevMethod::ToLab(std::span<const double> device, std::span<double> lab) const {
   if (!ToXYZ(device, lab)) return false;
   labSpace_.XYZToLab(lab, lab);

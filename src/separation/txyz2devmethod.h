@@ -11,6 +11,7 @@
 #include "library/tmap.h"
 #include "platform/colour/labspace.h"
 #include "tqor/colour.h"
+#include "tqor/inkset.h"
 
 // A process as its separation sees it: only the way from inks to colours.
 struct TXYZ2DevSetup {
@@ -21,6 +22,13 @@ struct TXYZ2DevSetup {
   std::function<int(std::span<const double> device, std::span<double> xyz)> toXYZ;
   // The XYZ of the bare paper where no ink in any channel is not that, because another ink is always printed.
   std::optional<std::array<double, 3>> paper{};
+
+  // ---- of more than four channels ----
+  // Which standard ink each of them is, None for others; orange counts as red and violet as blue.
+  std::vector<TQor::InkSetInk> inks{};
+  // Whether it is known what these inks print together. Measured presses have some that never met. Empty: it
+  // always is.
+  std::function<bool(std::span<const double> device)> isKnown{};
 };
 
 // Finds the inks that print a colour: the reverse of what a process converts. Device values are 1.0 for no
@@ -52,6 +60,9 @@ class TXYZ2DevMethod {
 
   int GetNrChannels() const { return setup_.channels; }
   int GetBlackChannel() const { return setup_.blackChannel; }
+  int GetInkChannel(TQor::InkSetInk ink) const;  // -1 for none
+  // Whether it is known what these channels print over each other.
+  bool AreKnownTogether(std::span<const int> channels) const;
   ColorIn GetWhite() const { return white_; }                 // the XYZ of the bare paper
   const TLabSpace& GetLabSpace() const { return labSpace_; }  // on that paper
   // Whether the process answers, and its paper can be a white.

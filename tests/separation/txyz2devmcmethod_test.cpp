@@ -274,7 +274,7 @@ TEST_F(ManyInks, AreAskedInMeasuredGroups) {
   }
 
   using enum TQor::InkSetInk;
-  EXPECT_EQ(method.GetInkChannel(Red), 4);
+  EXPECT_EQ(method.GetChannelOfSet(Red), 4);
   const int group = method.FindSubMethod(std::array{Black, Magenta, Orange});
   EXPECT_EQ(group, 6);
   EXPECT_EQ(method.FindSubMethod(std::array{Magenta, Orange}), -1);
