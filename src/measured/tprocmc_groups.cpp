@@ -135,6 +135,7 @@ std::shared_ptr<const TetraVol::TTetraVolume> MakeGamutVolume(const std::shared_
 }  // namespace
 
 std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFinders::Condition& condition) {
+  if (!UseMinimalBlack(*GetLibrary())) return nullptr;
   const Grid& grid = Measured().GetStructure();
   const auto& mayPrint = condition.mayPrint;
   // Where one series holds all that may print, nothing has to be put together.

@@ -26,11 +26,9 @@ struct TXYZ2DevMcMethod::Parts {
     const UngroupedInks* ungrouped = nullptr;
   };
 
-  // Of a process that makes its groups itself: those without the inks that a request leaves out.
-  int black = -1, gridLevels = 0;
+  // Of a process that makes its groups itself.
+  std::unique_ptr<const InkGroups> made{};
   Choice allInks{};
-  std::mutex mutex{};
-  std::map<std::vector<bool>, InkGroups> made{};
 
   // Made on first use.
   struct Mapping {
@@ -38,25 +36,9 @@ struct TXYZ2DevMcMethod::Parts {
     std::unique_ptr<const TGamutMap> map{};
   } toNearest{}, alongHue{};
 
-  Choice MakeGroups(const InkChoice& inks) {
-    const auto excluded = FindExcluded(inks, process.GetNrChannels());
-    const std::lock_guard lock(mutex);
-    auto found = made.find(excluded);
-    if (found == made.end()) {
-      std::vector<int> colours;
-      for (int i = 0; i < process.GetNrChannels(); ++i)
-        if (i != black && !excluded[i]) colours.push_back(i);
-      found = made.emplace(excluded, BuildSubMethods(process, black, colours, gridLevels)).first;
-    }
-    const auto& [groups, ungrouped] = found->second;
-    Choice choice{{}, &ungrouped};
-    for (const InkGroup& group : groups) choice.groups.push_back(&group);
-    return choice;
-  }
-
   Choice Choose(const InkChoice& inks) {
     if (measured) return {measured->Choose(inks)};
-    return inks.mask.empty() ? allInks : MakeGroups(inks);
+    return allInks;
   }
 
   bool SavesBlack(const TMap& options, const InkChoice& inks) const {
@@ -74,12 +56,11 @@ struct TXYZ2DevMcMethod::Parts {
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels)
     : TXYZ2DevMethod(std::move(setup)), parts_(new Parts{*this, library}) {
   if (!IsUsable()) return;
-  parts_->black = GetBlackChannel();
-  if (const int darkest = FindBlackInk(*this); parts_->black < 0 && IsBlack(*this, darkest))
-    parts_->black = darkest;
-  parts_->gridLevels = gridLevels;
-  // What nearly every request needs. Made later, inside a parallel loop, it would keep all threads waiting.
-  parts_->allInks = parts_->MakeGroups({});
+  int black = GetBlackChannel();
+  if (const int darkest = FindBlackInk(*this); black < 0 && IsBlack(*this, darkest)) black = darkest;
+  parts_->made = std::make_unique<InkGroups>(BuildSubMethods(*this, black, gridLevels));
+  for (const InkGroup& group : parts_->made->groups) parts_->allInks.groups.push_back(&group);
+  parts_->allInks.ungrouped = &parts_->made->ungrouped;
 }
 
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
