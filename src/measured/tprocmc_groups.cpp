@@ -3,12 +3,9 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocmc.h"
-#include "measured/tprocnandk.h"
-#include "platform/numeric/geometry.h"
 #include "process/gamut_surface.h"
 #include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"
-#include "separation/minimal_black.h"
 #include "separation/txyz2devmcmethod.h"
 
 // How the inks of colours are found within the series of a chart.
@@ -24,10 +21,8 @@ constexpr int kFirstInks = 4;
 class ChosenInks : public TXYZ2DevMcMethod {
  public:
   ChosenInks(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
-             std::vector<SubMethod> extra, TQor::InkSet inkSet, GetGamutVolume getGamutVolume,
-             InkChoice choice)
-      : TXYZ2DevMcMethod(library, std::move(setup), std::move(main), std::move(extra), inkSet,
-                         std::move(getGamutVolume)),
+             std::vector<SubMethod> extra, TQor::InkSet inkSet, InkChoice choice)
+      : TXYZ2DevMcMethod(library, std::move(setup), std::move(main), std::move(extra), inkSet),
         choice_(std::move(choice)) {}
 
   using TXYZ2DevMethod::Convert;
@@ -111,27 +106,6 @@ SubMethod MakeGroup(std::vector<int> channels, int black, const Print& toXYZ,
   return group;
 }
 
-// What cyan, magenta, yellow and black print, as Lab on the paper.
-std::shared_ptr<const TetraVol::TTetraVolume> MakeGamutVolume(const std::shared_ptr<TProc>& press,
-                                                              const InkFinders::Condition& condition) {
-  constexpr int kLevels = 7;
-  const auto ofCmyk = TProcNAndK::MakeOfCmyk(press);
-  std::vector<double> corners;
-  if (!ofCmyk || !MakeGamutSurface(*ofCmyk, kLevels, DarkEnd::fans)
-                      .ToLab(*ofCmyk,
-                             {.intent = TQor::RenderingIntent::Relative,
-                              .illuminant = condition.illuminant,
-                              .observer = condition.observer},
-                             &corners))
-    return nullptr;
-  auto volume = std::make_shared<TetraVol::TTetraVolume>();
-  for (std::size_t i = 0; i < corners.size(); i += 9)
-    tetra_volume_add_plane(*volume, std::span(corners).subspan(i).first<3>(),
-                           std::span(corners).subspan(i + 3).first<3>(),
-                           std::span(corners).subspan(i + 6).first<3>());
-  return volume;
-}
-
 }  // namespace
 
 std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFinders::Condition& condition) {
@@ -172,11 +146,9 @@ std::shared_ptr<const TXYZ2DevMethod> TProcMC::CreateFromXYZMethod(const InkFind
   if (!areKept) add(0, main);
   TXYZ2DevMethod::InkChoice choice;
   if (areKept) choice = {.mask = mayPrint, .extendedGamut = IsExtendedGamutProc()};
-  // Made now: conversions on many threads ask for it.
-  TXYZ2DevMcMethod::GetGamutVolume getGamutVolume;
-  if (areKept && UseMinimalBlack(*GetLibrary()) && UseOldBlackGeneration(*GetLibrary()))
-    getGamutVolume = [volume = MakeGamutVolume(shared_from_this(), condition)] { return volume.get(); };
-  return std::make_shared<ChosenInks>(
-      *GetLibrary(), TXYZ2DevSetup{.channels = GetNrInks(), .blackChannel = GetKInk(), .toXYZ = toXYZ},
-      std::move(main), std::move(extra), GetInkSet(false), std::move(getGamutVolume), std::move(choice));
+  TXYZ2DevSetup setup{.channels = GetNrInks(), .blackChannel = GetKInk(), .toXYZ = toXYZ};
+  if (areKept) setup.inks = GetInkSetInks(*GetLibrary(), GetInkInfo(), false);
+  setup.isKnown = [this](std::span<const double> device) { return AcceptsChannelValues(device); };
+  return std::make_shared<ChosenInks>(*GetLibrary(), std::move(setup), std::move(main), std::move(extra),
+                                      GetInkSet(false), std::move(choice));
 }

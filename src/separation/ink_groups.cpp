@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"
 #include "separation/ink_combinations.h"
 
@@ -68,6 +69,10 @@ InkGroup MakeGroup(const TXYZ2DevMethod& process, int values, int gridLevels, In
   std::array<double, 3> paper;
   std::ranges::copy(process.GetWhite(), paper.begin());
   TXYZ2DevSetup setup{.channels = values, .toXYZ = print, .paper = paper};
+  if (values == 4) {
+    setup.blackChannel = values - 1;
+    return {std::make_unique<TXYZ2DevS2SMethod>(std::move(setup), gridLevels), std::move(spread)};
+  }
   return {std::make_unique<TXYZ2DevClgMethod>(std::move(setup), gridLevels, values), std::move(spread)};
 }
 
@@ -96,6 +101,15 @@ InkGroup::InkGroup(std::unique_ptr<const TXYZ2DevMethod> method, Spread spread)
     : method(std::move(method)),
       samples(dynamic_cast<const TXYZ2DevClgMethod*>(this->method.get())),
       spread(std::move(spread)) {}
+
+InkGroup MakeInkGroup(const TXYZ2DevMethod& process, std::vector<int> channels, int gridLevels) {
+  const int count = static_cast<int>(channels.size());
+  return MakeGroup(process, count, gridLevels,
+                   [channels = std::move(channels)](Values values, Device device) {
+                     std::ranges::fill(device, 1.0);
+                     for (std::size_t i = 0; i < channels.size(); ++i) device[channels[i]] = values[i];
+                   });
+}
 
 InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
                           int gridLevels) {

@@ -21,6 +21,9 @@ struct InkGroup {
   Spread spread;                     // from the values of the method to those of all channels
 };
 
+// Of these inks alone, up to four. The last of four is its black.
+InkGroup MakeInkGroup(const TXYZ2DevMethod& process, std::vector<int> channels, int gridLevels);
+
 // All groups of a process. Together they reach what black and its colours print, with up to 300 percent of
 // ink.
 struct InkGroups {

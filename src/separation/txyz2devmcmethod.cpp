@@ -18,7 +18,6 @@ struct TXYZ2DevMcMethod::Parts {
   std::unique_ptr<const MeasuredGroups> measured{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
-  GetGamutVolume getGamutVolume{};  // set for the older way
 
   // What is searched for a request.
   struct Choice {
@@ -60,7 +59,7 @@ struct TXYZ2DevMcMethod::Parts {
   }
 
   bool SavesBlack(const TMap& options, const InkChoice& inks) const {
-    if (!minimalBlack || !options.multichannel || !inks.extendedGamut) return false;
+    if (!minimalBlack || !options.multichannel) return false;
     return std::ranges::count(FindExcluded(inks, process.GetNrChannels()), false) > 4;
   }
 
@@ -80,21 +79,15 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   parts_->gridLevels = gridLevels;
   // What nearly every request needs. Made later, inside a parallel loop, it would keep all threads waiting.
   parts_->allInks = parts_->MakeGroups({});
+  parts_->minimalBlack = MinimalBlackSeparation::Make(library, *this);
 }
 
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
-                                   std::vector<SubMethod> extra, TQor::InkSet inkSet,
-                                   GetGamutVolume getGamutVolume)
+                                   std::vector<SubMethod> extra, TQor::InkSet inkSet)
     : TXYZ2DevMethod(std::move(setup)), parts_(new Parts{*this, library}) {
   parts_->measured =
       std::make_unique<MeasuredGroups>(GetNrChannels(), std::move(main), std::move(extra), inkSet);
-  if (!IsUsable() || !UseMinimalBlack(library)) return;
-  if (UseOldBlackGeneration(library)) {
-    if (!getGamutVolume) return;
-    parts_->getGamutVolume = std::move(getGamutVolume);
-  }
-  auto minimalBlack = std::make_unique<MinimalBlackSeparation>(*this);
-  if (minimalBlack->IsUsable()) parts_->minimalBlack = std::move(minimalBlack);
+  parts_->minimalBlack = MinimalBlackSeparation::Make(library, *this);
 }
 
 TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
@@ -114,11 +107,7 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   const bool savesBlack = parts_->SavesBlack(options, inks);
   const auto saveBlack = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    const MinimalBlackSeparation& separation = *parts_->minimalBlack;
-    if (!parts_->getGamutVolume) return separation.MinimalBlack(asked, xyz, found, remaining, inks);
-    const auto* const gamut = parts_->getGamutVolume();
-    return gamut ? separation.MinimalBlackOld(asked, xyz, found, remaining, *gamut, searchGroups)
-                 : searchGroups(asked, xyz, found, remaining);
+    return parts_->minimalBlack->Convert(asked, xyz, found, remaining, inks, searchGroups);
   };
   const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
     const bool keepsHue = asked.backProjection == 0;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -8,9 +7,6 @@
 #include "tqor/inkset.h"
 
 class TLibrary;
-namespace TetraVol {
-struct TTetraVolume;
-}
 
 // Reverses a process of many inks through methods over a few of them each, and takes the best answer.
 class TXYZ2DevMcMethod : public TXYZ2DevMethod {
@@ -24,12 +20,9 @@ class TXYZ2DevMcMethod : public TXYZ2DevMethod {
 
   // Makes the methods itself: black with every two neighbours in hue.
   TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels);
-  // What cyan, magenta, yellow and black print, as Lab on the paper; null when it cannot be told. The
-  // library's setting "oldblackgeneration" needs it, on any thread.
-  using GetGamutVolume = std::function<const TetraVol::TTetraVolume*()>;
   // Over measured groups of inks. The extra ones count only where the request allows them.
   TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, std::vector<SubMethod> main,
-                   std::vector<SubMethod> extra, TQor::InkSet inkSet, GetGamutVolume getGamutVolume = {});
+                   std::vector<SubMethod> extra, TQor::InkSet inkSet);
   ~TXYZ2DevMcMethod() override;
 
   using TXYZ2DevMethod::Convert;
