@@ -61,16 +61,17 @@ TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
       for (const int ink : inks) standardInks.push_back(known[ink]);
   return {.channels = static_cast<int>(inks.size()),
           .blackChannel = black == inks.end() ? -1 : static_cast<int>(black - inks.begin()),
-          .toXYZ = [&proc, areAll, ofAll, light = condition.illuminant,
-                    observer = *condition.observer](std::span<const double> values, std::span<double> xyz) {
-            const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
-            return proc.DoToXYZArray(areAll ? values : ofAll(values, xyz.size() / 3), xyz, par);
-          },
+          .toXYZ =
+              [&proc, areAll, ofAll, light = condition.illuminant, observer = *condition.observer](
+                  std::span<const double> values, std::span<double> xyz) {
+                const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
+                return proc.DoToXYZArray(areAll ? values : ofAll(values, xyz.size() / 3), xyz, par);
+              },
           .inks = std::move(standardInks),
           .known = FindKnownInks(proc, inks)};
 }
 
-std::shared_ptr<const TXYZ2DevMethod> MakeUsualMethod(TProc& proc, const InkFinders::Condition& condition) {
+std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
   const TLibrary& library = *proc.GetLibrary();
   TXYZ2DevSetup setup = SetupOf(proc, condition);
   if (setup.channels > 4 || !setup.known.empty())
@@ -111,8 +112,7 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
   if (std::ranges::count(condition.mayPrint, true) == 0 ||
       proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
     return nullptr;
-  auto method = makeOwn_ ? makeOwn_(condition) : nullptr;
-  if (!method) method = MakeUsualMethod(proc, condition);
+  auto method = MakeMethod(proc, condition);
   if (!method->IsUsable()) return nullptr;
   const TMap map = proc.MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                           TQor::BlackGeneration::None);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <ranges>
 
+#include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"
 #include "separation/ink_combinations.h"
 
@@ -84,7 +85,8 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
   std::vector<Part> parts;
   const auto isThere = [&](const McPrimaryCombination& inks, const Palette& palette) {
     return std::ranges::any_of(parts, [&](const Part& part) {
-      return part.inks == inks && part.palette->black == palette.black && part.palette->solids == palette.solids;
+      return part.inks == inks && part.palette->black == palette.black &&
+             part.palette->solids == palette.solids;
     });
   };
   for (const auto& inks : MakeCombinations(process, black, colours)) {
@@ -103,8 +105,8 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
   return parts;
 }
 
-// The two inks, on paper or further solids, and what makes them dark. On solids, three colours are dark enough:
-// where there is no room for more, black gives way as the two grow.
+// The two inks, on paper or further solids, and what makes them dark. On solids, three colours are dark
+// enough: where there is no room for more, black gives way as the two grow.
 InkGroup::Spread SpreadOf(const Part& part, int mostSolids) {
   std::vector<int> solids = part.palette->solids;
   if (part.inks.solid >= 0) solids.push_back(part.inks.solid);
@@ -127,8 +129,8 @@ InkGroup::Spread SpreadOf(const Part& part, int mostSolids) {
 // The two inks on solid black, and a grey of other inks for what black alone is too light for. The grey takes
 // what the two leave of the most ink.
 InkGroup::Spread OnBlackOf(const Part& part, int mostSolids) {
-  return [mostSolids, inks = part.inks, black = part.palette->black, grey = part.palette->grey](Values values,
-                                                                                         Device device) {
+  return [mostSolids, inks = part.inks, black = part.palette->black, grey = part.palette->grey](
+             Values values, Device device) {
     std::ranges::fill(device, 1.0);
     device[black] = 0;
     double left = mostSolids - 1, free = 0;
@@ -151,9 +153,14 @@ InkGroup MakeGroup(const TXYZ2DevMethod& process, int values, int gridLevels, In
   std::array<double, 3> paper;
   std::ranges::copy(process.GetWhite(), paper.begin());
   TXYZ2DevSetup setup{.channels = values, .toXYZ = print, .paper = paper};
-  InkGroup group{std::make_unique<TXYZ2DevClgMethod>(std::move(setup), gridLevels, values), std::move(spread)};
+  InkGroup group = [&]() -> InkGroup {
+    if (values < 4)
+      return {std::make_unique<TXYZ2DevClgMethod>(std::move(setup), gridLevels, values), spread};
+    setup.blackChannel = values - 1;
+    return {std::make_unique<TXYZ2DevS2SMethod>(std::move(setup), gridLevels), spread};
+  }();
   std::vector<double> device(process.GetNrChannels());
-  group.spread(std::vector(values, 0.5), device);
+  spread(std::vector(values, 0.5), device);
   for (int ink = 0; ink < process.GetNrChannels(); ++ink)
     if (device[ink] < 1) group.inks.push_back(ink);
   return group;
@@ -169,7 +176,8 @@ bool StandsOut(const TXYZ2DevMethod& process, std::span<const InkGroup> others, 
   std::vector<double> device(process.GetNrChannels());
   for (int point = 0; point < points; ++point) {
     std::array<double, 3> asked, lab, found;
-    for (int i = 0, rest = point; i < values; ++i, rest /= kLevels) asked[i] = rest % kLevels / (kLevels - 1.0);
+    for (int i = 0, rest = point; i < values; ++i, rest /= kLevels)
+      asked[i] = rest % kLevels / (kLevels - 1.0);
     spread(Values(asked).first(values), device);
     const auto prints = [&](const InkGroup& other) {
       const Device inks = Device(found).first(other.method->GetNrChannels());
@@ -186,6 +194,15 @@ InkGroup::InkGroup(std::unique_ptr<const TXYZ2DevMethod> method, Spread spread)
     : method(std::move(method)),
       samples(dynamic_cast<const TXYZ2DevClgMethod*>(this->method.get())),
       spread(std::move(spread)) {}
+
+InkGroup MakeInkGroup(const TXYZ2DevMethod& process, std::vector<int> channels, int gridLevels) {
+  const int count = static_cast<int>(channels.size());
+  return MakeGroup(process, count, gridLevels,
+                   [channels = std::move(channels)](Values values, Device device) {
+                     std::ranges::fill(device, 1.0);
+                     for (std::size_t i = 0; i < channels.size(); ++i) device[channels[i]] = values[i];
+                   });
+}
 
 int GetMostSolids(const TXYZ2DevMethod& process) {
   constexpr int kMeasured = 4;
@@ -207,7 +224,8 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
       if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.isSpare);
   std::vector<int> ungrouped, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
-    const bool isUsed = std::ranges::any_of(groups, [&](const InkGroup& group) { return Holds(group.inks, ink); });
+    const bool isUsed =
+        std::ranges::any_of(groups, [&](const InkGroup& group) { return Holds(group.inks, ink); });
     if (ink != black || isUsed) (isUsed ? others : ungrouped).push_back(ink);
   }
 

@@ -25,6 +25,9 @@ struct InkGroup {
   bool isSpare = false;
 };
 
+// Of these inks alone, up to four. The last of four is its black.
+InkGroup MakeInkGroup(const TXYZ2DevMethod& process, std::vector<int> channels, int gridLevels);
+
 // How many solids there may be over each other: all that were measured together, otherwise no more than paper
 // holds.
 int GetMostSolids(const TXYZ2DevMethod& process);

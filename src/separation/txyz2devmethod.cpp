@@ -41,7 +41,8 @@ bool TXYZ2DevMethod::ToLab(std::span<const double> device, std::span<double> lab
 
 bool TXYZ2DevMethod::IsWhite(ColorIn xyz) const {
   constexpr double kSame = 1e-5;
-  return !setup_.paper && std::ranges::equal(xyz, white_, [](double a, double b) { return std::abs(a - b) < kSame; });
+  return !setup_.paper &&
+         std::ranges::equal(xyz, white_, [](double a, double b) { return std::abs(a - b) < kSame; });
 }
 
 // ---- the shape of the gamut ----

@@ -43,12 +43,6 @@ struct TXYZ2DevSetup {
 // may ask it.
 class TXYZ2DevMethod {
  public:
-  // Which inks may be used, for processes with more than four.
-  struct InkChoice {
-    std::vector<bool> mask{};  // empty: all
-    bool extendedGamut = false;
-  };
-
   explicit TXYZ2DevMethod(TXYZ2DevSetup setup);
   virtual ~TXYZ2DevMethod();
   TXYZ2DevMethod(const TXYZ2DevMethod&) = delete;
@@ -56,16 +50,13 @@ class TXYZ2DevMethod {
 
   // `distance` is 0 for a colour that the inks reach, else minus the Lab difference that remains. False for a
   // colour that is no number and when the process fails; all device values are then 1.0.
-  virtual bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                       const InkChoice& inks) const = 0;
-  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const {
-    return Convert(options, xyz, device, distance, InkChoice());
-  }
+  virtual bool Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                       double& distance) const = 0;
   virtual bool IsInGamut(const TMap& options, ColorIn xyz) const = 0;
 
   int GetNrChannels() const { return setup_.channels; }
   int GetBlackChannel() const { return setup_.blackChannel; }
-  int GetInkChannel(TQor::InkSetInk ink) const;  // -1 for none
+  int GetInkChannel(TQor::InkSetInk ink) const;                                // -1 for none
   const std::vector<KnownInks>& GetKnownInks() const { return setup_.known; }  // at least one
   // Whether it is known what any amounts of these channels print over each other.
   bool AreKnownTogether(std::span<const int> channels) const;
