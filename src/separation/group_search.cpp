@@ -214,13 +214,12 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
     search.Refine(next);
     if (next.distance > spare.distance + kSame) std::swap(spare, next);
   }
-  if (best.distance == kNothing) return std::nullopt;
-
   if (spare.group) {
     const auto distance = search.GoOnFrom(best, spare, device);
     if (!distance) spare.group->spread(spare.values, device);
     return NearestInks{distance.value_or(spare.distance), -spare.distance < kMet};
   }
+  if (best.distance == kNothing) return std::nullopt;
   search.Print(ungrouped, best, device);
   return NearestInks{best.distance, isInside && -best.distance < kOfSamples};
 }

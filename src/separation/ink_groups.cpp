@@ -90,6 +90,7 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
     });
   };
   for (const auto& inks : MakeCombinations(process, black, colours)) {
+    if (black < 0 && inks.first < 0) break;
     std::vector printed{inks.first, inks.second, inks.solid};
     std::erase(printed, -1);
     const auto knows = [&](const Palette& palette) {

@@ -256,6 +256,7 @@ TEST_F(ManyInks, PrintOnlyWithThoseThatAreKnownTogether) {
         {{1, 2, 3}, {4}},
         {{0, 2, 3}, {5}}}},
       {"without black", {{{0, 1, 2}}, {{3}}, {{4, 5}}}},
+      {"nothing", {{{0}}, {{1}}, {{2}}}},
   };
   for (const auto& [what, known] : cases) {
     const TXYZ2DevMcMethod method(*library_, SetupOfMeasured(known), 5);
