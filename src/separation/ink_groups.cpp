@@ -52,11 +52,12 @@ std::vector<Palette> FindPalettes(const TXYZ2DevMethod& process, int black) {
     if (std::any_of(known.begin(), inks, isPart)) continue;
     Palette palette{.colours = inks->printed, .solids = inks->solid};
     if (std::erase(palette.colours, black) > 0) palette.black = black;
-    palette.grey = Holds(palette.colours, cmy) ? cmy : FindDarkeners(process, palette.colours);
-    if (palette.black >= 0)
+    if (palette.black >= 0) {
       palette.darkeners = {black};
-    else if (palette.colours.size() >= cmy.size())
-      palette.darkeners = palette.grey;
+      palette.grey = Holds(palette.colours, cmy) ? cmy : FindDarkeners(process, palette.colours);
+    } else if (palette.colours.size() >= cmy.size()) {
+      palette.darkeners = FindDarkeners(process, palette.colours);
+    }
     palettes.push_back(std::move(palette));
   }
   return palettes;
