@@ -27,7 +27,7 @@ using Process = std::shared_ptr<TProc>;
 using Bytes = std::vector<std::uint8_t>;
 using Amounts = std::vector<double>;  // in percent, ink by ink and pixel by pixel
 
-constexpr const char *kProduct = "dorvu", *kSource = "ISOCoated_v2_eci.icc";
+constexpr const char *kProduct = "dorvu", *kScreen = "srgb.icc", *kCoated = "ISOCoated_v2_eci.icc";
 
 // ---- what is asked for: the same in all ways but the first, which leaves black alone ----
 
@@ -100,18 +100,20 @@ Amounts PrintImage(const Job& job, const Process& source, const TQor::ProcLinkPa
   return AmountsOf(printed);
 }
 
-Amounts PrintImage(const Job& job) {
-  return PrintImage(job, TQor_ProcDBNew(job.library, kSource), job.Request());
+Amounts PrintScreen(const Job& job, const TQor::ProcLinkPar& request) {
+  return PrintImage(job, TQor_ProcDBNew(job.library, kScreen), request);
 }
 
+Amounts PrintImage(const Job& job) { return PrintScreen(job, job.Request()); }
+
 Amounts PrintSingleColours(const Job& job) {
-  const Bytes pixels = MakePixels(4);
-  const int count = static_cast<int>(pixels.size()) / 4;
+  const Bytes pixels = MakePixels(3);
+  const int count = static_cast<int>(pixels.size()) / 3;
   const std::vector<double> colours(pixels.begin(), pixels.end());
   Amounts printed(count * job.inks);
   const auto link =
-      TQor_ProcLinkNew(job.library, kProduct, TQor_ProcDBNew(job.library, kSource), job.press, job.Request());
-  EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(link, colours.data(), 4, printed.data(), job.inks, count), 0);
+      TQor_ProcLinkNew(job.library, kProduct, TQor_ProcDBNew(job.library, kScreen), job.press, job.Request());
+  EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(link, colours.data(), 3, printed.data(), job.inks, count), 0);
   for (double& ink : printed) ink /= 2.55;
   return printed;
 }
@@ -119,20 +121,17 @@ Amounts PrintSingleColours(const Job& job) {
 Amounts PrintByUnifiedLink(const Job& job) {
   TQor::ProcLinkPar request = job.Request();
   request.unified = true;
-  return PrintImage(job, TQor_ProcDBNew(job.library, kSource), request);
+  return PrintScreen(job, request);
 }
 
 Amounts PrintRefined(const Job& job) {
+  const std::vector<int> corrections(14 * job.inks, 10);
+  const auto refinement =
+      TQor_ProcLinkRefinementNew(job.library, TQor_ProcGetInkSet(job.press, true), corrections.data());
   TQor::ProcLinkPar request = job.Request();
   request.refinement = "More of all inks";
-  const std::vector<int> corrections(14 * job.inks, 10);
-  EXPECT_EQ(
-      TQor_ProcLinkRefinementSave(
-          job.library,
-          TQor_ProcLinkRefinementNew(job.library, TQor_ProcGetInkSet(job.press, true), corrections.data()),
-          request.refinement.c_str()),
-      0);
-  return PrintImage(job, TQor_ProcDBNew(job.library, kSource), request);
+  EXPECT_EQ(TQor_ProcLinkRefinementSave(job.library, refinement, request.refinement.c_str()), 0);
+  return PrintScreen(job, request);
 }
 
 // More inks than a table takes together.
@@ -144,7 +143,7 @@ Amounts PrintSpotInks(const Job& job) {
 }
 
 Amounts PrintProof(const Job& job) {
-  const auto strategy = TQor_ColTransfNew(job.library, TQor::ColTransfType::Proof, kProduct, kSource,
+  const auto strategy = TQor_ColTransfNew(job.library, TQor::ColTransfType::Proof, kProduct, kCoated,
                                           TQor_ProcGetName(job.press), {}, TQor::BlackGeneration::Separation,
                                           TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
   TQor_ColTransfSetMaxCoverage(strategy, job.mostInk);
@@ -153,7 +152,7 @@ Amounts PrintProof(const Job& job) {
   const int count = static_cast<int>(pixels.size()) / 4;
   Bytes printed(count * job.inks);
   EXPECT_EQ(
-      TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(job.library, kSource)), nullptr, 4,
+      TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(job.library, kCoated)), nullptr, 4,
                                 0, 255, job.inks, 0, 255, 1, 0, {}, {}, nullptr, nullptr, nullptr, false),
       0);
   EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, pixels.data(), printed.data(), count), 0);
@@ -175,9 +174,10 @@ Amounts PrintByProfileMade(const Job& job) {
                          cmsFLAGS_NOOPTIMIZE),
       &cmsDeleteTransform);
   std::vector<double> colours;
-  for (double lightness = 0; lightness <= 100; lightness += 5)
-    for (const double a : {-40, 0, 40})
-      for (const double b : {-40, 0, 40}) colours.insert(colours.end(), {lightness, a, b});
+  for (int lightness = 0; lightness <= 100; lightness += 5)
+    for (const int a : {-40, 0, 40})
+      for (const int b : {-40, 0, 40})
+        for (const int value : {lightness, a, b}) colours.push_back(value);
   Amounts printed(colours.size() / 3 * 4);
   cmsDoTransform(transform.get(), colours.data(), printed.data(), colours.size() / 3);
   return printed;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <cmath>
 #include <memory>
@@ -96,9 +94,9 @@ inline std::shared_ptr<TProc> MeasurePress(const std::shared_ptr<TQorLibrary>& l
     names.push_back(ink.GetInkNamePtr());
     books.push_back(ink.GetBookNamePtr());
   }
-  EXPECT_EQ(TQorDB_ProcAdd(library, name, "print", 0, 200, count, 0, nullptr, names.data(), books.data(),
-                           black, 0, 0, {}),
-            0);
+  if (TQorDB_ProcAdd(library, name, "print", 0, 200, count, 0, nullptr, names.data(), books.data(), black, 0,
+                     0, {}) != 0)
+    return {};
 
   const Chart chart(inks, series);
   std::vector<int> keys, primaryCounts, secondaryCounts;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdint>
+#include <iomanip>
 #include <random>
 
 #include "api/measured_presses.h"
@@ -18,40 +19,56 @@ const std::vector<double> kTints{1, 0.9, 0.8, 0.7, 0.6, 0.5, 0.4, 0.3, 0.2, 0.1,
 const Overprints kWithOrange{{"Orange", "Magenta", "Yellow", "Black"}},
     kWithGreen{{"Cyan", "Green", "Yellow", "Black"}}, kWithViolet{{"Cyan", "Magenta", "Violet", "Black"}};
 
+enum class Known { byTable, byRun };  // its measurements imported, or handed over patch by patch
+
 struct Row {
   const char* name;
+  Known known;
   Inks inks;
   std::vector<Overprints> chart;
 };
 
+Row WithFurtherInk(const char* ink, const Inks& printedTogether) {
+  return {ink, Known::byTable, {"Cyan", "Magenta", "Yellow", "Black", ink}, {{kProcess}, {printedTogether}}};
+}
+
 const Row kRows[] = {
-    {"Plum",
-     {"Cyan", "Magenta", "Yellow", "Black", "Plum"},
-     {{kProcess}, {{"Cyan", "Magenta", "Plum", "Black"}}}},
-    {"Brick",
-     {"Cyan", "Magenta", "Yellow", "Black", "Brick"},
-     {{kProcess}, {{"Brick", "Magenta", "Yellow", "Black"}}}},
-    {"Sand",
-     {"Cyan", "Magenta", "Yellow", "Black", "Sand"},
-     {{kProcess}, {{"Sand", "Magenta", "Yellow", "Black"}}}},
-    {"Blue",
-     {"Cyan", "Magenta", "Yellow", "Black", "Blue"},
-     {{kProcess}, {{"Cyan", "Magenta", "Blue", "Black"}}}},
-    {"Orange", {"Cyan", "Magenta", "Yellow", "Black", "Orange"}, {{kProcess}, {kWithOrange}}},
-    {"Violet", {"Cyan", "Magenta", "Yellow", "Black", "Violet"}, {{kProcess}, {kWithViolet}}},
+    WithFurtherInk("Plum", {"Cyan", "Magenta", "Plum", "Black"}),
+    WithFurtherInk("Brick", {"Brick", "Magenta", "Yellow", "Black"}),
+    WithFurtherInk("Sand", {"Sand", "Magenta", "Yellow", "Black"}),
+    WithFurtherInk("Blue", {"Cyan", "Magenta", "Blue", "Black"}),
+    WithFurtherInk("Orange", {"Orange", "Magenta", "Yellow", "Black"}),
+    WithFurtherInk("Violet", {"Cyan", "Magenta", "Violet", "Black"}),
 
-    {"OrangeFirst", {"Orange", "Cyan", "Magenta", "Yellow", "Black"}, {{kProcess}, {kWithOrange}}},
-    {"OrangeSecond", {"Black", "Orange", "Cyan", "Magenta", "Yellow"}, {{kProcess}, {kWithOrange}}},
-    {"OrangeThird", {"Yellow", "Cyan", "Orange", "Black", "Magenta"}, {{kProcess}, {kWithOrange}}},
-    {"BlackFirst", {"Black", "Cyan", "Magenta", "Yellow", "Orange"}, {{kProcess}, {kWithOrange}}},
-    {"BlackLast", {"Cyan", "Magenta", "Yellow", "Orange", "Black"}, {{kProcess}, {kWithOrange}}},
-    {"YellowFirst", {"Yellow", "Magenta", "Cyan", "Black", "Orange"}, {{kProcess}, {kWithOrange}}},
+    {"OrangeFirst",
+     Known::byRun,
+     {"Orange", "Cyan", "Magenta", "Yellow", "Black"},
+     {{kProcess}, kWithOrange}},
+    {"OrangeSecond",
+     Known::byRun,
+     {"Black", "Orange", "Cyan", "Magenta", "Yellow"},
+     {{kProcess}, kWithOrange}},
+    {"OrangeThird",
+     Known::byRun,
+     {"Yellow", "Cyan", "Orange", "Black", "Magenta"},
+     {{kProcess}, kWithOrange}},
+    {"BlackFirst", Known::byRun, {"Black", "Cyan", "Magenta", "Yellow", "Orange"}, {{kProcess}, kWithOrange}},
+    {"BlackLast", Known::byRun, {"Cyan", "Magenta", "Yellow", "Orange", "Black"}, {{kProcess}, kWithOrange}},
+    {"YellowFirst",
+     Known::byRun,
+     {"Yellow", "Magenta", "Cyan", "Black", "Orange"},
+     {{kProcess}, kWithOrange}},
 
-    {"RampOfOrange", {"Cyan", "Magenta", "Yellow", "Black", "Orange"}, {{kProcess}, {{"Orange"}, kTints}}},
+    {"RampOfOrange",
+     Known::byRun,
+     {"Cyan", "Magenta", "Yellow", "Black", "Orange"},
+     {{kProcess}, {{"Orange"}, kTints}}},
     {"RampsOfThree",
+     Known::byRun,
      {"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green", "Violet"},
      {{kProcess}, {{"Orange"}, kTints}, {{"Green"}, kTints}, {{"Violet"}, kTints}}},
     {"SevenInks",
+     Known::byRun,
      {"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green", "Violet"},
      {{kProcess}, kWithOrange, kWithGreen, kWithViolet}},
 };
@@ -83,9 +100,10 @@ class MeasuredPress : public testing::TestWithParam<Row> {
       if (difference > largest) largest = difference, worst = i;
     }
     EXPECT_LE(sum * 3 / asked.size(), average) << "on average";
-    EXPECT_LE(largest, most) << "Lab " << asked[worst] << " " << asked[worst + 1] << " " << asked[worst + 2]
-                             << " became " << printed[worst] << " " << printed[worst + 1] << " "
-                             << printed[worst + 2] << " with" << Tell(&device[worst / 3 * count]);
+    EXPECT_LE(largest, most) << std::setprecision(3) << "Lab " << asked[worst] << " " << asked[worst + 1]
+                             << " " << asked[worst + 2] << " became " << printed[worst] << " "
+                             << printed[worst + 1] << " " << printed[worst + 2] << " with"
+                             << Tell(&device[worst / 3 * count]);
   }
 
   std::string Tell(const double* device) const {
@@ -99,7 +117,16 @@ class MeasuredPress : public testing::TestWithParam<Row> {
   const SampleCopy sample;
   const std::shared_ptr<TQorLibrary> library = TQor_Init(sample.root.string());
   const int count = static_cast<int>(GetParam().inks.size());
-  const std::shared_ptr<TProc> press = MeasurePress(library, "Press", GetParam().inks, GetParam().chart);
+  const std::shared_ptr<TProc> press = MakePress();
+
+ private:
+  std::shared_ptr<TProc> MakePress() const {
+    const auto& [name, known, inks, chart] = GetParam();
+    const auto measured = MeasurePress(library, "Press", inks, chart);
+    if (known == Known::byRun) return measured;
+    return TQor_ProcNewImportCGATS(library, TQor_ProcToCgats(library, measured, false), false,
+                                   "Imported press", false, nullptr, nullptr, {}, TQor::InkSet::Unknown);
+  }
 };
 
 constexpr int kColours = 1000;
@@ -141,8 +168,10 @@ TEST_P(MeasuredPress, PrintsDarkGreys) {
   for (int ink = 0; ink < count; ++ink)
     if (std::ranges::count(kProcess, GetParam().inks[ink]) > 0) darkest[ink] = 0;
   std::vector<double> greys;
-  for (double lightness = Print(darkest)[0] + 5; lightness < 100; lightness += 0.5)
-    greys.insert(greys.end(), {lightness, 0, 0});
+  const double first = Print(darkest)[0] + 5;
+  constexpr int kSteps = 200;
+  for (int i = 0; i <= kSteps; ++i)
+    greys.insert(greys.end(), {std::lerp(first, 100, static_cast<double>(i) / kSteps), 0, 0});
   const int number = static_cast<int>(greys.size()) / 3;
   std::vector<double> device(number * count);
   ASSERT_EQ(TQor_ProcFromLAB(press, true, greys.data(), device.data(), nullptr, nullptr, {}, {}, number,
