@@ -67,21 +67,21 @@ class Search {
     if (answer.group->samples && !KeepsHue()) {
       answer.distance = -RefineInks(print, lab_, answer.values);
     } else if (print(answer.values, printed)) {
-      answer.distance = -std::hypot(printed[0] - lab_[0], printed[1] - lab_[1], printed[2] - lab_[2]);
+      answer.distance = -DistanceTo(printed);
     } else {
       answer.distance = kNothing;
     }
   }
 
-  // Goes on to the colour from the nearest one that other groups print, so that their inks don't end at once.
-  // Answers the distance that remains; nothing, unless it comes about as near as the answer.
-  std::optional<double> GoOnFrom(const Answer& other, const Answer& answer, std::span<double> device) const {
+  // Goes from what the usual groups print towards what a spare one does, the farther the more that gains, so
+  // that no ink begins or ends at once. Answers the distance that remains; nothing where there is no such
+  // way.
+  std::optional<double> GoOn(const Answer& usual, const Answer& spare, std::span<double> device) const {
     constexpr std::size_t kMostInks = 4;
-    constexpr double kSame = 0.2, kOfDistance = 0.1;
-    if (!other.group) return std::nullopt;
+    constexpr double kWholeGain = 2, kMissed = 0.2;
     std::vector<double> start(device.size()), amounts;
-    other.group->spread(other.values, start);
-    std::vector<int> inks = answer.group->inks;
+    usual.group->spread(usual.values, start);
+    std::vector<int> inks = spare.group->inks;
     for (int ink = 0; ink < std::ssize(start); ++ink)
       if (start[ink] < 1 && std::ranges::count(inks, ink) == 0) inks.push_back(ink);
     if (inks.size() > kMostInks || !process_.AreKnownTogether(inks)) return std::nullopt;
@@ -92,12 +92,18 @@ class Search {
     const auto print = [&](std::span<const double> printed, std::span<double> labs) {
       return Print(spread, inks.size(), printed, labs);
     };
+    std::array<double, 3> from, to;
+    if (!Print(usual.group->spread, usual.values.size(), usual.values, from) ||
+        !Print(spare.group->spread, spare.values.size(), spare.values, to))
+      return std::nullopt;
+    const double way = std::min((spare.distance - usual.distance) / kWholeGain, 1.0);
+    for (int i = 0; i < 3; ++i) to[i] = std::lerp(from[i], to[i], way);
     for (const int ink : inks) amounts.push_back(1 - start[ink]);
-    const double remaining =
-        RefineInksFromAfar(print, lab_, amounts, {}, {.sum = double(GetMostSolids(process_))});
-    if (!(remaining < kSame - (1 + kOfDistance) * answer.distance)) return std::nullopt;
+    if (!(RefineInksFromAfar(print, to, amounts, {}, {.sum = double(GetMostSolids(process_))}) < kMissed) ||
+        !print(amounts, from))
+      return std::nullopt;
     spread(amounts, device);
-    return -remaining;
+    return -DistanceTo(from);
   }
 
   // What the group prints for the colour, with the inks that belong to no group.
@@ -121,6 +127,10 @@ class Search {
   }
 
  private:
+  double DistanceTo(const std::array<double, 3>& printed) const {
+    return std::hypot(printed[0] - lab_[0], printed[1] - lab_[1], printed[2] - lab_[2]);
+  }
+
   // A group that lacks the hue answers with its nearest colour, which must not win.
   double DistanceByHue(const Answer& answer) const {
     constexpr double kWeightOfHue = 5;
@@ -222,9 +232,10 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
     isSpareInside = isNextInside;
   }
   if (spare.group) {
-    const auto distance = search.GoOnFrom(best, spare, device);
+    const auto distance = search.GoOn(best, spare, device);
     if (!distance) spare.group->spread(spare.values, device);
-    return NearestInks{distance.value_or(spare.distance), isPrinted(spare, isSpareInside)};
+    return NearestInks{distance.value_or(spare.distance),
+                       -spare.distance < kMet || isPrinted(spare, isSpareInside)};
   }
   if (best.distance == kNothing) return std::nullopt;
   search.Print(ungrouped, best, device);
