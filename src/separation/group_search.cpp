@@ -73,34 +73,32 @@ class Search {
     }
   }
 
-  // Goes from what the usual groups print towards what a spare one does, the farther the more that gains, so
+  // Goes from what is printed so far towards what a spare group prints, the farther the more that gains, so
   // that no ink begins or ends at once. Answers the distance that remains; nothing where there is no such
   // way.
-  std::optional<double> GoOn(const Answer& usual, const Answer& spare, std::span<double> device) const {
+  std::optional<double> GoOn(double distance, const Answer& spare, std::span<double> device) const {
     constexpr std::size_t kMostInks = 4;
     constexpr double kWholeGain = 2, kMissed = 0.2;
-    std::vector<double> start(device.size()), amounts;
-    usual.group->spread(usual.values, start);
     std::vector<int> inks = spare.group->inks;
-    for (int ink = 0; ink < std::ssize(start); ++ink)
-      if (start[ink] < 1 && std::ranges::count(inks, ink) == 0) inks.push_back(ink);
-    if (inks.size() > kMostInks || !process_.AreKnownTogether(inks)) return std::nullopt;
-    const auto spread = [&](std::span<const double> printed, std::span<double> all) {
-      std::ranges::fill(all, 1.0);
-      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - printed[i];
-    };
-    const auto print = [&](std::span<const double> printed, std::span<double> labs) {
-      return Print(spread, inks.size(), printed, labs);
-    };
+    for (int ink = 0; ink < std::ssize(device); ++ink)
+      if (device[ink] < 1 && std::ranges::count(inks, ink) == 0) inks.push_back(ink);
     std::array<double, 3> from, to;
-    if (!Print(usual.group->spread, usual.values.size(), usual.values, from) ||
+    if (inks.size() > kMostInks || !process_.AreKnownTogether(inks) || !process_.ToLab(device, from) ||
         !Print(spare.group->spread, spare.values.size(), spare.values, to))
       return std::nullopt;
-    const double way = std::min((spare.distance - usual.distance) / kWholeGain, 1.0);
+    const double way = std::min((2 * spare.distance - distance) / kWholeGain, 1.0);
     for (int i = 0; i < 3; ++i) to[i] = std::lerp(from[i], to[i], way);
-    for (const int ink : inks) amounts.push_back(1 - start[ink]);
-    if (!(RefineInksFromAfar(print, to, amounts, {}, {.sum = double(GetMostSolids(process_))}) < kMissed) ||
-        !print(amounts, from))
+    const auto spread = [&](std::span<const double> amounts, std::span<double> all) {
+      std::ranges::fill(all, 1.0);
+      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - amounts[i];
+    };
+    const auto print = [&](std::span<const double> amounts, std::span<double> labs) {
+      return Print(spread, inks.size(), amounts, labs);
+    };
+    std::vector<double> amounts;
+    for (const int ink : inks) amounts.push_back(1 - device[ink]);
+    const double most = GetMostSolids(process_);
+    if (!(RefineInksFromAfar(print, to, amounts, {}, {.sum = most}) < kMissed) || !print(amounts, from))
       return std::nullopt;
     spread(amounts, device);
     return -DistanceTo(from);
@@ -217,27 +215,26 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
     search.Refine(next);
     if (next.distance > best.distance + kSame) std::swap(best, next);
   }
-  const auto isPrinted = [&](const Answer& answer, bool isInsideSamples) {
-    return isInsideSamples && -answer.distance < kOfSamples;
-  };
-  Answer spare{.distance = best.distance};
+  if (best.distance == kNothing) return std::nullopt;
+  search.Print(ungrouped, best, device);
+  const NearestInks usual{best.distance, isInside && -best.distance < kOfSamples};
+  if (usual.isInside || search.KeepsHue()) return usual;
+
+  // Spare groups are worth it where they miss the colour by less than half.
+  Answer spare{.distance = best.distance / 2};
   bool isSpareInside = false;
   for (const InkGroup& group : groups) {
-    if (search.KeepsHue() || isPrinted(best, isInside) || -spare.distance < kMet) break;
-    if (!group.isSpare || !search.Ask(group, -spare.distance, next)) continue;
+    if (-spare.distance < kMet) break;
+    if (!group.isSpare || !search.Ask(group, kOfSamples - spare.distance, next)) continue;
     const bool isNextInside = next.distance >= 0;
     search.Refine(next);
     if (!(next.distance > spare.distance + kSame)) continue;
     std::swap(spare, next);
     isSpareInside = isNextInside;
   }
-  if (spare.group) {
-    const auto distance = search.GoOn(best, spare, device);
-    if (!distance) spare.group->spread(spare.values, device);
-    return NearestInks{distance.value_or(spare.distance),
-                       -spare.distance < kMet || isPrinted(spare, isSpareInside)};
-  }
-  if (best.distance == kNothing) return std::nullopt;
-  search.Print(ungrouped, best, device);
-  return NearestInks{best.distance, isPrinted(best, isInside)};
+  if (!spare.group) return usual;
+  const auto distance = search.GoOn(best.distance, spare, device);
+  if (!distance) spare.group->spread(spare.values, device);
+  return NearestInks{distance.value_or(spare.distance),
+                     -spare.distance < kMet || (isSpareInside && -spare.distance < kOfSamples)};
 }

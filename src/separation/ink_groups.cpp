@@ -73,23 +73,17 @@ struct Part {
   int CountValues() const { return !palette->darkeners.empty() + (inks.first >= 0) + (inks.second >= 0); }
 };
 
-// Every two of up to three colours, also on the solid of the third.
+// Every two colours; of three, also on the solid of the third.
 std::vector<McPrimaryCombination> AllCombinations(std::span<const int> colours) {
-  switch (colours.size()) {
-    case 0:
-      return {{}};
-    case 1:
-      return {{colours[0]}};
-    case 2:
-      return {{colours[0], colours[1]}};
-    default:
-      return {{colours[0], colours[1]},
-              {colours[0], colours[2]},
-              {colours[1], colours[2]},
-              {colours[0], colours[1], colours[2]},
-              {colours[0], colours[2], colours[1]},
-              {colours[1], colours[2], colours[0]}};
-  }
+  if (colours.empty()) return {{}};
+  if (colours.size() == 1) return {{colours[0]}};
+  std::vector<McPrimaryCombination> combinations;
+  for (std::size_t i = 1; i < colours.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j) combinations.push_back({colours[j], colours[i]});
+  if (colours.size() == 3)
+    for (int i = 0; i < 3; ++i)
+      combinations.push_back({colours[(i + 1) % 3], colours[(i + 2) % 3], colours[i]});
+  return combinations;
 }
 
 // Neighbours among all inks come first, as far as they are known together: each pair has its own part of the
@@ -113,14 +107,17 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
     if (const auto found = std::ranges::find_if(palettes, knows); found != palettes.end())
       parts.push_back({inks, &*found, false});
   }
-  const bool areSpare = !parts.empty();
-  for (const Palette& palette : palettes) {
-    constexpr std::size_t kFew = 3;
-    const auto all = palette.colours.size() <= kFew
-                         ? AllCombinations(palette.colours)
-                         : MakeCombinations(process, palette.black, palette.colours);
-    for (const auto& inks : all) parts.push_back({inks, &palette, areSpare});
-  }
+  const std::vector<Part> usual = parts;
+  const auto isUsual = [&](const McPrimaryCombination& inks, const Palette& palette) {
+    return std::ranges::any_of(usual, [&](const Part& part) {
+      return part.inks.solid == inks.solid && part.palette->black == palette.black &&
+             part.palette->solids == palette.solids &&
+             std::minmax(part.inks.first, part.inks.second) == std::minmax(inks.first, inks.second);
+    });
+  };
+  for (const Palette& palette : palettes)
+    for (const auto& inks : AllCombinations(palette.colours))
+      if (!isUsual(inks, palette)) parts.push_back({inks, &palette, !usual.empty()});
   return parts;
 }
 
