@@ -86,7 +86,7 @@ class Search {
     if (inks.size() > kMostInks || !process_.AreKnownTogether(inks) || !process_.ToLab(device, from) ||
         !Print(spare.group->spread, spare.values.size(), spare.values, to))
       return std::nullopt;
-    const double way = std::min((2 * spare.distance - distance) / kWholeGain, 1.0);
+    const double way = std::min((spare.distance / spare.group->spare - distance) / kWholeGain, 1.0);
     for (int i = 0; i < 3; ++i) to[i] = std::lerp(from[i], to[i], way);
     const auto spread = [&](std::span<const double> amounts, std::span<double> all) {
       std::ranges::fill(all, 1.0);
@@ -201,7 +201,7 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   const bool areSampled = std::ranges::all_of(groups, &InkGroup::samples);
   for (const double limit : {areSampled ? kInside : kAnywhere, kAnywhere})
     for (const InkGroup& group : groups)
-      if (!group.isSpare && best.distance < 0 && search.Ask(group, std::min(limit, -best.distance), next))
+      if (group.spare == 0 && best.distance < 0 && search.Ask(group, std::min(limit, -best.distance), next))
         std::swap(best, next);
   if (!best.group) return std::nullopt;
   const InkGroup* const nearest = best.group;
@@ -211,7 +211,8 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   // Where groups meet, the samples may have shown the wrong one.
   for (const InkGroup& group : groups) {
     if (-best.distance < kMet || search.KeepsHue()) break;
-    if (group.isSpare || &group == nearest || !search.Ask(group, kOfSamples - best.distance, next)) continue;
+    if (group.spare > 0 || &group == nearest || !search.Ask(group, kOfSamples - best.distance, next))
+      continue;
     search.Refine(next);
     if (next.distance > best.distance + kSame) std::swap(best, next);
   }
@@ -220,15 +221,14 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   const NearestInks usual{best.distance, isInside && -best.distance < kOfSamples};
   if (usual.isInside || search.KeepsHue()) return usual;
 
-  // Spare groups are worth it where they miss the colour by less than half.
-  Answer spare{.distance = best.distance / 2};
+  Answer spare{.distance = best.distance};
   bool isSpareInside = false;
   for (const InkGroup& group : groups) {
-    if (-spare.distance < kMet) break;
-    if (!group.isSpare || !search.Ask(group, kOfSamples - spare.distance, next)) continue;
+    const double limit = -std::max(spare.distance, group.spare * best.distance);
+    if (limit < kMet || !search.Ask(group, limit + kOfSamples, next)) continue;
     const bool isNextInside = next.distance >= 0;
     search.Refine(next);
-    if (!(next.distance > spare.distance + kSame)) continue;
+    if (!(next.distance > kSame - limit)) continue;
     std::swap(spare, next);
     isSpareInside = isNextInside;
   }

@@ -67,7 +67,7 @@ std::vector<Palette> FindPalettes(const TXYZ2DevMethod& process, int black) {
 struct Part {
   McPrimaryCombination inks;
   const Palette* palette;
-  bool isSpare;
+  double spare;  // as of its group
 
   bool IsOnPaper() const { return inks.solid < 0 && palette->solids.empty(); }
   int CountValues() const { return !palette->darkeners.empty() + (inks.first >= 0) + (inks.second >= 0); }
@@ -105,8 +105,9 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
       return palette.black == black && palette.solids.empty() && Holds(palette.colours, printed);
     };
     if (const auto found = std::ranges::find_if(palettes, knows); found != palettes.end())
-      parts.push_back({inks, &*found, false});
+      parts.push_back({inks, &*found, 0});
   }
+  constexpr double kFarApart = 0.5;
   const std::vector<Part> usual = parts;
   const auto isUsual = [&](const McPrimaryCombination& inks, const Palette& palette) {
     return std::ranges::any_of(usual, [&](const Part& part) {
@@ -117,7 +118,8 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
   };
   for (const Palette& palette : palettes)
     for (const auto& inks : AllCombinations(palette.colours))
-      if (!isUsual(inks, palette)) parts.push_back({inks, &palette, !usual.empty()});
+      if (!isUsual(inks, palette))
+        parts.push_back({inks, &palette, usual.empty() ? 0 : palette.colours.size() > 3 ? kFarApart : 1});
   return parts;
 }
 
@@ -229,29 +231,29 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
   const auto palettes = FindPalettes(process, black);
   const auto parts = FindParts(process, black, palettes);
   std::vector<InkGroup> groups;
-  const auto add = [&](const Part& part, InkGroup::Spread spread, bool isSpare) {
-    const bool isNeeded = part.IsOnPaper() && !part.isSpare;
+  const auto add = [&](const Part& part, InkGroup::Spread spread, double spare) {
+    const bool isNeeded = part.IsOnPaper() && part.spare == 0;
     if (!isNeeded && !StandsOut(process, groups, part.CountValues(), spread)) return;
     groups.push_back(MakeGroup(process, part.CountValues(), gridLevels, std::move(spread)));
-    groups.back().isSpare = isSpare;
+    groups.back().spare = spare;
   };
   for (const bool isOnPaper : {true, false})
     for (const Part& part : parts)
-      if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.isSpare);
+      if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.spare);
   std::vector<int> ungrouped, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
     const bool isUsed = std::ranges::any_of(
-        groups, [&](const InkGroup& group) { return !group.isSpare && Holds(group.inks, ink); });
+        groups, [&](const InkGroup& group) { return group.spare == 0 && Holds(group.inks, ink); });
     if (ink != black || isUsed) (isUsed ? others : ungrouped).push_back(ink);
   }
 
   const int mostSolids = GetMostSolids(process);
   for (const Part& part : parts)
     if (part.IsOnPaper() && part.palette->black >= 0 && !part.palette->grey.empty())
-      add(part, OnBlackOf(part, mostSolids), part.isSpare);
+      add(part, OnBlackOf(part, mostSolids), part.spare);
   if (mostSolids > kUsual)
     for (const Part& part : parts)
-      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), true);
+      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), 1);
 
   for (InkGroup& group : groups)
     for (const int ink : ungrouped) {
