@@ -99,27 +99,22 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
   std::vector<Part> parts;
   for (const auto& inks : MakeCombinations(process, black, colours)) {
     if (black < 0 && inks.first < 0) break;
-    std::vector printed{inks.first, inks.second, inks.solid};
-    std::erase(printed, -1);
     const auto knows = [&](const Palette& palette) {
-      return palette.black == black && palette.solids.empty() && Holds(palette.colours, printed);
+      const auto prints = [&](int ink) { return ink < 0 || Holds(palette.colours, ink); };
+      return palette.black == black && palette.solids.empty() && prints(inks.first) && prints(inks.second) &&
+             prints(inks.solid);
     };
     if (const auto found = std::ranges::find_if(palettes, knows); found != palettes.end())
       parts.push_back({inks, &*found, 0});
   }
-  constexpr double kFarApart = 0.5;
-  const std::vector<Part> usual = parts;
-  const auto isUsual = [&](const McPrimaryCombination& inks, const Palette& palette) {
-    return std::ranges::any_of(usual, [&](const Part& part) {
-      return part.inks.solid == inks.solid && part.palette->black == palette.black &&
-             part.palette->solids == palette.solids &&
-             std::minmax(part.inks.first, part.inks.second) == std::minmax(inks.first, inks.second);
-    });
-  };
-  for (const Palette& palette : palettes)
+  constexpr std::size_t kFew = 3;
+  constexpr double kAnyGain = 1, kLargeGain = 0.5;  // inks of a few lie side by side
+  const bool areSpare = !parts.empty();
+  for (const Palette& palette : palettes) {
+    const double spare = palette.colours.size() > kFew ? kLargeGain : kAnyGain;
     for (const auto& inks : AllCombinations(palette.colours))
-      if (!isUsual(inks, palette))
-        parts.push_back({inks, &palette, usual.empty() ? 0 : palette.colours.size() > 3 ? kFarApart : 1});
+      parts.push_back({inks, &palette, areSpare ? spare : 0});
+  }
   return parts;
 }
 
