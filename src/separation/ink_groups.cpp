@@ -14,6 +14,9 @@ using Values = std::span<const double>;
 using Device = std::span<double>;
 
 constexpr int kUsual = 3;  // solids that paper holds
+// How much spare groups have to gain: those of few inks, and of any two among many, whose inks change at
+// once.
+constexpr double kAnyGain = 1, kLargeGain = 0.5;
 
 bool Holds(const std::vector<int>& inks, int ink) { return std::ranges::count(inks, ink) > 0; }
 bool Holds(const std::vector<int>& inks, const std::vector<int>& others) {
@@ -108,7 +111,6 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
       parts.push_back({inks, &*found, 0});
   }
   constexpr std::size_t kFew = 3;
-  constexpr double kAnyGain = 1, kLargeGain = 0.5;  // inks of a few lie side by side
   const bool areSpare = !parts.empty();
   for (const Palette& palette : palettes) {
     const double spare = palette.colours.size() > kFew ? kLargeGain : kAnyGain;
@@ -244,7 +246,7 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
 
   const int mostSolids = GetMostSolids(process);
   for (const Part& part : parts)
-    if (part.IsOnPaper() && part.palette->black >= 0 && !part.palette->grey.empty())
+    if (part.IsOnPaper() && !part.palette->grey.empty() && part.spare != kLargeGain)
       add(part, OnBlackOf(part, mostSolids), part.spare);
   if (mostSolids > kUsual)
     for (const Part& part : parts)
