@@ -80,8 +80,8 @@ TXYZ2Dev4Chan::TXYZ2Dev4Chan(const TLibrary& library, TXYZ2DevSetup setup, int g
 
 TXYZ2Dev4Chan::~TXYZ2Dev4Chan() = default;
 
-bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                            const InkChoice& inks) const {
+bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                            double& distance) const {
   Parts::Way& way = parts_->WayFor(options);
   const TXYZ2DevMethod& method = parts_->GetMethod(way);
   std::array<double, 3> lab;
@@ -95,7 +95,7 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
     return true;
   };
   const auto map = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    return parts_->GetGamutMap(way, asked.gamutMapping).MapColour(asked, xyz, found, remaining, inks);
+    return parts_->GetGamutMap(way, asked.gamutMapping).MapColour(asked, xyz, found, remaining);
   };
   return FindInksOfAny(options, lab, device, distance, search, map);
 }
