@@ -22,17 +22,6 @@ using TQor::BlackGeneration;
 
 namespace {
 
-// From 1 for a colour of black alone to 0, when the other inks have more than a tint. Spot inks under the
-// black don't count.
-double ShareOfBlackAlone(std::span<const double> device, const TProc& source) {
-  constexpr double kTint = 0.3;
-  double squares = 0;
-  for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    if (ink != source.GetKInk() && !(source.IsUnifiedProc() && !source.IsInkUsable(ink)))
-      squares += (1 - device[ink]) * (1 - device[ink]);
-  return std::max(0.0, 1 - std::sqrt(squares) / kTint);
-}
-
 bool IsBlackAlone(std::span<const double> device, int black) {
   return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
 }
@@ -116,6 +105,7 @@ class LinkPipeline::Conversion {
   explicit Conversion(const Stages& stages)
       : stages_(stages),
         separation_(*stages.processes),
+        besideBlack_(*stages.GetPar().source),
         colour_(stages.GetPar().source->GetNrInks()),
         black_(stages.GetPar().destination->GetNrInks()) {}
 
@@ -352,7 +342,7 @@ class LinkPipeline::Conversion {
   double ShareOfBlackAlone(std::span<const double> source) const {
     const double black = 1 - source[stages_.sourceBlack], ground = stages_.groundUnderBlack;
     const double overGround = black < ground ? black / ground : 1;
-    return overGround * overGround * ::ShareOfBlackAlone(source, *stages_.GetPar().source);
+    return overGround * overGround * besideBlack_.GetShareOfBlack([&](int ink) { return 1 - source[ink]; });
   }
 
   // Moves the inks as far as those of the same black alone have to move.
@@ -441,8 +431,14 @@ class LinkPipeline::Conversion {
 
   const Stages& stages_;
   LinkSeparation separation_;
+  const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
 };
+
+InksBesideBlack::InksBesideBlack(const TProc& source) {
+  for (int ink = 0; ink < source.GetNrInks(); ++ink)
+    if (ink != source.GetKInk() && (!source.IsUnifiedProc() || source.IsInkUsable(ink))) inks_.push_back(ink);
+}
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
 LinkPipeline::~LinkPipeline() = default;
