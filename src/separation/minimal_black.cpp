@@ -142,7 +142,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::ConvertWith(const InkGrou
   TMap asked = options;
   asked.backProjection = kToNearest;
   std::vector<double> device(process_.GetNrChannels());
-  const auto nearest = SearchSubMethods(process_, std::array{&group}, nullptr, asked, xyz, device);
+  const auto nearest = SearchSubMethods(process_, std::span(&group, 1), nullptr, asked, xyz, device);
   return nearest ? Answer{AmountsOf(device), nearest->distance} : Answer();
 }
 
@@ -200,17 +200,16 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithAmount(const 
 }
 
 // Nothing when the colour needs no extra ink.
-MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(
-    const Answer& most, double saturation, const TMap& options, ColorIn xyz,
-    const TXYZ2DevMethod::InkChoice& inks) const {
+MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(const Answer& most, double saturation,
+                                                                   const TMap& options, ColorIn xyz) const {
   const bool isReached = most.distance >= kReached;
   const auto sorted = SortCMYByAmount(most.amounts);
   int extra = -1;
   Answer pure;
   // A colour beyond a single ink may lie on either side of it.
   for (const InkAmount& missing : std::span(sorted).first(isReached ? 1 : 2)) {
-    const int candidate = missing.channel, channel = channels_[kFirstExtra + candidate];
-    if (!extras_[candidate] || (channel < std::ssize(inks.mask) && !inks.mask[channel])) continue;
+    const int candidate = missing.channel;
+    if (!extras_[candidate]) continue;
     const Answer answer = SeparateWithExtraInk(*extras_[candidate], options, xyz);
     if (answer.distance <= pure.distance - (extra < 0 ? 0 : kReached)) continue;
     pure = answer;
@@ -234,8 +233,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(
   return SeparateWithAmount(*extras_[extra], pure.amounts[kFirstExtra + extra] * share, options, xyz);
 }
 
-MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(
-    const TMap& options, ColorIn xyz, const TXYZ2DevMethod::InkChoice& inks) const {
+MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(const TMap& options, ColorIn xyz) const {
   constexpr double kWorse = 0.5;  // by how much an answer with extra ink may miss the colour
   const Answer most = SeparateCMYK(options, xyz);
   if (most.distance == kNothing) return most;
@@ -243,7 +241,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(
   const Balance balance = FindBalance(most.amounts, 1 - options.blackValue.value_or(1));
   Answer answer;
   if (most.distance < kReached || balance.saturation >= balance.most)
-    answer = AddExtraInk(most, balance.most, options, xyz, inks);
+    answer = AddExtraInk(most, balance.most, options, xyz);
   if (answer.distance >= most.distance - kWorse) return answer;
   return balance.black < most.amounts[kBlack] ? SeparateWithBlack(balance.black, options, xyz) : most;
 }
@@ -301,9 +299,8 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlackOld(const TMa
 }
 
 bool MinimalBlackSeparation::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
-                                     double& distance, const TXYZ2DevMethod::InkChoice& inks,
-                                     const Search& search) const {
-  const Answer answer = isOld_ ? MinimalBlackOld(options, xyz, search) : MinimalBlack(options, xyz, inks);
+                                     double& distance, const Search& search) const {
+  const Answer answer = isOld_ ? MinimalBlackOld(options, xyz, search) : MinimalBlack(options, xyz);
   ToDevice(answer.amounts, device);
   const bool isFound = answer.distance != kNothing;
   distance = isFound ? answer.distance : 0;

@@ -26,7 +26,7 @@ class MinimalBlackSeparation {
       std::function<bool(const TMap& options, ColorIn xyz, std::span<double> device, double& distance)>;
   // As TXYZ2DevMethod::Convert, for colours up to the nearest one that the inks print.
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-               const TXYZ2DevMethod::InkChoice& inks, const Search& search) const;
+               const Search& search) const;
 
  private:
   // Of cyan, magenta, yellow and black, and of red, green and blue in the order of their opposites.
@@ -59,9 +59,8 @@ class MinimalBlackSeparation {
   Answer SeparateWithBlack(double black, const TMap& options, ColorIn xyz) const;
   Answer SeparateWithExtraInk(const Extra& extra, const TMap& options, ColorIn xyz) const;
   Answer SeparateWithAmount(const Extra& extra, double amount, const TMap& options, ColorIn xyz) const;
-  Answer AddExtraInk(const Answer& most, double saturation, const TMap& options, ColorIn xyz,
-                     const TXYZ2DevMethod::InkChoice& inks) const;
-  Answer MinimalBlack(const TMap& options, ColorIn xyz, const TXYZ2DevMethod::InkChoice& inks) const;
+  Answer AddExtraInk(const Answer& most, double saturation, const TMap& options, ColorIn xyz) const;
+  Answer MinimalBlack(const TMap& options, ColorIn xyz) const;
   // Decides by the chroma alone: the black that is asked for up to half of what the four inks reach, then
   // more and more, and in the last quarter extra ink, too. Colours beyond are left to the ordinary
   // separation.

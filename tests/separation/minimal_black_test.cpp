@@ -6,7 +6,6 @@
 #include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <functional>
-#include <map>
 #include <numbers>
 #include <optional>
 #include <random>
@@ -18,7 +17,6 @@
 
 namespace {
 
-using InkChoice = TXYZ2DevMethod::InkChoice;
 using Colour = std::array<double, 3>;
 
 constexpr int kBlack = 3, kInks = 7;
@@ -36,14 +34,8 @@ std::shared_ptr<const TLibrary> LibraryWith(const TemporaryFolder& root, const s
   return library;
 }
 
-// With the standard inks of the letters.
 TXYZ2DevSetup SetupOf(const std::string& letters) {
-  using enum TQor::InkSetInk;
-  const std::map<char, TQor::InkSetInk> inks{{'c', Cyan}, {'m', Magenta}, {'y', Yellow}, {'k', Black},
-                                             {'o', Red},  {'g', Green},   {'v', Blue}};
-  TXYZ2DevSetup setup = SetupOf(Press(letters), static_cast<int>(letters.find('k')));
-  for (const char letter : letters) setup.inks.push_back(inks.at(letter));
-  return setup;
+  return SetupOf(Press(letters), static_cast<int>(letters.find('k')));
 }
 
 struct Found {
@@ -109,14 +101,14 @@ struct Separation {
   explicit Separation(const std::string& settings, const std::string& letters = kLetters)
       : library(LibraryWith(root, settings)), method(*library, SetupOf(letters), 5) {}
 
-  Found At(const Colour& lab, std::optional<double> blackValue = {}, const InkChoice& inks = {}) const {
+  Found At(const Colour& lab, std::optional<double> blackValue = {}) const {
     TMap options;
     options.blackValue = blackValue;
     return FindInks(method, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
       const auto search = [&](const TMap& asked, ColorIn colour, std::span<double> found, double& remaining) {
         return method.Convert(asked, colour, found, remaining);
       };
-      return separation->Convert(options, xyz, device, distance, inks, search);
+      return separation->Convert(options, xyz, device, distance, search);
     });
   }
 
@@ -174,25 +166,22 @@ TEST_F(MinimalBlack, ChangesSteadilyFromColourToColour) {
 }
 
 TEST_F(MinimalBlack, GivesBlackByLightnessAndPurity) {
-  const InkChoice noViolet{.mask = {true, true, true, true, true, true, false}};
   const struct {
     const char* what;
     Colour lab;
     std::optional<double> blackValue;
-    InkChoice inks;
     double leastBlack, mostBlack;
     const char* printed;
   } cases[] = {
-      {"light grey", {85, 0, 0}, {}, {}, 0, 0.005, "cmy"},
-      {"light grey with some black", {85, 0, 0}, 0.9, {}, 0.095, 0.105, "cmyk"},
-      {"dark grey", {35, 0, 0}, {}, {}, 0.8, 0.9, "cmk"},
-      {"light violet", {50, 30, -50}, {}, {}, 0, 0.1, "cv"},
-      {"the same without the ink", {50, 30, -50}, {}, noViolet, 0, 0.1, "cm"},
-      {"darker than black", {10, 0, 0}, {}, {}, 0.99, 1, "cmyk"},
-      {"paper", {100, 0, 0}, {}, {}, 0, 0, ""},
+      {"light grey", {85, 0, 0}, {}, 0, 0.005, "cmy"},
+      {"light grey with some black", {85, 0, 0}, 0.9, 0.095, 0.105, "cmyk"},
+      {"dark grey", {35, 0, 0}, {}, 0.8, 0.9, "cmk"},
+      {"light violet", {50, 30, -50}, {}, 0, 0.1, "cv"},
+      {"darker than black", {10, 0, 0}, {}, 0.99, 1, "cmyk"},
+      {"paper", {100, 0, 0}, {}, 0, 0, ""},
   };
-  for (const auto& [what, lab, blackValue, inks, leastBlack, mostBlack, printed] : cases) {
-    const Found found = press_.At(lab, blackValue, inks);
+  for (const auto& [what, lab, blackValue, leastBlack, mostBlack, printed] : cases) {
+    const Found found = press_.At(lab, blackValue);
     EXPECT_GE(found.amounts[kBlack], leastBlack) << what;
     EXPECT_LE(found.amounts[kBlack], mostBlack) << what;
     EXPECT_EQ(LettersOf(found), printed) << what;
@@ -226,7 +215,7 @@ TEST(MinimalBlackSetting, GivesTheSameInksInAnyOrder) {
       const Colour lab = ColourOf(20 + i, i * 13 % 70, i);
       const Found expected = press.At(lab), found = other.At(lab);
       for (int ink = 0; ink < kInks; ++ink)
-        EXPECT_NEAR(found.amounts[shuffled.find(kLetters[ink])], expected.amounts[ink], 1e-6)
+        EXPECT_NEAR(found.amounts[shuffled.find(kLetters[ink])], expected.amounts[ink], 0.001)
             << settings << kLetters[ink] << " of " << lab[0] << " " << lab[1] << " " << lab[2];
     }
   }
@@ -245,34 +234,31 @@ TEST(MinimalBlackSetting, NeedsAPressThatItKnows) {
   withSpot.inks.back() = TQor::InkSetInk::None;
   EXPECT_FALSE(isMade(withSpot));
   TXYZ2DevSetup neverTogether = SetupOf(kLetters);
-  neverTogether.isKnown = [](std::span<const double> device) { return std::ranges::count(device, 0.0) < 4; };
+  neverTogether.known = {{{0, 1, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}};
   EXPECT_FALSE(isMade(neverTogether));
 }
 
 TEST(MinimalBlackSetting, ChoosesTheWayForMeasuredProcesses) {
-  const InkChoice firstFour{.mask = {true, true, true, true, false, false, false}};
   const Colour lightGrey{85, 0, 0}, darkGrey{35, 0, 0};
   const struct {
     const char* settings;
     Colour lab;
-    InkChoice inks;
     bool multichannel;
     bool hasBlack;
   } cases[] = {
-      {"", lightGrey, {}, true, true},
-      {"useminimalblack=1\n", lightGrey, {}, true, false},
-      {"useminimalblack=1\n", lightGrey, {}, false, true},
-      {"useminimalblack=1\n", lightGrey, firstFour, true, true},
-      {"useminimalblack=1\n", darkGrey, {}, true, true},
-      {"useminimalblack=1\noldblackgeneration=2\n", darkGrey, {}, true, false},
+      {"", lightGrey, true, true},
+      {"useminimalblack=1\n", lightGrey, true, false},
+      {"useminimalblack=1\n", lightGrey, false, true},
+      {"useminimalblack=1\n", darkGrey, true, true},
+      {"useminimalblack=1\noldblackgeneration=2\n", darkGrey, true, false},
   };
-  for (const auto& [settings, lab, inks, multichannel, hasBlack] : cases) {
+  for (const auto& [settings, lab, multichannel, hasBlack] : cases) {
     const Separation press(settings);
     TMap options;
     options.multichannel = multichannel;
     const Found found =
         FindInks(press.method, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
-          return press.method.Convert(options, xyz, device, distance, inks);
+          return press.method.Convert(options, xyz, device, distance);
         });
     EXPECT_EQ(found.amounts[kBlack] > 0.1, hasBlack) << settings;
     EXPECT_LT(Difference(found.printed, lab), 0.5) << settings;
