@@ -74,7 +74,7 @@ TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
   EXPECT_TRUE(inks->RenameInk("Spots", "Blue", "Sky"));
   EXPECT_TRUE(other->BookIsLockedFromOutside("Spots"));
   EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
-  inks->Flush();
+  EXPECT_TRUE(inks->SaveBook("Spots"));
   EXPECT_TRUE(other->AnyBookIsChangedFromOutside());
   EXPECT_EQ(other->Synchronize(), 0);
   EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
