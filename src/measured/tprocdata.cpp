@@ -19,9 +19,7 @@ namespace {
 
 constexpr std::string_view kSource = "tproc_data";
 
-ProcHeader MakeHeader(const TProc& source, const TProcFileData& data, std::string_view subtype) {
-  ProcHeader header = source.GetHeader();
-  header.subtype = subtype;
+ProcHeader MakeHeader(ProcHeader header, const TProcFileData& data) {
   header.isComplete = data.IsComplete();
   header.isSpectral = data.IsSpectral();
   if (header.isSpectral) header.illum.clear();
@@ -39,8 +37,8 @@ TProcData::TProcData(std::shared_ptr<TLibrary> library, ProcHeader header, const
   header_.subtype = section.subtype;
 }
 
-TProcData::TProcData(const TProc& source, std::shared_ptr<TProcFileData> data, const Section& section)
-    : TProcData(source.GetLibrary(), MakeHeader(source, *data, section.subtype), section) {
+TProcData::TProcData(ProcHeader header, std::shared_ptr<TProcFileData> data, const Section& section)
+    : TProcData(data->GetLibrary(), MakeHeader(std::move(header), *data), section) {
   data_ = std::move(data);
   SetLoaded();
 }

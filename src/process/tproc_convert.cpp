@@ -291,14 +291,6 @@ bool TProc::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observ
   return FromXYZOneInit(xyz, device, quality, par) == 0 && quality >= 0;
 }
 
-bool TProc::IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) {
-  const auto space = GetLabSpace(RenderingIntent::Relative, illuminant, observer, "TProc::IsInsideGamutLab");
-  if (!space) return false;
-  Colour xyz;
-  space->LabToXYZ(lab, xyz);
-  return IsInsideGamut(illuminant, observer, xyz);
-}
-
 std::unique_ptr<TOneMeasurement> TProc::ToMeasurement(std::span<const double> device, bool spectral) {
   const TLibrary& library = *GetLibrary();
   const ToXYZPar par{.illuminant = library.GetDefaultIlluminant(),

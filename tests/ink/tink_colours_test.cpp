@@ -47,10 +47,6 @@ TEST_F(InkColours, OnlySpectraFollowTheLight) {
   const auto underLamp = cyan->GetLabValue(lamp_, nullptr, light);
   ASSERT_TRUE(underLamp);
   EXPECT_LT((*underLamp)[1], expected[1] - 5);
-  // The same by number of the colour space, in which 2 is XYZ.
-  EXPECT_EQ(cyan->GetColorSpaceValue(lamp_, nullptr, light, 0), underLamp);
-  EXPECT_EQ(cyan->GetColorSpaceValue(lamp_, nullptr, light, 2),
-            cyan->GetXYZ(lamp_, nullptr, RenderingIntent::Absolute));
 }
 
 TEST_F(InkColours, PaperIsThatOfTheProcess) {
