@@ -15,8 +15,8 @@
 // - The total ink coverage is the most ink on a spot, unless the link itself allows less; 0, and 400 and more,
 //   mean any amount.
 // - The maximum black is the most black in colours that have other inks, too.
-// - The black start is the amount of grey from which black grows, straight to its maximum. The default, 30,
-//   leaves as little black as greys can do with.
+// - The black start is the amount of grey from which black grows, straight to its maximum. It comes in earlier
+//   where the other inks no longer suffice. The default, 30, leaves black to the press.
 // The curve, the width and the flags are stored for hosts, and change no colour.
 //
 // A library holds them by name, in any letter case, each with a file of its own. All who ask for a stored one

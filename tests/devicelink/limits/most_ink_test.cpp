@@ -89,11 +89,10 @@ TEST_F(MostInkOfLinks, OfPresetsLetsBlackGrowFromItsStart) {
   for (const char* const press : {"Uncoated press.icc", "Seven inks.icc"}) {
     const auto early = MakeLink(press, MakeSet({.blackStart = 10})),
                late = MakeLink(press, MakeSet({.blackStart = 60}));
-    const Device light{0.7, 0.75, 0.75, 1}, dark{0.15, 0.25, 0.25, 1};
-    EXPECT_LT(Print(*early, light)[kBlack], 0.95) << press;
-    EXPECT_GT(Print(*late, light)[kBlack], 0.99) << press;
+    const Device light{0.58, 0.63, 0.63, 1}, dark{0.1, 0.2, 0.2, 1};
+    EXPECT_LT(Print(*early, light)[kBlack], 0.97) << press;
+    EXPECT_GT(Print(*late, light)[kBlack], 0.999) << press;
     EXPECT_LT(Print(*late, dark)[kBlack], 0.9) << press;
-    EXPECT_LT(Print(*early, dark)[kBlack], Print(*late, dark)[kBlack]) << press;
   }
 }
 
