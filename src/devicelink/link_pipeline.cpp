@@ -22,17 +22,6 @@ using TQor::BlackGeneration;
 
 namespace {
 
-// From 1 for a colour of black alone to 0, when the other inks have more than a tint. Spot inks under the
-// black don't count.
-double ShareOfBlackAlone(std::span<const double> device, const TProc& source) {
-  constexpr double kTint = 0.3;
-  double squares = 0;
-  for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    if (ink != source.GetKInk() && !(source.IsUnifiedProc() && !source.IsInkUsable(ink)))
-      squares += (1 - device[ink]) * (1 - device[ink]);
-  return std::max(0.0, 1 - std::sqrt(squares) / kTint);
-}
-
 bool IsBlackAlone(std::span<const double> device, int black) {
   return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
 }
@@ -116,6 +105,7 @@ class LinkPipeline::Conversion {
   explicit Conversion(const Stages& stages)
       : stages_(stages),
         separation_(*stages.processes),
+        besideBlack_(*stages.GetPar().source),
         colour_(stages.GetPar().source->GetNrInks()),
         black_(stages.GetPar().destination->GetNrInks()) {}
 
@@ -137,6 +127,11 @@ class LinkPipeline::Conversion {
     return FindLab(colour_, lab);
   }
 
+  // By the Lab that FindLab tells.
+  bool ConvertLab(ColorIn lab, std::span<double> destination) {
+    return PrintLab(lab, {}, destination) && Refine(destination, destination) && KeepLimit(destination);
+  }
+
   bool ConvertLab(ColorIn lab, double black, std::span<double> destination) {
     // With so much of the other inks, black is not alone.
     std::ranges::fill(colour_, 0.0);
@@ -149,16 +144,18 @@ class LinkPipeline::Conversion {
   // The Lab on the paper that a colour of the source is to have.
   bool FindLab(std::span<const double> source, ColorOut lab) const {
     if (!stages_.processes->SourceToLab(source, lab)) return false;
-    if (stages_.compensation) {
-      // Without black on the press, or with black that goes its own way, the other inks meet their like.
-      const bool isOfBlack =
-          stages_.sourceBlack >= 0 && (stages_.passesBlack || stages_.blackAlone == BlackAlone::replaced);
-      stages_.compensation->Apply(lab, isOfBlack ? 1 - source[stages_.sourceBlack] : 1);
-    }
+    CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? source[stages_.sourceBlack] : 1);
     return true;
   }
 
-  // The black of `source` counts where the link keeps its amount.
+  void CompensateBlackPoint(ColorOut lab, double sourceBlack) const {
+    if (!stages_.compensation) return;
+    // Without black on the press, or with black that goes its own way, the other inks meet their like.
+    const bool isOfBlack = stages_.passesBlack || stages_.blackAlone == BlackAlone::replaced;
+    stages_.compensation->Apply(lab, isOfBlack ? 1 - sourceBlack : 1);
+  }
+
+  // The black of `source` counts where the link keeps its amount. Empty: nothing is known but the Lab.
   bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab{asked[0], asked[1], asked[2]};
     if (!separation_.FindPrintedColour(lab, device)) return false;
@@ -300,7 +297,7 @@ class LinkPipeline::Conversion {
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
     double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
     // Where black stands nearly alone, it is to do most of the work already.
-    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack)
+    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
       black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
                         ShareOfBlackAlone(source));
     double distance = 0;
@@ -330,16 +327,14 @@ class LinkPipeline::Conversion {
 
   double BlackFor(ColorIn lab, std::span<const double> source) const {
     const TProcLinkPar& par = stages_.GetPar();
-    const bool isOfSource =
-        par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
     const double ofSet = stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
-    std::optional<double> wanted;
-    if (!par.gcr->IsEmpty())
-      wanted = ofSet;
-    else if (stages_.spotBlack)
-      wanted = stages_.spotBlack->PredictBlack(source, ofSet);
-    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty())
-      return wanted.value_or(source[stages_.sourceBlack]);
+    std::optional<double> wanted = ofSet;
+    if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
+      wanted.reset();
+      if (stages_.spotBlack) wanted = stages_.spotBlack->PredictBlack(source, ofSet);
+      if (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure)
+        return wanted.value_or(source[stages_.sourceBlack]);
+    }
     if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, wanted);
     return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
   }
@@ -347,7 +342,7 @@ class LinkPipeline::Conversion {
   double ShareOfBlackAlone(std::span<const double> source) const {
     const double black = 1 - source[stages_.sourceBlack], ground = stages_.groundUnderBlack;
     const double overGround = black < ground ? black / ground : 1;
-    return overGround * overGround * ::ShareOfBlackAlone(source, *stages_.GetPar().source);
+    return overGround * overGround * besideBlack_.GetShareOfBlack([&](int ink) { return 1 - source[ink]; });
   }
 
   // Moves the inks as far as those of the same black alone have to move.
@@ -436,8 +431,14 @@ class LinkPipeline::Conversion {
 
   const Stages& stages_;
   LinkSeparation separation_;
+  const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
 };
+
+InksBesideBlack::InksBesideBlack(const TProc& source) {
+  for (int ink = 0; ink < source.GetNrInks(); ++ink)
+    if (ink != source.GetKInk() && (!source.IsUnifiedProc() || source.IsInkUsable(ink))) inks_.push_back(ink);
+}
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
 LinkPipeline::~LinkPipeline() = default;
@@ -516,6 +517,8 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
   return true;
 }
 
+const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->processes; }
+
 bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
 LinkSample LinkPipeline::MakeSample() const {
@@ -546,14 +549,18 @@ LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
   };
 }
 
-bool LinkPipeline::FollowsBlack() const {
-  if (stages_->sourceBlack < 0 || stages_->black < 0) return false;
-  if (stages_->passesBlack || stages_->smoothBlack) return true;
-  const TProcLinkPar& par = stages_->GetPar();
-  // The own table of a profile doesn't listen.
-  if (par.useB2A && par.destination->IsICCProc() && par.destination->GetNrInks() > 4) return false;
-  return par.gcr->IsEmpty() &&
-         (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure);
+LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_), &processes = *stages_->processes](
+             ColorIn shown, std::span<double> destination, double* difference) {
+    std::array<double, 3> lab{shown[0], shown[1], shown[2]};
+    processes.FromShown(lab);
+    conversion->CompensateBlackPoint(lab, 1);
+    if (!conversion->ConvertLab(lab, destination)) return false;
+    if (!difference) return true;
+    const auto found = conversion->FindDifference(lab, destination);
+    *difference = found.value_or(0);
+    return found.has_value();
+  };
 }
 
 std::optional<double> LinkPipeline::GetK(ColorIn lab) const {

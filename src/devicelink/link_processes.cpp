@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
 
 using TQor::BlackGeneration;
@@ -64,6 +65,12 @@ TProcLinkPar Settled(TProcLinkPar par) {
   return par;
 }
 
+std::array<double, 3> WhiteOfLight(const TProcLinkPar& par) {
+  std::array<double, 3> white;
+  par.GetLibrary()->GetWhiteXYZ(par.illuminant, &par.observer, white);
+  return white;
+}
+
 }  // namespace
 
 LinkProcesses::LinkProcesses(const TProcLinkPar& par)
@@ -75,7 +82,8 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       changesBlack_(ChangesBlackOf(par_)),
       map_(par.destination->MakeConversionMap(par_.intent, par_.gamutMapping, par_.blackMap)),
       onPaper_(kAnyWhite),
-      ofSource_(kAnyWhite) {
+      ofSource_(kAnyWhite),
+      inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
@@ -128,10 +136,23 @@ int LinkProcesses::GetBlackInk() const {
 }
 
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {
-  if (par_.source->ToXYZOneInit(device, lab, par_.ToXYZ(par_.intent)) != 0) return false;
-  ofSource_.XYZToLab(lab, lab);
-  TLabSpace::ClampLab(lab);
+  if (!ShowSource(device, lab)) return false;
+  FromShown(lab);
   return true;
+}
+
+bool LinkProcesses::ShowSource(std::span<const double> device, std::span<double> labs) const {
+  if (par_.source->DoToXYZArray(device, labs, par_.ToXYZ(par_.intent)) != 0) return false;
+  (isRelative_ ? ofSource_ : inLight_).XYZToLab(labs, labs);
+  return true;
+}
+
+void LinkProcesses::FromShown(ColorOut lab) const {
+  if (!isRelative_) {
+    inLight_.LabToXYZ(lab, lab);
+    onPaper_.XYZToLab(lab, lab);
+  }
+  TLabSpace::ClampLab(lab);
 }
 
 bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) const {

@@ -34,6 +34,11 @@ class LinkProcesses {
 
   // False when the process fails.
   bool SourceToLab(std::span<const double> device, ColorOut lab) const;
+  // Any number of colours as the source shows them, whatever prints them: relative ones on its paper or the
+  // ground that it prints on, absolute ones in the light. So white ink on a dark ground stays below 100, too.
+  bool ShowSource(std::span<const double> device, std::span<double> labs) const;
+  // To the Lab that SourceToLab tells.
+  void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
 
  private:
@@ -51,6 +56,7 @@ class LinkProcesses {
   TMap map_;
   TLabSpace onPaper_;   // of the destination
   TLabSpace ofSource_;  // on what the colours of the source refer to
+  TLabSpace inLight_;
 };
 
 // Finds the inks of the destination. Each thread has its own.

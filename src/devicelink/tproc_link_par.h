@@ -8,7 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "devicelink/black/b2a_black_settings.h"
 #include "devicelink/limits/clean_colors_settings.h"
 #include "process/tproc.h"
 #include "tqor/devicelink.h"
@@ -73,7 +72,6 @@ struct TProcLinkPar {
   TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   TQor::BlackGeneration blackMap = TQor::BlackGeneration::Separation;
   std::shared_ptr<const TProcLinkGCRPar> gcr;  // never null
-  B2ABlackSettings blackSettings;
   bool useB2A = true;
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   TQor::Resolution resolution{};
@@ -112,6 +110,10 @@ struct TProcLinkPar {
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;
+  // Whether colours that look alike get other inks when the source has another amount of black in them.
+  bool FollowsBlack() const;
+  // For spot inks over a process that process: its black is that of every job, whichever inks this has.
+  TProc& GetPressOfSource() const;
   // Also for a destination that may print with cyan, magenta and yellow alone.
   bool UsesBlackPointCompensation() const;
   // By the mask and the policy. All that finds or changes inks keeps to it.
