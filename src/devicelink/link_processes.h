@@ -21,6 +21,11 @@ class LinkProcesses {
   bool IsRelative() const { return isRelative_; }
   // Whether the profile's own table still tells which colours are printed, though the link tells their black.
   bool UsesTableForColours() const { return usesTableForColours_; }
+  // That of the link, and of all inks no more than the profile's own table prints for black.
+  const MostInk& GetMostInk() const { return mostInk_; }
+  // Whether there is to be other black than the destination finds: with more than four inks it doesn't
+  // listen.
+  bool ChangesBlack() const { return changesBlack_; }
   // What the destination is asked for, before any colour is known.
   const TMap& GetMap() const { return map_; }
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
@@ -41,10 +46,13 @@ class LinkProcesses {
 
   // To which the Labs of a process refer.
   std::optional<TLabSpace> FindWhite(TProc& proc, TQor::RenderingIntent intent) const;
+  double FindInkOfTable() const;
 
   const TProcLinkPar par_;
   const bool usesTableForColours_;
   const bool isRelative_;
+  MostInk mostInk_;
+  const bool changesBlack_;
   TMap map_;
   TLabSpace onPaper_;   // of the destination
   TLabSpace ofSource_;  // on what the colours of the source refer to

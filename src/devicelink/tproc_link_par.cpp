@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_refinement.h"
@@ -65,6 +66,11 @@ bool IsAppearanceMatch(RenderingIntent intent) {
 
 bool IsForImages(RenderingIntent intent) {
   return intent == RenderingIntent::Perceptual || intent == RenderingIntent::Saturation;
+}
+
+int MostInk::GetBytes() const {
+  constexpr double kRounding = 1e-6;
+  return std::isfinite(all) ? std::max(static_cast<int>(255 * all + kRounding), 1) : 0;
 }
 
 std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::shared_ptr<TProc> source,
@@ -164,6 +170,13 @@ bool TProcLinkPar::UsesBlackPointCompensation() const {
   const TProc& press = GetPressOfSource();
   const bool hasBlack = press.GetKInk() >= 0 || !press.IsInkDefined();
   return blackPointCompensation || (hasBlack && destination->IsCMYMask(inkMask));
+}
+
+MostInk TProcLinkPar::GetMostInk() const {
+  MostInk most{gcr->GetMostInk(), 1 - gcr->GetMaxK()};
+  if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
+  if (!destination->IsPrintProc()) most.all = std::numeric_limits<double>::infinity();
+  return most;
 }
 
 bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <string>
@@ -26,6 +28,21 @@ struct LinkEncoding {
   int inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
 
   bool operator==(const LinkEncoding&) const = default;
+};
+
+// How much ink the destination may print on a spot, where 1 is one solid.
+struct MostInk {
+  double all;  // of all inks together; infinite for any amount
+  double black;
+
+  // Of all in bytes, 255 for one solid; 0 for any amount.
+  int GetBytes() const;
+  // Lines and text in black alone keep it: the most goes down to that of rich colours with the amount of the
+  // other inks.
+  double GetBlackBeside(double others) const {
+    constexpr double kRich = 0.5;
+    return std::lerp(1.0, black, std::min(others / kRich, 1.0));
+  }
 };
 
 // Everything that a link does, and what it is called. Both processes are there, and belong to one library.
@@ -105,6 +122,8 @@ struct TProcLinkPar {
     return firstFourOnly ? destination->KeepToCmyk(limits) : limits;
   }
   bool MayPrint(std::size_t ink) const { return GetInkLimits().Allows(ink); }
+  // By the request and its set of black generation. Every way to ink keeps to it.
+  MostInk GetMostInk() const;
   // Whether a link with these settings does what the other ones ask for, whatever both are called.
   bool DoesTheSameAs(const TProcLinkPar& other) const;
 };

@@ -29,13 +29,14 @@ class Lazy {
 constexpr TQor::GamutMapping kAlongHue{1};
 enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 
-// The samples of a grid alone may miss a colour by several units. The distance stays what they tell where the
-// process prints in coarser steps.
+// The samples of a grid alone may miss a colour by several units.
 void Refine(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device, double& distance) {
-  constexpr double kReached = -0.1;
+  constexpr double kReached = 0.1, kStep = 1;  // some processes print in steps
   const auto print = [&method](auto values, auto labs) { return method.ToLab(values, labs); };
-  distance = std::max(distance, -RefineInks(print, lab, device));
-  if (distance >= kReached) distance = 0;
+  const bool isInside = distance >= -kReached;
+  double missed = RefineInks(print, lab, device);
+  if (isInside && missed > kStep) missed = RefineInksFromAfar(print, lab, device);
+  distance = missed <= (isInside ? kStep : kReached) ? 0 : -missed;
 }
 
 }  // namespace

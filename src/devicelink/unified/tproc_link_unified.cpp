@@ -74,7 +74,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
   return std::make_shared<UnifiedTables>(
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
-                              std::move(labToProc), par.isUserDefined ? 0 : par.maxCoverage * 255 / 100,
+                              std::move(labToProc), par.isUserDefined ? 0 : par.GetMostInk().GetBytes(),
                               InkReduction(par)});
 }
 
