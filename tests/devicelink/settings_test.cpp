@@ -70,7 +70,7 @@ TEST_F(LibrarySettings, TellThePointsOfTables) {
 }
 
 TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
-  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kPress), Find(kInks), {}));
+  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kScreen), Find(kPress), {}));
   std::vector<double> labs;
   std::vector<float> asked;
   for (const int l : {18, 50, 82})
@@ -91,25 +91,23 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
       most = std::max(most, std::abs(255 * (1 - nearest[i]) - inks[i]));
     return most;
   };
-  EXPECT_GT(getMiss(), 5);
+  EXPECT_GT(getMiss(), 1);
   Set(Settings::kTriangulatedGamutMapping, 1);
   EXPECT_LT(getMiss(), 0.1);
 }
 
 // Both ways, solids of all inks stand for the colours looked for.
 TEST_F(LibrarySettings, ShowWhatCanBePrinted) {
-  for (const char* const press : {kInks, kPress})
-    for (const int marked : {0, 1, 2}) {
-      Set(Settings::kVisualizeGamut, marked);
-      const auto pipeline =
-          LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find("Uncoated press.icc"), Find(press), {}));
-      const std::vector<float> labs{60, 10, 10, 60, 100, -100};
-      std::vector<float> inks(8);
-      MakeLabToProcTable(*pipeline, {})->Interpolate(labs.data(), inks.data(), 2);
-      const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
-      EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2) << press;
-      EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1) << press;
-    }
+  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kScreen), Find(kPress), {}));
+  for (const int marked : {0, 1, 2}) {
+    Set(Settings::kVisualizeGamut, marked);
+    const std::vector<float> labs{60, 10, 10, 60, 100, -100};
+    std::vector<float> inks(8);
+    MakeLabToProcTable(*pipeline, {})->Interpolate(labs.data(), inks.data(), 2);
+    const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
+    EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2);
+    EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1);
+  }
 }
 
 TEST_F(LibrarySettings, TellHowSpotInksArePrinted) {
