@@ -17,6 +17,9 @@ namespace Settings {
 // 0 by a grid of inks, 1 by shells from paper to the darkest colours; 2 lets the process do it, for single
 // colours of a strategy.
 inline constexpr Setting kConversionMode{"B2A", "b2aconversionmode", 0};
+// Not 0: images of links over Lab get no inks, but their Lab in the first three planes: L from 0, a and b as
+// signed bytes.
+inline constexpr Setting kDisableB2A{"B2A", "disableB2A", 0};
 // 1 prints all inks where a colour cannot be printed, 2 where it can.
 inline constexpr Setting kVisualizeGamut{"B2A", "visualizegamut", 0};
 // Not 0: colours far from those that can be printed are interpolated between others.

@@ -284,12 +284,11 @@ void UnifiedTables::ForgetPoints() const {
   points_->Forget(grid_.inksAhead);
 }
 
-bool UnifiedTables::Interpolate(Block& block) const {
+bool UnifiedTables::InterpolatePoints(Block& block) const {
   if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
   const std::shared_lock inUse(pointsMutex_);
   block.Sort(grid_.channels);
-  const LabToProcTable* const labToProc = settings_.labToProc.get();
-  float* const points = (labToProc ? block.points : block.outputs).data();
+  float* const points = (settings_.labToProc ? block.points : block.outputs).data();
   std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
   for (const auto& [combination, first, count] : block.runs) {
     std::size_t inks = 0;
@@ -300,7 +299,13 @@ bool UnifiedTables::Interpolate(Block& block) const {
                                  &block.pixels[first]))
       return false;
   }
-  if (labToProc) labToProc->Interpolate(points, block.outputs.data(), block.count);
+  return true;
+}
+
+bool UnifiedTables::Interpolate(Block& block) const {
+  if (!InterpolatePoints(block)) return false;
+  if (settings_.labToProc)
+    settings_.labToProc->Interpolate(block.points.data(), block.outputs.data(), block.count);
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
@@ -349,6 +354,9 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
   Block block(*this);
+  const bool keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
+  const std::vector<float>& values = keepsLab ? block.points : block.outputs;
+  const std::size_t width = values.size() / kBlock;
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
     const PartOfPixels part(pixels, first, std::min(first + kBlock, pixels.count));
     const auto& [in, inStep, out, outStep, count] = part.Get();
@@ -356,12 +364,13 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
     for (std::size_t ink = 0; ink < block.inks; ++ink)
       for (std::size_t i = 0; i < count; ++i)
         block.bytes[ink * kBlock + i] = fromCaller_[in[ink][static_cast<std::ptrdiff_t>(i) * inStep]];
-    if (!Interpolate(block)) return -1;
+    if (!(keepsLab ? InterpolatePoints(block) : Interpolate(block))) return -1;
 
     for (std::size_t ink = 0; ink < out.size(); ++ink) {
       if (!out[ink]) continue;
-      const float* value = &block.outputs[ink];
-      for (std::size_t i = 0; i < count; ++i, value += settings_.outputs)
+      constexpr float kNone = 0;
+      const float* value = ink < width ? &values[ink] : &kNone;
+      for (std::size_t i = 0; i < count; ++i, value += ink < width ? width : 0)
         out[ink][block.pixels[i] * outStep] =
             toCaller_[static_cast<std::uint8_t>(static_cast<int>(*value + 0.49))];
     }
