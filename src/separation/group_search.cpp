@@ -207,19 +207,26 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
     search.Refine(next);
     if (next.distance > best.distance + kSame) std::swap(best, next);
   }
+  const auto isPrinted = [&](const Answer& answer, bool isInsideSamples) {
+    return isInsideSamples && -answer.distance < kOfSamples;
+  };
   Answer spare{.distance = best.distance};
+  bool isSpareInside = false;
   for (const InkGroup& group : groups) {
-    if (-spare.distance < kMet || search.KeepsHue()) break;
+    if (search.KeepsHue() || isPrinted(best, isInside) || -spare.distance < kMet) break;
     if (!group.isSpare || !search.Ask(group, -spare.distance, next)) continue;
+    const bool isNextInside = next.distance >= 0;
     search.Refine(next);
-    if (next.distance > spare.distance + kSame) std::swap(spare, next);
+    if (!(next.distance > spare.distance + kSame)) continue;
+    std::swap(spare, next);
+    isSpareInside = isNextInside;
   }
   if (spare.group) {
     const auto distance = search.GoOnFrom(best, spare, device);
     if (!distance) spare.group->spread(spare.values, device);
-    return NearestInks{distance.value_or(spare.distance), -spare.distance < kMet};
+    return NearestInks{distance.value_or(spare.distance), isPrinted(spare, isSpareInside)};
   }
   if (best.distance == kNothing) return std::nullopt;
   search.Print(ungrouped, best, device);
-  return NearestInks{best.distance, isInside && -best.distance < kOfSamples};
+  return NearestInks{best.distance, isPrinted(best, isInside)};
 }

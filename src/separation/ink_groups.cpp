@@ -52,11 +52,12 @@ std::vector<Palette> FindPalettes(const TXYZ2DevMethod& process, int black) {
     if (std::any_of(known.begin(), inks, isPart)) continue;
     Palette palette{.colours = inks->printed, .solids = inks->solid};
     if (std::erase(palette.colours, black) > 0) palette.black = black;
-    palette.grey = Holds(palette.colours, cmy) ? cmy : FindDarkeners(process, palette.colours);
-    if (palette.black >= 0)
+    if (palette.black >= 0) {
       palette.darkeners = {black};
-    else if (palette.colours.size() >= cmy.size())
-      palette.darkeners = palette.grey;
+      palette.grey = Holds(palette.colours, cmy) ? cmy : FindDarkeners(process, palette.colours);
+    } else if (palette.colours.size() >= cmy.size()) {
+      palette.darkeners = FindDarkeners(process, palette.colours);
+    }
     palettes.push_back(std::move(palette));
   }
   return palettes;
@@ -72,6 +73,25 @@ struct Part {
   int CountValues() const { return !palette->darkeners.empty() + (inks.first >= 0) + (inks.second >= 0); }
 };
 
+// Every two of up to three colours, also on the solid of the third.
+std::vector<McPrimaryCombination> AllCombinations(std::span<const int> colours) {
+  switch (colours.size()) {
+    case 0:
+      return {{}};
+    case 1:
+      return {{colours[0]}};
+    case 2:
+      return {{colours[0], colours[1]}};
+    default:
+      return {{colours[0], colours[1]},
+              {colours[0], colours[2]},
+              {colours[1], colours[2]},
+              {colours[0], colours[1], colours[2]},
+              {colours[0], colours[2], colours[1]},
+              {colours[1], colours[2], colours[0]}};
+  }
+}
+
 // Neighbours among all inks come first, as far as they are known together: each pair has its own part of the
 // gamut. Those of single palettes print what is left.
 std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<const Palette> palettes) {
@@ -83,12 +103,6 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
     if (ink != black && std::ranges::any_of(palettes, hasCompany)) colours.push_back(ink);
   }
   std::vector<Part> parts;
-  const auto isThere = [&](const McPrimaryCombination& inks, const Palette& palette) {
-    return std::ranges::any_of(parts, [&](const Part& part) {
-      return part.inks == inks && part.palette->black == palette.black &&
-             part.palette->solids == palette.solids;
-    });
-  };
   for (const auto& inks : MakeCombinations(process, black, colours)) {
     if (black < 0 && inks.first < 0) break;
     std::vector printed{inks.first, inks.second, inks.solid};
@@ -100,9 +114,13 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
       parts.push_back({inks, &*found, false});
   }
   const bool areSpare = !parts.empty();
-  for (const Palette& palette : palettes)
-    for (const auto& inks : MakeCombinations(process, palette.black, palette.colours))
-      if (!isThere(inks, palette)) parts.push_back({inks, &palette, areSpare});
+  for (const Palette& palette : palettes) {
+    constexpr std::size_t kFew = 3;
+    const auto all = palette.colours.size() <= kFew
+                         ? AllCombinations(palette.colours)
+                         : MakeCombinations(process, palette.black, palette.colours);
+    for (const auto& inks : all) parts.push_back({inks, &palette, areSpare});
+  }
   return parts;
 }
 
@@ -225,8 +243,8 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
       if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.isSpare);
   std::vector<int> ungrouped, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
-    const bool isUsed =
-        std::ranges::any_of(groups, [&](const InkGroup& group) { return Holds(group.inks, ink); });
+    const bool isUsed = std::ranges::any_of(
+        groups, [&](const InkGroup& group) { return !group.isSpare && Holds(group.inks, ink); });
     if (ink != black || isUsed) (isUsed ? others : ungrouped).push_back(ink);
   }
 

@@ -121,6 +121,7 @@ Amounts PrintSingleColours(const Job& job) {
 Amounts PrintByUnifiedLink(const Job& job) {
   TQor::ProcLinkPar request = job.Request();
   request.unified = true;
+  request.unifiedMode = TQor::UnifiedMode::DeviceValues;  // proofs have the other one
   return PrintScreen(job, request);
 }
 
@@ -134,11 +135,11 @@ Amounts PrintRefined(const Job& job) {
   return PrintScreen(job, request);
 }
 
-// More inks than a table takes together.
+// More inks than this library has one table for.
 Amounts PrintSpotInks(const Job& job) {
-  const auto inks = FindInks(job.library, {"Cyan", "Magenta", "Yellow", "Black", "Brick"});
+  const auto inks = FindInks(job.library, {"Black", "Brick", "Petrol"});
   char name[256];
-  const auto source = TQor_ProcNew(job.library, inks, 3, "Spot inks", name, sizeof name, nullptr, true);
+  const auto source = TQor_ProcNew(job.library, inks, 0, "Spot inks", name, sizeof name, nullptr, true);
   return PrintImage(job, source, job.Request());
 }
 
@@ -237,6 +238,8 @@ class InkLimits : public testing::TestWithParam<Row> {};
 TEST_P(InkLimits, HoldOnEveryRoad) {
   const auto& [name, make, stored, limits] = GetParam();
   const SampleCopy sample;
+  const fs::path settings = sample.root / "w/cmn/qor.cfg";
+  ASSERT_TRUE(SaveFile(settings, ReadFile(settings).value() + "[plfac]\nnrcorrectinks=2\n"));
   const auto library = TQor_Init(sample.root.string());
   const Process press = make ? make(library) : TQor_ProcDBNew(library, stored);
   ASSERT_TRUE(press);
