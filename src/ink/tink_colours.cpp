@@ -97,7 +97,8 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   TProc::FromXYZPar par{.map = &map,
                         .illuminant = IsIlluminantIndependent() ? options.illuminant : nullptr,
                         .resolution = options.resolution,
-                        .prefersProfileTable = true,
+                        // A table has a mapping of its own.
+                        .prefersProfileTable = options.gamutMapping <= TQor::GamutMapping::Default,
                         .limits = proc->KeepToPolicy(options.cmykPolicy, options.limits)};
   const bool isRelative = IsRelativeToPaper(options.intent);
   const Colour colour = isRelative ? GetLabValue(par.illuminant, nullptr, RelativeTo::paper, options.intent)

@@ -83,6 +83,15 @@ TEST_F(InkColours, GivesWhatPrintsItOnAProcess) {
     EXPECT_THAT(back, AreNear({60, 10, 20}, 1));
   }
   EXPECT_FALSE(NewInk("lab", {90, 90, -90})->GetValue(press, {})->isInGamut);
+
+  // The profile's own table knows no other mapping.
+  const TProc::FromLabOptions mapped{.gamutMapping = TQor::GamutMapping{1}};
+  std::vector<double> expected(4);
+  ASSERT_EQ(
+      library_->GetProcFac()->MakeProc(press)->FromLab(std::vector<double>{50, 95, 60}, expected, {}, mapped),
+      0);
+  EXPECT_THAT(NewInk("lab", {50, 95, 60})->GetValue(press, mapped)->values,
+              Pointwise(DoubleNear(1e-3), expected));
 }
 
 TEST_F(InkColours, TellsWhyAProcessGivesNothing) {
