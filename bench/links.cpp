@@ -1,6 +1,6 @@
 // Device links between two presses: how fast they convert a photograph, against the interpolation alone in
-// the same loop, with spot inks, against the same photograph without them, and how fast tables are made,
-// against the same link of Little CMS.
+// the same loop, with spot inks, photographs and noise, against links without them, and how fast tables are
+// made, against the same link of Little CMS.
 //
 // Prints a line for each case: its name, millions of pixels or vertices a second of both, their ratio. Little
 // CMS makes its table on one thread; its speed counts the vertices of ours.
@@ -8,6 +8,7 @@
 #include <lcms2.h>
 
 #include <cmath>
+#include <random>
 #include <string>
 
 #include "devicelink/table/link_table.h"
@@ -42,13 +43,8 @@ struct Bench : Separations {
                    [&] { TQor::ParallelFor(interpolate, static_cast<std::int32_t>(count), 8 * 4096); });
   }
 
-  // Beside the same photograph without the spot inks.
+  // Four process inks and two spot inks, beside an ordinary link of the same process inks.
   void MeasureUnifiedLink(const Comparison& comparison, const std::string& threads) {
-    Planes planes = MakePhotographWithSpots(), printed = MakePlanes(4, planes[0].size());
-    const std::size_t count = planes[0].size();
-    const auto in = GetStarts<const std::uint8_t>(planes);
-    const auto out = GetStarts<std::uint8_t>(printed);
-
     const auto processes = library->GetProcFac();
     const auto source = processes->MakeUnifiedProc(
         {.inks = {GetInk("process", "Cyan"), GetInk("process", "Magenta"), GetInk("process", "Yellow"),
@@ -60,12 +56,24 @@ struct Bench : Separations {
         "dorvu", source, processes->MakeProc(kDestination), {.unified = true});
     Require(link && link->MakeAcceleration() == 0, "The unified link cannot be made.");
     const auto fourInks = MakeLink(kSource, kDestination);
-    const auto convert = [&](const auto& with) {
-      Require(TQor_ProcLinkConvert(with, in.data(), 1, out.data(), 1, static_cast<int>(count)) == 0,
-              "The photograph cannot be converted.");
-    };
-    comparison.Run(("with spot inks, " + threads).c_str(), count, [&] { convert(link); },
-                   [&] { convert(fourInks); });
+
+    Planes photograph = MakePhotographWithSpots(), printed = MakePlanes(4, photograph[0].size()),
+           noise = MakePlanes(6, photograph[0].size());
+    std::mt19937 random(1);
+    for (auto& plane : noise)
+      for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
+    const auto out = GetStarts<std::uint8_t>(printed);
+    for (auto& [name, image] : {std::pair<const char*, Planes&>("with spot inks, ", photograph),
+                                {"noise over six inks, ", noise}}) {
+      const auto in = GetStarts<const std::uint8_t>(image);
+      const auto convert = [&](const auto& with) {
+        Require(
+            TQor_ProcLinkConvert(with, in.data(), 1, out.data(), 1, static_cast<int>(image[0].size())) == 0,
+            "The image cannot be converted.");
+      };
+      comparison.Run((name + threads).c_str(), static_cast<double>(image[0].size()), [&] { convert(link); },
+                     [&] { convert(fourInks); });
+    }
   }
 
   void MeasureTable(const Comparison& comparison) {

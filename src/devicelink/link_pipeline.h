@@ -43,6 +43,7 @@ class LinkPipeline {
   static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par);
   ~LinkPipeline();
 
+  const LinkProcesses& GetProcesses() const;
   // Whether more than one thread may convert at once.
   bool IsParallel() const;
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
@@ -57,8 +58,9 @@ class LinkPipeline {
   using PrintSample =
       std::function<bool(ColorIn lab, double black, std::span<double> destination, double* difference)>;
   PrintSample MakePrintSample() const;
-  // Whether that black counts.
-  bool FollowsBlack() const;
+  // The same for a colour of which nothing is known but the Lab that the source shows.
+  using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination, double* difference)>;
+  ShownSample MakeShownSample() const;
 
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing
   // when that has no black.

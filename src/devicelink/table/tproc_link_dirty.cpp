@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cmath>
 
 #include "devicelink/limits/ink_reduction.h"
@@ -49,7 +50,8 @@ class GroupConverter : public LinkConverter {
         encoding_(par.encoding),
         curves_(par.encoding),
         reduction_(par),
-        mostInk_(par.maxCoverage * 255 / 100),
+        mostInk_(par.GetMostInk().GetBytes()),
+        isLimited_(mostInk_ > 0 || par.GetMostInk().black < 1),
         isOnGround_(par.source->GetWFC() != nullptr) {
     const LinkEncoding& encoding = par.encoding;
     auto& tables = together_.tables;
@@ -109,7 +111,7 @@ class GroupConverter : public LinkConverter {
     if (!isAlways(kWhole))
       if (const int result = PrintGroups(chunk, printed, next, within, hidden); result != 0) return result;
     if (!isAlways(0)) PrintTogether(chunk, shares, printed, next);
-    if (mostInk_ > 0) ReduceInks(printed.planes, chunk.count);
+    if (isLimited_) ReduceInks(printed.planes, chunk.count);
     for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
       if (chunk.out[ink]) Copy(printed.planes[ink], 1, chunk.out[ink], chunk.outStep, chunk.count);
     return 0;
@@ -209,7 +211,7 @@ class GroupConverter : public LinkConverter {
     std::vector<int> inks(planes.size());
     for (std::size_t i = 0; i < count; ++i) {
       for (std::size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = 255 - toFree_[planes[ink][i]];
-      if (!reduction_.Apply(inks, mostInk_)) continue;
+      if (!reduction_.Apply(inks, mostInk_ > 0 ? mostInk_ : INT_MAX)) continue;
       for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink][i] = fromFree_[255 - inks[ink]];
     }
   }
@@ -220,6 +222,7 @@ class GroupConverter : public LinkConverter {
   const EncodingCurves curves_;
   const InkReduction reduction_;
   const int mostInk_;  // on a spot, 255 for one solid; 0 for any amount
+  const bool isLimited_;
   const bool isOnGround_;
   int lowest_, highest_;  // of no ink and solid in the source
   // How much of the paper an ink leaves free, and back.

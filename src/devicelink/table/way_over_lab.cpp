@@ -40,8 +40,8 @@ WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeli
       destination_(*par.destination),
       pipeline_(std::move(pipeline)),
       pointsOfInks_(pointsOfInks),
-      inputsOfLab_(kLab + pipeline_->FollowsBlack()),
-      pointsOfLab_(pipeline_->FollowsBlack() ? kPointsWithBlack : kPoints) {}
+      inputsOfLab_(kLab + par.FollowsBlack()),
+      pointsOfLab_(par.FollowsBlack() ? kPointsWithBlack : kPoints) {}
 
 std::size_t WayOverLab::CountVertices() const {
   return Power(pointsOfInks_, source_.GetNrInks()) + CountPrinted();

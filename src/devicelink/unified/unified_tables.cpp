@@ -7,6 +7,7 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/numeric/bytes.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/parallel/parallel_for.h"
 
@@ -228,13 +229,16 @@ bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
 struct UnifiedTables::Block {
   explicit Block(const UnifiedTables& tables)
       : inks(tables.grid_.channels.size()),
-        bytes(inks * kBlock),
+        bytes((inks + tables.settings_.outputs) * kBlock),
         combinations(kBlock),
         pixels(kBlock),
         counts(tables.tables_.size()),
         points(kBlock * tables.colours_.valuesPerPoint),
         outputs(kBlock * tables.settings_.outputs) {
     for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kBlock]);
+    for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
+      printed.push_back(&bytes[(inks + ink) * kBlock]);
+    std::iota(pixels.begin(), pixels.end(), 0);
   }
 
   // Finds the inks of each pixel and lists pixels with the same ones together.
@@ -243,6 +247,7 @@ struct UnifiedTables::Block {
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
+  std::vector<std::uint8_t*> printed;       // in the order of the list
   std::vector<std::uint16_t> combinations;
   std::vector<std::uint32_t> pixels;
   struct Run {
@@ -284,12 +289,32 @@ void UnifiedTables::ForgetPoints() const {
   points_->Forget(grid_.inksAhead);
 }
 
-bool UnifiedTables::Interpolate(Block& block) const {
+bool UnifiedTables::Prepare() const {
+  std::call_once(isPrepared_, [this] {
+    const std::size_t inks = grid_.channels.size();
+    const auto toLab = [&](std::span<const double> colours, std::span<float> labs) {
+      const auto convert = [&](int first, int end) {
+        std::vector<double> device((end - first) * inks);
+        for (std::size_t i = 0; i < device.size(); ++i)
+          device[i / inks * inks + grid_.channels[i % inks]] = colours[first * inks + i];
+        return colours_.makeSample()(device, labs.subspan(3 * first, 3 * (end - first))) ? 0 : -1;
+      };
+      const int count = static_cast<int>(labs.size() / 3),
+                atOnce = colours_.isParallel ? kPointsPerStep : count;
+      return TQor::ParallelFor(convert, count, atOnce) == 0;
+    };
+    if (settings_.labToProc)
+      products_ = InkProducts::Make(static_cast<int>(grid_.inksAhead),
+                                    static_cast<int>(inks - grid_.inksAhead), toLab);
+  });
+  return true;
+}
+
+bool UnifiedTables::InterpolatePoints(Block& block) const {
   if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
   const std::shared_lock inUse(pointsMutex_);
   block.Sort(grid_.channels);
-  const LabToProcTable* const labToProc = settings_.labToProc.get();
-  float* const points = (labToProc ? block.points : block.outputs).data();
+  float* const points = (settings_.labToProc ? block.points : block.outputs).data();
   std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
   for (const auto& [combination, first, count] : block.runs) {
     std::size_t inks = 0;
@@ -300,7 +325,19 @@ bool UnifiedTables::Interpolate(Block& block) const {
                                  &block.pixels[first]))
       return false;
   }
-  if (labToProc) labToProc->Interpolate(points, block.outputs.data(), block.count);
+  return true;
+}
+
+bool UnifiedTables::Interpolate(Block& block) const {
+  if (products_) {
+    std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
+    std::ranges::transform(grid_.channels, planes.begin(), [&](int ink) { return block.planes[ink]; });
+    products_->Interpolate(planes.data(), block.count, block.points.data());
+  } else if (!InterpolatePoints(block)) {
+    return false;
+  }
+  if (settings_.labToProc)
+    settings_.labToProc->Interpolate(block.points.data(), block.outputs.data(), block.count);
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
@@ -332,6 +369,7 @@ void UnifiedTables::KeepLimit(std::span<float> outputs) const {
 }
 
 std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {
+  Prepare();
   Block block(*this);
   const std::size_t inks = block.inks, outputs = settings_.outputs, count = colours.size() / inks;
   std::vector<float> converted(count * outputs);
@@ -354,16 +392,16 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
     const auto& [in, inStep, out, outStep, count] = part.Get();
     block.count = count;
     for (std::size_t ink = 0; ink < block.inks; ++ink)
-      for (std::size_t i = 0; i < count; ++i)
-        block.bytes[ink * kBlock + i] = fromCaller_[in[ink][static_cast<std::ptrdiff_t>(i) * inStep]];
+      LookUpBytes(in[ink], inStep, &block.bytes[ink * kBlock], 1, count, fromCaller_);
     if (!Interpolate(block)) return -1;
 
+    SeparateAmounts(block.outputs.data(), static_cast<int>(out.size()), count, block.printed.data());
     for (std::size_t ink = 0; ink < out.size(); ++ink) {
-      if (!out[ink]) continue;
-      const float* value = &block.outputs[ink];
-      for (std::size_t i = 0; i < count; ++i, value += settings_.outputs)
-        out[ink][block.pixels[i] * outStep] =
-            toCaller_[static_cast<std::uint8_t>(static_cast<int>(*value + 0.49))];
+      const std::uint8_t* const printed = block.printed[ink];
+      if (out[ink] && products_)
+        LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);
+      else if (out[ink])
+        for (std::size_t i = 0; i < count; ++i) out[ink][block.pixels[i] * outStep] = toCaller_[printed[i]];
     }
   }
   return 0;

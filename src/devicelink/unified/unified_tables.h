@@ -18,6 +18,7 @@
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/gradations.h"
+#include "platform/numeric/ink_products.h"
 #include "platform/numeric/link_tables.h"
 
 class LabToProcTable;
@@ -48,9 +49,10 @@ struct PointColours {
   bool isParallel;                     // whether more than one thread may ask at once
 };
 
-// What a unified link converts images with. A combination of inks gets its table when a pixel first has it,
-// and each point of the grid is calculated once for all tables. Noisy images meet millions of them: what was
-// not calculated ahead is forgotten when it takes too much memory.
+// What a unified link converts images with. Labs of process inks under one or two spot inks are products of
+// what both do. Others are interpolated between points: a combination of inks gets its table when a pixel
+// first has it, and each point of the grid is calculated once for all tables. Noisy images meet millions of
+// them: what was not calculated ahead is forgotten when it takes too much memory.
 class UnifiedTables : public LinkConverter {
  public:
   struct Settings {
@@ -66,6 +68,7 @@ class UnifiedTables : public LinkConverter {
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
   ~UnifiedTables() override;
 
+  bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
 
   // Before the first conversion.
@@ -106,6 +109,7 @@ class UnifiedTables : public LinkConverter {
   void KeepLimit(std::span<float> outputs) const;
   // False when a point fails.
   bool Interpolate(Block& block) const;
+  bool InterpolatePoints(Block& block) const;
 
   const UnifiedGrid grid_;
   const PointColours colours_;
@@ -113,6 +117,9 @@ class UnifiedTables : public LinkConverter {
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
+
+  mutable std::once_flag isPrepared_;
+  mutable std::unique_ptr<const InkProducts> products_;
 
   std::unique_ptr<SharedBuffer> points_;
   // Shared by all who use points, and taken alone by who forgets them.

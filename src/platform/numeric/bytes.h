@@ -15,6 +15,9 @@ constexpr std::uint8_t mul(std::uint8_t a, std::uint8_t b) {
 void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
                  std::size_t count, const std::uint8_t* table);
 
+// Amounts from 0 to 255 of so many inks side by side, rounded, as a plane of bytes for each ink.
+void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uint8_t* const* planes);
+
 // Multiplies a plane into the accumulated one: acc = from[mul(to[acc], to[in])]. Where a pixel has a weight
 // w, the new value replaces the product in part: from[mul(mul(to[acc], to[in]), 255 - w) + mul(w, to[in])].
 // Weights are one byte for each pixel, without gaps, or null.

@@ -79,6 +79,24 @@ void PassBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
   Map(table).Pass(in, inStep, out, outStep, count);
 }
 
+void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uint8_t* const* planes) {
+  constexpr float kRounding = 0.49f;
+  const hn::ScalableTag<float> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::uint8_t, decltype(d)> d8;
+  std::size_t p = 0;
+  for (; inks == 4 && p + hn::Lanes(d) <= count; p += hn::Lanes(d)) {
+    hn::Vec<decltype(d)> ink[4];
+    hn::LoadInterleaved4(d, amounts + 4 * p, ink[0], ink[1], ink[2], ink[3]);
+    for (int i = 0; i < 4; ++i)
+      hn::StoreU(hn::DemoteTo(d8, hn::ConvertTo(dInt, hn::Add(ink[i], hn::Set(d, kRounding)))), d8,
+                 planes[i] + p);
+  }
+  for (; p < count; ++p)
+    for (int i = 0; i < inks; ++i)
+      planes[i][p] = static_cast<std::uint8_t>(static_cast<int>(amounts[p * inks + i] + kRounding));
+}
+
 #if HWY_TARGET != HWY_SCALAR
 
 // Whole vectors of planes without gaps, whose maps are exclusive ors. The number of pixels that it has done.
@@ -167,6 +185,7 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace {
 HWY_EXPORT(PassBytes);
+HWY_EXPORT(SeparateAmounts);
 HWY_EXPORT(BlendMul);
 HWY_EXPORT(MixCorners);
 
@@ -184,6 +203,10 @@ void Blend(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std
 void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
                  std::size_t count, const std::uint8_t* table) {
   HWY_DYNAMIC_DISPATCH(PassBytes)(in, inStep, out, outStep, static_cast<std::ptrdiff_t>(count), table);
+}
+
+void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uint8_t* const* planes) {
+  HWY_DYNAMIC_DISPATCH(SeparateAmounts)(amounts, inks, count, planes);
 }
 
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,

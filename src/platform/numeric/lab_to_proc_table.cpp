@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/numeric/corners.h"
-
 namespace {
 
 // How many colours one call of a Lab-to-device function gets: enough to keep all cores busy.
@@ -22,7 +20,7 @@ LabToProcTable::LabToProcTable(int outputs, int stepL, int stepA, int stepB, int
     stride *= axes_[i].entries;
   }
   // Colours are mixed from four values at a time: some follow the last entry.
-  const std::size_t values = std::size_t{stride} * outputs, more = InFours(1) - 1;
+  const std::size_t values = std::size_t{stride} * outputs, more = 3;
   values_ = std::make_unique_for_overwrite<float[]>(values + more);
   std::fill_n(&values_[values], more, 0.0f);
 }
@@ -140,27 +138,4 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
       InterpolateRow(alongL, corners, shares, rowAt(ia, ib), mixed);
     }
   return 0;
-}
-
-void LabToProcTable::Interpolate(const float* lab, float* out, std::size_t count) const {
-  const std::uint64_t steps[] = {axes_[0].stride, axes_[1].stride, axes_[2].stride};
-  ColourBlock block;
-  for (std::size_t size; count > 0; count -= size, lab += 3 * size) {
-    size = std::min(count, ColourBlock::kColours);
-    for (int i = 0; i < 3; ++i) {
-      const float start = axes_[i].start, part = 1.0f / axes_[i].step, last = axes_[i].entries - 1;
-      for (std::size_t p = 0; p < size; ++p) {
-        const float place = std::min(std::max(0.0f, (lab[3 * p + i] - start) * part), last);
-        const std::int32_t cell = place;
-        const std::int32_t distance = (place - cell) * ColourBlock::kWhole;
-        block.positions[i][p] = ColourBlock::MakePosition(distance, cell * steps[i]);
-      }
-    }
-    FindCorners(3, steps, size, block);
-    for (std::size_t p = 0; p < size; ++p, out += outputs_) {
-      const float* corners[4];
-      for (int k = 0; k < 4; ++k) corners[k] = &values_[block.corners[k][p] * outputs_];
-      MixColour(block, p, 3, corners, outputs_, out);
-    }
-  }
 }

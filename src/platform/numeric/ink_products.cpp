@@ -1,0 +1,194 @@
+#include "platform/numeric/ink_products.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <optional>
+#include <random>
+
+#include <Eigen/Dense>
+
+namespace {
+
+using Eigen::MatrixXd;
+using Device = std::vector<double>;  // 1 for no ink, 0 for solid
+
+// The square root of a value of XYZ: between the light that spot inks let through, of which sums are right,
+// and the scale of Lab, on which process inks run evenly.
+double RootOf(double labScale) {
+  constexpr double kDark = 6 / 29.0;
+  const double light = labScale > kDark ? std::pow(labScale, 3) : (116 * labScale - 16) * 27 / 24389;
+  return std::sqrt(std::max(light, 0.0));
+}
+
+// All combinations of the levels, the last ink fastest.
+std::vector<Device> Combine(int inks, const Device& levels) {
+  std::vector<Device> all{{}};
+  for (int ink = 0; ink < inks; ++ink) {
+    std::vector<Device> longer;
+    for (const Device& colour : all)
+      for (const double level : levels) {
+        longer.push_back(colour);
+        longer.back().push_back(level);
+      }
+    all = std::move(longer);
+  }
+  return all;
+}
+
+// Device from 128 on lie one 256th further than they tell, so that the solid comes to the last point.
+Device LevelsOf(int cells) {
+  Device levels;
+  for (int point = 0; point <= cells; ++point) {
+    const int place = 256 / cells * point;
+    levels.push_back(1 - (place < 128 ? place : place > 128 ? place - 1 : 127.5) / 255);
+  }
+  return levels;
+}
+
+// Paper and colours of one ink and more.
+std::vector<Device> ListColours(int inks, int count) {
+  std::mt19937 random(1);
+  std::vector<Device> colours(count, Device(inks, 1.0));
+  for (int i = 1; i < count; ++i)
+    for (int k = 0; k <= i % inks; ++k) {
+      double& ink = colours[i][random() % inks];
+      ink = random() % 256 / 255.0;
+    }
+  return colours;
+}
+
+}  // namespace
+
+// Finds the factors.
+class InkProducts::Fit {
+ public:
+  Fit(int processInks, int spotInks, const DeviceToLab& toLab)
+      : toLab_(toLab),
+        colours_(ListColours(processInks, kColours)),
+        process_(Combine(processInks, LevelsOf(kProcessCells))),
+        spots_(Combine(spotInks, LevelsOf(kSpotCells))) {}
+
+  bool Run(InkProducts& products);
+
+ private:
+  static constexpr int kColours = 400, kMostGrounds = 6;
+
+  // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
+  MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
+  MatrixXd Weigh(MatrixXd rows) const { return weights_.asDiagonal() * rows; }
+  static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
+  std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
+
+  const DeviceToLab& toLab_;
+  const std::vector<Device> colours_, process_, spots_;
+  Eigen::VectorXd weights_;
+};
+
+MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
+                                    const std::vector<Device>& spots) const {
+  Device inks;
+  for (const Device& beneath : process)
+    for (const Device& above : spots) {
+      inks.insert(inks.end(), beneath.begin(), beneath.end());
+      inks.insert(inks.end(), above.begin(), above.end());
+    }
+  std::vector<float> labs(3 * process.size() * spots.size());
+  if (!toLab_(inks, labs)) return {};
+  MatrixXd roots(process.size(), 3 * spots.size());
+  for (std::size_t i = 0; i < labs.size(); i += 3) {
+    const double y = (labs[i] + 16) / 116, scale[] = {y + labs[i + 1] / 500, y, y - labs[i + 2] / 200};
+    for (std::size_t c = 0; c < 3; ++c)
+      roots(i / 3 / spots.size(), i % (3 * spots.size()) + c) = RootOf(scale[c]);
+  }
+  return roots;
+}
+
+// The process colours under some of the spot colours, beside a constant.
+MatrixXd InkProducts::Fit::Choose(const MatrixXd& roots, const std::vector<int>& spots) {
+  MatrixXd chosen = MatrixXd::Ones(roots.rows(), 1 + 3 * spots.size());
+  for (std::size_t i = 0; i < spots.size(); ++i)
+    chosen.middleCols(1 + 3 * i, 3) = roots.middleCols(3 * spots[i], 3);
+  return chosen;
+}
+
+MatrixXd OrthogonalOf(const MatrixXd& columns) {
+  return Eigen::HouseholderQR<MatrixXd>(columns).householderQ() *
+         MatrixXd::Identity(columns.rows(), columns.cols());
+}
+
+// Those that tell most about what all others make of the process colours, beginning with none.
+std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots) const {
+  std::vector<int> found{0};
+  const MatrixXd weighed = Weigh(roots);
+  while (found.size() < kMostGrounds) {
+    const MatrixXd known = OrthogonalOf(Weigh(Choose(roots, found)));
+    const MatrixXd unknown = weighed - known * (known.transpose() * weighed);
+    int worst = 0;
+    const auto missedBy = [&](int spot) { return unknown.middleCols(3 * spot, 3).squaredNorm(); };
+    for (int spot = 1; spot < roots.cols() / 3; ++spot)
+      if (missedBy(spot) > missedBy(worst)) worst = spot;
+    found.push_back(worst);
+  }
+  return found;
+}
+
+bool InkProducts::Fit::Run(InkProducts& products) {
+  const auto samples = Combine(static_cast<int>(spots_[0].size()), {1, 0.75, 0.5, 0.25, 0});
+  const MatrixXd roots = GetRoots(colours_, samples);
+  if (roots.size() == 0) return false;
+  // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
+  constexpr double kLeast = 0.05, kOfPaper = 10;
+  weights_ = roots.col(1).cwiseMax(kLeast).array().pow(-1 / 3.0);
+  weights_(0) *= kOfPaper;
+
+  // Of what the typical spot colours tell, the factors are the most that so many numbers can keep.
+  const auto typical = FindTypicalSpots(roots);
+  const MatrixXd known = Weigh(Choose(roots, typical)), basis = OrthogonalOf(known);
+  const Eigen::BDCSVD<MatrixXd> most(basis.transpose() * Weigh(roots), Eigen::ComputeThinU);
+  MatrixXd factors = basis * most.matrixU().leftCols(kFactors);
+  MatrixXd toFactors = known.completeOrthogonalDecomposition().solve(factors);
+  // A whole of 2^14 lets shares of the whole come back as they are.
+  constexpr double kWhole = 1 << 14, kMostFactor = 32767;
+  const MatrixXd plain = weights_.cwiseInverse().asDiagonal() * factors;
+  for (int i = 0; i < kFactors; ++i) {
+    const double scale = kWhole / (1.1 * plain.col(i).cwiseAbs().maxCoeff());
+    factors.col(i) *= scale;
+    toFactors.col(i) *= scale;
+  }
+
+  std::vector<Device> grounds;
+  std::vector<int> all;
+  for (const int spot : typical) {
+    all.push_back(static_cast<int>(grounds.size()));
+    grounds.push_back(samples[spot]);
+  }
+  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(colours_, spots_);
+  if (ofProcess.size() == 0 || ofSpots.size() == 0) return false;
+  const MatrixXd process = Choose(ofProcess, all) * toFactors;
+  const MatrixXd spots = factors.completeOrthogonalDecomposition().solve(Weigh(ofSpots));
+  const double scale = kMostFactor / spots.cwiseAbs().maxCoeff();
+  products.scale_ = static_cast<float>(1 / scale);
+
+  const auto round = [](double value, double most) {
+    return static_cast<std::int16_t>(std::lround(std::clamp(value, -most, most)));
+  };
+  products.process_.resize(process_.size());
+  products.spots_.resize(spots_.size());
+  for (int i = 0; i < kFactors; ++i) {
+    for (std::size_t k = 0; k < process_.size(); ++k)
+      products.process_[k].values[i] = round(process(k, i), kWhole);
+    for (std::size_t k = 0; k < spots_.size(); ++k)
+      for (int c = 0; c < 3; ++c)
+        products.spots_[k][c].values[i] = round(spots(i, 3 * k + c) * scale, kMostFactor);
+  }
+  return true;
+}
+
+std::unique_ptr<const InkProducts> InkProducts::Make(int processInks, int spotInks,
+                                                     const DeviceToLab& toLab) {
+  if (processInks < 1 || processInks > kMostProcessInks || spotInks < 1 || spotInks > kMostSpotInks)
+    return nullptr;
+  auto products = std::unique_ptr<InkProducts>(new InkProducts(processInks, spotInks));
+  return Fit(processInks, spotInks, toLab).Run(*products) ? std::move(products) : nullptr;
+}

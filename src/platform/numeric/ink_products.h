@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+// The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
+// beneath: the square root of each value of XYZ is a sum of products, one factor for the process inks and one
+// for the spot inks. So two small tables know what one over all inks would need a hundred times their room
+// for.
+class InkProducts {
+ public:
+  static constexpr int kMostProcessInks = 4, kMostSpotInks = 2;
+
+  // Any number of colours, each by the device values of its inks, process inks first. False when one fails.
+  using DeviceToLab = std::function<bool(std::span<const double> device, std::span<float> labs)>;
+
+  // Null when a colour fails, and for inks whose colours are no such sums.
+  static std::unique_ptr<const InkProducts> Make(int processInks, int spotInks, const DeviceToLab& toLab);
+
+  // Of neighbouring pixels, from a plane for each ink: 0 for no ink, 255 for solid.
+  void Interpolate(const std::uint8_t* const* planes, std::size_t count, float* labs) const;
+
+ private:
+  InkProducts(int processInks, int spotInks) : processInks_(processInks), spotInks_(spotInks) {}
+
+  friend struct InkProductsKernel;
+  class Fit;
+
+  static constexpr int kFactors = 16;
+  struct alignas(32) Factors {
+    std::int16_t values[kFactors];
+  };
+  // Grids have so many cells on each ink, of 16 and 8 bytes.
+  static constexpr int kProcessCells = 16, kSpotCells = 32;
+
+  const int processInks_, spotInks_;
+  std::vector<Factors> process_;               // the last ink moves fastest
+  std::vector<std::array<Factors, 3>> spots_;  // for X, Y and Z
+  float scale_ = 1;                            // of the sums
+};

@@ -1,0 +1,235 @@
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "platform/numeric/ink_products.h"
+
+// The kernel keeps vectors in arrays, which those of variable length do not allow.
+#define HWY_DISABLED_TARGETS (HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "platform/numeric/ink_products_simd.cpp"
+#include "hwy/foreach_target.h"
+// After foreach_target.h, which includes this file once for every instruction set.
+#include "hwy/highway.h"
+// After highway.h.
+#include "platform/numeric/cell_corners-inl.h"
+
+#ifndef TQOR_INK_PRODUCTS_ONCE
+#define TQOR_INK_PRODUCTS_ONCE
+
+// Pixels on their way: FindCorners places them on the grids, SumProducts mixes the factors there and
+// multiplies them, ToLab makes colours of the sums.
+struct InkProductsKernel {
+  static constexpr std::size_t kBlock = 256;
+  static constexpr int kFactors = InkProducts::kFactors;
+  template <int inks>
+  struct Corners {
+    alignas(64) std::uint32_t numbers[inks + 1][kBlock];
+    alignas(64) std::int16_t shares[inks + 1][kBlock];  // in 32768ths, but for the whole, which is 32767
+  };
+
+  const InkProducts& table;
+  Corners<InkProducts::kMostProcessInks> process;
+  Corners<InkProducts::kMostSpotInks> spots;
+  alignas(64) std::int32_t sums[kBlock][4];  // of X, Y and Z, and 0
+  alignas(64) std::uint8_t bytes[kBlock];
+
+  explicit InkProductsKernel(const InkProducts& table) : table(table) {}
+  const std::int16_t* ProcessFactors(std::uint32_t number) const { return table.process_[number].values; }
+  const std::int16_t* SpotFactors(std::uint32_t number) const { return table.spots_[number][0].values; }
+  int GetProcessInks() const { return table.processInks_; }
+  int GetSpotInks() const { return table.spotInks_; }
+  float GetScale() const { return table.scale_; }
+  static constexpr int kProcessCells = InkProducts::kProcessCells, kSpotCells = InkProducts::kSpotCells;
+};
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace {
+namespace HWY_NAMESPACE {
+
+namespace hn = hwy::HWY_NAMESPACE;
+using Kernel = InkProductsKernel;
+
+template <int inks, int cells, class Corners>
+void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& corners) {
+  const hn::ScalableTag<std::uint32_t> d;
+  const hn::Rebind<std::uint8_t, decltype(d)> d8;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::int16_t, decltype(d)> d16;
+  using Vector = hn::Vec<decltype(d)>;
+  constexpr int kBits = std::countr_zero(256u / cells);  // of a byte within its cell
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    Vector keys[inks], first = hn::Zero(d);
+    std::uint32_t step = 1;
+    for (int ink = inks; ink-- > 0; step *= cells + 1) {
+      const Vector byte = hn::PromoteTo(d, hn::LoadU(d8, planes[ink] + p));
+      const Vector place = hn::Add(byte, hn::ShiftRight<7>(byte));  // from 0 to 256
+      const Vector distance = hn::And(place, hn::Set(d, (1u << kBits) - 1));
+      first = hn::Add(first, hn::Mul(hn::ShiftRight<kBits>(place), hn::Set(d, step)));
+      keys[ink] = hn::Or(hn::ShiftLeft<32 - kBits>(distance), hn::Set(d, step));
+    }
+    ForEachCorner(first, keys, [&](int k, Vector number, Vector share) HWY_ATTR {
+      hn::Store(number, d, corners.numbers[k] + p);
+      hn::Store(hn::DemoteTo(d16, hn::BitCast(dInt, hn::ShiftRight<1>(share))), d16, corners.shares[k] + p);
+    });
+  }
+}
+
+#if HWY_TARGET == HWY_SCALAR
+
+template <int processInks, int spotInks>
+void SumProducts(std::size_t count, Kernel& block) {
+  const auto part = [](int value, int share) { return (value * share + (1 << 14)) >> 15; };
+  for (std::size_t p = 0; p < count; ++p) {
+    std::fill_n(block.sums[p], 4, 0);
+    for (int i = 0; i < Kernel::kFactors; ++i) {
+      int factor = 0;
+      for (int k = 0; k <= processInks; ++k)
+        factor += part(block.ProcessFactors(block.process.numbers[k][p])[i], block.process.shares[k][p]);
+      for (int k = 0; k <= spotInks; ++k)
+        for (int c = 0; c < 3; ++c)
+          block.sums[p][c] += part(factor, block.spots.shares[k][p]) *
+                              block.SpotFactors(block.spots.numbers[k][p])[c * Kernel::kFactors + i];
+    }
+  }
+}
+
+#else
+
+// Each half of a vector of eight has a part of the sums.
+template <class V>
+HWY_INLINE void StoreColour(V xyz, std::int32_t* sums) {
+  const hn::DFromV<V> d;
+  if constexpr (hn::MaxLanes(d) == 8) {
+    const hn::Half<decltype(d)> half;
+    hn::Store(hn::Add(hn::LowerHalf(half, xyz), hn::UpperHalf(half, xyz)), half, sums);
+  } else {
+    hn::Store(xyz, d, sums);
+  }
+}
+
+template <int processInks, int spotInks>
+void SumProducts(std::size_t count, Kernel& block) {
+  const hn::CappedTag<std::int16_t, Kernel::kFactors> d;
+  const hn::RepartitionToWide<decltype(d)> d32;
+  const hn::RepartitionToWide<decltype(d32)> d64;
+  using Sum = hn::Vec<decltype(d32)>;
+  for (std::size_t p = 0; p < count; ++p) {
+    Sum sums[3] = {hn::Zero(d32), hn::Zero(d32), hn::Zero(d32)}, rests[3] = {sums[0], sums[0], sums[0]};
+    for (int i = 0; i < Kernel::kFactors; i += hn::MaxLanes(d)) {
+      const auto partOf = [&](int k) HWY_ATTR {
+        return hn::MulFixedPoint15(hn::Load(d, block.ProcessFactors(block.process.numbers[k][p]) + i),
+                                   hn::Set(d, block.process.shares[k][p]));
+      };
+      auto factors = partOf(0);
+      for (int k = 1; k <= processInks; ++k) factors = hn::Add(factors, partOf(k));
+      for (int k = 0; k <= spotInks; ++k) {
+        const std::int16_t* const others = block.SpotFactors(block.spots.numbers[k][p]) + i;
+        const auto part = hn::MulFixedPoint15(factors, hn::Set(d, block.spots.shares[k][p]));
+        for (int c = 0; c < 3; ++c)
+          sums[c] = hn::ReorderWidenMulAccumulate(d32, part, hn::Load(d, others + c * Kernel::kFactors),
+                                                  sums[c], rests[c]);
+      }
+    }
+    for (int c = 0; c < 3; ++c) sums[c] = hn::Add(sums[c], rests[c]);
+    // Adds the lanes of all three together.
+    const auto fold = [=](Sum a, Sum b) HWY_ATTR {
+      return hn::BitCast(d64, hn::Add(hn::InterleaveLower(d32, a, b), hn::InterleaveUpper(d32, a, b)));
+    };
+    const auto xy = fold(sums[0], sums[1]), z = fold(sums[2], hn::Zero(d32));
+    const Sum xyz = hn::Add(hn::BitCast(d32, hn::InterleaveLower(d64, xy, z)),
+                            hn::BitCast(d32, hn::InterleaveUpper(d64, xy, z)));
+    StoreColour(xyz, block.sums[p]);
+  }
+}
+
+#endif
+
+// From the square root of a value of XYZ to what Lab is made of: its cube root, or a line for dark colours.
+template <class D, class V>
+HWY_INLINE V ToLabScale(D d, V root) {
+  const hn::Rebind<std::int32_t, D> dInt;
+  constexpr float kDark = 0.094107f;  // root of 216 / 24389
+  const V light = hn::Max(root, hn::Set(d, kDark));
+  // Newton's way to 1 / cube root, from a guess that divides the exponent by three.
+  const auto exponent =
+      hn::ConvertTo(dInt, hn::Mul(hn::ConvertTo(d, hn::BitCast(dInt, light)), hn::Set(d, 1 / 3.0f)));
+  V inverse = hn::BitCast(d, hn::Sub(hn::Set(dInt, 0x54A2FA8C), exponent));
+  for (int i = 0; i < 3; ++i) {
+    const V cube = hn::Mul(hn::Mul(inverse, inverse), hn::Mul(inverse, light));
+    inverse = hn::Mul(inverse, hn::Sub(hn::Set(d, 4 / 3.0f), hn::Mul(cube, hn::Set(d, 1 / 3.0f))));
+  }
+  const V line =
+      hn::Add(hn::Mul(hn::Mul(root, root), hn::Set(d, 24389 / 27.0f / 116)), hn::Set(d, 16 / 116.0f));
+  return hn::IfThenElse(hn::Lt(root, light), line, hn::Mul(light, inverse));
+}
+
+void ToLab(std::size_t count, const Kernel& block, float* labs) {
+  const hn::ScalableTag<float> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const auto scale = hn::Set(d, block.GetScale());
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    hn::Vec<decltype(dInt)> x, y, z, none;
+    hn::LoadInterleaved4(dInt, block.sums[p], x, y, z, none);
+    const auto toScale = [&](auto sum) HWY_ATTR {
+      return ToLabScale(d, hn::Max(hn::Mul(hn::ConvertTo(d, sum), scale), hn::Zero(d)));
+    };
+    const auto fx = toScale(x), fy = toScale(y), fz = toScale(z);
+    const auto l = hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16));
+    const auto a = hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), b = hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200));
+    if (p + hn::Lanes(d) <= count) {
+      hn::StoreInterleaved3(l, a, b, d, labs + 3 * p);
+    } else {
+      HWY_ALIGN float rest[3 * hn::MaxLanes(d)];
+      hn::StoreInterleaved3(l, a, b, d, rest);
+      std::copy_n(rest, 3 * (count - p), labs + 3 * p);
+    }
+  }
+}
+
+template <int processInks, int spotInks>
+void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kernel& block, float* labs) {
+  FindCorners<processInks, Kernel::kProcessCells>(planes, count, block.process);
+  FindCorners<spotInks, Kernel::kSpotCells>(planes + processInks, count, block.spots);
+  SumProducts<processInks, spotInks>(count, block);
+  ToLab(count, block, labs);
+}
+
+void Interpolate(const std::uint8_t* const* planes, std::size_t count, Kernel& block, float* labs) {
+  constexpr decltype(&InterpolateBlock<1, 1>) byInks[][2] = {
+      {InterpolateBlock<1, 1>, InterpolateBlock<1, 2>},
+      {InterpolateBlock<2, 1>, InterpolateBlock<2, 2>},
+      {InterpolateBlock<3, 1>, InterpolateBlock<3, 2>},
+      {InterpolateBlock<4, 1>, InterpolateBlock<4, 2>}};
+  byInks[block.GetProcessInks() - 1][block.GetSpotInks() - 1](planes, count, block, labs);
+}
+
+}  // namespace HWY_NAMESPACE
+}  // namespace
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace {
+HWY_EXPORT(Interpolate);
+}
+
+void InkProducts::Interpolate(const std::uint8_t* const* planes, std::size_t count, float* labs) const {
+  constexpr std::size_t kBlock = InkProductsKernel::kBlock;
+  constexpr int kMostInks = kMostProcessInks + kMostSpotInks;
+  InkProductsKernel block(*this);
+  std::uint8_t copies[kMostInks][kBlock];
+  const std::uint8_t* inks[kMostInks];
+  for (std::size_t first = 0, size; first < count; first += size) {
+    size = std::min(count - first, kBlock);
+    for (int ink = 0; ink < processInks_ + spotInks_; ++ink) {
+      inks[ink] = planes[ink] + first;
+      if (size == kBlock) continue;
+      // The kernel reads whole vectors.
+      std::memset(copies[ink], 0, kBlock);
+      inks[ink] = static_cast<const std::uint8_t*>(std::memcpy(copies[ink], inks[ink], size));
+    }
+    HWY_DYNAMIC_DISPATCH(Interpolate)(inks, size, block, labs + 3 * first);
+  }
+}
+#endif

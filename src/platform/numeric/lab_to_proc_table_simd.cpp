@@ -1,0 +1,117 @@
+#include <algorithm>
+
+#include "platform/numeric/lab_to_proc_table.h"
+
+// The kernel keeps vectors in arrays, which those of variable length do not allow.
+#define HWY_DISABLED_TARGETS (HWY_SVE | HWY_SVE2 | HWY_SVE_256 | HWY_SVE2_128 | HWY_RVV)
+#undef HWY_TARGET_INCLUDE
+#define HWY_TARGET_INCLUDE "platform/numeric/lab_to_proc_table_simd.cpp"
+#include "hwy/foreach_target.h"
+// After foreach_target.h, which includes this file once for every instruction set.
+#include "hwy/highway.h"
+// After highway.h.
+#include "platform/numeric/cell_corners-inl.h"
+
+#ifndef TQOR_LAB_TO_PROC_ONCE
+#define TQOR_LAB_TO_PROC_ONCE
+namespace {
+
+constexpr std::size_t kBlock = 256;
+
+struct LabGrid {
+  struct Axis {
+    float start, perEntry, last;
+    std::uint32_t step;
+  } axes[3];
+  const float* values;
+  std::size_t outputs;
+};
+
+struct LabCorners {
+  alignas(64) std::uint32_t numbers[4][kBlock];
+  alignas(64) float shares[4][kBlock];
+};
+
+}  // namespace
+#endif
+
+HWY_BEFORE_NAMESPACE();
+namespace {
+namespace HWY_NAMESPACE {
+
+namespace hn = hwy::HWY_NAMESPACE;
+
+void FindCorners(const LabGrid& grid, const float* labs, std::size_t count, LabCorners& corners) {
+  const hn::ScalableTag<float> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::uint32_t, decltype(d)> dNumber;
+  using Numbers = hn::Vec<decltype(dNumber)>;
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    hn::Vec<decltype(d)> lab[3];
+    hn::LoadInterleaved3(d, labs + 3 * p, lab[0], lab[1], lab[2]);
+    Numbers keys[3], first = hn::Zero(dNumber);
+    for (int i = 0; i < 3; ++i) {
+      const auto& axis = grid.axes[i];
+      auto place = hn::Mul(hn::Sub(lab[i], hn::Set(d, axis.start)), hn::Set(d, axis.perEntry));
+      place = hn::Min(hn::IfThenElseZero(hn::Gt(place, hn::Zero(d)), place), hn::Set(d, axis.last));
+      const auto cell = hn::ConvertTo(dInt, place);
+      const auto distance = hn::Mul(hn::Sub(place, hn::ConvertTo(d, cell)), hn::Set(d, 0x10000));
+      const Numbers step = hn::Set(dNumber, axis.step);
+      first = hn::Add(first, hn::Mul(hn::BitCast(dNumber, cell), step));
+      keys[i] = hn::Or(hn::ShiftLeft<16>(hn::BitCast(dNumber, hn::ConvertTo(dInt, distance))), step);
+    }
+    ForEachCorner(first, keys, [&](int k, Numbers number, Numbers share) HWY_ATTR {
+      hn::Store(number, dNumber, corners.numbers[k] + p);
+      const auto parts = hn::ConvertTo(d, hn::BitCast(dInt, share));
+      hn::Store(hn::Mul(parts, hn::Set(d, 1 / 65536.0f)), d, corners.shares[k] + p);
+    });
+  }
+}
+
+void Interpolate(const LabGrid& grid, const float* labs, std::size_t count, float* out) {
+  const hn::CappedTag<float, 4> d;
+  const std::size_t outputs = grid.outputs;
+  LabCorners corners;
+  FindCorners(grid, labs, count, corners);
+  for (std::size_t p = 0; p < count; ++p)
+    for (std::size_t j = 0; j < outputs; j += hn::Lanes(d)) {
+      const auto partOf = [&](int k) HWY_ATTR {
+        return hn::Mul(hn::LoadU(d, grid.values + corners.numbers[k][p] * outputs + j),
+                       hn::Set(d, corners.shares[k][p]));
+      };
+      const auto sum = hn::Add(hn::Add(hn::Add(partOf(0), partOf(1)), partOf(2)), partOf(3));
+      // What is too much the next colour overwrites.
+      const std::size_t place = p * outputs + j, room = count * outputs - place;
+      if (room >= hn::Lanes(d)) {
+        hn::StoreU(sum, d, out + place);
+      } else {
+        HWY_ALIGN float rest[4];
+        hn::Store(sum, d, rest);
+        std::copy_n(rest, room, out + place);
+      }
+    }
+}
+
+}  // namespace HWY_NAMESPACE
+}  // namespace
+HWY_AFTER_NAMESPACE();
+
+#if HWY_ONCE
+namespace {
+HWY_EXPORT(Interpolate);
+}
+
+void LabToProcTable::Interpolate(const float* lab, float* out, std::size_t count) const {
+  LabGrid grid{{}, values_.get(), static_cast<std::size_t>(outputs_)};
+  for (int i = 0; i < 3; ++i)
+    grid.axes[i] = {static_cast<float>(axes_[i].start), 1.0f / axes_[i].step,
+                    static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
+  float copy[3 * kBlock];
+  for (std::size_t size; count > 0; count -= size, lab += 3 * size, out += size * outputs_) {
+    size = std::min(count, kBlock);
+    // Whole vectors are read.
+    if (size < kBlock) std::fill(std::copy_n(lab, 3 * size, copy), std::end(copy), 0.0f);
+    HWY_DYNAMIC_DISPATCH(Interpolate)(grid, size < kBlock ? copy : lab, size, out);
+  }
+}
+#endif
