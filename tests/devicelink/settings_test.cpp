@@ -14,6 +14,7 @@
 #include "process/tprocfac.h"
 #include "support/press_tints.h"
 #include "support/sample_library.h"
+#include "tqor/devicelink.h"
 #include "tqor/library.h"
 
 namespace {
@@ -94,6 +95,29 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
   EXPECT_GT(getMiss(), 1);
   Set(Settings::kTriangulatedGamutMapping, 1);
   EXPECT_LT(getMiss(), 0.1);
+}
+
+TEST_F(LibrarySettings, LeaveImagesOfUnifiedLinksInLab) {
+  const auto inks = library->GetInkDatabase();
+  const auto source = library->GetProcFac()->MakeUnifiedProc(
+      {.inks = {inks->NewInkByName("process", "Cyan"), inks->NewInkByName("ClassicColors", "Orange")},
+       .base = Find(kPress)});
+  const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", source, Find(kPress), {.unified = true});
+  ASSERT_TRUE(link);
+  const std::array<std::uint8_t, 2> cyan{255, 0};
+  std::array<std::uint8_t, 4> printed;
+  const auto convert = [&] {
+    printed.fill(7);
+    return TQor_ProcLinkConvertAligned(link, cyan.data(), 2, printed.data(), 4, 1);
+  };
+  ASSERT_EQ(convert(), 0);
+  EXPECT_GT(printed[0], 250);
+  Set(Settings::kDisableB2A, 1);
+  ASSERT_EQ(convert(), 0);
+  std::array<double, 3> lab;
+  ASSERT_EQ(source->ToLab(std::vector<double>{0, 1}, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(static_cast<std::int8_t>(printed[i]), lab[i], 1.5);
+  EXPECT_EQ(printed[3], 0);
 }
 
 // Both ways, solids of all inks stand for the colours looked for.

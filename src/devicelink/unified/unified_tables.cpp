@@ -243,7 +243,10 @@ struct UnifiedTables::Block {
 
   // Finds the inks of each pixel and lists pixels with the same ones together.
   void Sort(const std::vector<int>& channels);
+  // Takes Lab for the amounts of the first three inks, where points hold it.
+  void ShowLab();
 
+  bool keepsLab = false;
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
@@ -280,6 +283,15 @@ void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
   }
   for (std::size_t i = 0; i < count; ++i) pixels[counts[combinations[i]]++] = static_cast<std::uint32_t>(i);
   for (const Run& run : runs) counts[run.combination] = 0;
+}
+
+void UnifiedTables::Block::ShowLab() {
+  constexpr std::size_t kValues = 3;
+  const std::size_t inksOut = printed.size();
+  std::ranges::fill(outputs, 0);
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t k = 0; k < std::min(kValues, inksOut); ++k)
+      outputs[i * inksOut + k] = static_cast<std::uint8_t>(std::lround(points[i * kValues + k]));
 }
 
 void UnifiedTables::ForgetPoints() const {
@@ -336,6 +348,10 @@ bool UnifiedTables::Interpolate(Block& block) const {
   } else if (!InterpolatePoints(block)) {
     return false;
   }
+  if (block.keepsLab) {
+    block.ShowLab();
+    return true;
+  }
   if (settings_.labToProc)
     settings_.labToProc->Interpolate(block.points.data(), block.outputs.data(), block.count);
 
@@ -387,6 +403,7 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
   Block block(*this);
+  block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
     const PartOfPixels part(pixels, first, std::min(first + kBlock, pixels.count));
     const auto& [in, inStep, out, outStep, count] = part.Get();
