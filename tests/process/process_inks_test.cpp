@@ -9,7 +9,7 @@ const auto library = std::make_shared<TLibrary>("", "");
 std::shared_ptr<TProc> PressWith(const std::vector<const char*>& inks) {
   const auto press = std::make_shared<FilterPress>(library, static_cast<int>(inks.size()));
   std::vector<TQor::InkInfo> names;
-  for (const char* const ink : inks) names.emplace_back("", ink);
+  for (const char* const ink : inks) names.emplace_back("process", ink);
   press->SetInks(names);
   return press;
 }
