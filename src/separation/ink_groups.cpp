@@ -228,6 +228,7 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
   const auto palettes = FindPalettes(process, black);
   const auto parts = FindParts(process, black, palettes);
   std::vector<InkGroup> groups;
+  // Only neighbours on paper and on solid black are there in any case.
   const auto add = [&](const Part& part, InkGroup::Spread spread, double spare) {
     const bool isNeeded = part.IsOnPaper() && part.spare == 0;
     if (!isNeeded && !StandsOut(process, groups, part.CountValues(), spread)) return;
@@ -250,7 +251,7 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
       add(part, OnBlackOf(part, mostSolids), part.spare);
   if (mostSolids > kUsual)
     for (const Part& part : parts)
-      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), 1);
+      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), kAnyGain);
 
   for (InkGroup& group : groups)
     for (const int ink : ungrouped) {
