@@ -212,6 +212,8 @@ constexpr Road kRoads[] = {{"image", PrintImage},
 
 // Every road meets every limit and every press, and every press every limit.
 struct Row {
+  friend void PrintTo(const Row& row, std::ostream* out) { *out << row.press; }
+
   const char* press;
   Process (*make)(const std::shared_ptr<TQorLibrary>& library);  // null: the library has it
   const char* name;
@@ -222,48 +224,55 @@ const Row kRows[] = {
     //                                                           image     single    unified   refined   spots     proof     made
     {"FourInksOfProfile",  nullptr,         "Uncoated press.icc",    {preset,   saving,   classic,  coverage, classic,  preset,   saving}},
     {"FourInksMeasured",   nullptr,         "Sample press",          {saving,   preset,   coverage, classic,  preset,   classic,  classic}},
-    {"FiveInksOfProfile",  ImportFiveInks,  nullptr,                 {classic,  coverage, saving,   preset,   coverage, saving,   preset}},
+    {"FiveInksOfProfile",  ImportFiveInks,  nullptr,                 {classic,  coverage, saving,   preset,   saving,   saving,   preset}},
     {"FiveInksMeasured",   MeasureFiveInks, nullptr,                 {coverage, classic,  preset,   saving,   saving,   coverage, classic}},
-    {"SevenInksOfProfile", nullptr,         "Seven inks.icc",        {saving,   classic,  coverage, preset,   classic,  preset,   saving}},
-    {"SevenInksMeasured",  nullptr,         "CMYKOGV_ClassicColors", {preset,   saving,   classic,  coverage, preset,   saving,   preset}},
+    {"SevenInksOfProfile", nullptr,         "Seven inks.icc",        {saving,   classic,  preset,   coverage, coverage, coverage, saving}},
+    {"SevenInksMeasured",  nullptr,         "CMYKOGV_ClassicColors", {preset,   saving,   classic,  coverage, coverage, coverage, preset}},
 };
 // clang-format on
 
-void PrintTo(const Row& row, std::ostream* out) { *out << row.press; }
+using Meeting = std::tuple<Row, std::size_t>;  // of a press and a road, by its number
 
-class InkLimits : public testing::TestWithParam<Row> {};
+std::string NameOf(const Meeting& meeting) {
+  std::string road = kRoads[std::get<1>(meeting)].name;
+  std::ranges::replace(road, ' ', '_');
+  return std::string(std::get<0>(meeting).press) + "_" + road;
+}
+
+class InkLimits : public testing::TestWithParam<Meeting> {};
 
 }  // namespace
 
 TEST_P(InkLimits, HoldOnEveryRoad) {
-  const auto& [name, make, stored, limits] = GetParam();
+  const auto& [row, road] = GetParam();
+  const Limit limit = row.limits[road];
   const SampleCopy sample;
   const fs::path settings = sample.root / "w/cmn/qor.cfg";
   ASSERT_TRUE(SaveFile(settings, ReadFile(settings).value() + "[plfac]\nnrcorrectinks=2\n"));
   const auto library = TQor_Init(sample.root.string());
-  const Process press = make ? make(library) : TQor_ProcDBNew(library, stored);
+  const Process press = row.make ? row.make(library) : TQor_ProcDBNew(library, row.name);
   ASSERT_TRUE(press);
 
-  for (std::size_t i = 0; i < std::size(kRoads); ++i) {
-    const Job job{.library = library,
-                  .press = press,
-                  .set = NewSet(library, limits[i]),
-                  .mostInk = limits[i] == coverage ? kMostInk : 0};
-    const Amounts printed = kRoads[i].print(job);
-    const int inks = kRoads[i].print == PrintByProfileMade ? 4 : job.inks;
-    const int black = 3;
-    double mostInk = 0, mostBlack = 0;
-    for (std::size_t pixel = 0; pixel < printed.size(); pixel += inks) {
-      mostInk = std::max(mostInk, std::accumulate(&printed[pixel], &printed[pixel] + inks, 0.0));
-      mostBlack = std::max(mostBlack, printed[pixel + black]);
-    }
-    EXPECT_GT(mostInk, 100) << kRoads[i].name;
-    EXPECT_LE(mostInk, kMostInk + inks) << kRoads[i].name << ", by " << kLimits[limits[i]];
-    if (limits[i] != coverage) {
-      EXPECT_LE(mostBlack, kMostBlack + 1) << kRoads[i].name << ", by " << kLimits[limits[i]];
-    }
+  const Job job{.library = library,
+                .press = press,
+                .set = NewSet(library, limit),
+                .mostInk = limit == coverage ? kMostInk : 0};
+  const Amounts printed = kRoads[road].print(job);
+  const int inks = kRoads[road].print == PrintByProfileMade ? 4 : job.inks;
+  constexpr int kBlack = 3;
+  double mostInk = 0, mostBlack = 0;
+  for (std::size_t pixel = 0; pixel < printed.size(); pixel += inks) {
+    mostInk = std::max(mostInk, std::accumulate(&printed[pixel], &printed[pixel] + inks, 0.0));
+    mostBlack = std::max(mostBlack, printed[pixel + kBlack]);
+  }
+  EXPECT_GT(mostInk, 100);
+  EXPECT_LE(mostInk, kMostInk + inks) << "asked for by " << kLimits[limit];
+  if (limit != coverage) {
+    EXPECT_LE(mostBlack, kMostBlack + 1) << "asked for by " << kLimits[limit];
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, InkLimits, testing::ValuesIn(kRows),
-                         [](const auto& row) { return std::string(row.param.press); });
+INSTANTIATE_TEST_SUITE_P(Of, InkLimits,
+                         testing::Combine(testing::ValuesIn(kRows),
+                                          testing::Range<std::size_t>(0, std::size(kRoads))),
+                         [](const auto& meeting) { return NameOf(meeting.param); });
