@@ -193,6 +193,7 @@ class TInkDatabase : public TQorObj {
   bool CachedCloudBookHasLocalChanges(std::string_view book) const;
   bool CachedCloudInkHasLocalChanges(std::string_view book, std::string_view ink) const;
   bool CachedCloudBookSetHasEditRights(std::string_view book, bool rights);
+  bool SetUsedToBeCloud(std::string_view book);
   // These ask the repository: hold no lock. Messages go with failures.
   using CancelFunction = std::function<bool(int percent)>;  // true stops
   bool BookIsUpToDateWithCloud(std::string_view book) const;
