@@ -1,5 +1,6 @@
-// Large ink books against their documents alone, the search for inks of a colour, and the colours of inks
-// printed over each other on all threads against one.
+// Large ink books against their documents alone, the search for inks of a colour, the colours of inks printed
+// over each other on all threads against one, and the inverse of a profile of seven inks against one of four,
+// and against its own table.
 //
 // Prints a line for each case: its name, millions of inks or colours a second of the engine and of the peer,
 // their ratio.
@@ -15,6 +16,8 @@
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "measure.h"
+#include "platform/icc/iccprofile.h"
+#include "process/tproc_iccdev.h"
 #include "support/sample_library.h"
 
 namespace {
@@ -91,6 +94,32 @@ void MeasureColours(const Comparison& comparison, const std::shared_ptr<TLibrary
   measureModel("by technique", TQor::OverprintModel::Generic);
 }
 
+void MeasureInverse(const Comparison& comparison, const std::shared_ptr<TLibrary>& library) {
+  constexpr int kColours = 10'000;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyL(10, 95), anyChroma(-60, 60);
+  std::vector<double> labs;
+  for (int i = 0; i < kColours; ++i)
+    labs.insert(labs.end(), {anyL(random), anyChroma(random), anyChroma(random)});
+  const auto open = [&](const char* name) {
+    const TICCDeviceProf profile(SampleLibrary() / "r/icc" / name);
+    return std::make_shared<TProcICCDev>(library, profile.GetProfile());
+  };
+  const auto findInks = [&](TProc& proc, int count, bool byTable) {
+    std::vector<double> device(static_cast<std::size_t>(count) * proc.GetNrInks());
+    const TProc::FromLabOptions options{.prefersProfileTable = byTable};
+    if (proc.FromLab(std::span(labs).first(3 * count), device, {}, options) != 0) std::abort();
+  };
+  const char *const seven = "Seven inks.icc", *const four = "ISOCoated_v2_eci.icc";
+  comparison.Run(
+      "inverses of seven inks", 1, [&] { findInks(*open(seven), 1, false); },
+      [&] { findInks(*open(four), 1, false); });
+  const auto profile = open(seven);
+  comparison.Run(
+      "colours by the inverse", kColours, [&] { findInks(*profile, kColours, false); },
+      [&] { findInks(*profile, kColours, true); });
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -103,4 +132,5 @@ int main(int argc, char** argv) {
   MeasureBooks(comparison, library);
   MeasureSearch(comparison, library);
   MeasureColours(comparison, library);
+  MeasureInverse(comparison, library);
 }

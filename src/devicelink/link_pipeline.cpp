@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 
 #include "devicelink/black/classic_black.h"
 #include "devicelink/black/pure_black.h"
@@ -23,39 +22,8 @@ using TQor::BlackGeneration;
 
 namespace {
 
-// From 1 for a colour of black alone to 0, when the other inks have more than a tint. Spot inks under the
-// black don't count.
-double ShareOfBlackAlone(std::span<const double> device, const TProc& source) {
-  constexpr double kTint = 0.3;
-  double squares = 0;
-  for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    if (ink != source.GetKInk() && !(source.IsUnifiedProc() && !source.IsInkUsable(ink)))
-      squares += (1 - device[ink]) * (1 - device[ink]);
-  return std::max(0.0, 1 - std::sqrt(squares) / kTint);
-}
-
 bool IsBlackAlone(std::span<const double> device, int black) {
   return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
-}
-
-// What the table of a profile prints for black: its press takes no more. In solids.
-double MostInkOfTable(const LinkProcesses& processes) {
-  std::vector<double> device(processes.GetPar().destination->GetNrInks(), 0.0);
-  std::array<double, 3> black{};
-  LinkSeparation(processes).FindPrintedColour(black, device);
-  return std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
-}
-
-// In solids; nothing for any amount of any ink.
-std::optional<double> MostInkOf(const LinkProcesses& processes) {
-  const TProcLinkPar& par = processes.GetPar();
-  if (!par.destination->IsPrintProc()) return std::nullopt;
-  auto most = ClassicBlack::GetMostInk(par);
-  for (int ink = 0; ink < par.destination->GetNrInks() && !most; ++ink)
-    if (!par.MayPrint(ink)) most = par.destination->GetNrInks();
-  double limit = par.maxCoverage / 100.0;
-  if (limit <= 0 && processes.UsesTableForColours()) limit = MostInkOfTable(processes);
-  return limit > 0 ? std::min(limit, most.value_or(limit)) : most;
 }
 
 // What becomes of colours that are printed with black alone.
@@ -70,7 +38,11 @@ BlackAlone BlackAloneOf(const LinkProcesses& processes) {
   const int black = par.destination->GetKInk();
   if (par.source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
   if (par.destination->GetNrInks() >= 4 && !par.MayPrint(black)) return BlackAlone::replaced;
-  return par.blackMap == BlackGeneration::SamePure ? BlackAlone::kept : BlackAlone::asAny;
+  // Ink is saved in rich colours.
+  const bool savesInk = par.gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving && !par.gcr->IsEmpty();
+  const bool isKept =
+      par.blackMap == BlackGeneration::SamePure || (savesInk && par.source == par.destination);
+  return isKept ? BlackAlone::kept : BlackAlone::asAny;
 }
 
 // Null when the link has none, and for one that was made for other inks.
@@ -106,6 +78,9 @@ struct LinkPipeline::Stages {
   double groundUnderBlack = 0;
 
   std::unique_ptr<const TSmoothBlackGCR> inkSaver{};
+  // What the destination prints already is only changed to save ink. Tables of more inks need colours
+  // instead.
+  bool isPrinted = false;
   std::unique_ptr<const ClassicBlack> classicBlack{};
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
@@ -121,7 +96,7 @@ struct LinkPipeline::Stages {
   std::shared_ptr<const TProcLinkRefinement> refinement{};
   std::optional<ColorCleaner> cleaner{};
   // Nothing comes after it.
-  std::optional<CoverageLimit> limit{};
+  std::optional<LimitedInks> limit{};
 };
 
 // One thread's way through the stages. The first ones are used already while the others are made.
@@ -130,6 +105,7 @@ class LinkPipeline::Conversion {
   explicit Conversion(const Stages& stages)
       : stages_(stages),
         separation_(*stages.processes),
+        besideBlack_(*stages.GetPar().source),
         colour_(stages.GetPar().source->GetNrInks()),
         black_(stages.GetPar().destination->GetNrInks()) {}
 
@@ -141,16 +117,19 @@ class LinkPipeline::Conversion {
 
   // Without clean colours and whatever the limit.
   bool Print(std::span<const double> source, std::span<double> destination) {
-    // What the destination prints already is only separated anew.
-    const bool isPrinted = stages_.inkSaver && stages_.GetPar().source == stages_.GetPar().destination;
-    if (!isPrinted && !PrintSource(source, destination)) return false;
-    return Refine(isPrinted ? source : destination, destination);
+    if (!stages_.isPrinted && !PrintSource(source, destination)) return false;
+    return Refine(stages_.isPrinted ? source : destination, destination);
   }
 
   bool FindColour(std::span<const double> source, ColorOut lab) {
     std::ranges::copy(source, colour_.begin());
     if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
     return FindLab(colour_, lab);
+  }
+
+  // By the Lab that FindLab tells.
+  bool ConvertLab(ColorIn lab, std::span<double> destination) {
+    return PrintLab(lab, {}, destination) && Refine(destination, destination) && KeepLimit(destination);
   }
 
   bool ConvertLab(ColorIn lab, double black, std::span<double> destination) {
@@ -165,16 +144,18 @@ class LinkPipeline::Conversion {
   // The Lab on the paper that a colour of the source is to have.
   bool FindLab(std::span<const double> source, ColorOut lab) const {
     if (!stages_.processes->SourceToLab(source, lab)) return false;
-    if (stages_.compensation) {
-      // Without black on the press, or with black that goes its own way, the other inks meet their like.
-      const bool isOfBlack =
-          stages_.sourceBlack >= 0 && (stages_.passesBlack || stages_.blackAlone == BlackAlone::replaced);
-      stages_.compensation->Apply(lab, isOfBlack ? 1 - source[stages_.sourceBlack] : 1);
-    }
+    CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? source[stages_.sourceBlack] : 1);
     return true;
   }
 
-  // The black of `source` counts where the link keeps its amount.
+  void CompensateBlackPoint(ColorOut lab, double sourceBlack) const {
+    if (!stages_.compensation) return;
+    // Without black on the press, or with black that goes its own way, the other inks meet their like.
+    const bool isOfBlack = stages_.passesBlack || stages_.blackAlone == BlackAlone::replaced;
+    stages_.compensation->Apply(lab, isOfBlack ? 1 - sourceBlack : 1);
+  }
+
+  // The black of `source` counts where the link keeps its amount. Empty: nothing is known but the Lab.
   bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab{asked[0], asked[1], asked[2]};
     if (!separation_.FindPrintedColour(lab, device)) return false;
@@ -182,6 +163,7 @@ class LinkPipeline::Conversion {
     // The compensation has made room for the shadows already.
     if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);
     if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
+    if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;
     if (!stages_.inkOnPaper.empty()) KeepPaper(asked, device);
     return true;
   }
@@ -278,7 +260,13 @@ class LinkPipeline::Conversion {
 
   bool Refine(std::span<const double> printed, std::span<double> destination) const {
     if (stages_.inkSaver && !stages_.inkSaver->Separate(printed, destination)) return false;
-    if (stages_.refinement) stages_.refinement->Apply(destination);
+    if (!stages_.refinement) return true;
+    const int black = stages_.processes->GetBlackInk();
+    const double before = black < 0 ? 1 : destination[black];
+    stages_.refinement->Apply(destination);
+    if (black >= 0)
+      destination[black] =
+          std::max(destination[black], std::min(before, 1 - stages_.processes->GetMostInk().black));
     return true;
   }
 
@@ -309,7 +297,7 @@ class LinkPipeline::Conversion {
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
     double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
     // Where black stands nearly alone, it is to do most of the work already.
-    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack)
+    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
       black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
                         ShareOfBlackAlone(source));
     double distance = 0;
@@ -339,16 +327,14 @@ class LinkPipeline::Conversion {
 
   double BlackFor(ColorIn lab, std::span<const double> source) const {
     const TProcLinkPar& par = stages_.GetPar();
-    const bool isOfSource =
-        par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure;
     const double ofSet = stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
-    std::optional<double> wanted;
-    if (!par.gcr->IsEmpty())
-      wanted = ofSet;
-    else if (stages_.spotBlack)
-      wanted = stages_.spotBlack->PredictBlack(source, ofSet);
-    if (isOfSource && stages_.sourceBlack >= 0 && par.gcr->IsEmpty())
-      return wanted.value_or(source[stages_.sourceBlack]);
+    std::optional<double> wanted = ofSet;
+    if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
+      wanted.reset();
+      if (stages_.spotBlack) wanted = stages_.spotBlack->PredictBlack(source, ofSet);
+      if (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure)
+        return wanted.value_or(source[stages_.sourceBlack]);
+    }
     if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, wanted);
     return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
   }
@@ -356,7 +342,7 @@ class LinkPipeline::Conversion {
   double ShareOfBlackAlone(std::span<const double> source) const {
     const double black = 1 - source[stages_.sourceBlack], ground = stages_.groundUnderBlack;
     const double overGround = black < ground ? black / ground : 1;
-    return overGround * overGround * ::ShareOfBlackAlone(source, *stages_.GetPar().source);
+    return overGround * overGround * besideBlack_.GetShareOfBlack([&](int ink) { return 1 - source[ink]; });
   }
 
   // Moves the inks as far as those of the same black alone have to move.
@@ -377,16 +363,34 @@ class LinkPipeline::Conversion {
       const double way = std::lerp(ways[ink], ways[ink + device.size()], place - below);
       device[ink] = std::clamp(device[ink] + share * way, 0.0, 1.0);
     }
-    return ofColours.empty() || KeepColour(colour, device);
+    return ofColours.empty() || KeepColour(colour, device, 1);
+  }
+
+  // To what the set asks for and allows. The colour stays, and so do the inks beyond the first four.
+  bool ChangeBlack(ColorIn lab, std::span<const double> source, std::span<double> device) const {
+    const double most = stages_.processes->GetMostInk().black, before = 1 - device[stages_.black];
+    double black = before;
+    if (stages_.GetPar().gcr->AsksForBlack()) {
+      double grey = 1;
+      for (const int ink : stages_.colours) grey = std::min(grey, 1 - device[ink]);
+      black = std::min(1 - BlackFor(lab, source), before + grey);
+    }
+    black = std::min(black, most);
+    std::array<double, 3> printed;
+    if (black == before) return true;
+    if (!stages_.processes->PrintedToLab(device, printed)) return false;
+    for (const int ink : stages_.colours) device[ink] = std::clamp(device[ink] + black - before, 0.0, 1.0);
+    device[stages_.black] = 1 - black;
+    return KeepColour(printed, device, most);
   }
 
   // Changes cyan, magenta and yellow until the press prints the colour, and black only where they don't
   // suffice.
-  bool KeepColour(ColorIn lab, std::span<double> device) const {
+  bool KeepColour(ColorIn lab, std::span<double> device, double mostBlack) const {
     std::vector<int> inks = stages_.colours;
     inks.push_back(stages_.black);
     const auto spread = [&](std::span<const double> values, std::span<double> all) {
-      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = values[i];
+      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - values[i];
     };
     const auto print = [&](std::span<const double> values, std::span<double> labs) {
       std::vector<double> printed(device.begin(), device.end());
@@ -397,8 +401,9 @@ class LinkPipeline::Conversion {
       return true;
     };
     std::vector<double> values;
-    for (const int ink : inks) values.push_back(device[ink]);
-    if (!std::isfinite(RefineInksFromAfar(print, lab, values, values.back()))) return false;
+    for (const int ink : inks) values.push_back(1 - device[ink]);
+    if (!std::isfinite(RefineInksFromAfar(print, lab, values, values.back(), {.last = mostBlack})))
+      return false;
     spread(values, device);
     return true;
   }
@@ -426,8 +431,14 @@ class LinkPipeline::Conversion {
 
   const Stages& stages_;
   LinkSeparation separation_;
+  const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
 };
+
+InksBesideBlack::InksBesideBlack(const TProc& source) {
+  for (int ink = 0; ink < source.GetNrInks(); ++ink)
+    if (ink != source.GetKInk() && (!source.IsUnifiedProc() || source.IsInkUsable(ink))) inks_.push_back(ink);
+}
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
 LinkPipeline::~LinkPipeline() = default;
@@ -456,10 +467,11 @@ bool LinkPipeline::MakeStages(Stages& stages) {
       stages.colours.push_back(ink);
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = BlackAloneOf(processes);
-  if (const auto most = MostInkOf(processes)) stages.limit.emplace(processes, *most);
+  if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
   stages.refinement = RefinementOf(par);
   stages.inkSaver = NewSmoothBlackGCR(par);
-  if (stages.inkSaver && par.source == par.destination) return true;
+  stages.isPrinted = stages.inkSaver && par.source == par.destination && par.HasFewInks();
+  if (stages.isPrinted) return true;
   stages.classicBlack = ClassicBlack::Make(processes, stages.limit ? &*stages.limit : nullptr);
   if (!stages.inkSaver) stages.smoothBlack = NewSmoothBlack(par);
 
@@ -505,6 +517,8 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
   return true;
 }
 
+const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->processes; }
+
 bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
 LinkSample LinkPipeline::MakeSample() const {
@@ -535,14 +549,18 @@ LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
   };
 }
 
-bool LinkPipeline::FollowsBlack() const {
-  if (stages_->sourceBlack < 0 || stages_->black < 0) return false;
-  if (stages_->passesBlack || stages_->smoothBlack) return true;
-  const TProcLinkPar& par = stages_->GetPar();
-  // The own table of a profile doesn't listen.
-  if (par.useB2A && par.destination->IsICCProc() && par.destination->GetNrInks() > 4) return false;
-  return par.gcr->IsEmpty() &&
-         (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure);
+LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_), &processes = *stages_->processes](
+             ColorIn shown, std::span<double> destination, double* difference) {
+    std::array<double, 3> lab{shown[0], shown[1], shown[2]};
+    processes.FromShown(lab);
+    conversion->CompensateBlackPoint(lab, 1);
+    if (!conversion->ConvertLab(lab, destination)) return false;
+    if (!difference) return true;
+    const auto found = conversion->FindDifference(lab, destination);
+    *difference = found.value_or(0);
+    return found.has_value();
+  };
 }
 
 std::optional<double> LinkPipeline::GetK(ColorIn lab) const {

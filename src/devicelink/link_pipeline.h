@@ -1,9 +1,12 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "devicelink/link_processes.h"
 
@@ -11,6 +14,25 @@
 // one gets minus the difference between the colour asked for and the one that is printed.
 using LinkSample =
     std::function<int(std::span<const double> source, std::span<double> destination, double* quality)>;
+
+// Whether a colour of the source is one of black. Spot inks under the black don't count.
+class InksBesideBlack {
+ public:
+  explicit InksBesideBlack(const TProc& source);
+
+  bool Counts(int ink) const { return std::ranges::count(inks_, ink) > 0; }
+  // From 1 for black alone to 0, when the others have more than a tint. Amounts run from 0 to 1.
+  template <class AmountOf>
+  double GetShareOfBlack(const AmountOf& amountOf) const {
+    constexpr double kTint = 0.3;
+    double squares = 0;
+    for (const int ink : inks_) squares += amountOf(ink) * amountOf(ink);
+    return std::max(0.0, 1 - std::sqrt(squares) / kTint);
+  }
+
+ private:
+  std::vector<int> inks_;
+};
 
 // How a link converts single colours, in full precision. Tables are sampled from it.
 //
@@ -21,6 +43,7 @@ class LinkPipeline {
   static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par);
   ~LinkPipeline();
 
+  const LinkProcesses& GetProcesses() const;
   // Whether more than one thread may convert at once.
   bool IsParallel() const;
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
@@ -35,8 +58,9 @@ class LinkPipeline {
   using PrintSample =
       std::function<bool(ColorIn lab, double black, std::span<double> destination, double* difference)>;
   PrintSample MakePrintSample() const;
-  // Whether that black counts.
-  bool FollowsBlack() const;
+  // The same for a colour of which nothing is known but the Lab that the source shows.
+  using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination, double* difference)>;
+  ShownSample MakeShownSample() const;
 
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing
   // when that has no black.

@@ -1,8 +1,10 @@
 #include "devicelink/link_processes.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
 
 using TQor::BlackGeneration;
@@ -35,6 +37,15 @@ bool AsksForBlack(const TProcLinkPar& par) {
          (isOfSource && par.source->GetKInk() >= 0) || par.destination->IsCMYMask(par.inkMask);
 }
 
+bool ChangesBlackOf(const TProcLinkPar& par) {
+  if (par.blackMap == BlackGeneration::Black || !par.destination->HasCmykBlack() ||
+      !par.MayPrint(par.destination->GetKInk()))
+    return false;
+  int inks = 0;
+  for (int ink = 0; ink < par.destination->GetNrInks(); ++ink) inks += par.MayPrint(ink);
+  return inks > kInksWithBlack && (par.gcr->AsksForBlack() || par.GetMostInk().black < 1);
+}
+
 // What the settings come to between these two processes.
 TProcLinkPar Settled(TProcLinkPar par) {
   par.intent = par.GetIntentInUse();
@@ -54,6 +65,12 @@ TProcLinkPar Settled(TProcLinkPar par) {
   return par;
 }
 
+std::array<double, 3> WhiteOfLight(const TProcLinkPar& par) {
+  std::array<double, 3> white;
+  par.GetLibrary()->GetWhiteXYZ(par.illuminant, &par.observer, white);
+  return white;
+}
+
 }  // namespace
 
 LinkProcesses::LinkProcesses(const TProcLinkPar& par)
@@ -61,10 +78,13 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       usesTableForColours_(par.useB2A && !par_.useB2A && par_.blackMap != BlackGeneration::Black &&
                            par.destination->IsICCProc()),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
+      mostInk_(par_.GetMostInk()),
+      changesBlack_(ChangesBlackOf(par_)),
       map_(par.destination->MakeConversionMap(par_.intent, par_.gamutMapping, par_.blackMap)),
       onPaper_(kAnyWhite),
-      ofSource_(kAnyWhite) {
-  map_.blackFloor = par_.gcr->GetMaxK();
+      ofSource_(kAnyWhite),
+      inLight_(WhiteOfLight(par)) {
+  map_.blackFloor = 1 - mostInk_.black;
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;
@@ -83,7 +103,19 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   if (!paper || !white || paper->GetError() != 0 || white->GetError() != 0) return nullptr;
   made->onPaper_ = *paper;
   made->ofSource_ = *white;
+  // The host's own number takes its place.
+  const bool leavesTable = made->usesTableForColours_ ||
+                           (made->changesBlack_ && made->par_.useB2A && par.destination->IsICCProc());
+  if (leavesTable && par.maxCoverage <= 0 && par.destination->IsPrintProc())
+    made->mostInk_.all = std::min(made->mostInk_.all, made->FindInkOfTable());
   return made;
+}
+
+double LinkProcesses::FindInkOfTable() const {
+  std::vector<double> device(par_.destination->GetNrInks(), 0.0);
+  std::array<double, 3> black{};
+  LinkSeparation(*this).FindColourOfTable(black, device);
+  return std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
 }
 
 std::optional<TLabSpace> LinkProcesses::FindWhite(TProc& proc, TQor::RenderingIntent intent) const {
@@ -103,10 +135,23 @@ int LinkProcesses::GetBlackInk() const {
 }
 
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {
-  if (par_.source->ToXYZOneInit(device, lab, par_.ToXYZ(par_.intent)) != 0) return false;
-  ofSource_.XYZToLab(lab, lab);
-  TLabSpace::ClampLab(lab);
+  if (!ShowSource(device, lab)) return false;
+  FromShown(lab);
   return true;
+}
+
+bool LinkProcesses::ShowSource(std::span<const double> device, std::span<double> labs) const {
+  if (par_.source->DoToXYZArray(device, labs, par_.ToXYZ(par_.intent)) != 0) return false;
+  (isRelative_ ? ofSource_ : inLight_).XYZToLab(labs, labs);
+  return true;
+}
+
+void LinkProcesses::FromShown(ColorOut lab) const {
+  if (!isRelative_) {
+    inLight_.LabToXYZ(lab, lab);
+    onPaper_.XYZToLab(lab, lab);
+  }
+  TLabSpace::ClampLab(lab);
 }
 
 bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) const {

@@ -21,6 +21,11 @@ class LinkProcesses {
   bool IsRelative() const { return isRelative_; }
   // Whether the profile's own table still tells which colours are printed, though the link tells their black.
   bool UsesTableForColours() const { return usesTableForColours_; }
+  // That of the link, and of all inks no more than the profile's own table prints for black.
+  const MostInk& GetMostInk() const { return mostInk_; }
+  // Whether there is to be other black than the destination finds: with more than four inks it doesn't
+  // listen.
+  bool ChangesBlack() const { return changesBlack_; }
   // What the destination is asked for, before any colour is known.
   const TMap& GetMap() const { return map_; }
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
@@ -29,6 +34,11 @@ class LinkProcesses {
 
   // False when the process fails.
   bool SourceToLab(std::span<const double> device, ColorOut lab) const;
+  // Any number of colours as the source shows them, whatever prints them: relative ones on its paper or the
+  // ground that it prints on, absolute ones in the light. So white ink on a dark ground stays below 100, too.
+  bool ShowSource(std::span<const double> device, std::span<double> labs) const;
+  // To the Lab that SourceToLab tells.
+  void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
 
  private:
@@ -36,13 +46,17 @@ class LinkProcesses {
 
   // To which the Labs of a process refer.
   std::optional<TLabSpace> FindWhite(TProc& proc, TQor::RenderingIntent intent) const;
+  double FindInkOfTable() const;
 
   const TProcLinkPar par_;
   const bool usesTableForColours_;
   const bool isRelative_;
+  MostInk mostInk_;
+  const bool changesBlack_;
   TMap map_;
   TLabSpace onPaper_;   // of the destination
   TLabSpace ofSource_;  // on what the colours of the source refer to
+  TLabSpace inLight_;
 };
 
 // Finds the inks of the destination. Each thread has its own.

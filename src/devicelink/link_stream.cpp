@@ -101,6 +101,7 @@ struct StoredSettings {
   ProcLink::FileType fileType{};
   std::string source{}, destination{}, light = "CIE Illuminant D50", primaries{}, secondaries{};
 
+  OldBlackSettings oldBlack{};
   std::string gcrName{};
   Kind gcrKind = Kind::None;
   GCRFlags gcrFlags{};
@@ -134,10 +135,10 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("max_coverage", par.maxCoverage, true);
   visit("clean_colors_primaries", link.primaries, hasCleanColors);
   visit("clean_colors_secondaries", link.secondaries, hasCleanColors);
-  visit("udl_reseparation_kend", par.blackSettings.end, true);
-  visit("udl_reseparation_kstart", par.blackSettings.start, true);
-  visit("udl_reseparation_maxk", par.blackSettings.maximumBlack, true);
-  visit("udl_reseparation_mc", par.blackSettings.multiComponentTransitionStart, true);
+  visit("udl_reseparation_kend", link.oldBlack.end, true);
+  visit("udl_reseparation_kstart", link.oldBlack.start, true);
+  visit("udl_reseparation_maxk", link.oldBlack.isMaximum, true);
+  visit("udl_reseparation_mc", link.oldBlack.extraInkTransition, true);
   visit("unified", par.unified, true);
   visit("ucpl", par.ucpl, true);
   visit("illuminant", link.light, true);
@@ -215,10 +216,6 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
                               .observer = *library.GetDefaultObserver(),
                               .geometry = *library.GetDefaultGeometry(),
                               .gcr = {},
-                              .blackSettings = {.start = 0.33,
-                                                .end = 0.66,
-                                                .maximumBlack = false,
-                                                .multiComponentTransitionStart = 0.55},
                               .resolution = TQor::Resolution{2},
                               .cmykPolicy = TQor::CmykPolicy::Off}};
   in >> OpenBracket;

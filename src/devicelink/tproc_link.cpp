@@ -153,21 +153,47 @@ std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
   return pipeline_ = std::move(pipeline);
 }
 
-int TProcLink::CalculateSamples(std::span<const double> source, std::span<double> destination,
-                                double* quality) {
-  const auto pipeline = GetPipeline();
-  return pipeline ? pipeline->MakeSample()(source, destination, quality) : -1;
+bool TProcLink::TakesExactWay(Use use) const {
+  return use == Use::singleColours && GetProcLinkPar().ucpl == 0 && !GetProcLinkPar().isUserDefined;
+}
+
+LinkSample TProcLink::MakeSample() {
+  if (TakesExactWay(Use::singleColours)) {
+    const auto pipeline = GetPipeline();
+    return pipeline
+               ? [pipeline, sample = pipeline->MakeSample()](auto... colour) { return sample(colour...); }
+               : LinkSample();
+  }
+  const auto tables = GetConverter();
+  if (!tables) return {};
+  return [tables, par = GetProcLinkPar()](std::span<const double> source, std::span<double> destination,
+                                          double*) {
+    const auto& [inNoInk, inSolid, outNoInk, outSolid] = par.encoding;
+    std::vector<std::uint8_t> in(source.size()), out(destination.size());
+    par.source->DeviceToBytes(source, inNoInk, inSolid, in);
+    const int result = tables->Convert({.in = PlanesOf<const std::uint8_t>(in.data(), std::ssize(in)),
+                                        .inStep = 1,
+                                        .out = PlanesOf(out.data(), std::ssize(out)),
+                                        .outStep = 1,
+                                        .count = 1});
+    par.destination->BytesToDevice(out, outNoInk, outSolid, destination);
+    return result;
+  };
+}
+
+int TProcLink::CalculateSamples(std::span<const double> source, std::span<double> destination) {
+  const LinkSample sample = MakeSample();
+  return sample ? sample(source, destination, nullptr) : -1;
 }
 
 int TProcLink::ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
                                  std::size_t count) {
-  const auto pipeline = GetPipeline();
-  if (!pipeline) return -1;
+  const LinkSample sample = MakeSample();
+  if (!sample) return -1;
   const TProcLinkPar& par = GetProcLinkPar();
   const HostValues ofSource(*par.source, par.encoding.inNoInk, par.encoding.inSolid),
       ofDestination(*par.destination, par.encoding.outNoInk, par.encoding.outSolid);
   std::vector<double> device(par.source->GetNrInks()), printed(par.destination->GetNrInks());
-  const LinkSample sample = pipeline->MakeSample();
   for (std::size_t i = 0; i < count; ++i) {
     const auto at = static_cast<std::ptrdiff_t>(i);
     ofSource.ToDevice({in + at * inStep, device.size()}, device);
@@ -185,8 +211,7 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::GetConverter(Use use) {
-  if (use == Use::singleColours && GetProcLinkPar().ucpl == 0 && !GetProcLinkPar().isUserDefined)
-    return MakeSampleConverter();
+  if (TakesExactWay(use)) return MakeSampleConverter();
   const auto tables = MakeTables(Tables::storedOrNew);
   return tables && tables->Prepare() ? tables : nullptr;
 }

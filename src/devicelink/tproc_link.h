@@ -62,20 +62,20 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // processes of up to four inks.
   int MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
                       std::ptrdiff_t outStep, std::size_t count);
-  // A few single colours are not worth the making of tables. They take the exact way, unless the link lets
-  // them go through its tables, too.
+  // What the functions above convert with, or what gives images the bytes of single colours. Null when it
+  // cannot be made.
   enum class Use { images, singleColours };
-  // What the functions above convert with. Null when it cannot be made.
   std::shared_ptr<const LinkConverter> GetConverter(Use use = Use::images);
 
-  // ---- single colours, the exact way ----
-  int CalculateSamples(std::span<const double> source, std::span<double> destination,
-                       double* quality = nullptr);
+  // ---- single colours ----
+  // They are not worth the making of tables, and take the exact way in full precision; unless only the tables
+  // know what the link prints, or it is set to let them go there, too.
+  int CalculateSamples(std::span<const double> source, std::span<double> destination);
   // Side by side, as a host has them between its numbers for no ink and solid; steps are in values. Ends with
   // the first colour that cannot be converted.
   int ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
                         std::size_t count);
-  // Null when a process cannot convert.
+  // The exact way. Null when a process cannot convert.
   std::shared_ptr<const LinkPipeline> GetPipeline();
 
   // ---- tables ----
@@ -168,8 +168,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
   virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
-  // For single colours, without tables. It may run without the lock.
-  virtual std::shared_ptr<const LinkConverter> MakeSampleConverter();
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
   struct Section {
     std::string_view key, endMarker;
@@ -186,6 +184,11 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   void ForgetContentHash();
 
  private:
+  bool TakesExactWay(Use use) const;
+  // For single colours on one thread. Empty when it cannot be made.
+  LinkSample MakeSample();
+  // The exact way for images.
+  std::shared_ptr<const LinkConverter> MakeSampleConverter();
   std::shared_ptr<const LinkConverter> GetTables() const;
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();

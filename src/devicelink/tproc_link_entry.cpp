@@ -107,10 +107,6 @@ void ForEachSetting(Par& par, Visit&& visit) {
   visit("CMYK Policy", par.cmykPolicy);
   visit("Output Channels", par.inkMask);
   visit("black point compensation", par.blackPointCompensation);
-  visit("udl_kend", par.blackSettings.end);
-  visit("uld_kstart", par.blackSettings.start);
-  visit("udl_maxk", par.blackSettings.maximumBlack);
-  visit("udl_multichannel", par.blackSettings.multiComponentTransitionStart);
 
   // Older programs neither write nor read these.
   visit("black map", par.blackMap);
@@ -256,6 +252,11 @@ Items GetLinkItems(const TProcLink& link) {
   add("clean primaries", par.cleanColors.PrimariesToString());
   add("clean secondaries", par.cleanColors.SecondariesToString());
   ForEachSetting(par, add);
+  constexpr OldBlackSettings kOldBlack;
+  add("udl_kend", kOldBlack.end);
+  add("uld_kstart", kOldBlack.start);
+  add("udl_maxk", kOldBlack.isMaximum);
+  add("udl_multichannel", kOldBlack.extraInkTransition);
   if (par.firstFourOnly != TellsFirstFour(par)) add("first four inks", par.firstFourOnly);
 
   add("usesmoothblack", par.gcr->GetUseSmoothBlack());
@@ -290,10 +291,6 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .geometry = *library.GetDefaultGeometry(),
                    .intent = ReadIntent(read),
                    .gcr = ReadGCRPar(read, library),
-                   .blackSettings = {.start = 0.33,
-                                     .end = 0.66,
-                                     .maximumBlack = true,
-                                     .multiComponentTransitionStart = 0.55},
                    .resolution = TQor::Resolution{2},
                    .refinement = read.GetDecoded("devicelink refinement file"),
                    .unified = type == ProcLink::FileType::Unified};

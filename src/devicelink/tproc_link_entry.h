@@ -20,6 +20,14 @@ const std::string& StoredName(const TProc& proc, const std::string& spelling);
 // Whether a stored link of the process finds it when the library is opened again.
 bool CanBeFoundAgain(const TProc& proc);
 
+// What older programs make black in unified links by. They look for it in files, and take an equal link
+// alone.
+struct OldBlackSettings {
+  double end = 0.66, start = 0.33;
+  bool isMaximum = false;
+  double extraInkTransition = 0.5;
+};
+
 // The settings of a stored link as the items of a topic, which registries and archives hold.
 std::vector<std::pair<std::string, std::string>> GetLinkItems(const TProcLink& link);
 

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -66,6 +68,11 @@ bool IsForImages(RenderingIntent intent) {
   return intent == RenderingIntent::Perceptual || intent == RenderingIntent::Saturation;
 }
 
+int MostInk::GetBytes() const {
+  constexpr double kRounding = 1e-6;
+  return std::isfinite(all) ? std::max(static_cast<int>(255 * all + kRounding), 1) : 0;
+}
+
 std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::shared_ptr<TProc> source,
                                                std::shared_ptr<TProc> destination,
                                                const TQor::ProcLinkPar& request) {
@@ -94,7 +101,6 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .intent = request.intent,
                    .blackMap = request.blackMap,
                    .gcr = request.gcr ? request.gcr : TProcLinkGCRPar::NewDefault(),
-                   .blackSettings = GetB2ABlackSettings(library, request.blackSettingsMode == 1),
                    .useB2A = request.useB2A,
                    .gamutMapping = request.gamutMapping,
                    .resolution = request.resolution,
@@ -144,18 +150,41 @@ RenderingIntent TProcLinkPar::GetIntentInUse() const {
   return usesTable || !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
 }
 
+bool TProcLinkPar::FollowsBlack() const {
+  if (source->GetKInk() < 0 || destination->GetKInk() < 0) return false;
+  if (KeepsBlackApart()) return true;
+  // A set tells the black of every colour, and the own table of a profile doesn't listen.
+  const bool hasOwnTable = useB2A && destination->IsICCProc() && destination->GetNrInks() > 4;
+  if (!gcr->IsEmpty() || hasOwnTable) return false;
+  return blackMap == BlackGeneration::SameAmount || blackMap == BlackGeneration::SamePure ||
+         gcr->GetUseSmoothBlack();
+}
+
+TProc& TProcLinkPar::GetPressOfSource() const {
+  const auto* const unified = dynamic_cast<const TProcUnified*>(source.get());
+  return unified ? *unified->GetProcOfInks() : *source;
+}
+
 bool TProcLinkPar::UsesBlackPointCompensation() const {
   // The darkest colour of spot inks alone is no black.
-  const bool hasBlack = source->GetKInk() >= 0 || !source->IsInkDefined();
+  const TProc& press = GetPressOfSource();
+  const bool hasBlack = press.GetKInk() >= 0 || !press.IsInkDefined();
   return blackPointCompensation || (hasBlack && destination->IsCMYMask(inkMask));
+}
+
+MostInk TProcLinkPar::GetMostInk() const {
+  MostInk most{gcr->GetMostInk(), 1 - gcr->GetMaxK()};
+  if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
+  if (!destination->IsPrintProc()) most.all = std::numeric_limits<double>::infinity();
+  return most;
 }
 
 bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
   const auto settings = [](const TProcLinkPar& par) {
     return std::tie(par.source, par.destination, par.encoding, par.illuminant, par.observer, par.geometry,
-                    par.blackSettings, par.useB2A, par.gamutMapping, par.resolution, par.cmykPolicy,
-                    par.firstFourOnly, par.tolerance, par.maxCoverage, par.blackPointCompensation,
-                    par.cleanColors, par.unified, par.solids, par.refinementDigest);
+                    par.useB2A, par.gamutMapping, par.resolution, par.cmykPolicy, par.firstFourOnly,
+                    par.tolerance, par.maxCoverage, par.blackPointCompensation, par.cleanColors, par.unified,
+                    par.solids, par.refinementDigest);
   };
   if (isUserDefined || other.isUserDefined || settings(*this) != settings(other)) return false;
   const bool hasBlack = source->GetKInk() >= 0 && destination->GetKInk() >= 0;

@@ -1,12 +1,13 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "devicelink/black/b2a_black_settings.h"
 #include "devicelink/limits/clean_colors_settings.h"
 #include "process/tproc.h"
 #include "tqor/devicelink.h"
@@ -27,6 +28,21 @@ struct LinkEncoding {
   int inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
 
   bool operator==(const LinkEncoding&) const = default;
+};
+
+// How much ink the destination may print on a spot, where 1 is one solid.
+struct MostInk {
+  double all;  // of all inks together; infinite for any amount
+  double black;
+
+  // Of all in bytes, 255 for one solid; 0 for any amount.
+  int GetBytes() const;
+  // Lines and text in black alone keep it: the most goes down to that of rich colours with the amount of the
+  // other inks.
+  double GetBlackBeside(double others) const {
+    constexpr double kRich = 0.5;
+    return std::lerp(1.0, black, std::min(others / kRich, 1.0));
+  }
 };
 
 // Everything that a link does, and what it is called. Both processes are there, and belong to one library.
@@ -56,7 +72,6 @@ struct TProcLinkPar {
   TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   TQor::BlackGeneration blackMap = TQor::BlackGeneration::Separation;
   std::shared_ptr<const TProcLinkGCRPar> gcr;  // never null
-  B2ABlackSettings blackSettings;
   bool useB2A = true;
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   TQor::Resolution resolution{};
@@ -95,6 +110,10 @@ struct TProcLinkPar {
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;
+  // Whether colours that look alike get other inks when the source has another amount of black in them.
+  bool FollowsBlack() const;
+  // For spot inks over a process that process: its black is that of every job, whichever inks this has.
+  TProc& GetPressOfSource() const;
   // Also for a destination that may print with cyan, magenta and yellow alone.
   bool UsesBlackPointCompensation() const;
   // By the mask and the policy. All that finds or changes inks keeps to it.
@@ -103,6 +122,8 @@ struct TProcLinkPar {
     return firstFourOnly ? destination->KeepToCmyk(limits) : limits;
   }
   bool MayPrint(std::size_t ink) const { return GetInkLimits().Allows(ink); }
+  // By the request and its set of black generation. Every way to ink keeps to it.
+  MostInk GetMostInk() const;
   // Whether a link with these settings does what the other ones ask for, whatever both are called.
   bool DoesTheSameAs(const TProcLinkPar& other) const;
 };

@@ -261,6 +261,18 @@ std::vector<InkSetInk> GetInkSetInks(const TLibrary& library, std::span<const In
   return found;
 }
 
+std::array<int, 4> FindCmykInks(const TLibrary& library, std::span<const InkInfo> inks) {
+  std::array<int, 4> places{0, 1, 2, 3};
+  const auto known =
+      inks.size() >= places.size() ? GetInkSetInks(library, inks, false) : std::vector<InkSetInk>();
+  const auto placeOf = [&](InkSetInk ink) {
+    return static_cast<int>(std::ranges::find(known, ink) - known.begin());
+  };
+  const std::array found{placeOf(InkSetInk::Cyan), placeOf(InkSetInk::Magenta), placeOf(InkSetInk::Yellow),
+                         placeOf(InkSetInk::Black)};
+  return std::ranges::max(found) < std::ssize(known) ? found : places;
+}
+
 InkSet GetInkSetNumberOfInks(const TLibrary& library, std::span<const InkInfo> inks, bool exact) {
   if (!library.GetInkDatabase()) return InkSet::Unknown;
   switch (inks.size()) {

@@ -51,6 +51,8 @@ std::vector<std::vector<int>> GetExtraInkChannelSubstitutions2(TQor::InkSet set,
 // red and violet from blue. Empty, and Unknown, for a library without its ink database.
 std::vector<TQor::InkSetInk> GetInkSetInks(const TLibrary& library, std::span<const TQor::InkInfo> inks,
                                            bool exact);
+// The places of cyan, magenta, yellow and black; the first four where not all of them are there.
+std::array<int, 4> FindCmykInks(const TLibrary& library, std::span<const TQor::InkInfo> inks);
 TQor::InkSet GetInkSetNumberOfInks(const TLibrary& library, std::span<const TQor::InkInfo> inks, bool exact);
 
 // Names by colour alone the inks that are None in `known`, each as another one of the standard inks: black by

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <string_view>
 
 // A setting of the library: an integer in its file "qor.cfg".
@@ -14,8 +13,7 @@ namespace Settings {
 
 // ---- how unified links find the inks of colours ----
 
-// 0 by a grid of inks, 1 by shells from paper to the darkest colours; 2 lets the process do it, for single
-// colours of a strategy.
+// 2: single colours of a strategy don't ask the link, but the process.
 inline constexpr Setting kConversionMode{"B2A", "b2aconversionmode", 0};
 // 1 prints all inks where a colour cannot be printed, 2 where it can.
 inline constexpr Setting kVisualizeGamut{"B2A", "visualizegamut", 0};
@@ -26,12 +24,6 @@ inline constexpr Setting kIntermediateResolution{"B2A", "intermediateresolutions
 // Not 0: each colour beyond the inks gets those of the nearest one that can be printed, and none is
 // interpolated.
 inline constexpr Setting kTriangulatedGamutMapping{"B2A", "triangulatedgamutmapping", 0};
-// The percentages of ink from which black begins, by the mode above, and from which it does all; not 0 for as
-// much black as there can be; the percentage from which extra inks go.
-inline constexpr std::array kBlackStart{Setting{"B2A", "kstart", 33}, Setting{"B2A", "kstart", 34}};
-inline constexpr Setting kBlackEnd{"B2A", "kend", 66};
-inline constexpr Setting kMaximumBlack{"B2A", "maxk", 0};
-inline constexpr Setting kExtraInkTransition{"B2A", "multicomponenttransitionstart", 50};
 
 // ---- more than four inks ----
 

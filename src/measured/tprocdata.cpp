@@ -14,7 +14,6 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/gamut_surface.h"
-#include "separation/txyz2devmethod.h"
 
 namespace {
 
@@ -36,9 +35,7 @@ ProcHeader MakeHeader(const TProc& source, const TProcFileData& data, std::strin
 }  // namespace
 
 TProcData::TProcData(std::shared_ptr<TLibrary> library, ProcHeader header, const Section& section)
-    : TProc(std::move(library), std::move(header)),
-      section_(section),
-      inkFinders_([this](const auto& condition) { return CreateFromXYZMethod(condition); }) {
+    : TProc(std::move(library), std::move(header)), section_(section) {
   header_.subtype = section.subtype;
 }
 
@@ -49,10 +46,7 @@ TProcData::TProcData(const TProc& source, std::shared_ptr<TProcFileData> data, c
 }
 
 TProcData::TProcData(const TProcData& source)
-    : TProc(source),
-      section_(source.section_),
-      data_(source.data_),
-      inkFinders_([this](const auto& condition) { return CreateFromXYZMethod(condition); }) {
+    : TProc(source), section_(source.section_), data_(source.data_) {
   if (source.IsLoaded()) SetLoaded();
 }
 

@@ -100,9 +100,6 @@ class TProcData : public TProc {
   virtual void PrepareColours() {}
   // A spectrum for device values that no series holds; empty without one.
   virtual std::vector<double> MixSpectrum(std::span<const double>) const { return {}; }
-  virtual std::shared_ptr<const TXYZ2DevMethod> CreateFromXYZMethod(const InkFinders::Condition&) {
-    return nullptr;
-  }
 
   const TProcFileData& Measured() const { return *data_; }
 

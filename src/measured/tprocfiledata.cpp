@@ -110,7 +110,6 @@ std::shared_ptr<TProcFileData> TProcFileData::Select(std::span<const int> inks, 
   if (!grid) return nullptr;
   auto copy = std::make_shared<TProcFileData>(*this);
   copy->grid_ = std::move(*grid);
-  copy->inkSet_ = TQor::InkSet::Unknown;
   copy->inks_.clear();
   copy->cutoffs_.clear();
   copy->samples_.clear();

@@ -50,8 +50,6 @@ class TProcFileData : public TQorObj {
   int GetKInk() const { return kInk_; }  // the number of the black ink, -1 for none
   Colours GetColours() const { return colours_; }
   bool IsSpectral() const { return colours_ == Colours::spectra; }
-  // Unknown, or CMYKRGB for a chart of groups of four inks with extra ones among them.
-  TQor::InkSet GetInkSet() const { return inkSet_; }
   // For each ink the levels of the first series at its lightest.
   std::vector<std::vector<double>> GetInkLevels() const;
 
@@ -122,7 +120,6 @@ class TProcFileData : public TQorObj {
   Colours colours_ = Colours::spectra;
   int colourDimension_ = 0;
   std::vector<int> wavelengths_;
-  TQor::InkSet inkSet_ = TQor::InkSet::Unknown;
 
   Measurement white_;
   std::vector<Measurement> samples_;  // as far as they were given

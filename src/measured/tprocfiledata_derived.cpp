@@ -1,31 +1,30 @@
 #include <algorithm>
 #include <array>
+#include <utility>
 
+#include "inkset/inksettable.h"
 #include "measured/tprocfiledata.h"
 
 namespace {
 
 using Grid = TProcDataStructure;
 
-// The first inks of a press of many are cyan, magenta, yellow and black; extra ones follow.
-constexpr int kFirstInks = 4, kLeastInks = 5, kMostInksWithPlanes = 7;
+constexpr int kLeastInks = 5, kMostInksWithPlanes = 7;
 
 int CountVaried(std::span<const int> keys) {
   return static_cast<int>(std::ranges::count_if(keys, [](int key) { return key >= Grid::kPrimary; }));
-}
-
-bool HasExtraInk(const Grid::Series& series) {
-  return CountVaried(std::span(series.keys).subspan(kFirstInks)) > 0;
 }
 
 bool HasFourInks(const Grid::Series& series) {
   return CountVaried(series.keys) == 4 && std::ranges::count(series.keys, int{Grid::kSolid}) == 0;
 }
 
-std::vector<int> SecondaryInks(const Grid::Series& series) {
+// The one behind comes last.
+std::vector<int> SecondaryInks(const Grid::Series& series, int behind) {
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(series.keys); ++ink)
-    if (series.keys[ink] > Grid::kPrimary) inks.push_back(ink);
+    if (series.keys[ink] > Grid::kPrimary && ink != behind) inks.push_back(ink);
+  if (behind >= 0) inks.push_back(behind);
   return inks;
 }
 
@@ -62,48 +61,57 @@ void TProcFileData::ShareSeriesPatches() {
 void TProcFileData::BuildExtraInkPlanes() {
   const std::vector<Grid::Series> measured(grid_.GetSeries().begin(), grid_.GetSeries().end());
   if (GetNrOfInks() < kLeastInks || GetNrOfInks() > kMostInksWithPlanes) return;
-  const auto withExtra = std::ranges::count_if(measured, HasExtraInk);
-  if (!std::ranges::all_of(measured, HasFourInks) || withExtra == 0 || std::ssize(measured) - withExtra > 1)
+  const auto cmyk = FindCmykInks(*GetLibrary(), inks_);
+  // The one that is neither cyan, magenta, yellow nor black; -1 for none.
+  const auto findExtraInk = [&](const Grid::Series& series) {
+    int ink = GetNrOfInks() - 1;
+    while (ink >= 0 && (series.keys[ink] == Grid::kAbsent || std::ranges::count(cmyk, ink) > 0)) --ink;
+    return ink;
+  };
+  const auto withoutExtra = std::ranges::count(measured, -1, findExtraInk);
+  if (!std::ranges::all_of(measured, HasFourInks) || withoutExtra > 1 || withoutExtra == std::ssize(measured))
     return;
+  int ofCmyk = -1;
   for (int series = 0; series < std::ssize(measured); ++series) {
-    if (!HasExtraInk(measured[series])) continue;
-    const auto inks = SecondaryInks(measured[series]);
-    if (inks.back() < kFirstInks) continue;  // its extra ink has the part of black
-    inkSet_ = TQor::InkSet::CMYKRGB;
-    AddPlane(series, inks[0], inks[2], -1);
-    AddPlane(series, inks[1], inks[2], -1);
-    AddPlane(series, inks[0], inks[1], inks[2]);
+    const int extra = findExtraInk(measured[series]);
+    if (extra < 0) ofCmyk = series;
+    if (extra < 0 || measured[series].keys[extra] == Grid::kPrimary) continue;
+    const auto inks = SecondaryInks(measured[series], extra);
+    AddPlane(series, inks[0], extra, -1);
+    AddPlane(series, inks[1], extra, -1);
+    AddPlane(series, inks[0], inks[1], extra);
   }
-  const auto firstInks = std::ranges::find_if_not(measured, HasExtraInk);
-  if (firstInks == measured.end()) return;
-  const auto inks = SecondaryInks(*firstInks);
-  const int series = static_cast<int>(firstInks - measured.begin());
-  AddPlane(series, inks[0], inks[1], -1);
-  AddPlane(series, inks[0], inks[2], -1);
-  AddPlane(series, inks[1], inks[2], -1);
+  if (ofCmyk < 0) return;
+  const auto inks = SecondaryInks(measured[ofCmyk], -1);
+  AddPlane(ofCmyk, inks[0], inks[1], -1);
+  AddPlane(ofCmyk, inks[0], inks[2], -1);
+  AddPlane(ofCmyk, inks[1], inks[2], -1);
 }
 
 void TProcFileData::BuildCmyPlanes() {
   if (GetNrOfInks() < kLeastInks || GetNrOfInks() > kMostInksWithPlanes || grid_.GetNrOfExtendedSeries() > 0)
     return;
-  const auto isOf = [](const Grid::Series& series, std::array<bool, 3> colours, int inks) {
-    for (std::size_t ink = 0; ink < colours.size(); ++ink)
-      if (colours[ink] ? series.keys[ink] <= Grid::kPrimary : series.keys[ink] != Grid::kAbsent) return false;
-    return series.keys[3] == Grid::kPrimary && CountVaried(series.keys) == inks &&
-           std::ranges::count(series.keys, int{Grid::kSolid}) == 0;
+  const auto [cyan, magenta, yellow, black] = FindCmykInks(*GetLibrary(), inks_);
+  // Whether black is its primary ink, and these are all others.
+  const auto isOf = [black](const Grid::Series& series, const std::vector<int>& colours) {
+    return series.keys[black] == Grid::kPrimary && CountVaried(series.keys) == 1 + std::ssize(colours) &&
+           std::ranges::count(series.keys, int{Grid::kSolid}) == 0 &&
+           std::ranges::all_of(colours, [&](int ink) { return series.keys[ink] > Grid::kPrimary; });
   };
   const std::vector<Grid::Series> measured(grid_.GetSeries().begin(), grid_.GetSeries().end());
   int source = -1;
   for (int series = 0; series < std::ssize(measured); ++series)
-    if (isOf(measured[series], {true, true, true}, kFirstInks)) source = series;
+    if (isOf(measured[series], {cyan, magenta, yellow})) source = series;
   if (source < 0) return;
-  for (const auto& colours : {std::array{true, true, false}, {false, true, true}, {true, false, true}}) {
-    const auto isPlane = [&](const Grid::Series& series) { return isOf(series, colours, 3); };
-    if (std::ranges::none_of(measured, isPlane)) AddPlane(source, colours[0] ? 0 : 1, colours[2] ? 2 : 1, -1);
+  for (const auto& [first, second] : {std::pair(cyan, magenta), {magenta, yellow}, {cyan, yellow}}) {
+    const std::vector<int> colours{first, second};
+    if (std::ranges::none_of(measured, [&](const Grid::Series& series) { return isOf(series, colours); }))
+      AddPlane(source, first, second, -1);
   }
 }
 
 void TProcFileData::AddPlane(int source, int first, int second, int solid) {
+  if (first > second) std::swap(first, second);
   const Grid::Series series = grid_.GetSeries()[source];
   const auto endsWithSolid = [](const Grid::Level& level) { return level.secondary.back() == 0; };
   if (solid >= 0 && !std::ranges::all_of(series.levels, endsWithSolid)) return;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 
@@ -20,8 +21,11 @@ std::shared_ptr<TProc> TProcMC::Clone() {
 // ---- which inks were measured together ----
 
 bool TProcMC::IsExtendedGamutProc() {
-  const Data data = GetData();
-  return data && data->GetInkSet() == TQor::InkSet::CMYKRGB;
+  using enum TQor::InkSetInk;
+  const auto inks = GetInkSetInks(*GetLibrary(), GetInkInfo(), false);
+  const auto prints = [&](TQor::InkSetInk ink) { return std::ranges::count(inks, ink) > 0; };
+  return std::ranges::all_of(std::array{Cyan, Magenta, Yellow, Black}, prints) &&
+         std::ranges::any_of(std::array{Red, Green, Blue}, prints);
 }
 
 std::vector<std::vector<int>> TProcMC::GetInkOrder() {

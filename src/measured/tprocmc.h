@@ -31,7 +31,6 @@ class TProcMC : public TProcData {
   void PrepareColours() override;
   void ToLabOnPaper(const Light& light, std::span<const double> device, ColorOut lab) const override;
   std::vector<double> MixSpectrum(std::span<const double> device) const override;
-  std::shared_ptr<const TXYZ2DevMethod> CreateFromXYZMethod(const InkFinders::Condition& condition) override;
 
  private:
   static constexpr Section kSection{"mc", "data", "@ENDPROCMCFIELD"};

@@ -12,6 +12,9 @@
 
 namespace {
 
+// Of many inks a few at a time are searched, for which these are enough.
+constexpr int kLevelsOfManyInks = 5;
+
 std::vector<int> PrintingInks(const InkFinders::Condition& condition) {
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(condition.mayPrint); ++ink)
@@ -24,6 +27,23 @@ void Spread(std::span<const double> values, const std::vector<bool>& mayPrint, s
   const std::size_t all = mayPrint.size();
   for (std::size_t i = 0, next = 0; i < device.size(); ++i)
     device[i] = mayPrint[i % all] ? values[next++] : 1;
+}
+
+// What was measured together of the inks that print. Nothing where that is all of them.
+std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing) {
+  constexpr int kSolid = -2, kAbsent = -1;
+  std::vector<KnownInks> known;
+  if (!proc.IsMCProc()) return known;
+  for (const std::vector<int>& keys : proc.GetInkOrder()) {
+    KnownInks inks;
+    for (int channel = 0; channel < std::ssize(printing); ++channel)
+      if (const int key = keys[printing[channel]]; key != kAbsent)
+        (key == kSolid ? inks.solid : inks.printed).push_back(channel);
+    if (inks.printed.size() == printing.size()) return {};
+    if (!inks.printed.empty() && std::ranges::count(keys, kSolid) == std::ssize(inks.solid))
+      known.push_back(std::move(inks));
+  }
+  return known;
 }
 
 TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
@@ -41,22 +61,21 @@ TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
       for (const int ink : inks) standardInks.push_back(known[ink]);
   return {.channels = static_cast<int>(inks.size()),
           .blackChannel = black == inks.end() ? -1 : static_cast<int>(black - inks.begin()),
-          .toXYZ = [&proc, areAll, ofAll, light = condition.illuminant,
-                    observer = *condition.observer](std::span<const double> values, std::span<double> xyz) {
-            const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
-            return proc.DoToXYZArray(areAll ? values : ofAll(values, xyz.size() / 3), xyz, par);
-          },
+          .toXYZ =
+              [&proc, areAll, ofAll, light = condition.illuminant, observer = *condition.observer](
+                  std::span<const double> values, std::span<double> xyz) {
+                const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
+                return proc.DoToXYZArray(areAll ? values : ofAll(values, xyz.size() / 3), xyz, par);
+              },
           .inks = std::move(standardInks),
-          .isKnown = [&proc, ofAll](std::span<const double> values) {
-            return proc.AcceptsChannelValues(ofAll(values, 1));
-          }};
+          .known = FindKnownInks(proc, inks)};
 }
 
-std::shared_ptr<const TXYZ2DevMethod> MakeUsualMethod(TProc& proc, const InkFinders::Condition& condition) {
+std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
   const TLibrary& library = *proc.GetLibrary();
   TXYZ2DevSetup setup = SetupOf(proc, condition);
-  if (setup.channels > 4)
-    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), condition.gridLevels);
+  if (setup.channels > 4 || !setup.known.empty())
+    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), kLevelsOfManyInks);
   return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);
 }
 
@@ -69,8 +88,6 @@ InkFinders::Condition::Condition(const TProc& proc, const TIlluminant* light, co
       blackInk(proc.GetKInk()),
       mayPrint(proc.GetNrInks()),
       gridLevels(levels) {
-  // Of more than four inks a few at a time are searched, for which these are enough.
-  constexpr int kLevelsOfManyInks = 5;
   for (std::size_t ink = 0; ink < mayPrint.size(); ++ink) mayPrint[ink] = par.limits.Allows(ink);
   if (blackInk >= 0 && par.map && par.map->blackFloor >= 1) mayPrint[blackInk] = false;
   if (std::ranges::count(mayPrint, true) > 4) gridLevels = kLevelsOfManyInks;
@@ -95,8 +112,7 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
   if (std::ranges::count(condition.mayPrint, true) == 0 ||
       proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
     return nullptr;
-  auto method = makeOwn_ ? makeOwn_(condition) : nullptr;
-  if (!method) method = MakeUsualMethod(proc, condition);
+  auto method = MakeMethod(proc, condition);
   if (!method->IsUsable()) return nullptr;
   const TMap map = proc.MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                           TQor::BlackGeneration::None);

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <functional>
 #include <memory>
-#include <utility>
 #include <vector>
 
 #include "process/growing_list.h"
@@ -29,11 +27,6 @@ class InkFinders {
     int gridLevels;
   };
 
-  // A kind that knows more of its inks than their colours makes a method of its own, over all channels, which
-  // prints no others than may print. Null leaves it to the usual one.
-  using MakeMethod = std::function<std::shared_ptr<const TXYZ2DevMethod>(const Condition& condition)>;
-  explicit InkFinders(MakeMethod makeOwn = {}) : makeOwn_(std::move(makeOwn)) {}
-
   // Null as long as it has not been made.
   const TXYZ2DevMethod* Find(const Condition& condition) const;
   // Null for a process that cannot be asked for colours, and when no ink may print. The process outlives its
@@ -55,7 +48,6 @@ class InkFinders {
   };
   const Finder* FindFinder(const Condition& condition) const;
 
-  const MakeMethod makeOwn_;
   GrowingList<Finder> finders_;
 };
 

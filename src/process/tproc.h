@@ -222,8 +222,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual void DeviceToBytes(std::span<const double> device, int high, int low,
                              std::span<std::uint8_t> bytes) const;
 
-  virtual bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz);
-  virtual bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab);
+  bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz);
+  bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab);
   // The surface of all printable colours as triangles of three Labs each. Answers their number, nothing for a
   // kind without one; null vertices ask for the number alone.
   virtual std::optional<int> GetGamutData(std::vector<double>*, const TIlluminant*, bool,

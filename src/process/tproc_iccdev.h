@@ -57,13 +57,11 @@ class TProcICCDev : public TProc {
   // The illuminant is always the library's default, and with the flag there is no surface.
   std::optional<int> GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant, bool flag,
                                   const std::vector<bool>& inkMask) override;
-  bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) override;
-  bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
   std::vector<std::vector<int>> GetInkOrder() override;
 
-  // Inks are found by the profile's own table where the caller prefers that of a profile made elsewhere, for
-  // more than four inks, and when it is forced; by the reverse of the colours else. The table prints on the
+  // Inks are found by the reverse of the colours, or by the profile's own table: where the caller prefers
+  // that of a profile made elsewhere, when it is forced, and for profiles over Lab. The table prints on the
   // own paper with all inks: other requests always go the other way.
   bool GetForceB2A() const { return forcesB2A_; }
   void SetForceB2A(bool force) { forcesB2A_ = force; }
@@ -115,11 +113,8 @@ class TProcICCDev : public TProc {
   std::shared_ptr<const TICCDeviceMethod> CreateFromXYZMethod(int intent) const;
   void PrepareWhiteAdaptation();
 
-  // Of a loaded process.
-  bool IsReversible() const;
   int ConvertByTable(ColorIn xyz, std::span<double> device, double* quality, const FromXYZPar& par) const;
-  // The reverse of the colours, which are the same in any light. Null when there are none.
-  const TXYZ2DevMethod* CreateFourChannelMethod();
+  // The colours are the same in any light.
   InkFinders::Condition GetGrid(const FromXYZPar& par = {}) const {
     return {*this, nullptr, nullptr, gridLevels_, par};
   }

@@ -123,21 +123,12 @@ int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 
 // ---- XYZ to device values ----
 
-bool TProcICCDev::IsReversible() const { return GetNrInks() <= 4 && !profile_->IsLabProfile(); }
-
 bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
   if (profile_->IsLabProfile()) return true;  // its paper is elsewhere than inks have it
   if (background_) return false;
   for (int ink = 0; ink < GetNrInks(); ++ink)
     if (!par.limits.Allows(ink)) return false;
-  return forcesB2A_ || !IsReversible() || (par.prefersProfileTable && !profile_->IsVanu());
-}
-
-const TXYZ2DevMethod* TProcICCDev::CreateFourChannelMethod() {
-  if (Load() != 0) return nullptr;
-  if (const auto* const known = inkFinders_.Find(GetGrid())) return known;
-  const auto lock = GetLibrary()->LockLoading();
-  return inkFinders_.Make(*this, GetGrid());
+  return forcesB2A_ || (par.prefersProfileTable && !profile_->IsVanu());
 }
 
 bool TProcICCDev::IsFromXYZInitialised(const FromXYZPar& par) const {

@@ -4,7 +4,6 @@
 #include "library/tlibrary.h"
 #include "process/gamut_surface.h"
 #include "process/tproc_iccdev.h"
-#include "separation/txyz2devmethod.h"
 
 using TQor::InkSetInk;
 
@@ -16,34 +15,6 @@ std::optional<int> TProcICCDev::GetGamutData(std::vector<double>* vertices, cons
   const int levels = GetNrOfGridPointsA2B().value_or(16);
   if (levels < 2) return std::nullopt;
   return MakeGamutSurface(*this, levels, DarkEnd::faces).ToLab(*this, {}, vertices);
-}
-
-// ---- what can be printed ----
-
-bool TProcICCDev::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz) {
-  if (Load() != 0) return false;
-  if (IsReversible()) {
-    const TXYZ2DevMethod* const method = CreateFourChannelMethod();
-    return method &&
-           method->IsInGamut(MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
-                                               TQor::BlackGeneration::None),
-                             xyz);
-  }
-  // Tables of many inks are coarse: what comes back within this distance counts as printed.
-  constexpr double kTolerance = 5;
-  std::vector<double> device(GetNrInks());
-  double quality = 0;
-  const FromXYZPar par{.illuminant = illuminant, .observer = observer, .prefersProfileTable = true};
-  return FromXYZOneInit(xyz, device, quality, par) == 0 && quality >= -kTolerance;
-}
-
-bool TProcICCDev::IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) {
-  if (Load() != 0) return false;
-  if (IsReversible()) return TProc::IsInsideGamutLab(illuminant, observer, lab);
-  std::vector<double> device(GetNrInks());
-  double quality = 0;
-  const FromXYZPar par{.illuminant = illuminant, .observer = observer, .prefersProfileTable = true};
-  return FromLabMWP(lab, device, quality, par) == 0 && quality >= 0;
 }
 
 // ---- grids and orders of inks ----

@@ -8,8 +8,6 @@
 #include "platform/text/fold.h"
 #include "process/tproc.h"
 
-using TQor::InkSetInk;
-
 namespace {
 
 constexpr TProc::CmykInks kFirstFour{0, 1, 2, 3};
@@ -43,15 +41,7 @@ TProc::CmykInks TProc::GetCmykInks() const {
     const std::scoped_lock lock(cacheMutex_);
     if (cmykInks_ && cmykInks_->changeNumber == changeNumber) return cmykInks_->answer;
   }
-  CmykInks places = kFirstFour;
-  const auto inks =
-      GetNrInks() >= 4 ? GetInkSetInks(*GetLibrary(), GetInkInfo(), false) : std::vector<InkSetInk>();
-  const auto placeOf = [&](InkSetInk ink) {
-    return static_cast<int>(std::ranges::find(inks, ink) - inks.begin());
-  };
-  const CmykInks found{placeOf(InkSetInk::Cyan), placeOf(InkSetInk::Magenta), placeOf(InkSetInk::Yellow),
-                       placeOf(InkSetInk::Black)};
-  if (std::ranges::max(found) < std::ssize(inks)) places = found;
+  const CmykInks places = FindCmykInks(*GetLibrary(), GetInkInfo());
   const std::scoped_lock lock(cacheMutex_);
   cmykInks_ = {changeNumber, places};
   return places;

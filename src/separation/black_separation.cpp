@@ -37,8 +37,8 @@ TXYZ2DevS2SMethod::TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels) : TXYZ
 
 TXYZ2DevS2SMethod::~TXYZ2DevS2SMethod() = default;
 
-bool TXYZ2DevS2SMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                                const InkChoice&) const {
+bool TXYZ2DevS2SMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                                double& distance) const {
   constexpr double kReached = 0.1;
   std::ranges::fill(device, 1.0);
   distance = 0;

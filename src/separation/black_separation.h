@@ -14,9 +14,7 @@ class TXYZ2DevS2SMethod : public TXYZ2DevMethod {
   TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels);
   ~TXYZ2DevS2SMethod() override;
 
-  using TXYZ2DevMethod::Convert;
-  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-               const InkChoice& inks) const override;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
 
  private:

@@ -65,8 +65,8 @@ TXYZ2DevClgMethod::TXYZ2DevClgMethod(TXYZ2DevSetup setup, int gridLevels, int di
   clusters_ = std::move(clusters);
 }
 
-bool TXYZ2DevClgMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                                const InkChoice&) const {
+bool TXYZ2DevClgMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                                double& distance) const {
   std::ranges::fill(device, 1.0);
   if (!clusters_) return false;
   if (IsWhite(xyz)) {

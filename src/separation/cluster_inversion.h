@@ -15,9 +15,7 @@ class TXYZ2DevClgMethod : public TXYZ2DevMethod {
   // The grid has that many levels in each of the first `dimensions` channels, or the levels given.
   TXYZ2DevClgMethod(TXYZ2DevSetup setup, int gridLevels, int dimensions, std::vector<double> levels = {});
 
-  using TXYZ2DevMethod::Convert;
-  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-               const InkChoice& inks) const override;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
 
   // The channels for the nearest colour of all, or of the same hue, and minus its distance. Nothing if it is

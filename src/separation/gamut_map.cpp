@@ -28,11 +28,11 @@ class TGamutMapClosest : public TGamutMap {
  public:
   explicit TGamutMapClosest(const TXYZ2DevMethod& method) : method_(method) {}
 
-  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                 const TXYZ2DevMethod::InkChoice& inks) const override {
+  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
+                 double& distance) const override {
     std::vector<double> nearest(device.size());
     double remains;
-    if (!method_.Convert(WithoutMapping(options), xyz, nearest, remains, inks)) return false;
+    if (!method_.Convert(WithoutMapping(options), xyz, nearest, remains)) return false;
     std::ranges::copy(nearest, device.begin());
     distance = remains;
     return true;
@@ -49,8 +49,7 @@ class TGamutMapFocus : public TGamutMap {
  public:
   TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method);
 
-  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                 const TXYZ2DevMethod::InkChoice& inks) const override;
+  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
 
  private:
   LHC ToModLHC(ColorIn lab) const;
@@ -199,8 +198,8 @@ bool GoToEdge(double length, double difference, const Look& look) {
   return inside < 1;
 }
 
-bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                               const TXYZ2DevMethod::InkChoice& inks) const {
+bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
+                               double& distance) const {
   if (distance >= -kRemains) return true;
   if (ring_.empty()) return false;
 
@@ -214,7 +213,7 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
   const auto look = [&](double way) -> std::optional<double> {
     std::array<double, 3> target;
     ToXYZ({std::lerp(start.L, end, way), start.H, start.C * (1 - way)}, target);
-    if (!method_.Convert(nearest, target, found, remains, inks)) return std::nullopt;
+    if (!method_.Convert(nearest, target, found, remains)) return std::nullopt;
     return -remains;
   };
   if (start.L != colour.L && !look(0)) return false;

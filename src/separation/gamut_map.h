@@ -18,6 +18,6 @@ class TGamutMap {
 
   // `device` and `distance` come in as the method found them for the colour, and leave as those of the mapped
   // one. False when the mapping gives up; both are then as they were.
-  virtual bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                         const TXYZ2DevMethod::InkChoice& inks) const = 0;
+  virtual bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
+                         double& distance) const = 0;
 };

@@ -73,16 +73,46 @@ class Search {
     }
   }
 
+  // Goes on to the colour from the nearest one that other groups print, so that their inks don't end at once.
+  // Answers the distance that remains; nothing, unless it comes about as near as the answer.
+  std::optional<double> GoOnFrom(const Answer& other, const Answer& answer, std::span<double> device) const {
+    constexpr std::size_t kMostInks = 4;
+    constexpr double kSame = 0.2, kOfDistance = 0.1;
+    if (!other.group) return std::nullopt;
+    std::vector<double> start(device.size()), amounts;
+    other.group->spread(other.values, start);
+    std::vector<int> inks = answer.group->inks;
+    for (int ink = 0; ink < std::ssize(start); ++ink)
+      if (start[ink] < 1 && std::ranges::count(inks, ink) == 0) inks.push_back(ink);
+    if (inks.size() > kMostInks || !process_.AreKnownTogether(inks)) return std::nullopt;
+    const auto spread = [&](std::span<const double> printed, std::span<double> all) {
+      std::ranges::fill(all, 1.0);
+      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - printed[i];
+    };
+    const auto print = [&](std::span<const double> printed, std::span<double> labs) {
+      return Print(spread, inks.size(), printed, labs);
+    };
+    for (const int ink : inks) amounts.push_back(1 - start[ink]);
+    const double remaining =
+        RefineInksFromAfar(print, lab_, amounts, {}, {.sum = double(GetMostSolids(process_))});
+    if (!(remaining < kSame - (1 + kOfDistance) * answer.distance)) return std::nullopt;
+    spread(amounts, device);
+    return -remaining;
+  }
+
   // What the group prints for the colour, with the inks that belong to no group.
   void Print(const UngroupedInks* ungrouped, Answer& answer, std::span<double> device) const {
     answer.group->spread(answer.values, device);
     if (!ungrouped) return;
     const std::vector<double> ofGroup = answer.values;
-    const auto share = ungrouped->FindShare(lab_);
+    const auto& guests = answer.group->guests;
+    if (guests.empty()) return;
+    auto share = ungrouped->FindShare(lab_);
+    if (std::ranges::count(guests, share.ink) == 0) share = {};
     const std::vector<double> withShare = share.ink < 0 ? ofGroup : AddShare(share, answer, device);
     // What keeps its hue takes the place of the farthest colours.
     if (KeepsHue() || WeightOfHue(lab_, answer.distance) == 1) return;
-    for (const int ink : ungrouped->GetInks()) {
+    for (const int ink : guests) {
       if (-answer.distance < kMet) return;
       std::vector<double> values = ink == share.ink ? withShare : ofGroup;
       if (ink != share.ink) values.push_back(1);
@@ -150,8 +180,7 @@ class Search {
 
 }  // namespace
 
-std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
-                                            std::span<const InkGroup* const> groups,
+std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup> groups,
                                             const UngroupedInks* ungrouped, const TMap& options, ColorIn xyz,
                                             std::span<double> device) {
   constexpr double kInside = 0.001, kAnywhere = std::numeric_limits<double>::infinity();
@@ -161,10 +190,10 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
   const Search search(process, options, xyz);
   Answer best, next;
   // Samples tell at once whether the colour is inside, and only then how far it is.
-  const bool areSampled = std::ranges::all_of(groups, [](const InkGroup* group) { return group->samples; });
+  const bool areSampled = std::ranges::all_of(groups, &InkGroup::samples);
   for (const double limit : {areSampled ? kInside : kAnywhere, kAnywhere})
-    for (const InkGroup* group : groups)
-      if (best.distance < 0 && search.Ask(*group, std::min(limit, -best.distance), next))
+    for (const InkGroup& group : groups)
+      if (!group.isSpare && best.distance < 0 && search.Ask(group, std::min(limit, -best.distance), next))
         std::swap(best, next);
   if (!best.group) return std::nullopt;
   const InkGroup* const nearest = best.group;
@@ -172,14 +201,32 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
   search.Refine(best);
 
   // Where groups meet, the samples may have shown the wrong one.
-  for (const InkGroup* group : groups) {
+  for (const InkGroup& group : groups) {
     if (-best.distance < kMet || search.KeepsHue()) break;
-    if (group == nearest || !search.Ask(*group, kOfSamples - best.distance, next)) continue;
+    if (group.isSpare || &group == nearest || !search.Ask(group, kOfSamples - best.distance, next)) continue;
     search.Refine(next);
     if (next.distance > best.distance + kSame) std::swap(best, next);
   }
+  const auto isPrinted = [&](const Answer& answer, bool isInsideSamples) {
+    return isInsideSamples && -answer.distance < kOfSamples;
+  };
+  Answer spare{.distance = best.distance};
+  bool isSpareInside = false;
+  for (const InkGroup& group : groups) {
+    if (search.KeepsHue() || isPrinted(best, isInside) || -spare.distance < kMet) break;
+    if (!group.isSpare || !search.Ask(group, -spare.distance, next)) continue;
+    const bool isNextInside = next.distance >= 0;
+    search.Refine(next);
+    if (!(next.distance > spare.distance + kSame)) continue;
+    std::swap(spare, next);
+    isSpareInside = isNextInside;
+  }
+  if (spare.group) {
+    const auto distance = search.GoOnFrom(best, spare, device);
+    if (!distance) spare.group->spread(spare.values, device);
+    return NearestInks{distance.value_or(spare.distance), isPrinted(spare, isSpareInside)};
+  }
   if (best.distance == kNothing) return std::nullopt;
-
   search.Print(ungrouped, best, device);
-  return NearestInks{best.distance, isInside && -best.distance < kOfSamples};
+  return NearestInks{best.distance, isPrinted(best, isInside)};
 }

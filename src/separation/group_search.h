@@ -15,7 +15,6 @@ struct NearestInks {
 
 // Finds the group that comes nearest to the colour, and its inks. As TXYZ2DevMethod::Convert, for the
 // back-projections 0, which keeps the hue, and 1. The ungrouped inks may be null.
-std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process,
-                                            std::span<const InkGroup* const> groups,
+std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::span<const InkGroup> groups,
                                             const UngroupedInks* ungrouped, const TMap& options, ColorIn xyz,
                                             std::span<double> device);

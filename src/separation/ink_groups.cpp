@@ -1,7 +1,10 @@
 #include "separation/ink_groups.h"
 
 #include <algorithm>
+#include <functional>
+#include <ranges>
 
+#include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"
 #include "separation/ink_combinations.h"
 
@@ -10,45 +13,146 @@ namespace {
 using Values = std::span<const double>;
 using Device = std::span<double>;
 
-constexpr TMap kToNearest{.backProjection = 1};
+constexpr int kUsual = 3;  // solids that paper holds
 
-// What makes the colours of a group dark: black, or three colours in its place.
-using Darkeners = std::vector<int>;
-
-void Darken(const Darkeners& darkeners, double value, Device device) {
-  for (const int ink : darkeners) device[ink] *= value;
+bool Holds(const std::vector<int>& inks, int ink) { return std::ranges::count(inks, ink) > 0; }
+bool Holds(const std::vector<int>& inks, const std::vector<int>& others) {
+  return std::ranges::all_of(others, [&](int ink) { return Holds(inks, ink); });
 }
 
-// Black and the two inks on bare paper.
-InkGroup::Spread PanelOf(const McPrimaryCombination& inks, const Darkeners& darkeners) {
-  return [=](Values values, Device device) {
-    std::ranges::fill(device, 1.0);
-    if (inks.first >= 0) device[inks.first] = values[1];
-    if (inks.second >= 0) device[inks.second] = values[2];
-    Darken(darkeners, values[0], device);
-  };
+// Colours that print together, always on the same solids.
+struct Palette {
+  std::vector<int> colours;
+  int black = -1;  // where it prints with them
+  std::vector<int> solids{};
+  std::vector<int> grey{};       // the colours that make solid black darker
+  std::vector<int> darkeners{};  // what makes the colours dark: black, or a grey in its place, or nothing
+};
+
+bool IsPartOf(const KnownInks& part, const KnownInks& whole) {
+  const auto prints = [&](int ink) { return Holds(whole.printed, ink) || Holds(whole.solid, ink); };
+  return Holds(whole.printed, part.printed) && Holds(part.solid, whole.solid) &&
+         std::ranges::all_of(part.solid, prints);
 }
 
-// The same on a third solid. Black gives way as the two inks grow, since three colours are dark enough: there
-// would be two ways to print the same darkness.
-InkGroup::Spread OnSolidOf(const McPrimaryCombination& inks, const Darkeners& darkeners) {
-  return [=](Values values, Device device) {
+// Cyan, magenta and yellow have one of their own, which comes first: most dark colours are theirs.
+std::vector<Palette> FindPalettes(const TXYZ2DevMethod& process, int black) {
+  using enum TQor::InkSetInk;
+  const std::vector cmy{process.GetInkChannel(Cyan), process.GetInkChannel(Magenta),
+                        process.GetInkChannel(Yellow)};
+  std::vector<KnownInks> known = process.GetKnownInks();
+  std::ranges::stable_sort(known, std::greater(), [](const KnownInks& inks) { return inks.printed.size(); });
+  KnownInks first{cmy};
+  if (black >= 0) first.printed.push_back(black);
+  if (process.AreKnownTogether(first.printed)) known.insert(known.begin(), std::move(first));
+
+  std::vector<Palette> palettes;
+  for (auto inks = known.begin(); inks != known.end(); ++inks) {
+    const auto isPart = [&](const KnownInks& other) { return IsPartOf(*inks, other); };
+    if (std::any_of(known.begin(), inks, isPart)) continue;
+    Palette palette{.colours = inks->printed, .solids = inks->solid};
+    if (std::erase(palette.colours, black) > 0) palette.black = black;
+    if (palette.black >= 0) {
+      palette.darkeners = {black};
+      palette.grey = Holds(palette.colours, cmy) ? cmy : FindDarkeners(process, palette.colours);
+    } else if (palette.colours.size() >= cmy.size()) {
+      palette.darkeners = FindDarkeners(process, palette.colours);
+    }
+    palettes.push_back(std::move(palette));
+  }
+  return palettes;
+}
+
+// Two inks of a palette that make a group.
+struct Part {
+  McPrimaryCombination inks;
+  const Palette* palette;
+  bool isSpare;
+
+  bool IsOnPaper() const { return inks.solid < 0 && palette->solids.empty(); }
+  int CountValues() const { return !palette->darkeners.empty() + (inks.first >= 0) + (inks.second >= 0); }
+};
+
+// Every two of up to three colours, also on the solid of the third.
+std::vector<McPrimaryCombination> AllCombinations(std::span<const int> colours) {
+  switch (colours.size()) {
+    case 0:
+      return {{}};
+    case 1:
+      return {{colours[0]}};
+    case 2:
+      return {{colours[0], colours[1]}};
+    default:
+      return {{colours[0], colours[1]},
+              {colours[0], colours[2]},
+              {colours[1], colours[2]},
+              {colours[0], colours[1], colours[2]},
+              {colours[0], colours[2], colours[1]},
+              {colours[1], colours[2], colours[0]}};
+  }
+}
+
+// Neighbours among all inks come first, as far as they are known together: each pair has its own part of the
+// gamut. Those of single palettes print what is left.
+std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<const Palette> palettes) {
+  std::vector<int> colours;
+  for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
+    const auto hasCompany = [&](const Palette& palette) {
+      return palette.colours.size() > 1 && Holds(palette.colours, ink);
+    };
+    if (ink != black && std::ranges::any_of(palettes, hasCompany)) colours.push_back(ink);
+  }
+  std::vector<Part> parts;
+  for (const auto& inks : MakeCombinations(process, black, colours)) {
+    if (black < 0 && inks.first < 0) break;
+    std::vector printed{inks.first, inks.second, inks.solid};
+    std::erase(printed, -1);
+    const auto knows = [&](const Palette& palette) {
+      return palette.black == black && palette.solids.empty() && Holds(palette.colours, printed);
+    };
+    if (const auto found = std::ranges::find_if(palettes, knows); found != palettes.end())
+      parts.push_back({inks, &*found, false});
+  }
+  const bool areSpare = !parts.empty();
+  for (const Palette& palette : palettes) {
+    constexpr std::size_t kFew = 3;
+    const auto all = palette.colours.size() <= kFew
+                         ? AllCombinations(palette.colours)
+                         : MakeCombinations(process, palette.black, palette.colours);
+    for (const auto& inks : all) parts.push_back({inks, &palette, areSpare});
+  }
+  return parts;
+}
+
+// The two inks, on paper or further solids, and what makes them dark. On solids, three colours are dark
+// enough: where there is no room for more, black gives way as the two grow.
+InkGroup::Spread SpreadOf(const Part& part, int mostSolids) {
+  std::vector<int> solids = part.palette->solids;
+  if (part.inks.solid >= 0) solids.push_back(part.inks.solid);
+  const bool givesWay = !solids.empty() && part.inks.second >= 0 && mostSolids <= kUsual;
+  return [=, inks = part.inks, darkeners = part.palette->darkeners](Values values, Device device) {
     std::ranges::fill(device, 1.0);
-    device[inks.solid] = 0;
-    device[inks.first] = values[1];
-    device[inks.second] = values[2];
-    Darken(darkeners, 1 - (1 - values[0]) * (1 - (1 - values[1]) * (1 - values[2])), device);
+    for (const int ink : solids) device[ink] = 0;
+    double lightness = 1;
+    if (!darkeners.empty()) {
+      lightness = values.front();
+      values = values.subspan(1);
+    }
+    if (inks.first >= 0) device[inks.first] = values[0];
+    if (inks.second >= 0) device[inks.second] = values[1];
+    if (givesWay) lightness = 1 - (1 - lightness) * (1 - (1 - values[0]) * (1 - values[1]));
+    for (const int ink : darkeners) device[ink] *= lightness;
   };
 }
 
 // The two inks on solid black, and a grey of other inks for what black alone is too light for. The grey takes
-// what the two leave of the ink that paper holds.
-InkGroup::Spread OnBlackOf(const McPrimaryCombination& inks, int black, std::vector<int> grey) {
-  constexpr double kOnBlack = 2;  // inks
-  return [=, grey = std::move(grey)](Values values, Device device) {
+// what the two leave of the most ink.
+InkGroup::Spread OnBlackOf(const Part& part, int mostSolids) {
+  return [mostSolids, inks = part.inks, black = part.palette->black, grey = part.palette->grey](
+             Values values, Device device) {
     std::ranges::fill(device, 1.0);
     device[black] = 0;
-    double left = kOnBlack, free = 0;
+    double left = mostSolids - 1, free = 0;
     if (inks.first >= 0) left -= 1 - (device[inks.first] = values[1]);
     if (inks.second >= 0) left -= 1 - (device[inks.second] = values[2]);
     for (const int ink : grey) free += device[ink];
@@ -68,26 +172,39 @@ InkGroup MakeGroup(const TXYZ2DevMethod& process, int values, int gridLevels, In
   std::array<double, 3> paper;
   std::ranges::copy(process.GetWhite(), paper.begin());
   TXYZ2DevSetup setup{.channels = values, .toXYZ = print, .paper = paper};
-  return {std::make_unique<TXYZ2DevClgMethod>(std::move(setup), gridLevels, values), std::move(spread)};
+  InkGroup group = [&]() -> InkGroup {
+    if (values < 4)
+      return {std::make_unique<TXYZ2DevClgMethod>(std::move(setup), gridLevels, values), spread};
+    setup.blackChannel = values - 1;
+    return {std::make_unique<TXYZ2DevS2SMethod>(std::move(setup), gridLevels), spread};
+  }();
+  std::vector<double> device(process.GetNrChannels());
+  spread(std::vector(values, 0.5), device);
+  for (int ink = 0; ink < process.GetNrChannels(); ++ink)
+    if (device[ink] < 1) group.inks.push_back(ink);
+  return group;
 }
 
-// Whether two inks on the solid of a third print colours that the panels miss.
-bool StandsOut(const TXYZ2DevMethod& process, std::span<const InkGroup> panels,
-               const McPrimaryCombination& inks) {
-  constexpr double kMissed = -0.5;
-  std::vector<double> device(process.GetNrChannels(), 1.0);
-  device[inks.solid] = 0;
-  for (const double mixed : {0.5, 0.0}) {
-    device[inks.first] = device[inks.second] = mixed;
-    std::array<double, 3> xyz, values;
-    if (!process.ToXYZ(device, xyz)) return false;
-    for (const InkGroup& panel : panels) {
-      double distance;
-      const Device found = Device(values).first(panel.method->GetNrChannels());
-      if (panel.method->Convert(kToNearest, xyz, found, distance) && distance > kMissed) return false;
-    }
+// Whether a group would print colours that the others miss.
+bool StandsOut(const TXYZ2DevMethod& process, std::span<const InkGroup> others, int values,
+               const InkGroup::Spread& spread) {
+  constexpr double kMissed = 0.5;
+  constexpr int kLevels = 3;
+  int points = 1;
+  for (int i = 0; i < values; ++i) points *= kLevels;
+  std::vector<double> device(process.GetNrChannels());
+  for (int point = 0; point < points; ++point) {
+    std::array<double, 3> asked, lab, found;
+    for (int i = 0, rest = point; i < values; ++i, rest /= kLevels)
+      asked[i] = rest % kLevels / (kLevels - 1.0);
+    spread(Values(asked).first(values), device);
+    const auto prints = [&](const InkGroup& other) {
+      const Device inks = Device(found).first(other.method->GetNrChannels());
+      return other.samples->FindNearer(lab, TXYZ2DevClgMethod::Among::all, kMissed, inks).has_value();
+    };
+    if (process.ToLab(device, lab) && std::ranges::none_of(others, prints)) return true;
   }
-  return true;
+  return false;
 }
 
 }  // namespace
@@ -97,38 +214,53 @@ InkGroup::InkGroup(std::unique_ptr<const TXYZ2DevMethod> method, Spread spread)
       samples(dynamic_cast<const TXYZ2DevClgMethod*>(this->method.get())),
       spread(std::move(spread)) {}
 
-InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
-                          int gridLevels) {
-  constexpr std::size_t kInksOfGrey = 3;
-  const std::vector grey(colours.begin(), colours.begin() + std::min(colours.size(), kInksOfGrey));
-  const Darkeners darkeners = black >= 0 ? Darkeners{black} : FindDarkeners(process, colours);
-  const auto combinations = MakeCombinations(process, black, colours);
+InkGroup MakeInkGroup(const TXYZ2DevMethod& process, std::vector<int> channels, int gridLevels) {
+  const int count = static_cast<int>(channels.size());
+  return MakeGroup(process, count, gridLevels,
+                   [channels = std::move(channels)](Values values, Device device) {
+                     std::ranges::fill(device, 1.0);
+                     for (std::size_t i = 0; i < channels.size(); ++i) device[channels[i]] = values[i];
+                   });
+}
+
+int GetMostSolids(const TXYZ2DevMethod& process) {
+  constexpr int kMeasured = 4;
+  return process.GetKnownInks().size() > 1 ? kMeasured : kUsual;
+}
+
+InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLevels) {
+  const auto palettes = FindPalettes(process, black);
+  const auto parts = FindParts(process, black, palettes);
   std::vector<InkGroup> groups;
-  const auto add = [&](const McPrimaryCombination& inks, InkGroup::Spread spread) {
-    const int values = 1 + (inks.first >= 0) + (inks.second >= 0);
-    groups.push_back(MakeGroup(process, values, gridLevels, std::move(spread)));
+  const auto add = [&](const Part& part, InkGroup::Spread spread, bool isSpare) {
+    const bool isNeeded = part.IsOnPaper() && !part.isSpare;
+    if (!isNeeded && !StandsOut(process, groups, part.CountValues(), spread)) return;
+    groups.push_back(MakeGroup(process, part.CountValues(), gridLevels, std::move(spread)));
+    groups.back().isSpare = isSpare;
   };
-
-  std::vector<int> used = darkeners;
-  for (const auto& inks : combinations) {
-    if (inks.solid >= 0) continue;
-    add(inks, PanelOf(inks, darkeners));
-    used.insert(used.end(), {inks.first, inks.second});
-  }
-  const std::size_t panels = groups.size();
-  for (const auto& inks : combinations)
-    if (inks.solid >= 0 && StandsOut(process, std::span(groups).first(panels), inks))
-      add(inks, OnSolidOf(inks, darkeners));
-  for (const auto& inks : combinations)
-    if (black >= 0 && inks.solid < 0 && !grey.empty()) add(inks, OnBlackOf(inks, black, grey));
-
+  for (const bool isOnPaper : {true, false})
+    for (const Part& part : parts)
+      if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.isSpare);
   std::vector<int> ungrouped, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
-    if (std::ranges::count(used, ink)) {
-      others.push_back(ink);
-    } else if (std::ranges::count(colours, ink)) {
-      ungrouped.push_back(ink);
-    }
+    const bool isUsed = std::ranges::any_of(
+        groups, [&](const InkGroup& group) { return !group.isSpare && Holds(group.inks, ink); });
+    if (ink != black || isUsed) (isUsed ? others : ungrouped).push_back(ink);
   }
+
+  const int mostSolids = GetMostSolids(process);
+  for (const Part& part : parts)
+    if (part.IsOnPaper() && part.palette->black >= 0 && !part.palette->grey.empty())
+      add(part, OnBlackOf(part, mostSolids), part.isSpare);
+  if (mostSolids > kUsual)
+    for (const Part& part : parts)
+      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), true);
+
+  for (InkGroup& group : groups)
+    for (const int ink : ungrouped) {
+      std::vector<int> together = group.inks;
+      together.push_back(ink);
+      if (process.AreKnownTogether(together)) group.guests.push_back(ink);
+    }
   return {std::move(groups), UngroupedInks(process, ungrouped, others)};
 }

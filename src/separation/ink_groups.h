@@ -19,17 +19,26 @@ struct InkGroup {
   std::unique_ptr<const TXYZ2DevMethod> method;
   const TXYZ2DevClgMethod* samples;  // the method, if it knows no more than samples
   Spread spread;                     // from the values of the method to those of all channels
+  std::vector<int> inks{};           // the channels that it prints
+  std::vector<int> guests{};         // ungrouped inks that may print with them
+  // For colours that lie between those of other groups. What it prints alone would begin at once.
+  bool isSpare = false;
 };
 
-// All groups of a process. Together they reach what black and its colours print, with up to 300 percent of
-// ink.
+// Of these inks alone, up to four. The last of four is its black.
+InkGroup MakeInkGroup(const TXYZ2DevMethod& process, std::vector<int> channels, int gridLevels);
+
+// How many solids there may be over each other: all that were measured together, otherwise no more than paper
+// holds.
+int GetMostSolids(const TXYZ2DevMethod& process);
+
+// All groups of a process. Together they reach what black and its colours print, with so many solids.
 struct InkGroups {
   std::vector<InkGroup> groups;
   UngroupedInks ungrouped;
 };
 
 // Most groups are of black and two neighbours in hue. Without black (-1) three colours take its place. Where
-// groups meet they print the same inks, so that the inks of neighbouring colours are alike. The process
-// outlives them.
-InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, std::span<const int> colours,
-                          int gridLevels);
+// groups meet they print the same inks, so that the inks of neighbouring colours are alike. None has inks
+// whose overprints are not known. The process outlives them.
+InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLevels);

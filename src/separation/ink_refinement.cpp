@@ -116,12 +116,12 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
 }
 
 double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                          std::optional<double> wantedOfLast) {
+                          std::optional<double> wantedOfLast, const ValueLimits& limits) {
   constexpr int kMostLooks = 6;
   constexpr double kMet = 0.05, kLeastGain = 0.98;
   double remaining = std::numeric_limits<double>::infinity();
   for (int look = 0; look < kMostLooks; ++look) {
-    const double before = std::exchange(remaining, RefineInks(print, lab, values, wantedOfLast));
+    const double before = std::exchange(remaining, RefineInks(print, lab, values, wantedOfLast, limits));
     if (remaining < kMet || !(remaining < kLeastGain * before)) break;
   }
   return remaining;

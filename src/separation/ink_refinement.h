@@ -23,4 +23,4 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
 
 // The same for values that begin far from the colour: looks at the slopes anew as long as that helps.
 double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                          std::optional<double> wantedOfLast = {});
+                          std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});

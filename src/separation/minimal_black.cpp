@@ -7,16 +7,12 @@
 #include <utility>
 
 #include "library/tconfig.h"
-#include "library/tlibrary.h"
-#include "platform/numeric/geometry.h"
+#include "separation/group_search.h"
 #include "separation/ink_amounts.h"
-
-using TQor::InkSetInk;
 
 namespace {
 
-constexpr int kBlack = 3;
-constexpr std::array kCMY{InkSetInk::Cyan, InkSetInk::Magenta, InkSetInk::Yellow};
+constexpr int kBlack = 3, kFirstExtra = 4;
 constexpr double kReached = -0.05;  // the distance of a colour that is printed
 
 // From 0 to 1 between the two.
@@ -32,10 +28,11 @@ struct Balance {
   double saturation, most;  // of the three colours without black. From `most` on all black stays.
 };
 
-Balance FindBalance(const std::vector<double>& amounts, double askedBlack) {
-  std::vector<double> grey = amounts;
+Balance FindBalance(std::span<const double> amounts, double askedBlack) {
+  std::array<double, 4> grey;
+  std::ranges::copy(amounts.first<4>(), grey.begin());
   ReplaceBlackByGrey(grey);
-  const std::span colours(grey.data(), 3);
+  const auto colours = std::span(grey).first<3>();
   const double ink = std::reduce(colours.begin(), colours.end());
   const double mean = std::sqrt(std::inner_product(colours.begin(), colours.end(), colours.begin(), 0.0) / 3);
   const double darkness = 1 - (1 - mean) * (1 - grey[kBlack]);
@@ -54,48 +51,64 @@ Balance FindBalance(const std::vector<double>& amounts, double askedBlack) {
   return balance;
 }
 
+// The two inks whose mixture has the hue of an extra one.
+std::array<int, 2> BesideExtra(int extra) { return {(extra + 1) % 3, (extra + 2) % 3}; }
+
 }  // namespace
 
-bool UseMinimalBlack(const TLibrary& library) { return GetSetting(library, Settings::kUseMinimalBlack) != 0; }
-bool UseOldBlackGeneration(const TLibrary& library) {
-  return GetSetting(library, Settings::kOldBlackGeneration) >= 1;
+std::unique_ptr<const MinimalBlackSeparation> MinimalBlackSeparation::Make(const TLibrary& library,
+                                                                           const TXYZ2DevMethod& process) {
+  using enum TQor::InkSetInk;
+  if (GetSetting(library, Settings::kUseMinimalBlack) == 0 || !process.IsUsable()) return nullptr;
+  Channels channels;
+  std::ranges::transform(std::array{Cyan, Magenta, Yellow, Black, Red, Green, Blue}, channels.begin(),
+                         [&](TQor::InkSetInk ink) { return process.GetInkChannel(ink); });
+  const auto cmyk = std::span(channels).first<kFirstExtra>();
+  const auto known = std::ranges::count_if(channels, [](int channel) { return channel >= 0; });
+  if (known < process.GetNrChannels() || std::ranges::min(cmyk) < 0 || !process.AreKnownTogether(cmyk))
+    return nullptr;
+  const bool isOld = GetSetting(library, Settings::kOldBlackGeneration) >= 1;
+  return std::unique_ptr<const MinimalBlackSeparation>(new MinimalBlackSeparation(process, channels, isOld));
 }
 
-MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMcMethod& method)
-    : method_(method), cmyk_(method.FindSubMethod(std::array{kCMY[0], kCMY[1], kCMY[2], InkSetInk::Black})) {
+MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMethod& process, const Channels& channels,
+                                               bool isOld)
+    : process_(process),
+      channels_(channels),
+      isOld_(isOld),
+      cmyk_(MakeGroup({0, 1, 2, kBlack})),
+      cmyTriples_{MakeGroup({1, 2, kBlack}), MakeGroup({0, 2, kBlack}), MakeGroup({0, 1, kBlack})},
+      cmyHues_{InkHue(0), InkHue(1), InkHue(2)} {
   for (int i = 0; i < 3; ++i) {
-    const auto find = [&](auto... inks) {
-      return method.FindSubMethod(std::array{inks..., InkSetInk::Black});
-    };
-    cmyTriples_[i] = find(kCMY[(i + 1) % 3], kCMY[(i + 2) % 3]);
-    cmyHues_[i] = InkHue(method.GetChannelOfSet(kCMY[i]));
-
-    const auto& [ink, beside] = kExtraInks[i];
-    Extra& extra = extras_[i];
-    extra.triples = {find(beside[0], ink), find(beside[1], ink)};
-    extra.quad = find(beside[0], beside[1], ink);
-    extra.channel = extra.quad < 0 ? -1 : method.GetChannelOfSet(ink);
-    extra.partners = {extra.channel, method.GetChannelOfSet(beside[0]), method.GetChannelOfSet(beside[1])};
+    const auto [first, second] = BesideExtra(i);
+    const int extra = kFirstExtra + i;
+    if (channels[extra] < 0 || !process.AreKnownTogether(std::array{channels[first], channels[second],
+                                                                    channels[kBlack], channels[extra]}))
+      continue;
+    extras_[i] = {{MakeGroup({first, extra, kBlack}), MakeGroup({second, extra, kBlack})},
+                  MakeGroup({first, second, kBlack, extra})};
   }
 }
 
-bool MinimalBlackSeparation::IsUsable() const {
-  return cmyk_ >= 0 && std::ranges::all_of(cmyTriples_, [](int group) { return group >= 0; });
+InkGroup MinimalBlackSeparation::MakeGroup(std::initializer_list<int> inks) const {
+  constexpr int kGridLevels = 9;
+  std::vector<int> channels;
+  for (const int ink : inks) channels.push_back(channels_[ink]);
+  return MakeInkGroup(process_, std::move(channels), kGridLevels);
 }
 
-double MinimalBlackSeparation::InkHue(int channel) const {
-  if (channel < 0) return 0;
-  std::vector<double> device(method_.GetNrChannels(), 1.0);
-  device[channel] = 0;
+double MinimalBlackSeparation::InkHue(int ink) const {
+  std::vector<double> device(process_.GetNrChannels(), 1.0);
+  device[channels_[ink]] = 0;
   std::array<double, 3> colour{};
-  method_.ToXYZ(device, colour);
-  method_.GetLabSpace().XYZToLHC(colour, colour);
+  process_.ToXYZ(device, colour);
+  process_.GetLabSpace().XYZToLHC(colour, colour);
   return colour[1];
 }
 
 std::array<int, 3> MinimalBlackSeparation::NearestHues(ColorIn xyz) const {
   std::array<double, 3> lhc;
-  method_.GetLabSpace().XYZToLHC(xyz, lhc);
+  process_.GetLabSpace().XYZToLHC(xyz, lhc);
   std::array inks{0, 1, 2};
   std::ranges::sort(inks, {}, [&](int ink) {
     return std::abs(std::remainder(lhc[1] - cmyHues_[ink], 2 * std::numbers::pi));
@@ -103,35 +116,43 @@ std::array<int, 3> MinimalBlackSeparation::NearestHues(ColorIn xyz) const {
   return inks;
 }
 
-std::array<double, 3> MinimalBlackSeparation::Print(std::vector<double> amounts) const {
-  for (double& value : amounts) value = 1 - value;
+MinimalBlackSeparation::Amounts MinimalBlackSeparation::AmountsOf(std::span<const double> device) const {
+  Amounts amounts{};
+  for (std::size_t ink = 0; ink < amounts.size(); ++ink)
+    if (channels_[ink] >= 0) amounts[ink] = 1 - device[channels_[ink]];
+  return amounts;
+}
+
+void MinimalBlackSeparation::ToDevice(const Amounts& amounts, std::span<double> device) const {
+  for (std::size_t ink = 0; ink < amounts.size(); ++ink)
+    if (channels_[ink] >= 0) device[channels_[ink]] = 1 - amounts[ink];
+}
+
+double MinimalBlackSeparation::PrintedChroma(const Amounts& amounts) const {
+  std::vector<double> device(process_.GetNrChannels());
+  ToDevice(amounts, device);
   std::array<double, 3> lab{};
-  method_.ToLab(amounts, lab);
-  return lab;
+  process_.ToLab(device, lab);
+  return ChromaOf(lab);
 }
 
-bool MinimalBlackSeparation::Finish(const Answer& answer, std::span<double> device, double& distance) {
-  std::ranges::fill(device, 1.0);
-  std::ranges::transform(answer.amounts, device.begin(), [](double amount) { return 1 - amount; });
-  distance = answer.amounts.empty() ? 0 : answer.distance;
-  return !answer.amounts.empty();
-}
-
-MinimalBlackSeparation::Answer MinimalBlackSeparation::ConvertWith(int group, const TMap& options,
+MinimalBlackSeparation::Answer MinimalBlackSeparation::ConvertWith(const InkGroup& group, const TMap& options,
                                                                    ColorIn xyz) const {
-  Answer answer{std::vector<double>(method_.GetNrChannels())};
-  if (!method_.ConvertWithSubMethod(group, options, xyz, answer.amounts, answer.distance)) return {};
-  for (double& value : answer.amounts) value = 1 - value;
-  return answer;
+  constexpr int kToNearest = 1;
+  TMap asked = options;
+  asked.backProjection = kToNearest;
+  std::vector<double> device(process_.GetNrChannels());
+  const auto nearest = SearchSubMethods(process_, std::span(&group, 1), nullptr, asked, xyz, device);
+  return nearest ? Answer{AmountsOf(device), nearest->distance} : Answer();
 }
 
-MinimalBlackSeparation::Answer MinimalBlackSeparation::BestOf(std::span<const int> groups,
+MinimalBlackSeparation::Answer MinimalBlackSeparation::BestOf(std::initializer_list<const InkGroup*> groups,
                                                               const TMap& options, ColorIn xyz) const {
   Answer best;
-  for (const int group : groups) {
+  for (const InkGroup* const group : groups) {
     if (best.distance >= kReached) break;
-    Answer answer = ConvertWith(group, options, xyz);
-    if (answer.distance > best.distance) best = std::move(answer);
+    const Answer answer = ConvertWith(*group, options, xyz);
+    if (answer.distance > best.distance) best = answer;
   }
   return best;
 }
@@ -140,15 +161,15 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::BestOf(std::span<const in
 MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateCMYK(const TMap& options, ColorIn xyz) const {
   constexpr double kMuchBlack = 0.8;
   const auto [nearest, second, farthest] = NearestHues(xyz);
-  Answer best =
-      BestOf(std::array{cmyTriples_[farthest], cmyTriples_[second], cmyTriples_[nearest]}, options, xyz);
-  if (best.distance >= kReached || best.amounts.empty() || best.amounts[kBlack] <= kMuchBlack) return best;
+  const Answer best =
+      BestOf({&cmyTriples_[farthest], &cmyTriples_[second], &cmyTriples_[nearest]}, options, xyz);
+  if (best.distance >= kReached || best.amounts[kBlack] <= kMuchBlack) return best;
 
   // Too dark for two colours and black.
   TMap dark = options;
   dark.blackValue = 0;
   dark.blackReach = 1 - kMuchBlack;
-  Answer darker = ConvertWith(cmyk_, dark, xyz);
+  const Answer darker = ConvertWith(cmyk_, dark, xyz);
   return darker.distance > best.distance ? darker : best;
 }
 
@@ -163,9 +184,9 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithBlack(double 
 MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithExtraInk(const Extra& extra,
                                                                             const TMap& options,
                                                                             ColorIn xyz) const {
-  Answer best = BestOf(extra.triples, options, xyz);
+  const Answer best = BestOf({&extra.triples[0], &extra.triples[1]}, options, xyz);
   if (best.distance >= kReached) return best;
-  Answer darker = SeparateWithAmount(extra, 1, options, xyz);
+  const Answer darker = SeparateWithAmount(extra, 1, options, xyz);
   return darker.distance > best.distance - kReached ? darker : best;
 }
 
@@ -179,94 +200,109 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithAmount(const 
 }
 
 // Nothing when the colour needs no extra ink.
-MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(
-    const Answer& most, double saturation, const TMap& options, ColorIn xyz,
-    const TXYZ2DevMethod::InkChoice& inks) const {
+MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(const Answer& most, double saturation,
+                                                                   const TMap& options, ColorIn xyz) const {
   const bool isReached = most.distance >= kReached;
   const auto sorted = SortCMYByAmount(most.amounts);
-  const Extra* extra = nullptr;
+  int extra = -1;
   Answer pure;
   // A colour beyond a single ink may lie on either side of it.
   for (const InkAmount& missing : std::span(sorted).first(isReached ? 1 : 2)) {
-    const Extra& candidate = extras_[missing.channel];
-    const int channel = candidate.channel;
-    if (channel < 0 || (channel < std::ssize(inks.mask) && !inks.mask[channel])) continue;
-    Answer answer = SeparateWithExtraInk(candidate, options, xyz);
-    if (answer.distance <= pure.distance - (extra ? kReached : 0)) continue;
-    pure = std::move(answer);
-    extra = &candidate;
+    const int candidate = missing.channel;
+    if (!extras_[candidate]) continue;
+    const Answer answer = SeparateWithExtraInk(*extras_[candidate], options, xyz);
+    if (answer.distance <= pure.distance - (extra < 0 ? 0 : kReached)) continue;
+    pure = answer;
+    extra = candidate;
   }
-  if (!extra) return {};
+  if (extra < 0) return {};
 
   // The extra ink grows with the chroma, from the purest colour without it on.
-  std::vector<double> without = most.amounts, with = pure.amounts;
+  const auto [beside, other] = BesideExtra(extra);
+  Amounts without = most.amounts, with = pure.amounts;
   BalanceTowardsGrey(without, saturation);
-  RemoveBlackProportionally(with, extra->partners);
+  RemoveBlackProportionally(with, {kFirstExtra + extra, beside, other});
   std::array<double, 3> lab;
-  method_.GetLabSpace().XYZToLab(xyz, lab);
-  const double first = ChromaOf(Print(without));
-  const double last = first + std::max(0.7 * (ChromaOf(Print(with)) - first), 1.0);
+  process_.GetLabSpace().XYZToLab(xyz, lab);
+  const double first = PrintedChroma(without);
+  const double last = first + std::max(0.7 * (PrintedChroma(with) - first), 1.0);
   const double way = Ramp(ChromaOf(lab), first, last);
   const double share = way * way * (3 - 2 * way) * Ramp(1 - most.amounts[kBlack], 0, 0.1);
   if (share <= 0 && isReached) return {};
   if (share >= 1) return pure;
-  return SeparateWithAmount(*extra, pure.amounts[extra->channel] * share, options, xyz);
+  return SeparateWithAmount(*extras_[extra], pure.amounts[kFirstExtra + extra] * share, options, xyz);
 }
 
-bool MinimalBlackSeparation::MinimalBlack(const TMap& options, ColorIn xyz, std::span<double> device,
-                                          double& distance, const TXYZ2DevMethod::InkChoice& inks) const {
+MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(const TMap& options, ColorIn xyz) const {
   constexpr double kWorse = 0.5;  // by how much an answer with extra ink may miss the colour
   const Answer most = SeparateCMYK(options, xyz);
-  if (most.amounts.empty()) return Finish(most, device, distance);
+  if (most.distance == kNothing) return most;
 
   const Balance balance = FindBalance(most.amounts, 1 - options.blackValue.value_or(1));
   Answer answer;
   if (most.distance < kReached || balance.saturation >= balance.most)
-    answer = AddExtraInk(most, balance.most, options, xyz, inks);
-  if (answer.distance < most.distance - kWorse)
-    answer = balance.black < most.amounts[kBlack] ? SeparateWithBlack(balance.black, options, xyz) : most;
-  return Finish(answer, device, distance);
+    answer = AddExtraInk(most, balance.most, options, xyz);
+  if (answer.distance >= most.distance - kWorse) return answer;
+  return balance.black < most.amounts[kBlack] ? SeparateWithBlack(balance.black, options, xyz) : most;
 }
 
-bool MinimalBlackSeparation::MinimalBlackOld(const TMap& options, ColorIn xyz, std::span<double> device,
-                                             double& distance, const TetraVol::TTetraVolume& gamut,
-                                             const Search& search) const {
-  constexpr double kBeyondAll = 200, kAsked = 0.5, kBlackest = 0.75;
-  std::array<double, 3> lhc;
-  method_.GetLabSpace().XYZToLHC(xyz, lhc);
-  const auto ofChroma = [&](double chroma) {
-    std::array<double, 3> lab;
-    TLabSpace::LHCToLab(std::array{lhc[0], lhc[1], chroma}, lab);
-    return lab;
-  };
-  const auto edge = tetra_volume_line_intersect(gamut, ofChroma(0), ofChroma(kBeyondAll));
-  const double purest = edge ? ChromaOf(*edge) : 0;
-  const double askedBlack = 1 - options.blackValue.value_or(1);
-  if (!edge || lhc[2] <= kAsked * purest)
-    return Finish(SeparateWithBlack(askedBlack, options, xyz), device, distance);
-  if (lhc[2] > purest) return search(options, xyz, device, distance);
+// The chroma up to which the four inks print a lightness and hue.
+double MinimalBlackSeparation::FindPurest(ColorIn lhc) const {
+  constexpr int kHalvings = 14;
+  double printed = 0, beyond = 200;
+  for (int i = 0; i < kHalvings; ++i) {
+    const double chroma = (printed + beyond) / 2;
+    (cmyk_.method->IsInGamut({}, ToXYZ(lhc, chroma)) ? printed : beyond) = chroma;
+  }
+  return printed;
+}
 
-  const auto at = [&](double part) {
-    std::array<double, 3> other = ofChroma(part * purest);
-    method_.GetLabSpace().LabToXYZ(other, other);
-    return other;
+std::array<double, 3> MinimalBlackSeparation::ToXYZ(ColorIn lhc, double chroma) const {
+  std::array<double, 3> colour;
+  TLabSpace::LHCToLab(std::array{lhc[0], lhc[1], chroma}, colour);
+  process_.GetLabSpace().LabToXYZ(colour, colour);
+  return colour;
+}
+
+MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlackOld(const TMap& options, ColorIn xyz,
+                                                                       const Search& search) const {
+  constexpr double kAsked = 0.5, kBlackest = 0.75;
+  std::array<double, 3> lhc;
+  process_.GetLabSpace().XYZToLHC(xyz, lhc);
+  const double purest = FindPurest(lhc);
+  const double askedBlack = 1 - options.blackValue.value_or(1);
+  if (purest <= 0 || lhc[2] <= kAsked * purest) return SeparateWithBlack(askedBlack, options, xyz);
+
+  const auto searchAll = [&](ColorIn colour) {
+    std::vector<double> device(process_.GetNrChannels());
+    double distance;
+    return search(options, colour, device, distance) ? Answer{AmountsOf(device), distance} : Answer();
   };
+  if (lhc[2] > purest) return searchAll(xyz);
+
   const double part = lhc[2] / purest;
   if (part < kBlackest) {
-    const Answer asked = SeparateWithBlack(askedBlack, options, at(kAsked));
-    const Answer blackest = SeparateCMYK(options, at(kBlackest));
-    if (asked.amounts.empty() || blackest.amounts.empty()) return Finish({}, device, distance);
+    const Answer asked = SeparateWithBlack(askedBlack, options, ToXYZ(lhc, kAsked * purest));
+    const Answer blackest = SeparateCMYK(options, ToXYZ(lhc, kBlackest * purest));
+    if (asked.distance == kNothing || blackest.distance == kNothing) return {};
     const double black =
         std::lerp(asked.amounts[kBlack], blackest.amounts[kBlack], Ramp(part, kAsked, kBlackest));
-    return Finish(SeparateWithBlack(black, options, xyz), device, distance);
+    return SeparateWithBlack(black, options, xyz);
   }
 
-  std::vector<double> pure(device.size());
-  if (!search(options, at(1), pure, distance)) return Finish({}, device, distance);
-  for (const Extra& extra : extras_) {
-    if (extra.channel < 0 || pure[extra.channel] >= 1) continue;
-    const double amount = (1 - pure[extra.channel]) * Ramp(part, kBlackest, 1);
-    return Finish(SeparateWithAmount(extra, amount, options, xyz), device, distance);
-  }
-  return Finish(SeparateCMYK(options, xyz), device, distance);
+  const Answer pure = searchAll(ToXYZ(lhc, purest));
+  if (pure.distance == kNothing) return pure;
+  for (int i = 0; i < 3; ++i)
+    if (const double amount = pure.amounts[kFirstExtra + i]; extras_[i] && amount > 0)
+      return SeparateWithAmount(*extras_[i], amount * Ramp(part, kBlackest, 1), options, xyz);
+  return SeparateCMYK(options, xyz);
+}
+
+bool MinimalBlackSeparation::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                                     double& distance, const Search& search) const {
+  const Answer answer = isOld_ ? MinimalBlackOld(options, xyz, search) : MinimalBlack(options, xyz);
+  ToDevice(answer.amounts, device);
+  const bool isFound = answer.distance != kNothing;
+  distance = isFound ? answer.distance : 0;
+  return isFound;
 }

@@ -2,68 +2,75 @@
 
 #include <array>
 #include <functional>
+#include <memory>
+#include <optional>
 #include <span>
-#include <vector>
 
-#include "separation/txyz2devmcmethod.h"
+#include "separation/ink_groups.h"
 
-// What the library is set to, in the topic "mcseparation".
-bool UseMinimalBlack(const TLibrary& library);
-bool UseOldBlackGeneration(const TLibrary& library);
+class TLibrary;
 
 // Separates for a press with extra inks with as little black as a colour allows. Light and greyish colours
 // get the black that is asked for, dark and pure ones more. Where cyan, magenta and yellow end, the extra ink
 // between two of them grows in the place of black.
 class MinimalBlackSeparation {
  public:
-  // The method has measured groups of inks, and outlives the separation. A group of four with an extra ink
-  // treats that one as its black.
-  explicit MinimalBlackSeparation(const TXYZ2DevMcMethod& method);
-  // Not without a group for cyan, magenta, yellow and black, and one for black with each two of them.
-  bool IsUsable() const;
-
-  // As TXYZ2DevMethod::Convert, for colours up to the nearest one that the inks print.
-  bool MinimalBlack(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                    const TXYZ2DevMethod::InkChoice& inks) const;
+  // Null unless the library is set to it and the process knows what cyan, magenta, yellow and black print
+  // together; and when it has inks that are neither these nor red, green or blue, since their colours would
+  // be lost. The process outlives the separation.
+  static std::unique_ptr<const MinimalBlackSeparation> Make(const TLibrary& library,
+                                                            const TXYZ2DevMethod& process);
 
   // The ordinary separation with all inks, as TXYZ2DevMethod::Convert.
   using Search =
       std::function<bool(const TMap& options, ColorIn xyz, std::span<double> device, double& distance)>;
-  // Decides by the chroma alone: the black that is asked for up to half of what the four inks reach, then
-  // more and more, and in the last quarter extra ink, too. Colours beyond are left to the ordinary
-  // separation. The gamut is that of the four inks, as Lab on the paper.
-  bool MinimalBlackOld(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                       const TetraVol::TTetraVolume& gamut, const Search& search) const;
+  // As TXYZ2DevMethod::Convert, for colours up to the nearest one that the inks print.
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+               const Search& search) const;
 
  private:
+  // Of cyan, magenta, yellow and black, and of red, green and blue in the order of their opposites.
+  using Channels = std::array<int, 7>;    // -1 for one that is missing
+  using Amounts = std::array<double, 7>;  // 1 for solid
+  static constexpr double kNothing = -1e9;
   struct Answer {
-    std::vector<double> amounts{};  // of every ink, 1 for solid; empty when nothing was found
-    double distance = -1e9;
+    Amounts amounts{};
+    double distance = kNothing;  // this one when nothing was found
   };
   struct Extra {
-    int channel;                  // -1 for an ink that has no groups
-    std::array<int, 3> partners;  // the channels of this ink and the two beside it
-    std::array<int, 2> triples;   // the groups with black and either of the two
-    int quad;                     // the group with black and both
+    std::array<InkGroup, 2> triples;  // with black and either of the two beside it
+    InkGroup quad;                    // with both, and itself in the part of black
   };
 
-  double InkHue(int channel) const;
-  std::array<int, 3> NearestHues(ColorIn xyz) const;
-  std::array<double, 3> Print(std::vector<double> amounts) const;  // Lab on the paper
-  static bool Finish(const Answer& answer, std::span<double> device, double& distance);
+  MinimalBlackSeparation(const TXYZ2DevMethod& process, const Channels& channels, bool isOld);
+  InkGroup MakeGroup(std::initializer_list<int> inks) const;
 
-  Answer ConvertWith(int group, const TMap& options, ColorIn xyz) const;
-  Answer BestOf(std::span<const int> groups, const TMap& options, ColorIn xyz) const;
+  double InkHue(int ink) const;
+  std::array<int, 3> NearestHues(ColorIn xyz) const;
+  Amounts AmountsOf(std::span<const double> device) const;
+  void ToDevice(const Amounts& amounts, std::span<double> device) const;
+  double PrintedChroma(const Amounts& amounts) const;
+  double FindPurest(ColorIn lhc) const;
+  std::array<double, 3> ToXYZ(ColorIn lhc, double chroma) const;
+
+  Answer ConvertWith(const InkGroup& group, const TMap& options, ColorIn xyz) const;
+  Answer BestOf(std::initializer_list<const InkGroup*> groups, const TMap& options, ColorIn xyz) const;
   Answer SeparateCMYK(const TMap& options, ColorIn xyz) const;
   Answer SeparateWithBlack(double black, const TMap& options, ColorIn xyz) const;
   Answer SeparateWithExtraInk(const Extra& extra, const TMap& options, ColorIn xyz) const;
   Answer SeparateWithAmount(const Extra& extra, double amount, const TMap& options, ColorIn xyz) const;
-  Answer AddExtraInk(const Answer& most, double saturation, const TMap& options, ColorIn xyz,
-                     const TXYZ2DevMethod::InkChoice& inks) const;
+  Answer AddExtraInk(const Answer& most, double saturation, const TMap& options, ColorIn xyz) const;
+  Answer MinimalBlack(const TMap& options, ColorIn xyz) const;
+  // Decides by the chroma alone: the black that is asked for up to half of what the four inks reach, then
+  // more and more, and in the last quarter extra ink, too. Colours beyond are left to the ordinary
+  // separation.
+  Answer MinimalBlackOld(const TMap& options, ColorIn xyz, const Search& search) const;
 
-  const TXYZ2DevMcMethod& method_;
-  int cmyk_;                       // the group of all four
-  std::array<int, 3> cmyTriples_;  // the groups of black and two colours, by the one left out
-  std::array<double, 3> cmyHues_;  // of the solids, in radians
-  std::array<Extra, 3> extras_;    // as in kExtraInks
+  const TXYZ2DevMethod& process_;
+  const Channels channels_;
+  const bool isOld_;
+  InkGroup cmyk_;
+  std::array<InkGroup, 3> cmyTriples_;          // of black and two colours, by the one left out
+  std::array<double, 3> cmyHues_;               // of the solids, in radians
+  std::array<std::optional<Extra>, 3> extras_;  // by their opposites
 };

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "platform/numeric/cluster_group.h"
 #include "platform/parallel/parallel_for.h"
@@ -18,7 +19,6 @@ using Slopes = Eigen::Matrix<double, 3, InkGrid::kInks>;
 using Plane = std::array<double, 4>;
 constexpr Plane kNoPlane{};
 constexpr double kAnywhere = std::numeric_limits<double>::infinity();
-constexpr double kLost = 1;
 
 double Distance(ColorIn a, ColorIn b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
 
@@ -134,6 +134,7 @@ std::unique_ptr<const TSep2Sep> TSep2Sep::Make(const TXYZ2DevMethod& process, in
 
 std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackProjection mode,
                                         std::span<double> device) const {
+  constexpr double kMet = 0.1, kStep = 1;
   auto ends = FindEnds(lab, black.wanted);
   bool isReached = ends.has_value();
   if (!isReached) {
@@ -157,15 +158,18 @@ std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackPro
   const Inks start = inks;
   auto printed = Refine(target, request, inks);
   if (!printed) return std::nullopt;
-  if (Distance(*printed, target) > kLost) {
-    inks = start;
-    printed = RefineCarefully(target, value, inks);
-    if (!printed) return std::nullopt;
-    // Some processes print in steps.
-    if (isReached && Distance(*printed, lab) < kLost) printed = target;
+  const double missed = Distance(*printed, target);
+  if (missed <= (isReached ? kMet : kStep)) {
+    std::ranges::transform(inks, device.begin(), WithoutTrace);
+    return Distance(*printed, lab);
   }
+  const Inks found = std::exchange(inks, start);
+  if (RefineCarefully(target, {value, black.low, black.high}, inks) > missed) inks = found;
   std::ranges::transform(inks, device.begin(), WithoutTrace);
-  return Distance(*printed, lab);
+  if (!process_.ToLab(device, *printed)) return std::nullopt;
+  // Some processes print in steps.
+  const double distance = Distance(*printed, lab);
+  return isReached && distance < kStep ? 0 : distance;
 }
 
 bool TSep2Sep::IsInGamut(ColorIn lab) const {
@@ -223,7 +227,8 @@ TSep2Sep::Inks TSep2Sep::NearestAt(const Slice& blackLevel, ColorIn lab, BackPro
   return Project(blackLevel, lab, kNoPlane, limit).value();
 }
 
-// Changes the inks until the process prints the target, and answers what it prints in the end.
+// Changes the inks until the process prints the target, and answers what it prints in the end. Near the
+// target the grid tells what the last change does; elsewhere only the process knows.
 std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Black& black, Inks& inks) const {
   constexpr int kMostLooks = 5;
   constexpr double kNear = 0.02;
@@ -240,6 +245,7 @@ std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Bla
     for (int i = 0; i < 3; ++i) corrected[i] = before[i] + target[i] - printed[i];
     Approach(corrected, black, inks);
     if (distance > kNear && look < kMostLooks) continue;
+    if (distance > kNear) return process_.ToLab(inks, printed) ? std::optional(printed) : std::nullopt;
     const Colour after = grid_->At(inks).lab;
     for (int i = 0; i < 3; ++i) printed[i] += after[i] - before[i];
     return printed;
@@ -247,9 +253,8 @@ std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Bla
 }
 
 // Where inks are at their ends and the process is far from even, the search above can lose a colour that the
-// inks reach. This one takes small steps, and longer.
-std::optional<TSep2Sep::Colour> TSep2Sep::RefineCarefully(const Colour& target, double black,
-                                                          Inks& inks) const {
+// inks reach. This one takes small steps, and longer. Answers the difference that remains.
+double TSep2Sep::RefineCarefully(const Colour& target, const Black& black, Inks& inks) const {
   const auto print = [this](std::span<const double> values, std::span<double> labs) {
     std::vector<double> devices(values.begin(), values.end());
     for (std::size_t i = 0; i < devices.size(); i += InkGrid::kInks)
@@ -257,10 +262,10 @@ std::optional<TSep2Sep::Colour> TSep2Sep::RefineCarefully(const Colour& target, 
     return process_.ToLab(devices, labs);
   };
   std::swap(inks[black_], inks.back());
-  RefineInks(print, target, inks, black);
+  const double remains = RefineInks(print, target, inks, black.wanted);
   std::swap(inks[black_], inks.back());
-  Colour printed;
-  return process_.ToLab(inks, printed) ? std::optional(printed) : std::nullopt;
+  inks[black_] = std::clamp(inks[black_], black.low, black.high);
+  return remains;
 }
 
 // Changes the inks until the grid has them print the target. Four inks make three numbers, so there is a line

@@ -47,7 +47,7 @@ class TSep2Sep {
   Inks BeyondEnd(const Inks& end, double black, ColorIn lab, BackProjection mode) const;
   Inks NearestAt(const Slice& blackLevel, ColorIn lab, BackProjection mode) const;
   std::optional<Colour> Refine(const Colour& target, const Black& black, Inks& inks) const;
-  std::optional<Colour> RefineCarefully(const Colour& target, double black, Inks& inks) const;
+  double RefineCarefully(const Colour& target, const Black& black, Inks& inks) const;
   void Approach(const Colour& target, const Black& black, Inks& inks) const;
 
   const TXYZ2DevMethod& process_;

@@ -29,13 +29,14 @@ class Lazy {
 constexpr TQor::GamutMapping kAlongHue{1};
 enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 
-// The samples of a grid alone may miss a colour by several units. The distance stays what they tell where the
-// process prints in coarser steps.
+// The samples of a grid alone may miss a colour by several units.
 void Refine(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device, double& distance) {
-  constexpr double kReached = -0.1;
+  constexpr double kReached = 0.1, kStep = 1;  // some processes print in steps
   const auto print = [&method](auto values, auto labs) { return method.ToLab(values, labs); };
-  distance = std::max(distance, -RefineInks(print, lab, device));
-  if (distance >= kReached) distance = 0;
+  const bool isInside = distance >= -kReached;
+  double missed = RefineInks(print, lab, device);
+  if (isInside && missed > kStep) missed = RefineInksFromAfar(print, lab, device);
+  distance = missed <= (isInside ? kStep : kReached) ? 0 : -missed;
 }
 
 }  // namespace
@@ -79,8 +80,8 @@ TXYZ2Dev4Chan::TXYZ2Dev4Chan(const TLibrary& library, TXYZ2DevSetup setup, int g
 
 TXYZ2Dev4Chan::~TXYZ2Dev4Chan() = default;
 
-bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                            const InkChoice& inks) const {
+bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                            double& distance) const {
   Parts::Way& way = parts_->WayFor(options);
   const TXYZ2DevMethod& method = parts_->GetMethod(way);
   std::array<double, 3> lab;
@@ -94,7 +95,7 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
     return true;
   };
   const auto map = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    return parts_->GetGamutMap(way, asked.gamutMapping).MapColour(asked, xyz, found, remaining, inks);
+    return parts_->GetGamutMap(way, asked.gamutMapping).MapColour(asked, xyz, found, remaining);
   };
   return FindInksOfAny(options, lab, device, distance, search, map);
 }

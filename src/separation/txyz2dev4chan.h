@@ -13,9 +13,7 @@ class TXYZ2Dev4Chan : public TXYZ2DevMethod {
   TXYZ2Dev4Chan(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels);
   ~TXYZ2Dev4Chan() override;
 
-  using TXYZ2DevMethod::Convert;
-  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-               const InkChoice& inks) const override;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
 
  private:

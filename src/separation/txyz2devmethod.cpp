@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 constexpr std::array<double, 3> kAnyWhite{100, 100, 100};
 
@@ -11,6 +12,10 @@ TXYZ2DevMethod::TXYZ2DevMethod(TXYZ2DevSetup setup) : setup_(std::move(setup)), 
   white_ = setup_.paper.value_or(white_);
   labSpace_ = TLabSpace(white_);
   isUsable_ = isUsable_ && labSpace_.GetError() == 0;
+  if (!setup_.known.empty()) return;
+  std::vector<int> all(setup_.channels);
+  std::iota(all.begin(), all.end(), 0);
+  setup_.known.push_back({std::move(all)});
 }
 
 TXYZ2DevMethod::~TXYZ2DevMethod() = default;
@@ -21,10 +26,11 @@ int TXYZ2DevMethod::GetInkChannel(TQor::InkSetInk ink) const {
 }
 
 bool TXYZ2DevMethod::AreKnownTogether(std::span<const int> channels) const {
-  if (!setup_.isKnown) return true;
-  std::vector<double> device(GetNrChannels(), 1.0);
-  for (const int channel : channels) device[channel] = 0;
-  return setup_.isKnown(device);
+  return std::ranges::any_of(setup_.known, [&](const KnownInks& known) {
+    return known.solid.empty() && std::ranges::all_of(channels, [&](int channel) {
+             return std::ranges::count(known.printed, channel) > 0;
+           });
+  });
 }
 
 bool TXYZ2DevMethod::ToLab(std::span<const double> device, std::span<double> lab) const {
@@ -35,7 +41,8 @@ bool TXYZ2DevMethod::ToLab(std::span<const double> device, std::span<double> lab
 
 bool TXYZ2DevMethod::IsWhite(ColorIn xyz) const {
   constexpr double kSame = 1e-5;
-  return !setup_.paper && std::ranges::equal(xyz, white_, [](double a, double b) { return std::abs(a - b) < kSame; });
+  return !setup_.paper &&
+         std::ranges::equal(xyz, white_, [](double a, double b) { return std::abs(a - b) < kSame; });
 }
 
 // ---- the shape of the gamut ----

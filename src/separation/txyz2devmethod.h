@@ -13,6 +13,12 @@
 #include "tqor/colour.h"
 #include "tqor/inkset.h"
 
+// Inks whose overprints are known, by their channels.
+struct KnownInks {
+  std::vector<int> printed;  // in any amounts
+  std::vector<int> solid{};  // with them, and never less
+};
+
 // A process as its separation sees it: only the way from inks to colours.
 struct TXYZ2DevSetup {
   int channels;
@@ -26,9 +32,8 @@ struct TXYZ2DevSetup {
   // ---- of more than four channels ----
   // Which standard ink each of them is, None for others; orange counts as red and violet as blue.
   std::vector<TQor::InkSetInk> inks{};
-  // Whether it is known what these inks print together. Measured presses have some that never met. Empty: it
-  // always is.
-  std::function<bool(std::span<const double> device)> isKnown{};
+  // Measured presses have inks that never met. Empty: it is known what all of them print together.
+  std::vector<KnownInks> known{};
 };
 
 // Finds the inks that print a colour: the reverse of what a process converts. Device values are 1.0 for no
@@ -38,12 +43,6 @@ struct TXYZ2DevSetup {
 // may ask it.
 class TXYZ2DevMethod {
  public:
-  // Which inks may be used, for processes with more than four.
-  struct InkChoice {
-    std::vector<bool> mask{};  // empty: all
-    bool extendedGamut = false;
-  };
-
   explicit TXYZ2DevMethod(TXYZ2DevSetup setup);
   virtual ~TXYZ2DevMethod();
   TXYZ2DevMethod(const TXYZ2DevMethod&) = delete;
@@ -51,17 +50,15 @@ class TXYZ2DevMethod {
 
   // `distance` is 0 for a colour that the inks reach, else minus the Lab difference that remains. False for a
   // colour that is no number and when the process fails; all device values are then 1.0.
-  virtual bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
-                       const InkChoice& inks) const = 0;
-  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const {
-    return Convert(options, xyz, device, distance, InkChoice());
-  }
+  virtual bool Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                       double& distance) const = 0;
   virtual bool IsInGamut(const TMap& options, ColorIn xyz) const = 0;
 
   int GetNrChannels() const { return setup_.channels; }
   int GetBlackChannel() const { return setup_.blackChannel; }
-  int GetInkChannel(TQor::InkSetInk ink) const;  // -1 for none
-  // Whether it is known what these channels print over each other.
+  int GetInkChannel(TQor::InkSetInk ink) const;                                // -1 for none
+  const std::vector<KnownInks>& GetKnownInks() const { return setup_.known; }  // at least one
+  // Whether it is known what any amounts of these channels print over each other.
   bool AreKnownTogether(std::span<const int> channels) const;
   ColorIn GetWhite() const { return white_; }                 // the XYZ of the bare paper
   const TLabSpace& GetLabSpace() const { return labSpace_; }  // on that paper
@@ -87,7 +84,7 @@ class TXYZ2DevMethod {
   bool IsWhite(ColorIn xyz) const;
 
  private:
-  const TXYZ2DevSetup setup_;
+  TXYZ2DevSetup setup_;
   std::array<double, 3> white_{};
   TLabSpace labSpace_;
   bool isUsable_;

@@ -200,7 +200,6 @@ TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const T
   // Spot inks that come later need Lab, too.
   const bool hasLab = isForced || (IsProof() && UseUnifiedDeviceLinkForProcessAndSpot(0));
   par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
-  par.blackSettingsMode = isForced && IsDigital();
   if (settings_.linkPolicy != Policy::FromSettings && par.resolution != kFinest) par.resolution = kStored;
   par.reuse = settings_.linkPolicy != Policy::Cached;
   // What is stored would stay when the refinement changes, and unified links don't know it.

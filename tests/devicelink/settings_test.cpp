@@ -6,7 +6,6 @@
 
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/unified/unified_colours.h"
-#include "devicelink/unified/unified_separator.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/colour/cie.h"
@@ -71,9 +70,7 @@ TEST_F(LibrarySettings, TellThePointsOfTables) {
 }
 
 TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
-  const auto press = Find(kInks);
-  const auto par = TProcLinkPar::Make("dorvu", press, press, {});
-  ASSERT_TRUE(par);
+  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kPress), Find(kInks), {}));
   std::vector<double> labs;
   std::vector<float> asked;
   for (const int l : {18, 50, 82})
@@ -84,12 +81,11 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
       }
   const std::size_t count = labs.size() / 3;
   std::vector<double> nearest(4 * count);
-  const auto separator = TProcLinkUnifiedSeparator::Make(*par, TProcLinkUnifiedSeparator::Mode::Grid);
-  ASSERT_EQ(separator->FromLab(labs, nearest), 0);
+  ASSERT_TRUE(FindInksOfLabs(*pipeline, labs, nearest));
   // In bytes.
   const auto getMiss = [&] {
     std::vector<float> inks(4 * count);
-    MakeLabToProcTable(*par, {})->Interpolate(asked.data(), inks.data(), count);
+    MakeLabToProcTable(*pipeline, {})->Interpolate(asked.data(), inks.data(), count);
     double most = 0;
     for (std::size_t i = 0; i < inks.size(); ++i)
       most = std::max(most, std::abs(255 * (1 - nearest[i]) - inks[i]));
@@ -98,6 +94,22 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
   EXPECT_GT(getMiss(), 5);
   Set(Settings::kTriangulatedGamutMapping, 1);
   EXPECT_LT(getMiss(), 0.1);
+}
+
+// Both ways, solids of all inks stand for the colours looked for.
+TEST_F(LibrarySettings, ShowWhatCanBePrinted) {
+  for (const char* const press : {kInks, kPress})
+    for (const int marked : {0, 1, 2}) {
+      Set(Settings::kVisualizeGamut, marked);
+      const auto pipeline =
+          LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find("Uncoated press.icc"), Find(press), {}));
+      const std::vector<float> labs{60, 10, 10, 60, 100, -100};
+      std::vector<float> inks(8);
+      MakeLabToProcTable(*pipeline, {})->Interpolate(labs.data(), inks.data(), 2);
+      const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
+      EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2) << press;
+      EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1) << press;
+    }
 }
 
 TEST_F(LibrarySettings, TellHowSpotInksArePrinted) {

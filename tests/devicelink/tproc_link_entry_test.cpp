@@ -90,7 +90,7 @@ TEST_F(LinkEntries, OfOlderProgramsHaveTheirDefaults) {
   EXPECT_EQ(par.blackMap, TQor::BlackGeneration::SameAmount);
   EXPECT_EQ(par.cmykPolicy, TQor::CmykPolicy::Always);
   EXPECT_EQ(par.resolution, TQor::Resolution{2});
-  EXPECT_TRUE(par.useB2A && par.blackSettings.maximumBlack && par.gcr->IsEmpty());
+  EXPECT_TRUE(par.useB2A && par.gcr->IsEmpty());
 
   struct {
     const char* items[4];  // kmap, nobm, singlecolorblack, cmatch

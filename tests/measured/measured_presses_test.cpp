@@ -150,16 +150,21 @@ TEST_F(MeasuredPresses, FindTheirInksInAnyOrder) {
     const TCgats table(Measure(Press(inks), patches));
     const auto press = MakePressOfCharts(library, {.tables = {&table}}, nullptr, nullptr);
     ASSERT_TRUE(press) << inks;
+    EXPECT_TRUE(press->IsExtendedGamutProc()) << inks;
     std::vector<double> device, lab(3 * patches.size()), again(lab);
     for (const auto& patch : patches)
       for (const double percent : patch) device.push_back(1 - percent / 100);
     ASSERT_EQ(press->ToLab(device, lab, {}), 0);
     ASSERT_EQ(press->FromLab(lab, device, {}, {}), 0);
     ASSERT_EQ(press->ToLab(device, again, {}), 0);
-    double missed = 0;
-    for (std::size_t i = 0; i < lab.size(); i += 3)
-      missed += Difference(std::span(lab).subspan(i, 3), std::span(again).subspan(i, 3)) / patches.size();
-    EXPECT_LT(missed, 0.1) << inks;
+    double sum = 0, most = 0;
+    for (std::size_t i = 0; i < lab.size(); i += 3) {
+      const double missed = Difference(std::span(lab).subspan(i, 3), std::span(again).subspan(i, 3));
+      sum += missed;
+      most = std::max(most, missed);
+    }
+    EXPECT_LT(sum / patches.size(), 0.02) << inks;
+    EXPECT_LT(most, 2) << inks;
   }
 }
 

@@ -66,7 +66,6 @@ TEST_F(MeasurementData, OfSeveralSeriesFitsTogether) {
                         TReflectionSpectrum(TSpectrum(spectrum), TMeasGeom(0)));
   }
   EXPECT_TRUE(data.IsComplete());
-  EXPECT_EQ(data.GetInkSet(), TQor::InkSet::CMYKRGB);
   const Grid& grid = data.GetStructure();
   EXPECT_EQ(grid.GetNrOfExtendedSeries(), 12);
   EXPECT_EQ(data.GetCompletedPart(false), 4 * 54);
@@ -98,6 +97,11 @@ TEST_F(MeasurementData, KeepsThePatchesOfSomeInks) {
     EXPECT_EQ(some->GetStructure().FindPatch(0, device), patch);
   }
   EXPECT_FALSE(data->Select(std::vector{4, 5}, true));
+
+  // Planes go by what the inks are.
+  const auto shuffled = data->Select(std::vector{5, 3, 4, 2, 0, 6, 1}, false);
+  ASSERT_TRUE(shuffled);
+  EXPECT_EQ(shuffled->GetStructure().GetNrOfExtendedSeries(), 12);
 }
 
 TEST_F(MeasurementData, ComesBackFromItsStream) {

@@ -1,16 +1,12 @@
 #include "process/ink_finders.h"
 
-#include <gmock/gmock.h>
-
-#include <numeric>
+#include <gtest/gtest.h>
 
 #include "library/tlibrary.h"
 #include "separation/txyz2devmethod.h"
 #include "support/sample_library.h"
 
 namespace {
-
-using testing::ElementsAre;
 
 constexpr int kInks = 6;
 
@@ -34,53 +30,27 @@ class SixInkPress : public TProc {
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
 };
 
-// Answers with solids of the inks that may print.
-class Method : public TXYZ2DevMethod {
- public:
-  Method(TXYZ2DevSetup setup, std::vector<bool> mayPrint)
-      : TXYZ2DevMethod(std::move(setup)), mayPrint_(std::move(mayPrint)) {}
-  bool Convert(const TMap&, ColorIn, std::span<double> device, double& distance,
-               const InkChoice&) const override {
-    for (std::size_t i = 0; i < device.size(); ++i) device[i] = mayPrint_[i] ? 0 : 1;
-    distance = 0;
-    return true;
-  }
-  bool IsInGamut(const TMap&, ColorIn) const override { return true; }
-
- private:
-  const std::vector<bool> mayPrint_;
-};
-
-TEST(InkFinders, UseTheMethodOfTheKindUnlessItLeavesThemToTheUsualOne) {
+TEST(InkFinders, PrintEveryColourWithTheInksThatMay) {
   SixInkPress press(std::make_shared<TLibrary>(SampleLibrary(), ""));
-  int made = 0;
-  InkFinders finders([&](const InkFinders::Condition& condition) -> std::shared_ptr<const TXYZ2DevMethod> {
-    if (std::ranges::count(condition.mayPrint, true) < 4) return nullptr;
-    ++made;
-    const auto toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
-      return press.DoToXYZArray(device, xyz, {});
-    };
-    return std::make_shared<Method>(TXYZ2DevSetup{.channels = kInks, .toXYZ = toXYZ}, condition.mayPrint);
-  });
-  const auto find = [&](std::vector<bool> mask, double& quality) {
-    const TProc::FromXYZPar par{.limits = {.mask = std::move(mask)}};
+  InkFinders finders;
+  const std::array colour{45.0, 70.0, 70.0};
+  for (const std::vector<bool>& mask : {std::vector<bool>(),
+                                        {false, true, true, true, true, true},
+                                        {true, true, true, false, false, false},
+                                        {true, true, true, true, false, true}}) {
+    const TProc::FromXYZPar par{.limits = {.mask = mask}};
     const InkFinders::Condition condition(press, nullptr, nullptr, 5, par);
-    std::vector<double> device(kInks);
+    EXPECT_FALSE(finders.Find(condition));
     EXPECT_TRUE(finders.Make(press, condition));
     EXPECT_TRUE(finders.Find(condition));
-    EXPECT_EQ(finders.Convert(press, condition, std::array{45.0, 90.0, 90.0}, device, quality, par), 0);
-    return device;
-  };
-  double quality = 0;
-  EXPECT_THAT(find({}, quality), ElementsAre(0, 0, 0, 0, 0, 0));
-  EXPECT_THAT(find({true, false}, quality), ElementsAre(0, 1, 0, 0, 0, 0));
-  EXPECT_THAT(find({}, quality), ElementsAre(0, 0, 0, 0, 0, 0));
-  EXPECT_EQ(made, 2) << "one for each choice of inks";
-
-  const auto ofThree = find({true, true, true, false, false, false}, quality);
-  EXPECT_NEAR(ofThree[0], (0.5 - 0.1) / 0.9, 0.01);
-  EXPECT_EQ(std::accumulate(ofThree.begin() + 3, ofThree.end(), 0.0), 3);
-  EXPECT_EQ(made, 2);
+    std::vector<double> device(kInks);
+    double quality = 0;
+    ASSERT_EQ(finders.Convert(press, condition, colour, device, quality, par), 0);
+    for (std::size_t ink = 0; ink < mask.size(); ++ink) EXPECT_TRUE(mask[ink] || device[ink] == 1) << ink;
+    std::array<double, 3> printed;
+    press.DoToXYZ(device, printed, {});
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(printed[i], colour[i], 0.1) << testing::PrintToString(mask);
+  }
 }
 
 }  // namespace

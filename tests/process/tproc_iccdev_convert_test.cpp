@@ -118,7 +118,7 @@ TEST_F(IccConversion, FindsTheInksOfPrintedColours) {
     }
     const Missed byTable = PrintThereAndBack(*proc, {.prefersProfileTable = true});
     EXPECT_LT(byTable.average, 1) << name;
-    EXPECT_LT(byTable.unprintable, 0.05) << name;
+    EXPECT_LT(byTable.unprintable, 0.06) << name;
   }
 }
 
@@ -136,8 +136,8 @@ TEST_F(IccConversion, GoesBackByTheTableWhereThatIsWanted) {
   const struct {
     std::shared_ptr<TProc> proc;
     bool prefersTable, usesTable;
-  } cases[] = {{press, false, false}, {press, true, true},   {own, false, false},
-               {own, true, false},    {forced, false, true}, {sevenInks, false, true}};
+  } cases[] = {{press, false, false}, {press, true, true},       {own, false, false},    {own, true, false},
+               {forced, false, true}, {sevenInks, false, false}, {sevenInks, true, true}};
   for (const auto& [proc, prefersTable, usesTable] : cases) {
     SCOPED_TRACE(proc->GetName() + (prefersTable ? ", by the table" : ""));
     const TProc::FromXYZPar par{.prefersProfileTable = prefersTable};
@@ -153,6 +153,32 @@ TEST_F(IccConversion, GoesBackByTheTableWhereThatIsWanted) {
     EXPECT_EQ(profile.FindInksByTable(xyz, withoutQuality, par), 0);
     EXPECT_EQ(withoutQuality, device);
   }
+}
+
+// Also where black is so steep that nobody finds all inks.
+TEST_F(IccConversion, CallsOnlyPrintedWhatIsPrinted) {
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyValue(0, 1);
+  std::vector<double> lab;
+  for (int i = 0; i < kColours; ++i)
+    lab.insert(lab.end(), {100 * anyValue(random), 120 * anyValue(random) - 60, 120 * anyValue(random) - 60});
+  const auto processes = GetLibrary()->GetProcFac();
+  const std::shared_ptr<TProc> profiles[] = {
+      processes->MakeProc("ISOCoated_v2_eci.icc"), processes->MakeProc("Seven inks.icc"),
+      Make("ghostscript/ps_cmyk.icc"), Make("ghostscript/gray_to_k.icc"), Make("Gray.icc")};
+  for (const auto& profile : profiles)
+    for (const bool byTable : {false, true}) {
+      SCOPED_TRACE(profile->GetName() + (byTable ? ", by the table" : ""));
+      std::vector<double> device(kColours * profile->GetNrInks()), quality(kColours), printed(lab.size());
+      ASSERT_EQ(
+          profile->FromLab(lab, device, quality, RenderingIntent::Relative, {.prefersProfileTable = byTable}),
+          0);
+      ASSERT_EQ(profile->ToLab(device, printed, {.intent = RenderingIntent::Relative}), 0);
+      double worst = 0;
+      for (int i = 0; i < kColours; ++i)
+        if (quality[i] >= 0) worst = std::max(worst, Difference(&lab[3 * i], &printed[3 * i]));
+      EXPECT_LT(worst, 1.01);
+    }
 }
 
 TEST_F(IccConversion, HasAnAnswerForEveryColour) {

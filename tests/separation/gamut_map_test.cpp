@@ -41,7 +41,7 @@ class GamutMaps : public testing::Test {
   Mapped Map(const TXYZ2DevMethod& method, const TGamutMap& map, const Colour& lab) const {
     Mapped result{false, std::vector<double>(method.GetNrChannels()), {}, 0};
     EXPECT_TRUE(method.Convert({.backProjection = 1}, XYZOf(lab), result.device, result.distance));
-    result.isMapped = map.MapColour({}, XYZOf(lab), result.device, result.distance, {});
+    result.isMapped = map.MapColour({}, XYZOf(lab), result.device, result.distance);
     EXPECT_TRUE(method.ToXYZ(result.device, result.lab));
     space_.XYZToLab(result.lab, result.lab);
     return result;
@@ -62,9 +62,7 @@ class SameInks : public TXYZ2DevMethod {
  public:
   SameInks(const std::string& inks, std::vector<double> device)
       : TXYZ2DevMethod(SetupOf(Press(inks), -1)), device_(std::move(device)) {}
-  using TXYZ2DevMethod::Convert;
-  bool Convert(const TMap&, ColorIn, std::span<double> device, double& distance,
-               const InkChoice&) const override {
+  bool Convert(const TMap&, ColorIn, std::span<double> device, double& distance) const override {
     std::ranges::copy(device_, device.begin());
     distance = 0;
     return true;
@@ -139,7 +137,7 @@ TEST_F(GamutMaps, EndWithAnyColour) {
     constexpr double kFar = -1e6;
     std::vector<double> device(3, 0.25);
     double distance = kFar;
-    EXPECT_EQ(map->MapColour({}, xyz, device, distance, {}), isMapped);
+    EXPECT_EQ(map->MapColour({}, xyz, device, distance), isMapped);
     if (isMapped) {
       EXPECT_GT(distance, -0.2);
     } else {
@@ -168,7 +166,7 @@ TEST_F(GamutMaps, LeaveOutTracesOfInkInColoursFromFarOutside) {
     for (double& ink : inks) ink = 1 - ink;
     const SameInks method("cmyog", inks);
     std::vector<double> device(inks.size());
-    ASSERT_TRUE(Make(method, kFocus)->MapColour({}, XYZOf({50, 90, 0}), device, distance, {}));
+    ASSERT_TRUE(Make(method, kFocus)->MapColour({}, XYZOf({50, 90, 0}), device, distance));
     for (std::size_t i = 0; i < device.size(); ++i) EXPECT_NEAR(1 - device[i], cleaned[i], 1e-9) << i;
   }
 }

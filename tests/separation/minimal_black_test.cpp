@@ -11,34 +11,31 @@
 #include <random>
 
 #include "library/tlibrary.h"
-#include "platform/numeric/geometry.h"
-#include "process/tproc.h"
-#include "process/tprocfac.h"
-#include "separation/press_groups.h"
+#include "separation/press_method.h"
+#include "separation/txyz2devmcmethod.h"
 #include "support/sample_library.h"
-#include "tqor/library.h"
 
 namespace {
 
-using InkChoice = TXYZ2DevMethod::InkChoice;
 using Colour = std::array<double, 3>;
 
 constexpr int kBlack = 3, kInks = 7;
 const std::string kLetters = "cmykogv";
-const std::vector<const char*> kFours{"cmyk", "myko", "cykg", "cmkv"};
 
 double Difference(const Colour& a, const Colour& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
 
-std::unique_ptr<TXYZ2DevMcMethod> MakeMethod(const TLibrary& library, const std::vector<const char*>& main,
-                                             TXYZ2DevMcMethod::GetGamutVolume gamut = {}) {
-  std::vector<TXYZ2DevMcMethod::SubMethod> mainGroups, extraGroups;
-  for (const char* group : main) mainGroups.push_back(GroupOf(kLetters, group));
-  for (const char* group : {"mok", "yok", "cgk", "ygk", "cvk", "mvk", "cmk", "cyk", "myk"})
-    extraGroups.push_back(GroupOf(kLetters, group));
-  return std::make_unique<TXYZ2DevMcMethod>(library, SetupOf(Press(kLetters), kBlack), std::move(mainGroups),
-                                            std::move(extraGroups), TQor::InkSet::CMYKOGV, std::move(gamut));
+std::shared_ptr<const TLibrary> LibraryWith(const TemporaryFolder& root, const std::string& settings) {
+  fs::create_directories(root.Path() / "w" / "cmn");
+  EXPECT_TRUE(SaveFile(root.Path() / "w" / "cmn" / "qor.cfg", "[mcseparation]\n" + settings));
+  const auto library = std::make_shared<TLibrary>(root.Path(), root.Path());
+  library->ReloadConfig();
+  return library;
+}
+
+TXYZ2DevSetup SetupOf(const std::string& letters) {
+  return SetupOf(Press(letters), static_cast<int>(letters.find('k')));
 }
 
 struct Found {
@@ -99,19 +96,32 @@ double FindJump(const Separate& separate, const std::function<Colour(double part
   return jump;
 }
 
-class MinimalBlack : public testing::Test {
- protected:
-  Found Separate(const Colour& lab, std::optional<double> blackValue = {}, const InkChoice& inks = {}) const {
+// A press, and how its library separates for it.
+struct Separation {
+  explicit Separation(const std::string& settings, const std::string& letters = kLetters)
+      : library(LibraryWith(root, settings)), method(*library, SetupOf(letters), 5) {}
+
+  Found At(const Colour& lab, std::optional<double> blackValue = {}) const {
     TMap options;
     options.blackValue = blackValue;
-    return FindInks(*method_, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
-      return separation_.MinimalBlack(options, xyz, device, distance, inks);
+    return FindInks(method, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
+      const auto search = [&](const TMap& asked, ColorIn colour, std::span<double> found, double& remaining) {
+        return method.Convert(asked, colour, found, remaining);
+      };
+      return separation->Convert(options, xyz, device, distance, search);
     });
   }
 
-  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(SampleLibrary().string());
-  const std::unique_ptr<TXYZ2DevMcMethod> method_ = MakeMethod(*opened_->Get(), kFours);
-  const MinimalBlackSeparation separation_{*method_};
+  const TemporaryFolder root{};
+  const std::shared_ptr<const TLibrary> library;
+  const TXYZ2DevMcMethod method;
+  const std::unique_ptr<const MinimalBlackSeparation> separation =
+      MinimalBlackSeparation::Make(*library, method);
+};
+
+class MinimalBlack : public testing::Test {
+ protected:
+  const Separation press_{"useminimalblack=1\n"};
 };
 
 }  // namespace
@@ -125,8 +135,8 @@ TEST_F(MinimalBlack, PrintsTheColoursOfAllGroupsWithLessBlack) {
       std::vector<double> device(kInks, 1.0);
       for (const char ink : std::string(group)) device[kLetters.find(ink)] = anyValue(random);
       Colour lab;
-      ASSERT_TRUE(method_->ToLab(device, lab));
-      const Found found = Separate(lab);
+      ASSERT_TRUE(press_.method.ToLab(device, lab));
+      const Found found = press_.At(lab);
       EXPECT_LT(Difference(found.printed, lab), 0.6)
           << group << " at " << lab[0] << " " << lab[1] << " " << lab[2];
       EXPECT_NEAR(found.distance, -Difference(found.printed, lab), 1e-6);
@@ -138,7 +148,7 @@ TEST_F(MinimalBlack, PrintsTheColoursOfAllGroupsWithLessBlack) {
 
 TEST_F(MinimalBlack, ChangesSteadilyFromColourToColour) {
   constexpr double kSmall = 0.03;
-  const auto separate = [&](const Colour& lab) { return Separate(lab); };
+  const auto separate = [&](const Colour& lab) { return press_.At(lab); };
   for (const double lightness : {25.0, 40.0, 55.0, 70.0, 85.0})
     for (int i = 0; i < 24; ++i) {
       const double hue = i * std::numbers::pi / 12;
@@ -156,109 +166,100 @@ TEST_F(MinimalBlack, ChangesSteadilyFromColourToColour) {
 }
 
 TEST_F(MinimalBlack, GivesBlackByLightnessAndPurity) {
-  const InkChoice noViolet{.mask = {true, true, true, true, true, true, false}};
   const struct {
     const char* what;
     Colour lab;
     std::optional<double> blackValue;
-    InkChoice inks;
     double leastBlack, mostBlack;
     const char* printed;
   } cases[] = {
-      {"light grey", {85, 0, 0}, {}, {}, 0, 0.005, "cmy"},
-      {"light grey with some black", {85, 0, 0}, 0.9, {}, 0.095, 0.105, "cmyk"},
-      {"dark grey", {35, 0, 0}, {}, {}, 0.8, 0.9, "cmk"},
-      {"light violet", {50, 30, -50}, {}, {}, 0, 0.1, "cv"},
-      {"the same without the ink", {50, 30, -50}, {}, noViolet, 0, 0.1, "cm"},
-      {"darker than black", {10, 0, 0}, {}, {}, 0.99, 1, "cmyk"},
-      {"paper", {100, 0, 0}, {}, {}, 0, 0, ""},
+      {"light grey", {85, 0, 0}, {}, 0, 0.005, "cmy"},
+      {"light grey with some black", {85, 0, 0}, 0.9, 0.095, 0.105, "cmyk"},
+      {"dark grey", {35, 0, 0}, {}, 0.8, 0.9, "cmk"},
+      {"light violet", {50, 30, -50}, {}, 0, 0.1, "cv"},
+      {"darker than black", {10, 0, 0}, {}, 0.99, 1, "cmyk"},
+      {"paper", {100, 0, 0}, {}, 0, 0, ""},
   };
-  for (const auto& [what, lab, blackValue, inks, leastBlack, mostBlack, printed] : cases) {
-    const Found found = Separate(lab, blackValue, inks);
+  for (const auto& [what, lab, blackValue, leastBlack, mostBlack, printed] : cases) {
+    const Found found = press_.At(lab, blackValue);
     EXPECT_GE(found.amounts[kBlack], leastBlack) << what;
     EXPECT_LE(found.amounts[kBlack], mostBlack) << what;
     EXPECT_EQ(LettersOf(found), printed) << what;
   }
 }
 
-TEST_F(MinimalBlack, NeedsTheGroupOfTheFourInks) {
-  EXPECT_TRUE(separation_.IsUsable());
-  EXPECT_FALSE(MinimalBlackSeparation(*MakeMethod(*opened_->Get(), {"myko", "cykg", "cmkv"})).IsUsable());
-}
-
-namespace {
-
-// Of a press with the same four inks.
-TetraVol::TTetraVolume GetGamut(const TLibrary& library) {
-  TetraVol::TTetraVolume gamut;
-  std::vector<double> corners;
-  EXPECT_TRUE(
-      library.GetProcFac()->MakeProc("ISOCoated_v2_eci.icc")->GetGamutData(&corners, nullptr, false, {}));
-  for (std::size_t i = 0; i < corners.size(); i += 9)
-    tetra_volume_add_plane(gamut, PointIn(&corners[i], 3), PointIn(&corners[i + 3], 3),
-                           PointIn(&corners[i + 6], 3));
-  return gamut;
-}
-
-}  // namespace
-
-TEST_F(MinimalBlack, GrowsWithTheChromaInTheOldWay) {
-  const TetraVol::TTetraVolume gamut = GetGamut(*opened_->Get());
-  const auto search = [&](const TMap& options, ColorIn xyz, std::span<double> device, double& distance) {
-    return method_->Convert(options, xyz, device, distance, {.extendedGamut = true});
-  };
-  const auto separate = [&](const Colour& lab) {
-    return FindInks(*method_, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
-      return separation_.MinimalBlackOld(TMap(), xyz, device, distance, gamut, search);
-    });
-  };
+TEST(MinimalBlackOfOldVersions, GrowsWithTheChroma) {
+  const Separation press("useminimalblack=1\noldblackgeneration=2\n");
   const struct {
     double chroma;
     const char* printed;
-  } cases[] = {{0, "cmy"}, {36, "cmy"}, {48, "cmyk"}, {64, "myko"}, {76, "mko"}};
+  } cases[] = {{0, "cmy"}, {36, "cmy"}, {48, "cmyk"}, {64, "myko"}, {82, "mko"}};
   for (const auto& [chroma, printed] : cases) {
     const Colour lab = ColourOf(50, chroma, std::numbers::pi / 6);
-    const Found found = separate(lab);
+    const Found found = press.At(lab);
     EXPECT_EQ(LettersOf(found), printed) << "at chroma " << chroma;
     EXPECT_LT(Difference(found.printed, lab), 0.5) << "at chroma " << chroma;
   }
+  const auto separate = [&](const Colour& lab) { return press.At(lab); };
   for (int i = 0; i < 12; ++i) {
     const double hue = i * std::numbers::pi / 6;
     EXPECT_LT(FindJump(separate, [&](double part) { return ColourOf(50, 80 * part, hue); }), 0.03) << hue;
   }
 }
 
+TEST(MinimalBlackSetting, GivesTheSameInksInAnyOrder) {
+  const std::string shuffled = "kvgoymc";
+  for (const char* const settings : {"useminimalblack=1\n", "useminimalblack=1\noldblackgeneration=1\n"}) {
+    const Separation press(settings), other(settings, shuffled);
+    for (int i = 0; i < 60; ++i) {
+      const Colour lab = ColourOf(20 + i, i * 13 % 70, i);
+      const Found expected = press.At(lab), found = other.At(lab);
+      for (int ink = 0; ink < kInks; ++ink)
+        EXPECT_NEAR(found.amounts[shuffled.find(kLetters[ink])], expected.amounts[ink], 0.001)
+            << settings << kLetters[ink] << " of " << lab[0] << " " << lab[1] << " " << lab[2];
+    }
+  }
+}
+
+TEST(MinimalBlackSetting, NeedsAPressThatItKnows) {
+  const TemporaryFolder root;
+  const auto library = LibraryWith(root, "useminimalblack=1\n");
+  const auto isMade = [&](TXYZ2DevSetup setup) {
+    const TXYZ2DevMcMethod method(*library, std::move(setup), 5);
+    return MinimalBlackSeparation::Make(*library, method) != nullptr;
+  };
+  EXPECT_TRUE(isMade(SetupOf("okmyc")));
+  EXPECT_FALSE(isMade(SetupOf("cmyogv")));
+  TXYZ2DevSetup withSpot = SetupOf("cmykg");
+  withSpot.inks.back() = TQor::InkSetInk::None;
+  EXPECT_FALSE(isMade(withSpot));
+  TXYZ2DevSetup neverTogether = SetupOf(kLetters);
+  neverTogether.known = {{{0, 1, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}};
+  EXPECT_FALSE(isMade(neverTogether));
+}
+
 TEST(MinimalBlackSetting, ChoosesTheWayForMeasuredProcesses) {
-  const InkChoice extended{.extendedGamut = true},
-      firstFour{.mask = {true, true, true, true, false, false, false}, .extendedGamut = true};
   const Colour lightGrey{85, 0, 0}, darkGrey{35, 0, 0};
   const struct {
     const char* settings;
     Colour lab;
-    InkChoice inks;
     bool multichannel;
     bool hasBlack;
   } cases[] = {
-      {"", lightGrey, extended, true, true},
-      {"useminimalblack=1\n", lightGrey, extended, true, false},
-      {"useminimalblack=1\n", lightGrey, extended, false, true},
-      {"useminimalblack=1\n", darkGrey, extended, true, true},
-      {"useminimalblack=1\n", darkGrey, firstFour, true, false},
-      {"useminimalblack=1\noldblackgeneration=2\n", darkGrey, extended, true, false},
+      {"", lightGrey, true, true},
+      {"useminimalblack=1\n", lightGrey, true, false},
+      {"useminimalblack=1\n", lightGrey, false, true},
+      {"useminimalblack=1\n", darkGrey, true, true},
+      {"useminimalblack=1\noldblackgeneration=2\n", darkGrey, true, false},
   };
-  const TetraVol::TTetraVolume gamut = GetGamut(*TQor_Init(SampleLibrary().string())->Get());
-  for (const auto& [settings, lab, inks, multichannel, hasBlack] : cases) {
-    const TemporaryFolder root;
-    fs::create_directories(root.Path() / "w" / "cmn");
-    ASSERT_TRUE(SaveFile(root.Path() / "w" / "cmn" / "qor.cfg", std::string("[mcseparation]\n") + settings));
-    const auto library = std::make_shared<TLibrary>(root.Path(), root.Path());
-    library->ReloadConfig();
-    const auto method = MakeMethod(*library, kFours, [&] { return &gamut; });
+  for (const auto& [settings, lab, multichannel, hasBlack] : cases) {
+    const Separation press(settings);
     TMap options;
     options.multichannel = multichannel;
-    const Found found = FindInks(*method, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
-      return method->Convert(options, xyz, device, distance, inks);
-    });
+    const Found found =
+        FindInks(press.method, lab, [&](ColorIn xyz, std::span<double> device, double& distance) {
+          return press.method.Convert(options, xyz, device, distance);
+        });
     EXPECT_EQ(found.amounts[kBlack] > 0.1, hasBlack) << settings;
     EXPECT_LT(Difference(found.printed, lab), 0.5) << settings;
   }

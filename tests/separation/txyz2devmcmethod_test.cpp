@@ -11,13 +11,12 @@
 #include "platform/parallel/parallel_for.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
-#include "separation/press_groups.h"
+#include "separation/press_method.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
 
 namespace {
 
-using InkChoice = TXYZ2DevMethod::InkChoice;
 using Colour = std::array<double, 3>;
 using Inks = std::vector<double>;  // device values
 
@@ -34,6 +33,14 @@ class ManyInks : public testing::Test {
   const std::shared_ptr<TLibrary> library_ = opened_->Get();
   const Press press_{kInks};
   const TXYZ2DevMcMethod method_{*library_, SetupOf(press_, kBlack), 5};
+  const TXYZ2DevMcMethod measured_{
+      *library_, SetupOfMeasured({{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}}), 5};
+
+  TXYZ2DevSetup SetupOfMeasured(std::vector<KnownInks> known) const {
+    TXYZ2DevSetup setup = SetupOf(press_, kBlack);
+    setup.known = std::move(known);
+    return setup;
+  }
 
   TXYZ2DevSetup SetupOfProfile() const {
     const auto process = library_->GetProcFac()->MakeProc("Seven inks.icc");
@@ -57,15 +64,12 @@ class ManyInks : public testing::Test {
       }
       return 0;
     };
-    return {.channels = inks + 1, .blackChannel = kBlack, .toXYZ = print};
-  }
-
-  TXYZ2DevMcMethod MakeMeasured() const {
-    std::vector<TXYZ2DevMcMethod::SubMethod> main, extra;
-    for (const char* group : {"cmyk", "omyk", "cgyk", "cmvk"}) main.push_back(GroupOf(kInks, group));
-    for (const char* group : {"cvk", "vmk", "mok", "oyk", "ygk", "gck", "cyk"})
-      extra.push_back(GroupOf(kInks, group));
-    return {*library_, SetupOf(press_, kBlack), std::move(main), std::move(extra), TQor::InkSet::CMYKOGV};
+    TXYZ2DevSetup setup = SetupOf(Press("cmyko"), kBlack);
+    setup.channels = inks + 1;
+    setup.toXYZ = print;
+    setup.inks.resize(inks);
+    setup.inks.push_back(TQor::InkSetInk::None);
+    return setup;
   }
 
   static Colour Print(const TXYZ2DevMethod& method, const Inks& inks) {
@@ -74,12 +78,12 @@ class ManyInks : public testing::Test {
     return lab;
   }
 
-  static Inks Find(const TXYZ2DevMethod& method, const Colour& lab, const InkChoice& choice = {}) {
+  static Inks Find(const TXYZ2DevMethod& method, const Colour& lab) {
     Colour xyz;
     method.GetLabSpace().LabToXYZ(lab, xyz);
     Inks inks(method.GetNrChannels());
     double distance;
-    EXPECT_TRUE(method.Convert(TMap(), xyz, inks, distance, choice));
+    EXPECT_TRUE(method.Convert(TMap(), xyz, inks, distance));
     return inks;
   }
 };
@@ -154,8 +158,7 @@ TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
 
 TEST_F(ManyInks, KeepTheHueOfFarColours) {
   constexpr double kTurn = 2 * std::numbers::pi;
-  const TXYZ2DevMcMethod measured = MakeMeasured();
-  for (const TXYZ2DevMcMethod* method : {&method_, &measured}) {
+  for (const TXYZ2DevMcMethod* method : {&method_, &measured_}) {
     for (int i = 0; i < 12; ++i) {
       const double hue = i * kTurn / 12;
       const Inks found = Find(*method, {60, 180 * std::cos(hue), 180 * std::sin(hue)});
@@ -196,21 +199,7 @@ TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
   }
 }
 
-TEST_F(ManyInks, KeepTheChoiceOfInks) {
-  const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
-  const InkChoice firstFour{.mask = {true, true, true, true, false, false, false}};
-  for (const Colour lab : {Colour{66, 55, 80}, {55, -60, 25}, {30, 40, -50}, {50, 5, 5}}) {
-    EXPECT_EQ(Find(method_, lab, noOrange)[4], 1);
-    const Inks four = Find(method_, lab, firstFour);
-    for (int i = 4; i < 7; ++i) EXPECT_EQ(four[i], 1);
-  }
-  // Other inks print the hues of the one that is left out.
-  const Colour red{50, 45, 30};
-  EXPECT_LT(Difference(Print(method_, Find(method_, red, noOrange)), red), 0.1);
-}
-
 TEST_F(ManyInks, AreFoundOnAllThreadsAsOnOne) {
-  const InkChoice noGreen{.mask = {true, true, true, true, true, false, true}};
   constexpr int kColours = 500;
   const auto colourAt = [](int i) {
     return Colour{i % 10 * 10.0, i / 10 % 8 * 20.0 - 70, i / 80 * 20.0 - 60};
@@ -218,12 +207,11 @@ TEST_F(ManyInks, AreFoundOnAllThreadsAsOnOne) {
   const TXYZ2DevMcMethod fresh(*library_, SetupOf(press_, kBlack), 5);
   std::vector<Inks> found(kColours);
   const auto find = [&](int first, int end) {
-    for (int i = first; i < end; ++i) found[i] = Find(fresh, colourAt(i), i % 2 ? noGreen : InkChoice());
+    for (int i = first; i < end; ++i) found[i] = Find(fresh, colourAt(i));
     return 0;
   };
   EXPECT_EQ(TQor::ParallelFor(find, kColours, 1), 0);
-  for (int i = 0; i < kColours; ++i)
-    EXPECT_EQ(found[i], Find(method_, colourAt(i), i % 2 ? noGreen : InkChoice())) << i;
+  for (int i = 0; i < kColours; ++i) EXPECT_EQ(found[i], Find(method_, colourAt(i))) << i;
 }
 
 TEST_F(ManyInks, AnswerForAnyNumber) {
@@ -250,40 +238,53 @@ TEST_F(ManyInks, AnswerForAnyNumber) {
   }
 }
 
-TEST_F(ManyInks, AreAskedInMeasuredGroups) {
-  const TXYZ2DevMcMethod method = MakeMeasured();
-  const InkChoice noOrange{.mask = {true, true, true, true, false, true, true}};
-  const InkChoice noGreen{.mask = {true, true, true, true, true, false, true}};
-  const InkChoice firstFour{.mask = {true, true, true, true, false, false, false}},
-      extended{.extendedGamut = true};
-  const Colour orange{65, 50, 65}, red{50, 45, 30}, green{58, -55, 20}, olive{60, -25, 30};
+TEST_F(ManyInks, PrintOnlyWithThoseThatAreKnownTogether) {
   const struct {
-    Colour lab;
-    InkChoice choice;
-    const char* inks;
-  } cases[] = {{orange, {}, "myo"},     {orange, noGreen, "myo"}, {orange, extended, "mko"},
-               {red, noOrange, "cmy"},  {red, firstFour, "cmy"},  {green, extended, "ckg"},
-               {olive, noGreen, "cyk"}, {olive, noOrange, "cyk"}};
-  for (const auto& [lab, choice, expected] : cases) {
-    const Inks found = Find(method, lab, choice);
-    std::string printed;
-    for (std::size_t i = 0; i < found.size(); ++i)
-      if (found[i] < 0.995) printed += kInks[i];
-    EXPECT_EQ(printed, expected);
-    EXPECT_LT(Difference(Print(method, found), lab), 0.5) << expected;
+    const char* what;
+    std::vector<KnownInks> known;
+  } cases[] = {
+      {"further inks with two others and black",
+       {{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}}},
+      {"ramps of further inks", {{{4}}, {{5}}, {{0, 1, 2, 3}}, {{3, 6}}}},
+      {"pairs with black, also on the solid between them",
+       {{{0, 3, 6}},
+        {{1, 3, 6}},
+        {{1, 3, 4}},
+        {{2, 3, 4}},
+        {{2, 3, 5}},
+        {{0, 3, 5}},
+        {{1, 2, 3}, {4}},
+        {{0, 2, 3}, {5}}}},
+      {"without black", {{{0, 1, 2}}, {{3}}, {{4, 5}}}},
+      {"nothing", {{{0}}, {{1}}, {{2}}}},
+  };
+  for (const auto& [what, known] : cases) {
+    const TXYZ2DevMcMethod method(*library_, SetupOfMeasured(known), 5);
+    std::mt19937 random(1);
+    std::uniform_real_distribution<double> anyValue(0, 1);
+    std::vector<double> differences;
+    for (int i = 0; i < 1000; ++i) {
+      const auto& [printed, solid] = known[i % known.size()];
+      Inks inks(method.GetNrChannels(), 1.0);
+      for (const int ink : printed) inks[ink] = anyValue(random);
+      for (const int ink : solid) inks[ink] = 0;
+      const Colour wanted = Print(method, inks);
+      const Inks found = Find(method, wanted);
+      differences.push_back(Difference(Print(method, found), wanted));
+      EXPECT_TRUE(std::ranges::any_of(
+          known,
+          [&](const KnownInks& together) {
+            for (int ink = 0; ink < std::ssize(found); ++ink) {
+              const bool isSolid = std::ranges::count(together.solid, ink) > 0;
+              if (isSolid ? found[ink] > 0 : found[ink] < 1 && std::ranges::count(together.printed, ink) == 0)
+                return false;
+            }
+            return true;
+          }))
+          << what << ": " << testing::PrintToString(found);
+    }
+    EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / differences.size(), 0.05)
+        << what;
+    EXPECT_LT(std::ranges::max(differences), 2) << what;
   }
-
-  using enum TQor::InkSetInk;
-  EXPECT_EQ(method.GetChannelOfSet(Red), 4);
-  const int group = method.FindSubMethod(std::array{Black, Magenta, Orange});
-  EXPECT_EQ(group, 6);
-  EXPECT_EQ(method.FindSubMethod(std::array{Magenta, Orange}), -1);
-  Colour xyz;
-  method.GetLabSpace().LabToXYZ(green, xyz);
-  Inks found(7);
-  double distance;
-  EXPECT_TRUE(method.ConvertWithSubMethod(group, TMap(), xyz, found, distance));
-  EXPECT_NEAR(distance, -Difference(Print(method, found), green), 1e-6);
-  EXPECT_LT(distance, -10);
-  EXPECT_FALSE(method.ConvertWithSubMethod(-1, TMap(), xyz, found, distance));
 }

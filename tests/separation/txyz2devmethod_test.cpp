@@ -9,9 +9,7 @@ namespace {
 class AnyMethod : public TXYZ2DevMethod {
  public:
   using TXYZ2DevMethod::TXYZ2DevMethod;
-  bool Convert(const TMap&, ColorIn, std::span<double>, double&, const InkChoice&) const override {
-    return false;
-  }
+  bool Convert(const TMap&, ColorIn, std::span<double>, double&) const override { return false; }
   bool IsInGamut(const TMap&, ColorIn) const override { return false; }
 };
 

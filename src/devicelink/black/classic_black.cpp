@@ -3,26 +3,14 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <numeric>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "devicelink/limits/coverage_limit.h"
 #include "devicelink/link_processes.h"
+#include "separation/limited_inks.h"
 
 namespace {
 
 constexpr int kSteps = 100;
-
-// What a classic set asks of greys, by the amount of all inks together. Without one there is no black, as far
-// as the others can do without.
-double BlackOfGrey(const TProcLinkGCRParClassic* set, double grey) {
-  if (!set || set->IsEmpty()) return 0;
-  const double start = 1 - set->GetStart(), most = 1 - set->GetMaxK();
-  const double keep = std::max(1 - set->GetKeep()[0], start), end = 1 - set->GetBreak()[0];
-  const double straight = set->GetStrength() * (std::min(grey, keep) - start);
-  const double last = end > keep ? std::clamp((grey - keep) / (end - keep), 0.0, 1.0) : 0;
-  return std::clamp(std::lerp(straight, most, last), 0.0, most);
-}
 
 // The selection decides whether only greys get their full black, or nearly all colours do.
 lin_interp_double ShareOfPurity(const TProcLinkGCRParClassic* set) {
@@ -42,7 +30,7 @@ lin_interp_double ShareOfPurity(const TProcLinkGCRParClassic* set) {
 // The inks with which the link prints greys.
 class Greys {
  public:
-  Greys(const LinkProcesses& processes, const CoverageLimit* limit)
+  Greys(const LinkProcesses& processes, const LimitedInks* limit)
       : processes_(processes),
         limit_(limit),
         separation_(processes),
@@ -110,7 +98,7 @@ class Greys {
 
  private:
   const LinkProcesses& processes_;
-  const CoverageLimit* const limit_;
+  const LimitedInks* const limit_;
   LinkSeparation separation_;
   const int black_;
   const TProc::CmykInks cmyk_;
@@ -164,47 +152,36 @@ std::optional<Ramp> PrintRamp(const LinkProcesses& processes, std::initializer_l
   return ramp;
 }
 
-const TProcLinkGCRParClassic* ClassicSetOf(const TProcLinkPar& par) {
-  return dynamic_cast<const TProcLinkGCRParClassic*>(par.gcr.get());
-}
-
 }  // namespace
 
-std::optional<double> ClassicBlack::GetMostInk(const TProcLinkPar& par) {
-  constexpr double kNoEnd = 0.001;
-  const auto* const set = ClassicSetOf(par);
-  if (!set || set->GetEndCMY()[0] <= kNoEnd) return std::nullopt;
-  const auto& end = set->GetEndCMY();
-  return 4 - set->GetMaxK() - std::accumulate(end.begin(), end.end(), 0.0);
-}
-
 std::unique_ptr<const ClassicBlack> ClassicBlack::Make(const LinkProcesses& processes,
-                                                       const CoverageLimit* limit) {
+                                                       const LimitedInks* limit) {
   if (processes.GetBlackInk() < 0) return nullptr;
   std::unique_ptr<ClassicBlack> made(new ClassicBlack);
   return made->FindBlackOfGreys(processes, limit) && made->FindPureColours(processes) ? std::move(made)
                                                                                       : nullptr;
 }
 
-bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const CoverageLimit* limit) {
+bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const LimitedInks* limit) {
   // In the darkest grey all inks come near to solid. The others have to begin in time, or they would leap.
   constexpr double kMostGrowth = 0.1;  // for a step of lightness
   constexpr int kRounded = 5;          // levels
-  const auto* const set = ClassicSetOf(processes.GetPar());
+  const TProcLinkGCRPar& asked = *processes.GetPar().gcr;
+  const auto* const set = dynamic_cast<const TProcLinkGCRParClassic*>(&asked);
   const auto together = PrintRamp(processes, {kAllInks});
   Greys printed(processes, limit);
   if (!printed.Prepare()) return false;
   const auto darkest = printed.FindDarkest();
   if (!together || !darkest || !printed.Print(*darkest, 1)) return false;
   darkest_ = std::min(*darkest, 99.0);
-  darkestOfAll_ = GetMostInk(processes.GetPar()) ? together->black.getp(0).first : darkest_;
+  darkestOfAll_ = set && std::isfinite(set->GetMostInk()) ? together->black.getp(0).first : darkest_;
   ofPurity_ = ShareOfPurity(set);
 
   const double ofDarkest = printed.GetOthers();
   std::vector<double> blacks;
   for (int i = 0; i < kLevels; ++i) {
     const double L = LightnessOf(i);
-    const auto black = printed.FindBlack(L, BlackOfGrey(set, *together->black.inter(L)),
+    const auto black = printed.FindBlack(L, asked.BlackOfGrey(*together->black.inter(L)),
                                          ofDarkest - kMostGrowth * (L - darkest_));
     if (!black) return false;
     blacks.push_back(*black);

@@ -3,15 +3,13 @@
 #include <array>
 #include <cmath>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "platform/numeric/lin_interp.h"
 #include "tqor/colour.h"
 
-class CoverageLimit;
+class LimitedInks;
 class LinkProcesses;
-struct TProcLinkPar;
 
 // How much black a link asks for, by its classic set of black-generation values.
 //
@@ -21,12 +19,8 @@ struct TProcLinkPar;
 // as little as greys can do with. All changes are gentle, so that ramps show no steps.
 class ClassicBlack {
  public:
-  // The most ink that the set's end of cyan, magenta and yellow leaves to the darkest colours, in solids.
-  // Nothing when it leaves all.
-  static std::optional<double> GetMostInk(const TProcLinkPar& par);
-
   // Null for a destination without black among four inks or more, and when it fails. The limit may be null.
-  static std::unique_ptr<const ClassicBlack> Make(const LinkProcesses& processes, const CoverageLimit* limit);
+  static std::unique_ptr<const ClassicBlack> Make(const LinkProcesses& processes, const LimitedInks* limit);
 
   // As a device value, for a Lab on the paper.
   double BlackOf(ColorIn lab) const;
@@ -50,7 +44,7 @@ class ClassicBlack {
   static constexpr int kLevels = 201;
 
   ClassicBlack() = default;
-  bool FindBlackOfGreys(const LinkProcesses& processes, const CoverageLimit* limit);
+  bool FindBlackOfGreys(const LinkProcesses& processes, const LimitedInks* limit);
   bool FindPureColours(const LinkProcesses& processes);
   double LightnessOf(int level) const { return std::lerp(darkest_, 100.0, level / (kLevels - 1.0)); }
   Place Find(ColorIn lab) const;

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "devicelink/tproc_link_par.h"
-#include "ink/tprocunified.h"
 #include "platform/colour/labspace.h"
 #include "process/tproc_iccdev.h"
 
@@ -36,25 +35,6 @@ void TBlackPointCompensation::Apply(ColorOut lab, double share) const {
   kOnPaper.XYZToLab(xyz, lab);
 }
 
-namespace {
-
-// The inks that the table of a source's profile makes black of. Empty for a source without, and for one that
-// lacks some of them.
-std::vector<double> OwnBlackOf(TProc& source) {
-  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source)) {
-    const std::vector<double> black = OwnBlackOf(*unified->GetProcOfInks());
-    const std::vector<int>& inks = unified->GetInkFlags();
-    if (std::ranges::count_if(inks, [](int ink) { return ink >= 0; }) != std::ssize(black)) return {};
-    std::vector<double> device;
-    for (const int ink : inks) device.push_back(ink >= 0 ? black[ink] : 1);
-    return black.empty() ? black : device;
-  }
-  auto* const profile = dynamic_cast<TProcICCDev*>(&source);
-  return profile && profile->IsPrintProc() ? profile->GetOwnBlack() : std::vector<double>();
-}
-
-}  // namespace
-
 std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
                                                           TQor::RenderingIntent intent) {
   const auto cmyk = process.GetCmykInks();
@@ -72,10 +52,13 @@ std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const 
 }
 
 std::optional<double> FindDarkestOfSource(const TProcLinkPar& par, TQor::RenderingIntent intent) {
-  if (par.source->IsPseudoProc()) return 0;
+  TProc& press = par.GetPressOfSource();
+  if (press.IsPseudoProc()) return 0;
   std::array<double, 3> lab;
-  if (const std::vector<double> black = OwnBlackOf(*par.source); !black.empty())
-    return par.source->ToLab(black, lab, par.ToXYZ(intent)) == 0 ? std::optional(lab[0]) : std::nullopt;
-  const auto darkest = FindDarkestOverprint(*par.source, par, intent);
+  auto* const profile = dynamic_cast<TProcICCDev*>(&press);
+  if (profile && profile->IsPrintProc())
+    if (const std::vector<double> black = profile->GetOwnBlack(); !black.empty())
+      return press.ToLab(black, lab, par.ToXYZ(intent)) == 0 ? std::optional(lab[0]) : std::nullopt;
+  const auto darkest = FindDarkestOverprint(press, par, intent);
   return darkest ? std::optional((*darkest)[0]) : std::nullopt;
 }

@@ -28,6 +28,7 @@ class TBlackPointCompensation {
 std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
                                                           TQor::RenderingIntent intent);
 
-// The lightness of the source's black on its paper, by that intent: of the one that its profile makes, since
-// images have none that is darker, or else of its darkest overprint. Nothing when it fails.
+// The lightness of the black that the press of the source prints on its paper, by that intent: of the one
+// that its profile makes, since images have none that is darker, or else of its darkest overprint. Nothing
+// when it fails.
 std::optional<double> FindDarkestOfSource(const TProcLinkPar& par, TQor::RenderingIntent intent);

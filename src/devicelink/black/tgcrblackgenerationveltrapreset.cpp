@@ -1,5 +1,6 @@
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 
+#include <algorithm>
 #include <array>
 #include <ctime>
 #include <nlohmann/json.hpp>
@@ -29,6 +30,19 @@ class PresetSet : public TProcLinkGCRPar {
       : TProcLinkGCRPar(Kind::Preset, std::move(name), {.smoothBlack = true}), values_(values) {}
 
   bool IsEmpty() const override { return values_ == kNoValues; }
+  double GetMaxK() const override { return IsEmpty() ? 0 : 1 - Fraction(values_.maxBlack); }
+  double GetMostInk() const override {
+    const int percent = values_.totalInkCoverage;
+    return percent > 0 && percent < kAnyCoverage ? percent / 100.0 : TProcLinkGCRPar::GetMostInk();
+  }
+  // The default start has always left black to the colours.
+  bool AsksForBlack() const override { return !IsEmpty() && values_.blackStart != Values().blackStart; }
+  // Straight from the start to the most.
+  double BlackOfGrey(double grey) const override {
+    const double start = Fraction(values_.blackStart);
+    if (!AsksForBlack() || grey <= start) return 0;
+    return Fraction(values_.maxBlack) * (grey - start) / (1 - start);
+  }
 
  protected:
   bool HasValuesOf(const TProcLinkGCRPar& other) const override {
@@ -36,6 +50,9 @@ class PresetSet : public TProcLinkGCRPar {
   }
 
  private:
+  static constexpr int kAnyCoverage = 400;
+  static double Fraction(int percent) { return std::clamp(percent, 0, 100) / 100.0; }
+
   const Values values_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "platform/text/fold.h"
 
@@ -59,6 +60,22 @@ int TProcLinkGCRPar::GetMinimumBuild() const {
 TProcLinkGCRParClassic::TProcLinkGCRParClassic(std::string name, const Values& values, GCRFlags flags)
     : TProcLinkGCRPar(Kind::Classic, std::move(name), flags), values_(WithinRange(values)) {}
 
+double TProcLinkGCRParClassic::GetMostInk() const {
+  constexpr double kNoEnd = 0.001;
+  const auto& end = values_.endCMY;
+  if (end[0] <= kNoEnd) return TProcLinkGCRPar::GetMostInk();
+  return 4 - values_.maxK - std::accumulate(end.begin(), end.end(), 0.0);
+}
+
+double TProcLinkGCRParClassic::BlackOfGrey(double grey) const {
+  if (IsEmpty()) return 0;
+  const double start = 1 - values_.start, most = 1 - values_.maxK;
+  const double keep = std::max(1 - values_.keep[0], start), end = 1 - values_.breaks[0];
+  const double straight = values_.strength * (std::min(grey, keep) - start);
+  const double last = end > keep ? std::clamp((grey - keep) / (end - keep), 0.0, 1.0) : 0;
+  return std::clamp(std::lerp(straight, most, last), 0.0, most);
+}
+
 bool TProcLinkGCRParClassic::HasValuesOf(const TProcLinkGCRPar& other) const {
   return values_ == static_cast<const TProcLinkGCRParClassic&>(other).values_;
 }
@@ -67,6 +84,10 @@ TProcLinkGCRParInkSave::TProcLinkGCRParInkSave(std::string name, const Values& v
     : TProcLinkGCRPar(Kind::InkSaving, std::move(name),
                       {.smoothBlack = true, .singleColorBlack = singleColorBlack}),
       values_(WithinRange(values)) {}
+
+double TProcLinkGCRParInkSave::GetMostInk() const {
+  return values_.tac > 0 ? 4 * (1 - values_.tac) : TProcLinkGCRPar::GetMostInk();
+}
 
 bool TProcLinkGCRParInkSave::IsEmpty() const {
   return values_.start == 0 && values_.maxK == 0 && std::abs(values_.range - 0.5) <= kTolerance &&

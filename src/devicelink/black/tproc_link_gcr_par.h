@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <string>
 
@@ -34,6 +35,12 @@ class TProcLinkGCRPar {
   virtual bool IsEmpty() const { return true; }
   // The most black that there may be.
   virtual double GetMaxK() const { return 0; }
+  // Of all inks together, as an amount: 1 for one solid, and infinite where the set doesn't limit them.
+  virtual double GetMostInk() const { return std::numeric_limits<double>::infinity(); }
+  // Whether it tells how much black greys get, rather than leaving them as little as they can do with.
+  virtual bool AsksForBlack() const { return false; }
+  // As an amount, by that of all inks together which would print the grey.
+  virtual double BlackOfGrey(double) const { return 0; }
 
   // Names in any letter case. Empty sets differ by their flags alone, unless they are of one kind.
   bool IsEqual(const TProcLinkGCRPar& other) const;
@@ -74,6 +81,10 @@ class TProcLinkGCRParClassic : public TProcLinkGCRPar {
   double GetStrength() const { return values_.strength; }
   double GetStart() const { return values_.start; }
   double GetMaxK() const override { return values_.maxK; }
+  // What its end of cyan, magenta and yellow leaves to the darkest colours.
+  double GetMostInk() const override;
+  bool AsksForBlack() const override { return !IsEmpty(); }
+  double BlackOfGrey(double grey) const override;
   double GetUCRSelection() const { return values_.ucrSelection; }
   const std::array<double, 4>& GetKeep() const { return values_.keep; }
   const std::array<double, 4>& GetBreak() const { return values_.breaks; }
@@ -103,6 +114,7 @@ class TProcLinkGCRParInkSave : public TProcLinkGCRPar {
   TQor::BlackGenMode GetMode() const { return values_.mode; }
   double GetStart() const { return values_.start; }
   double GetMaxK() const override { return values_.maxK; }
+  double GetMostInk() const override;
   double GetRange() const { return values_.range; }
   double GetTAC() const { return values_.tac; }
   // In any mode.

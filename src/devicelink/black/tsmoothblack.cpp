@@ -40,7 +40,7 @@ double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks
   constexpr double kLeftOut = 0.35, kGrey = 0.05;
   double sum = 0, squares = 0;
   for (const int ink : inks) {
-    if (ink == blackInk) continue;
+    if (ink == blackInk || ink >= std::ssize(source)) continue;
     const double amount = 1 - source[ink];
     sum += amount;
     squares += amount * amount;
@@ -54,11 +54,12 @@ double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks
 }  // namespace
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
-  if (!par.gcr->GetUseSmoothBlack() || !par.source->HasCmykBlack() || !par.destination->HasCmykBlack())
+  TProc& press = par.GetPressOfSource();
+  if (!par.gcr->GetUseSmoothBlack() || !press.HasCmykBlack() || !par.destination->HasCmykBlack())
     return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
-  Colour darkest = DarkestOf(*par.source, par);
+  Colour darkest = DarkestOf(press, par);
   const double printed = DarkestOf(*par.destination, par)[0];
   made->sourceInks_ = par.source->GetCmykInks();
   made->sourceBlack_ = par.source->GetKInk();

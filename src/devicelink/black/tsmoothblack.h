@@ -17,7 +17,7 @@ class TSmoothBlack {
   void LimitDarkColour(ColorOut lab) const;
 
   // The device value to ask the separation for. `ofSet` is the black by the set's own values; a set without
-  // values gets that of the source, less what light colours can do without.
+  // values gets that of the source, which has a black, less what light colours can do without.
   double GetBlack(ColorIn lab, std::span<const double> source, std::optional<double> ofSet = {}) const;
 
  private:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <numeric>
 
@@ -21,12 +22,19 @@ double MapRange(double range, double ordinary) {
 
 double Sum(std::span<const double> values) { return std::reduce(values.begin(), values.end()); }
 
+TProc::CmykInks WithBlackLast(const TProc& press) {
+  auto inks = press.GetCmykInks();
+  std::swap(*std::ranges::find(inks, press.GetKInk()), inks.back());
+  return inks;
+}
+
 }  // namespace
 
 std::unique_ptr<const TSmoothBlackGCR> NewSmoothBlackGCR(const TProcLinkPar& par) {
   const auto* const set = dynamic_cast<const TProcLinkGCRParInkSave*>(par.gcr.get());
   if (!set || set->IsEmpty() || set->GetMode() < kEverywhere || set->GetMode() > kInGreys ||
-      par.destination->GetNrInks() != 4 || par.destination->GetKInk() < 0)
+      !par.destination->HasCmykBlack() ||
+      !std::ranges::all_of(par.destination->GetCmykInks(), [&](int ink) { return par.MayPrint(ink); }))
     return nullptr;
   const auto* const paper = par.destination->GetWhiteInfo(par.illuminant, &par.observer);
   if (!paper || par.destination->PrepareToXYZ(par.ToXYZ(kIntent)) != 0) return nullptr;
@@ -37,47 +45,46 @@ TSmoothBlackGCR::TSmoothBlackGCR(const TProcLinkPar& par, const TLabSpace& onPap
     : par_(par),
       onPaper_(onPaper),
       set_(static_cast<const TProcLinkGCRParInkSave&>(*par_.gcr)),
+      channels_(WithBlackLast(*par_.destination)),
       start_(1 - set_.GetStart()),
-      mostBlack_(1 - set_.GetMaxK()),
-      mostInk_(4 * (1 - set_.GetTAC())),
+      most_(par_.GetMostInk()),
       blackForSolids_(BlackForSolids()) {}
 
 bool TSmoothBlackGCR::Separate(std::span<const double> source, std::span<double> destination) const {
-  const int black = par_.destination->GetKInk();
   Inks inks;
-  std::ranges::transform(source, inks.begin(), [](double value) { return std::clamp(1 - value, 0.0, 1.0); });
-  std::swap(inks[black], inks[3]);
+  for (std::size_t i = 0; i < inks.size(); ++i) inks[i] = std::clamp(1 - source[channels_[i]], 0.0, 1.0);
   std::array<double, 3> lab;
-  if (!Print(inks, lab)) return false;
+  if (!Print(source, inks, lab)) return false;
 
-  // Lines and text in black alone keep it.
-  constexpr double kRich = 0.5;
-  const double richness = std::min(Sum(std::span(inks).first<3>()) / kRich, 1.0);
-  const double mostBlack = std::min(std::lerp(1.0, mostBlack_, richness), mostInk_);
+  const double all = static_cast<double>(source.size()) - Sum(source);
+  const double mostBlack = std::min(most_.GetBlackBeside(all - inks[3]), most_.all);
   const double wanted = std::min(BlackFor(inks, lab), mostBlack);
-  if (wanted == inks[3] && Sum(inks) <= mostInk_) {
-    std::ranges::copy(source, destination.begin());
-    return true;
-  }
-  if (!MatchLab(lab, wanted, {.last = mostBlack, .sum = mostInk_}, inks)) return false;
-  std::swap(inks[black], inks[3]);
-  std::ranges::transform(inks, destination.begin(), [](double amount) { return 1 - amount; });
+  // What further inks make too much, they have to lose, too.
+  const double sum = source.size() > inks.size() ? std::numeric_limits<double>::infinity() : most_.all;
+  std::ranges::copy(source, destination.begin());
+  if (wanted == inks[3] && Sum(inks) <= sum) return true;
+  if (!MatchLab(destination, lab, wanted, {.last = mostBlack, .sum = sum}, inks)) return false;
+  for (std::size_t i = 0; i < inks.size(); ++i) destination[channels_[i]] = 1 - inks[i];
   return true;
 }
 
-bool TSmoothBlackGCR::Print(std::span<const double> inks, std::span<double> labs) const {
-  std::array<double, 20> devices;
-  const auto used = std::span(devices).first(inks.size());
-  std::ranges::transform(inks, used.begin(), [](double amount) { return 1 - amount; });
-  for (std::size_t i = 0; i < used.size(); i += 4)
-    std::swap(used[i + par_.destination->GetKInk()], used[i + 3]);
-  if (par_.destination->DoToXYZArray(used, labs, par_.ToXYZ(kIntent)) != 0) return false;
+bool TSmoothBlackGCR::Print(std::span<const double> device, std::span<const double> inks,
+                            std::span<double> labs) const {
+  std::vector<double> devices;
+  devices.reserve(device.size() * inks.size() / channels_.size());
+  for (; !inks.empty(); inks = inks.subspan(channels_.size())) {
+    const std::size_t first = devices.size();
+    devices.insert(devices.end(), device.begin(), device.end());
+    for (std::size_t i = 0; i < channels_.size(); ++i) devices[first + channels_[i]] = 1 - inks[i];
+  }
+  if (par_.destination->DoToXYZArray(devices, labs, par_.ToXYZ(kIntent)) != 0) return false;
   onPaper_.XYZToLab(labs, labs);
   return true;
 }
 
 // Brings the inks to the colour, with the black wanted where that allows it.
-bool TSmoothBlackGCR::MatchLab(ColorIn lab, double wanted, const ValueLimits& limits, Inks& inks) const {
+bool TSmoothBlackGCR::MatchLab(std::span<const double> device, ColorIn lab, double wanted,
+                               const ValueLimits& limits, Inks& inks) const {
   constexpr int kMostRounds = 10;
   constexpr double kStill = 0.001;
   const auto others = std::span(inks).first<3>();
@@ -88,7 +95,7 @@ bool TSmoothBlackGCR::MatchLab(ColorIn lab, double wanted, const ValueLimits& li
     for (double& ink : others) ink *= room / taken;
   inks[3] = wanted;
 
-  const auto print = [this](auto amounts, auto labs) { return Print(amounts, labs); };
+  const auto print = [&](auto amounts, auto labs) { return Print(device, amounts, labs); };
   for (int round = 0; round < kMostRounds; ++round) {
     const Inks before = inks;
     if (!std::isfinite(RefineInks(print, lab, inks, wanted, limits))) return false;
@@ -101,14 +108,15 @@ bool TSmoothBlackGCR::MatchLab(ColorIn lab, double wanted, const ValueLimits& li
 double TSmoothBlackGCR::BlackForSolids() const {
   constexpr double kStep = 0.05;
   constexpr Inks kSolids{1, 1, 1, 0};
+  const std::vector<double> paper(par_.destination->GetNrInks(), 1.0);
   std::array<double, 3> lab;
-  if (!Print(kSolids, lab)) return 0;
+  if (!Print(paper, kSolids, lab)) return 0;
   Inks inks = kSolids;
   double black = 0;
-  while (Sum(inks) > mostInk_ && black < mostBlack_) {
-    black = std::min(black + kStep, mostBlack_);
+  while (Sum(inks) > most_.all && black < most_.black) {
+    black = std::min(black + kStep, most_.black);
     inks = kSolids;
-    if (!MatchLab(lab, black, {.last = black}, inks)) break;
+    if (!MatchLab(paper, lab, black, {.last = black}, inks)) break;
   }
   return black;
 }
@@ -116,8 +124,8 @@ double TSmoothBlackGCR::BlackForSolids() const {
 // How much of the grey beyond the start becomes black. Nothing, when the limits leave room for all inks.
 double TSmoothBlackGCR::Gain(ColorIn lab) const {
   // The share that has to, by the amounts of ink alone, for the darkest colour.
-  const double grey = 1 - std::max(start_ - mostBlack_, 0.0);
-  const double share = grey > 0 ? std::clamp((3 + mostBlack_ - mostInk_) / (3 * grey), 0.0, 1.0) : 0;
+  const double grey = 1 - std::max(start_ - most_.black, 0.0);
+  const double share = grey > 0 ? std::clamp((3 + most_.black - most_.all) / (3 * grey), 0.0, 1.0) : 0;
   if (set_.GetMode() == kInGreys) {
     constexpr double kOrdinary = 0.4;
     constexpr double kLeastChroma = 10;  // with less, black would change at once between greys
@@ -134,7 +142,7 @@ double TSmoothBlackGCR::Gain(ColorIn lab) const {
 }
 
 double TSmoothBlackGCR::BlackFor(const Inks& inks, ColorIn lab) const {
-  const double grey = std::min({inks[0], inks[1], inks[2]}), room = mostBlack_ - inks[3];
+  const double grey = std::min({inks[0], inks[1], inks[2]}), room = most_.black - inks[3];
   const double replaced = (grey - std::max(start_ - inks[3], 0.0)) * Gain(lab);
   // It nears its limit slowly.
   const double black = replaced > 0 && room > 0 ? inks[3] - room * std::expm1(-replaced / room) : inks[3];

@@ -1,20 +1,20 @@
 #include "devicelink/limits/coverage_limit.h"
 
-#include "devicelink/black/tproc_link_gcr_par.h"
+#include <cmath>
+
 #include "devicelink/link_processes.h"
 
-namespace {
-
-LimitedInks::Press PressOf(const LinkProcesses& processes) {
+std::optional<LimitedInks> MakeCoverageLimit(const LinkProcesses& processes) {
   const TProcLinkPar& par = processes.GetPar();
-  return {.toLab = [&processes](std::span<const double> device,
-                                ColorOut lab) { return processes.PrintedToLab(device, lab); },
-          .limits = par.GetInkLimits(),
-          .black = processes.GetBlackInk(),
-          .mostBlack = 1 - par.gcr->GetMaxK()};
+  const int inks = par.destination->GetNrInks();
+  const auto [all, black] = processes.GetMostInk();
+  bool isLimited = std::isfinite(all);
+  for (int ink = 0; ink < inks; ++ink) isLimited |= !par.MayPrint(ink);
+  if (!isLimited || !par.destination->IsPrintProc()) return std::nullopt;
+  const auto toLab = [&processes](std::span<const double> device, ColorOut lab) {
+    return processes.PrintedToLab(device, lab);
+  };
+  return LimitedInks(
+      {.toLab = toLab, .limits = par.GetInkLimits(), .black = processes.GetBlackInk(), .mostBlack = black},
+      std::isfinite(all) ? all : inks);
 }
-
-}  // namespace
-
-CoverageLimit::CoverageLimit(const LinkProcesses& processes, double most)
-    : LimitedInks(PressOf(processes), most) {}

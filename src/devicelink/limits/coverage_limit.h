@@ -1,12 +1,11 @@
 #pragma once
 
+#include <optional>
+
 #include "separation/limited_inks.h"
 
 class LinkProcesses;
 
-// What the press of a link may print.
-class CoverageLimit : public LimitedInks {
- public:
-  // 1 for one solid. The processes outlive it.
-  CoverageLimit(const LinkProcesses& processes, double most);
-};
+// Keeps to the inks that the press of a link may print, and to the most of them together. Nothing where all
+// may print in any amount. The processes outlive it.
+std::optional<LimitedInks> MakeCoverageLimit(const LinkProcesses& processes);

@@ -3,21 +3,33 @@
 #include <algorithm>
 #include <numeric>
 
-#include "devicelink/black/tproc_link_gcr_par.h"
-#include "devicelink/tproc_link_par.h"
-
-InkReduction::InkReduction(const TProcLinkPar& par) : isPrint_(par.destination->IsPrintProc()) {
+InkReduction::InkReduction(const TProcLinkPar& par)
+    : isPrint_(par.destination->IsPrintProc()), most_(par.GetMostInk()) {
   const int black = par.destination->GetKInk();
   if (!par.destination->HasCmykBlack() || !par.MayPrint(black)) return;
   black_ = black;
-  mostBlack_ = static_cast<int>(255 * (1 - par.gcr->GetMaxK()));
+  mostBlack_ = static_cast<int>(255 * most_.black);
   for (const int ink : par.destination->GetCmykInks())
     if (ink != black) ofGrey_.push_back(ink);
 }
 
+bool InkReduction::ReduceBlack(std::span<int> inks, int sum) const {
+  constexpr double kSolid = 255;
+  int& black = inks[black_];
+  const int excess = black - static_cast<int>(kSolid * most_.GetBlackBeside((sum - black) / kSolid));
+  if (excess <= 0) return false;
+  black -= excess;
+  for (const int ink : ofGrey_) inks[ink] = std::min(inks[ink] + excess, 255);
+  return true;
+}
+
 bool InkReduction::Apply(std::span<int> inks, int most) const {
-  const int excess = std::reduce(inks.begin(), inks.end()) - most;
-  if (excess <= 0 || !isPrint_) return false;
+  if (!isPrint_) return false;
+  int sum = std::reduce(inks.begin(), inks.end());
+  const bool isBlackReduced = black_ >= 0 && inks[black_] > mostBlack_ && ReduceBlack(inks, sum);
+  if (isBlackReduced) sum = std::reduce(inks.begin(), inks.end());
+  const int excess = sum - most;
+  if (excess <= 0) return isBlackReduced;
   int none = 0;
   int& black = black_ < 0 ? none : inks[black_];
   int replaced = std::clamp(mostBlack_ - black, 0, (excess + 1) / 2);  // three inks by one

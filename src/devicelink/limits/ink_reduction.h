@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-struct TProcLinkPar;
+#include "devicelink/tproc_link_par.h"
 
 // Takes ink away where several tables together print too much of it. For bytes of images, and fast; single
 // colours have a CoverageLimit. What is no print stays as it is.
@@ -12,12 +12,15 @@ class InkReduction {
   explicit InkReduction(const TProcLinkPar& par);
 
   // Amounts of all inks of the destination, from 0 to 255, and the most that they may be together. Black
-  // takes the place of grey, and what is still too much the other inks lose alike. False when there is no
-  // need.
+  // takes the place of grey, and what is still too much the other inks lose alike. Where there is too much
+  // black, grey takes its place. False when there is no need.
   bool Apply(std::span<int> inks, int most) const;
 
  private:
+  bool ReduceBlack(std::span<int> inks, int sum) const;
+
   const bool isPrint_;
+  const MostInk most_;
   int black_ = -1, mostBlack_ = 0;
   std::vector<int> ofGrey_{};  // that black can replace
 };

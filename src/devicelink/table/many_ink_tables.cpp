@@ -61,73 +61,6 @@ class Grid {
   std::vector<std::vector<std::uint8_t>> coordinates_;
 };
 
-// Colours of black nearly alone can be printed in another way than all others, which the tables over all inks
-// don't know. The groups tell what becomes of black alone.
-class BlackAlone {
- public:
-  BlackAlone(const ManyInkTables& tables, int black) : black_(black), outputs_(tables.all.back().outputs) {
-    const auto group = std::ranges::find_if(
-        tables.groups, [&](const auto& one) { return black >= 0 && one.inputs[black] >= 0; });
-    if (group == tables.groups.end()) {
-      black_ = -1;
-      return;
-    }
-    const int inks = tables.all.front().inputs, points = group->table.points;
-    std::vector<int> inputs(inks, kHeldAtNoInk);
-    inputs[black] = 0;
-    const Grid ramp(inputs, points);
-    std::vector<std::uint8_t> coarse(ramp.Vertices() * outputs_);
-    ramp.Interpolate(tables, std::vector<std::int32_t>(inks), coarse.data());
-    const std::size_t step = Power(points, group->table.inputs - 1 - group->inputs[black]) * outputs_;
-    for (int point = 0; point < points; ++point)
-      for (int output = 0; output < outputs_; ++output)
-        differences_.push_back(group->table.vertices[point * step + output] -
-                               coarse[point * outputs_ + output]);
-    for (int point = 0; point < points; ++point) {
-      const double amount = CoordinateOf(point, points) / 255.0;
-      squares_.push_back(amount * amount);
-    }
-  }
-
-  // Whether black is nearly alone at these points of the inks, or of the first so many.
-  bool IsNear(const std::vector<std::int32_t>& index, int inks) const {
-    return black_ >= 0 && SquaresOfOthers(index, inks) < kTint * kTint;
-  }
-  // Adds what the colour at these points of the inks gets for that.
-  template <class Value>
-  void Add(const std::vector<std::int32_t>& index, Value* printed) const {
-    const int inks = static_cast<int>(index.size());
-    if (!IsNear(index, inks)) return;
-    const double share = 1 - std::sqrt(SquaresOfOthers(index, inks)) / kTint;
-    for (int output = 0; output < outputs_; ++output)
-      printed[output] +=
-          static_cast<Value>(std::lround(share * differences_[index[black_] * outputs_ + output]));
-  }
-
- private:
-  static constexpr double kTint = 0.3;
-
-  double SquaresOfOthers(const std::vector<std::int32_t>& index, int inks) const {
-    double squares = 0;
-    for (int ink = 0; ink < inks; ++ink)
-      if (ink != black_) squares += squares_[index[ink]];
-    return squares;
-  }
-
-  int black_;
-  const int outputs_;
-  std::vector<int> differences_{};
-  std::vector<double> squares_{};  // of the amounts at the points
-};
-
-// By how much the colours of some inks differ from those that the table over all inks gives, at each vertex.
-struct Correction {
-  std::vector<bool> inks;
-  int factor = 0;
-  std::vector<std::size_t> steps{};  // to the next point on each ink; 0 for the others
-  std::vector<std::int16_t> differences{};
-};
-
 std::vector<bool> InksOf(const ManyInkTables::Group& group) {
   std::vector<bool> inks;
   for (const int input : group.inputs) inks.push_back(input >= 0);
@@ -139,6 +72,121 @@ bool Contains(const std::vector<bool>& set, const std::vector<bool>& part) {
     if (part[ink] && !set[ink]) return false;
   return true;
 }
+
+// By how much the colours of some inks, which a group has together, differ from those that the tables over
+// all inks give.
+struct Differences {
+  Differences(const ManyInkTables& tables, const std::vector<bool>& inks);
+
+  const std::int16_t* At(const std::vector<std::int32_t>& index) const {
+    return values.data() + std::transform_reduce(index.begin(), index.end(), steps.begin(), std::size_t{});
+  }
+  // Calls visit(index, values) for each vertex.
+  template <class Visit>
+  void ForEach(int points, int outputs, const Visit& visit) {
+    std::vector<std::int32_t> index(steps.size());
+    for (std::size_t at = 0; at < values.size(); at += outputs) {
+      for (std::size_t ink = 0; ink < steps.size(); ++ink)
+        if (steps[ink] > 0) index[ink] = static_cast<std::int32_t>(at / steps[ink] % points);
+      visit(index, &values[at]);
+    }
+  }
+
+  std::vector<std::size_t> steps;  // to the next point on each ink; 0 for the others
+  std::vector<std::int16_t> values;
+};
+
+Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& inks) : steps(inks.size()) {
+  const int outputs = tables.all.back().outputs;
+  const auto& [places, fine] =
+      *std::ranges::find_if(tables.groups, [&](const auto& one) { return Contains(InksOf(one), inks); });
+  std::vector<int> inputs(inks.size(), kHeldAtNoInk);
+  const auto count = static_cast<int>(std::ranges::count(inks, true));
+  for (std::size_t ink = 0, input = 0; ink < inks.size(); ++ink) {
+    if (!inks[ink]) continue;
+    inputs[ink] = static_cast<int>(input++);
+    steps[ink] = Power(fine.points, count - static_cast<int>(input)) * outputs;
+  }
+  const Grid grid(inputs, fine.points);
+  std::vector<std::uint8_t> coarse(grid.Vertices() * outputs);
+  grid.Interpolate(tables, std::vector<std::int32_t>(inks.size()), coarse.data());
+  values.assign(coarse.begin(), coarse.end());
+  ForEach(fine.points, outputs, [&](const auto& index, std::int16_t* differences) {
+    std::size_t place = 0;
+    for (std::size_t ink = 0; ink < inks.size(); ++ink)
+      if (inks[ink]) place += index[ink] * Power(fine.points, fine.inputs - 1 - places[ink]);
+    for (int output = 0; output < outputs; ++output)
+      differences[output] =
+          static_cast<std::int16_t>(fine.vertices[place * outputs + output] - differences[output]);
+  });
+}
+
+// Colours of black nearly alone can be printed in another way than all others, which the tables over all inks
+// don't know. The groups tell what becomes of black alone, and over each of the inks that don't count beside
+// it.
+class BlackAlone {
+ public:
+  BlackAlone(const ManyInkTables& tables, int black, const InksBesideBlack& others)
+      : others_(others), outputs_(tables.all.back().outputs) {
+    const int inks = tables.all.front().inputs, points = tables.groups.front().table.points;
+    for (int point = 0; point < points; ++point) amounts_.push_back(CoordinateOf(point, points) / 255.0);
+    for (int ink = -1; black >= 0 && ink < inks; ++ink) {
+      if (ink == black || (ink >= 0 && others.Counts(ink))) continue;
+      std::vector<bool> together(inks);
+      together[black] = true;
+      if (ink >= 0) together[ink] = true;
+      const auto hasThem = [&](const auto& group) { return Contains(InksOf(group), together); };
+      if (std::ranges::none_of(tables.groups, hasThem)) continue;
+      Differences found(tables, together);
+      if (ink >= 0) LeaveWhatIsKnown(found, black, points);
+      parts_.push_back(std::move(found));
+    }
+  }
+
+  // Whether black is nearly alone at these points of the inks, or of the first so many.
+  bool IsNear(const std::vector<std::int32_t>& index, int inks) const {
+    return !parts_.empty() && GetShare(index, inks) > 0;
+  }
+  // Adds what the colour at these points of the inks gets for that.
+  template <class Value>
+  void Add(const std::vector<std::int32_t>& index, Value* printed, int sign = 1) const {
+    const double share = parts_.empty() ? 0 : GetShare(index, static_cast<int>(index.size()));
+    if (share == 0) return;
+    for (int output = 0; output < outputs_; ++output) {
+      int difference = 0;
+      for (const Differences& part : parts_) difference += part.At(index)[output];
+      printed[output] += static_cast<Value>(sign * std::lround(share * difference));
+    }
+  }
+
+ private:
+  // What an ink prints differently without black has nothing to do with that.
+  void LeaveWhatIsKnown(Differences& found, int black, int points) const {
+    const Differences all = found;
+    found.ForEach(points, outputs_, [&](std::vector<std::int32_t> index, std::int16_t* differences) {
+      const std::int16_t* const ofBlack = parts_.front().At(index);
+      index[black] = 0;
+      const std::int16_t* const ofInk = all.At(index);
+      for (int output = 0; output < outputs_; ++output)
+        differences[output] =
+            static_cast<std::int16_t>(differences[output] - ofBlack[output] - ofInk[output]);
+    });
+  }
+
+  double GetShare(const std::vector<std::int32_t>& index, int inks) const {
+    return others_.GetShareOfBlack([&](int ink) { return ink < inks ? amounts_[index[ink]] : 0; });
+  }
+
+  const InksBesideBlack& others_;
+  const int outputs_;
+  std::vector<Differences> parts_{};  // the first one is of black
+  std::vector<double> amounts_{};     // at the points
+};
+
+struct Correction {
+  std::vector<bool> inks;
+  int factor = 0;
+};
 
 // The groups and what they have in common, with factors by which every colour of a group counts once.
 std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
@@ -165,40 +213,17 @@ std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
   return corrections;
 }
 
-void FillCorrection(const ManyInkTables& tables, const BlackAlone& blackAlone, Correction& correction) {
-  const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
-  const auto& group = *std::ranges::find_if(
-      tables.groups, [&](const auto& one) { return Contains(InksOf(one), correction.inks); });
-  const int points = group.table.points;
-  std::vector<int> inputs(inks, kHeldAtNoInk);
-  int count = 0;
-  for (int ink = 0; ink < inks; ++ink)
-    if (correction.inks[ink]) inputs[ink] = count++;
-  correction.steps.assign(inks, 0);
-  for (int ink = 0; ink < inks; ++ink)
-    if (inputs[ink] >= 0) correction.steps[ink] = Power(points, count - 1 - inputs[ink]) * outputs;
-
-  const Grid grid(inputs, points);
-  std::vector<std::uint8_t> coarse(grid.Vertices() * outputs);
-  grid.Interpolate(tables, std::vector<std::int32_t>(inks), coarse.data());
-  correction.differences.resize(coarse.size());
-  std::vector<std::int32_t> index(inks);
-  std::vector<int> known(outputs);
-  for (std::size_t vertex = 0; vertex < grid.Vertices(); ++vertex) {
-    std::size_t place = 0;
-    for (int ink = 0; ink < inks; ++ink)
-      if (inputs[ink] >= 0) {
-        index[ink] = static_cast<std::int32_t>(vertex * outputs / correction.steps[ink] % points);
-        place += index[ink] * Power(points, group.table.inputs - 1 - group.inputs[ink]);
-      }
-    std::copy_n(&coarse[vertex * outputs], outputs, known.begin());
-    blackAlone.Add(index, known.data());
-    for (int output = 0; output < outputs; ++output) {
-      const std::size_t at = vertex * outputs + output;
-      const int fine = group.table.vertices[place * outputs + output];
-      correction.differences[at] = static_cast<std::int16_t>(correction.factor * (fine - known[output]));
-    }
-  }
+// What they add to the colours of the tables over all inks and to those of black alone.
+std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackAlone& blackAlone) {
+  const int points = tables.groups.front().table.points, outputs = tables.all.back().outputs;
+  std::vector<Differences> found;
+  for (const auto& [inks, factor] : ListCorrections(tables))
+    found.emplace_back(tables, inks).ForEach(points, outputs, [&](const auto& index, std::int16_t* values) {
+      blackAlone.Add(index, values, -1);
+      for (int output = 0; output < outputs; ++output)
+        values[output] = static_cast<std::int16_t>(factor * values[output]);
+    });
+  return found;
 }
 
 // The most ink that any group prints on a spot, 255 for one solid. The tables may have more outputs.
@@ -215,16 +240,15 @@ int MostInkOf(const ManyInkTables& tables, int inks) {
 // One table over all inks, with the points of the groups. Colours of inks that no group has together come
 // from the tables over all inks, corrected by what the groups know better, and have no more ink than those.
 // Null when it would be too large.
-std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, int printedInks,
-                                      const InkReduction& reduction) {
+std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, const InksBesideBlack& others,
+                                      int printedInks, const InkReduction& reduction) {
   if (tables.groups.empty()) return std::make_unique<md_tetrab>(tables.all.front());
   const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
   const int points = tables.groups.front().table.points;
   auto joined = md_tetrab_new(inks, outputs, points);
   if (!joined) return nullptr;
-  auto corrections = ListCorrections(tables);
-  const BlackAlone blackAlone(tables, black);
-  for (Correction& correction : corrections) FillCorrection(tables, blackAlone, correction);
+  const BlackAlone blackAlone(tables, black, others);
+  const auto corrections = FindCorrections(tables, blackAlone);
   const int mostInk = MostInkOf(tables, printedInks);
 
   // A row of vertices differs in the last inks alone.
@@ -248,7 +272,7 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, in
           index[ink] = static_cast<std::int32_t>(rest % points);
         blackAlone.Add(index, &sums[vertex * outputs]);
       }
-      for (const Correction& correction : corrections) {
+      for (const Differences& correction : corrections) {
         std::size_t start = 0;
         for (int ink = 0; ink < fixed; ++ink) start += index[ink] * correction.steps[ink];
         const std::size_t* const steps = &correction.steps[fixed];
@@ -257,7 +281,7 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, in
           for (int j = 0; j < points; ++j)
             for (int k = 0; k < points; ++k, sum += outputs) {
               const std::int16_t* const difference =
-                  &correction.differences[start + i * steps[0] + j * steps[1] + k * steps[2]];
+                  &correction.values[start + i * steps[0] + j * steps[1] + k * steps[2]];
               for (int output = 0; output < outputs; ++output) sum[output] += difference[output];
             }
       }
@@ -281,11 +305,12 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
       black_(par.source->GetKInk()),
+      besideBlack_(*par.source),
       inks_(par.destination->GetNrInks()),
       reduction_(par) {}
 
 std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
-  auto table = JoinTables(tables, black_, inks_, reduction_);
+  auto table = JoinTables(tables, black_, besideBlack_, inks_, reduction_);
   if (!table) return nullptr;
   const EncodingCurves encoding(encoding_);
   std::vector<ByteCurve> curves(table->inputs, encoding.in);

@@ -51,7 +51,8 @@ class ManyInkConverter : public LinkConverter {
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
   const int black_;                           // of the source, or -1
-  const int inks_;                            // of the destination
+  const InksBesideBlack besideBlack_;
+  const int inks_;  // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
   mutable std::unique_ptr<const md_tetrab> table_, tableOfFirstFour_;

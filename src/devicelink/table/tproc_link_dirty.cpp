@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cmath>
 
 #include "devicelink/limits/ink_reduction.h"
+#include "devicelink/table/ink_overprints.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/way_over_lab.h"
 #include "devicelink/tproc_link_fac.h"
@@ -35,20 +37,27 @@ class GroupConverter : public LinkConverter {
     std::shared_ptr<const LinkConverter> converter;
   };
 
-  // What all inks print together comes from tables one after the other, or without any from the groups.
-  GroupConverter(std::vector<Part> parts, std::vector<md_tetrab> together, const TProcLinkPar& par)
+  // What all inks print together. Their colour comes from the layers, or without these from the first table;
+  // the last table tells what is printed for it.
+  struct Together {
+    std::optional<InkOverprints> layers{};
+    std::vector<md_tetrab> tables{};
+  };
+
+  GroupConverter(std::vector<Part> parts, Together together, const TProcLinkPar& par)
       : parts_(std::move(parts)),
         together_(std::move(together)),
         encoding_(par.encoding),
+        curves_(par.encoding),
         reduction_(par),
-        mostInk_(par.maxCoverage * 255 / 100),
+        mostInk_(par.GetMostInk().GetBytes()),
+        isLimited_(mostInk_ > 0 || par.GetMostInk().black < 1),
         isOnGround_(par.source->GetWFC() != nullptr) {
     const LinkEncoding& encoding = par.encoding;
-    if (!together_.empty()) {
-      const EncodingCurves curves(encoding);
-      md_tetrab_LUT(together_.front(), std::vector(together_.front().inputs, curves.in.data()), {});
-      md_tetrab_LUT(together_.back(), {}, std::vector(together_.back().outputs, curves.out.data()));
-    }
+    auto& tables = together_.tables;
+    if (!together_.layers)
+      md_tetrab_LUT(tables.front(), std::vector(tables.front().inputs, curves_.in.data()), {});
+    md_tetrab_LUT(tables.back(), {}, std::vector(tables.back().outputs, curves_.out.data()));
     std::tie(lowest_, highest_) = std::minmax({encoding.inNoInk, encoding.inSolid});
     const int noInk = encoding.outNoInk, range = noInk - encoding.outSolid;
     for (int byte = 0; byte < 256; ++byte) {
@@ -59,13 +68,13 @@ class GroupConverter : public LinkConverter {
 
   int Convert(const LinkPixels& pixels) const override {
     Planes printed(pixels.out.size(), kChunk), next(pixels.out.size(), kChunk);
-    const Planes within(kMostInksOfTable, kChunk), source(together_.empty() ? 0 : pixels.in.size(), kChunk);
+    const Planes within(kMostInksOfTable, kChunk), source(pixels.in.size(), kChunk);
     const std::vector<const std::uint8_t*> planes(source.planes.begin(), source.planes.end());
     std::vector<std::uint8_t> hidden(kChunk);
     for (std::size_t first = 0; first < pixels.count; first += kChunk) {
       const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
       LinkPixels chunk = part.Get();
-      if (!together_.empty() && chunk.inStep != 1) {
+      if (chunk.inStep != 1) {
         // Each ink is read several times.
         for (std::size_t ink = 0; ink < planes.size(); ++ink)
           Copy(chunk.in[ink], chunk.inStep, source.planes[ink], 1, chunk.count);
@@ -93,7 +102,7 @@ class GroupConverter : public LinkConverter {
   int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
                    std::uint8_t* hidden) const {
     std::uint8_t shares[kChunk]{};
-    if (!together_.empty()) FindShares(chunk, shares);
+    FindShares(chunk, shares);
     const auto isAlways = [&, count = chunk.count](std::uint8_t share) {
       int others = 0;
       for (std::size_t i = 0; i < count; ++i) others |= shares[i] ^ share;
@@ -102,10 +111,15 @@ class GroupConverter : public LinkConverter {
     if (!isAlways(kWhole))
       if (const int result = PrintGroups(chunk, printed, next, within, hidden); result != 0) return result;
     if (!isAlways(0)) PrintTogether(chunk, shares, printed, next);
-    if (mostInk_ > 0) ReduceInks(printed.planes, chunk.count);
+    if (isLimited_) ReduceInks(printed.planes, chunk.count);
     for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
       if (chunk.out[ink]) Copy(printed.planes[ink], 1, chunk.out[ink], chunk.outStep, chunk.count);
     return 0;
+  }
+
+  bool IsAnyPrinting(const std::vector<const std::uint8_t*>& inks, std::size_t count) const {
+    const auto isInk = [&](std::uint8_t byte) { return curves_.in[byte] != 0; };
+    return std::ranges::any_of(inks, [&](const auto* ink) { return std::any_of(ink, ink + count, isInk); });
   }
 
   // The groups by themselves, over each other.
@@ -116,8 +130,9 @@ class GroupConverter : public LinkConverter {
       in.clear();
       for (const int ink : part.inks) in.push_back(chunk.in[ink]);
       const bool isFirst = &part == &parts_.front();
+      if (!isFirst && !IsAnyPrinting(in, chunk.count)) continue;
       const int result = part.converter->Convert({.in = in,
-                                                  .inStep = chunk.inStep,
+                                                  .inStep = 1,
                                                   .out = isFirst ? printed.planes : next.planes,
                                                   .outStep = 1,
                                                   .count = chunk.count});
@@ -127,8 +142,7 @@ class GroupConverter : public LinkConverter {
         // It knows no bytes beyond no ink and solid.
         for (std::size_t ink = 0; ink < in.size(); ++ink)
           for (std::size_t i = 0; i < chunk.count; ++i)
-            within.planes[ink][i] = static_cast<std::uint8_t>(
-                std::clamp<int>(in[ink][static_cast<std::ptrdiff_t>(i) * chunk.inStep], lowest_, highest_));
+            within.planes[ink][i] = static_cast<std::uint8_t>(std::clamp<int>(in[ink][i], lowest_, highest_));
         part.hiding->Convert(within.planes.data(), 1, &hidden, 1, chunk.count);
       }
       for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
@@ -180,10 +194,14 @@ class GroupConverter : public LinkConverter {
 
   void PrintTogether(const LinkPixels& chunk, const std::uint8_t* shares, const Planes& printed,
                      const Planes& next) const {
-    const Planes lab(together_.front().outputs, kChunk);
-    const std::vector<const std::uint8_t*> colours(lab.planes.begin(), lab.planes.end());
-    md_tetrab_interp(together_.front(), chunk.in.data(), 1, lab.planes.data(), 1, chunk.count);
-    md_tetrab_interp(together_.back(), colours.data(), 1, next.planes.data(), 1, chunk.count);
+    const md_tetrab& table = together_.tables.back();
+    const Planes made(table.inputs, kChunk);
+    const std::vector<const std::uint8_t*> colours(made.planes.begin(), made.planes.end());
+    if (together_.layers)
+      together_.layers->Print(chunk.in, curves_.in, made.planes, chunk.count);
+    else
+      md_tetrab_interp(together_.tables.front(), chunk.in.data(), 1, made.planes.data(), 1, chunk.count);
+    md_tetrab_interp(table, colours.data(), 1, next.planes.data(), 1, chunk.count);
     for (std::size_t ink = 0; ink < printed.planes.size(); ++ink)
       Mix(shares, next.planes[ink], printed.planes[ink], chunk.count);
   }
@@ -193,26 +211,52 @@ class GroupConverter : public LinkConverter {
     std::vector<int> inks(planes.size());
     for (std::size_t i = 0; i < count; ++i) {
       for (std::size_t ink = 0; ink < inks.size(); ++ink) inks[ink] = 255 - toFree_[planes[ink][i]];
-      if (!reduction_.Apply(inks, mostInk_)) continue;
+      if (!reduction_.Apply(inks, mostInk_ > 0 ? mostInk_ : INT_MAX)) continue;
       for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink][i] = fromFree_[255 - inks[ink]];
     }
   }
 
   const std::vector<Part> parts_;
-  std::vector<md_tetrab> together_;  // may be empty
+  Together together_;
   const LinkEncoding encoding_;
+  const EncodingCurves curves_;
   const InkReduction reduction_;
   const int mostInk_;  // on a spot, 255 for one solid; 0 for any amount
+  const bool isLimited_;
   const bool isOnGround_;
   int lowest_, highest_;  // of no ink and solid in the source
   // How much of the paper an ink leaves free, and back.
   std::uint8_t toFree_[256], fromFree_[256];
 };
 
-// The points on each ink of a table over all of them that is made at once; below 2 for too many inks.
+// The points on each ink of a table over all of them that is made at once. With fewer than five, layers are
+// more exact.
 int PointsForAll(int inks) {
-  constexpr double kMostVertices = 540'000;  // three points for twelve inks
-  return static_cast<int>(std::pow(kMostVertices, 1.0 / inks));
+  constexpr double kMostVertices = 540'000;
+  const int points = static_cast<int>(std::pow(kMostVertices, 1.0 / inks));
+  return points < 5 ? 0 : points;
+}
+
+// Nothing when a colour fails or the callback stops the work.
+std::optional<GroupConverter::Together> MakeTogether(TProcLink& link, const TProcLink::Progress& ask,
+                                                     std::shared_ptr<const LinkPipeline> pipeline) {
+  const TProcLinkPar& par = link.GetProcLinkPar();
+  const int inks = par.source->GetNrInks(), points = PointsForAll(inks);
+  const WayOverLab overLab(par, pipeline, points);
+  GroupConverter::Together made;
+  if (points > 0) {
+    TableProgress progress(link, ask, overLab.CountVertices());
+    auto tables = overLab.Sample(false, progress);
+    if (!tables) return std::nullopt;
+    made.tables = std::move(*tables);
+    return made;
+  }
+  TableProgress progress(link, ask, InkOverprints::CountColours(inks) + overLab.CountPrinted());
+  made.layers = InkOverprints::Make(*par.source, *pipeline, progress);
+  auto printed = made.layers ? overLab.SamplePrinted(InkOverprints::ToLab, false, progress) : nullptr;
+  if (!printed) return std::nullopt;
+  made.tables.push_back(std::move(*printed));
+  return made;
 }
 
 // ---- groups ----
@@ -314,7 +358,7 @@ bool TProcLinkDirty::MakeGroups() {
   return true;
 }
 
-std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(Use use) {
+std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
   const auto loading = GetLibrary()->LockLoading();
   if (!MakeGroups()) return nullptr;
   std::vector<GroupConverter::Part> parts;
@@ -323,31 +367,15 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeConverter(Use use) {
     if (const auto& progress = GetProgress())
       group.link->SetProgressCallback(
           [this, &progress](TProcLink*, int total, int done) { return progress(this, total, done); });
-    auto converter = group.link->GetConverter(use);
+    auto converter = group.link->GetConverter();
     if (GetProgress()) group.link->SetProgressCallback({});
     if (!converter) return nullptr;
     parts.push_back({group.inks, group.hiding, std::move(converter)});
   }
-  std::vector<md_tetrab> together;
-  if (auto pipeline = use == Use::images ? GetPipelineOfAll() : nullptr) {
-    const WayOverLab overLab(GetProcLinkPar(), std::move(pipeline),
-                             PointsForAll(GetProcLinkPar().source->GetNrInks()));
-    TableProgress progress(*this, GetProgress(), overLab.CountVertices());
-    auto tables = overLab.Sample(false, progress);
-    if (!tables) return nullptr;
-    together = std::move(*tables);
-  }
-  return std::make_shared<GroupConverter>(std::move(parts), std::move(together), GetProcLinkPar());
-}
-
-std::shared_ptr<const LinkConverter> TProcLinkDirty::MakeSampleConverter() {
-  const auto loading = GetLibrary()->LockLoading();
-  if (!MakeGroups()) return nullptr;
-  return GetPipelineOfAll() ? TProcLink::MakeSampleConverter() : MakeConverter(Use::singleColours);
-}
-
-std::shared_ptr<const LinkPipeline> TProcLinkDirty::GetPipelineOfAll() {
-  return PointsForAll(GetProcLinkPar().source->GetNrInks()) < 2 ? nullptr : GetPipeline();
+  const auto pipeline = GetPipeline();
+  auto together = pipeline ? MakeTogether(*this, GetProgress(), pipeline) : std::nullopt;
+  if (!together) return nullptr;
+  return std::make_shared<GroupConverter>(std::move(parts), std::move(*together), GetProcLinkPar());
 }
 
 std::vector<std::shared_ptr<TProcLink>> TProcLinkDirty::GetSubLinks() {

@@ -7,8 +7,7 @@
 #include "devicelink/tproc_link.h"
 
 // Converts more inks than one table carries: groups of them have links of their own, whose results are
-// printed over each other. What inks of several groups print together comes from coarse tables over all of
-// them.
+// printed over each other. What inks of several groups print together comes from the colours of all of them.
 class TProcLinkDirty : public TProcLink {
  public:
   // Whether the source has too many inks for another kind.
@@ -28,16 +27,12 @@ class TProcLinkDirty : public TProcLink {
   };
 
  protected:
-  std::shared_ptr<const LinkConverter> ComputeTables() override { return MakeConverter(Use::images); }
-  std::shared_ptr<const LinkConverter> MakeSampleConverter() override;
+  std::shared_ptr<const LinkConverter> ComputeTables() override;
 
  private:
   using TProcLink::TProcLink;
   // Unless those that there are still suit the settings.
   bool MakeGroups();
-  std::shared_ptr<const LinkConverter> MakeConverter(Use use);
-  // Null for more inks than such tables can have.
-  std::shared_ptr<const LinkPipeline> GetPipelineOfAll();
 
   // Under the library's loading lock.
   std::vector<Group> groups_;

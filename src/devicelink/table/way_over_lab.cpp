@@ -40,20 +40,26 @@ WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeli
       destination_(*par.destination),
       pipeline_(std::move(pipeline)),
       pointsOfInks_(pointsOfInks),
-      inputsOfLab_(kLab + pipeline_->FollowsBlack()),
-      pointsOfLab_(pipeline_->FollowsBlack() ? kPointsWithBlack : kPoints) {}
+      inputsOfLab_(kLab + par.FollowsBlack()),
+      pointsOfLab_(par.FollowsBlack() ? kPointsWithBlack : kPoints) {}
 
 std::size_t WayOverLab::CountVertices() const {
-  return Power(pointsOfInks_, source_.GetNrInks()) + Power(pointsOfLab_, inputsOfLab_);
+  return Power(pointsOfInks_, source_.GetNrInks()) + CountPrinted();
 }
+
+std::size_t WayOverLab::CountPrinted() const { return Power(pointsOfLab_, inputsOfLab_); }
 
 std::optional<std::vector<md_tetrab>> WayOverLab::Sample(bool hasQuality, TableProgress& progress) const {
   std::vector<Range> ranges;
-  auto toLab = SampleLab(progress, ranges);
-  auto printed = toLab ? SamplePrinted(ranges, hasQuality, progress) : nullptr;
+  auto labs = SampleLab(progress, ranges);
+  const auto toLab = [&](std::span<const std::uint8_t> colour, ColorOut lab) {
+    for (std::size_t i = 0; i < kLab; ++i)
+      lab[i] = std::lerp(ranges[i].low, ranges[i].high, colour[i] / 255.0);
+  };
+  auto printed = labs ? SamplePrinted(toLab, hasQuality, progress) : nullptr;
   if (!printed) return std::nullopt;
   std::vector<md_tetrab> tables;
-  tables.push_back(std::move(*toLab));
+  tables.push_back(std::move(*labs));
   tables.push_back(std::move(*printed));
   return tables;
 }
@@ -89,7 +95,7 @@ std::unique_ptr<md_tetrab> WayOverLab::SampleLab(TableProgress& progress, std::v
   return table;
 }
 
-std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const std::vector<Range>& ranges, bool hasQuality,
+std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const ToLab& toLab, bool hasQuality,
                                                      TableProgress& progress) const {
   const std::size_t inks = destination_.GetNrInks();
   auto table = md_tetrab_new(inputsOfLab_, static_cast<int>(inks) + hasQuality, pointsOfLab_);
@@ -100,8 +106,7 @@ std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const std::vector<Range>& r
     std::vector<std::uint8_t> bytes(inks);
     return ForVertices(*table, first, end, [&](const auto& place, std::uint8_t* values, std::size_t) {
       std::array<double, kLab> lab;
-      for (std::size_t i = 0; i < kLab; ++i)
-        lab[i] = std::lerp(ranges[i].low, ranges[i].high, place[i] / 255.0);
+      toLab(place, lab);
       const double black = place.size() > kLab ? 1 - place[kLab] / 255.0 : 1;
       double difference = 0;
       std::ranges::fill(device, 1.0);

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "devicelink/table/table_sampling.h"
@@ -19,14 +21,18 @@ class WayOverLab {
   // cannot be converted or the callback stops the work.
   std::optional<std::vector<md_tetrab>> Sample(bool hasQuality, TableProgress& progress) const;
 
+  // The second table alone, for colours that come as three bytes in another way.
+  using ToLab = std::function<void(std::span<const std::uint8_t> colour, ColorOut lab)>;
+  std::size_t CountPrinted() const;
+  std::unique_ptr<md_tetrab> SamplePrinted(const ToLab& toLab, bool hasQuality,
+                                           TableProgress& progress) const;
+
  private:
   // Of Lab that the inks can have.
   struct Range {
     double low, high;
   };
   std::unique_ptr<md_tetrab> SampleLab(TableProgress& progress, std::vector<Range>& ranges) const;
-  std::unique_ptr<md_tetrab> SamplePrinted(const std::vector<Range>& ranges, bool hasQuality,
-                                           TableProgress& progress) const;
 
   const TProc &source_, &destination_;
   const std::shared_ptr<const LinkPipeline> pipeline_;

@@ -61,7 +61,8 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
   } else if (HasLab()) {
     colours = MakeLabPoints(par);
     if (!labToProc) labToProc = TakeLabToProcTable();
-    if (!labToProc) labToProc = MakeLabToProcTable(par, GetProgress());
+    const auto pipeline = labToProc ? nullptr : GetPipeline();
+    if (pipeline) labToProc = MakeLabToProcTable(*pipeline, GetProgress());
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
     colours = MakeInkPoints(std::move(pipeline), par);
@@ -73,7 +74,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
   return std::make_shared<UnifiedTables>(
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
-                              std::move(labToProc), par.isUserDefined ? 0 : par.maxCoverage * 255 / 100,
+                              std::move(labToProc), par.isUserDefined ? 0 : par.GetMostInk().GetBytes(),
                               InkReduction(par)});
 }
 
@@ -83,15 +84,14 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
   const auto base = std::dynamic_pointer_cast<TProcLinkUnified>(par.baseLink.lock());
   if (!source || !base || !base->HasLab()) return nullptr;
   TProcLinkPar like = base->GetProcLinkPar();
-  const auto process = std::exchange(like.source, par.source);
+  const auto process = std::exchange(like.source, par.source), press = source->GetProcOfInks();
   // These make other things than that table.
   like.encoding = par.encoding;
   like.cleanColors = par.cleanColors;
   like.solids = par.solids;
-  if (!EqualsCi(process->GetName(), source->GetProcOfInks()->GetName()) || !like.DoesTheSameAs(par))
-    return nullptr;
-  // In these cases the table depends on the source, too: on its paper or its darkest colour.
-  if (!IsAppearanceMatch(par.intent) || par.UsesBlackPointCompensation()) return nullptr;
+  const bool isSamePress =
+      EqualsCi(process->GetName(), press->GetName()) && process->IsOnBackground(press->GetWFC().get());
+  if (!isSamePress || !like.DoesTheSameAs(par)) return nullptr;
   const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter());
   return tables ? tables->GetLabToProc() : nullptr;
 }
@@ -109,13 +109,12 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const auto asked = UnifiedLab::Make(par, background), ofLink = UnifiedLab::Make(par);
-  if (par.unifiedMode != TQor::UnifiedMode::Lab || !asked || !ofLink) return -1;
+  if (par.unifiedMode != TQor::UnifiedMode::Lab) return -1;
   std::array<double, 3> colour{lab[0], lab[1], lab[2]};
-  ofLink->FromPaperOf(*asked, colour);
+  if (background && !MoveToGroundOfSource(par, *background, colour)) return -1;
   if (!HasLab()) {
-    const auto findInks = MakeLabToInks(par);
-    return findInks ? findInks(colour, device) : -1;
+    const auto pipeline = GetPipeline();
+    return pipeline && FindInksOfLabs(*pipeline, colour, device) ? 0 : -1;
   }
   const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
   if (!converter) return -1;

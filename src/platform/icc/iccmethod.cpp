@@ -13,8 +13,8 @@ namespace {
 constexpr int kColorimetric = INTENT_RELATIVE_COLORIMETRIC, kAbsolute = INTENT_ABSOLUTE_COLORIMETRIC,
               kAny = -1;
 
-// Colours that come back from the profile within this distance are inside its gamut.
-constexpr double kTolerance = 2;
+// Tables are coarse: what is printed within this distance is the colour.
+constexpr double kTolerance = 1;
 
 // Makes the transforms between the device and the space through which the profile connects it to others: XYZ
 // or Lab, as doubles.
@@ -166,14 +166,10 @@ double TICCDeviceMethod::GamutDistance(const Color& color, std::span<const doubl
     ToDevice(toNearest_, color, inks);
     device = inks;
   }
-  Color nearest, again;
+  Color nearest;
   FromDevice(device, nearest);
   const double distance = Distance(color, nearest);
-  if (distance <= kTolerance) return 0;
-  // What the tables miss even a printable colour by does not count.
-  ToDevice(toNearest_, nearest, inks);
-  FromDevice(inks, again);
-  return distance - Distance(nearest, again) > kTolerance ? distance : 0;
+  return distance <= kTolerance ? 0 : distance;
 }
 
 double TICCDeviceMethod::Distance(const Color& a, const Color& b) const {

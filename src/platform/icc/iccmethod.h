@@ -19,9 +19,10 @@ struct TICCMethodContext {
 // Any number of threads may use one method.
 class TICCDeviceMethod {
  public:
-  // 0, or -1 when a value, given or found, is no finite number. `extra` becomes 0 for a colour inside the
-  // gamut, else its distance to the colour that the profile prints instead, which need not be the nearest;
-  // towards XYZ it is always 0. Input and output may be the same array.
+  // 0, or -1 when a value, given or found, is no finite number. `extra` becomes 0 for a colour that the
+  // profile prints, up to a Lab difference of 1, else its distance to what is printed instead, which need not
+  // be the nearest; perceptual tables and those for saturation answer for the colorimetric one. Towards XYZ
+  // it is always 0. Input and output may be the same array.
   int Convert(std::span<const double> in, std::span<double> out, double* extra = nullptr) const;
 
  private:

@@ -208,20 +208,18 @@ TEST_F(InstalledProfiles, TellHowFarAColourIsFromTheirGamut) {
     const TLabSpace space(paper);
     for (int intent = 0; intent < 4; ++intent) {
       const auto fromXYZ = profile.GetMethod({kFromXYZ, intent});
+      const bool isColorimetric = intent == 1 || intent == 3;
       std::mt19937 random(1);
       std::uniform_real_distribution<double> anyValue(0, 1);
-      int inside = 0;
       std::vector<double> device(profile.GetNrInks());
-      for (int i = 0; i < 500; ++i) {
-        // What the profile itself would print for some colour.
-        Color xyz{90 * anyValue(random), 90 * anyValue(random), 90 * anyValue(random)};
+      for (int i = 0; isColorimetric && i < 500; ++i) {
+        Color xyz{90 * anyValue(random), 90 * anyValue(random), 90 * anyValue(random)}, printed;
         double extra;
-        fromXYZ->Convert(xyz, device);
-        toXYZ->Convert(device, xyz);
         fromXYZ->Convert(xyz, device, &extra);
-        inside += extra == 0;
+        toXYZ->Convert(device, printed);
+        const double missed = space.CalcDeltaE(xyz, printed, TQor::DifferenceFunction::CIE1976);
+        EXPECT_NEAR(extra, missed > 1 ? missed : 0, 0.01 + 0.01 * missed) << missed;
       }
-      EXPECT_GT(inside, 475);
 
       // No paper is lighter than itself.
       Color light{110, 0, 0};
