@@ -44,14 +44,17 @@ Device LevelsOf(int cells) {
   return levels;
 }
 
-// Paper, all solids, and colours of one ink and more.
+// Paper, all solids, and colours of one ink and more, every other one light.
 std::vector<Device> ListColours(int inks) {
   constexpr std::size_t kColours = 300;
   std::vector<Device> colours = Combine(inks, {1, 0});
   std::mt19937 random(1);
   while (colours.size() < kColours) {
     Device& colour = colours.emplace_back(inks, 1.0);
-    for (std::size_t k = 0; k <= colours.size() % inks; ++k) colour[random() % inks] = random() % 256 / 255.0;
+    for (std::size_t k = 0; k <= colours.size() % inks; ++k) {
+      const double amount = random() % 256 / 255.0;
+      colour[random() % inks] = 1 - (colours.size() % 2 ? amount * amount : amount);
+    }
   }
   return colours;
 }
@@ -70,7 +73,7 @@ class InkProducts::Fit {
   bool Run(InkProducts& products);
 
  private:
-  static constexpr int kMostGrounds = 6;
+  static constexpr int kMostGrounds = 8;
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
