@@ -77,7 +77,7 @@ class InkProducts::Fit {
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
-  MatrixXd Weigh(MatrixXd rows) const { return weights_.asDiagonal() * rows; }
+  MatrixXd Weigh(const MatrixXd& rows) const { return weights_.asDiagonal() * rows; }
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
 
@@ -208,7 +208,7 @@ bool InkProducts::IsRight(const DeviceToLab& toLab) const {
   }
   std::vector<float> exact(3 * kColours), lab(3 * kColours);
   if (!toLab(device, exact)) return false;
-  Interpolate(planes.data(), kColours, {&lab[0], &lab[kColours], &lab[2 * kColours]});
+  Interpolate(planes.data(), kColours, {lab.data(), &lab[kColours], &lab[2 * kColours]});
   double missed = 0;
   for (int i = 0; i < kColours; ++i)
     missed += std::hypot(lab[i] - exact[3 * i], lab[kColours + i] - exact[3 * i + 1],
