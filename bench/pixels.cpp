@@ -125,7 +125,7 @@ Bytes MakeImage(int channels, std::size_t size, int noise, Layout layout) {
 
 void ConvertPixels(const md_tetrab& table, const Bytes& in, Bytes& out, std::size_t first, std::size_t end,
                    std::size_t size, Layout layout) {
-  const int inputs = md_tetrab_get_dimin(table);
+  const int inputs = table.inputs;
   const bool planar = layout == Layout::Planar;
   const std::uint8_t* source[7];
   std::uint8_t* target[4];
@@ -147,7 +147,7 @@ void ForAll(std::size_t size, Threads threads, Convert convert) {
 
 void CompareWithPeer(const Comparison& comparison, const md_tetrab& table, std::size_t size, int noise,
                      Layout layout, Threads threads) {
-  const int inputs = md_tetrab_get_dimin(table);
+  const int inputs = table.inputs;
   const Peer peer(inputs, layout);
   const Bytes image = MakeImage(inputs, size, noise, layout);
   Bytes ours(4 * size), theirs(4 * size);

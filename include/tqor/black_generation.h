@@ -13,6 +13,10 @@
 
 class TProcLinkGCRPar;
 
+// On a press of more than four inks black takes the place of cyan, magenta and yellow, and the others stay.
+// Everything that a link prints keeps to the most black, and to the most ink of all together; lines and text in
+// black alone may keep theirs.
+
 // Replaces the grey of the other inks by black. `keep` and `breaks` have four values, `endCMY` has three.
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParNew(
     const char* name, double strength, double start, double maxK, double ucrSelection, const double* keep,

@@ -11,6 +11,14 @@
 
 // Presets of black generation: strategies choose how black is made by the name of one.
 //
+// Of its settings three have an effect on device links, all in percent:
+// - The total ink coverage is the most ink on a spot, unless the link itself allows less; 0, and 400 and more,
+//   mean any amount.
+// - The maximum black is the most black in colours that have other inks, too.
+// - The black start is the amount of grey from which black grows, straight to its maximum. It comes in earlier
+//   where the other inks no longer suffice. The default, 30, leaves black to the press.
+// The curve, the width and the flags are stored for hosts, and change no colour.
+//
 // A library holds them by name, in any letter case, each with a file of its own. All who ask for a stored one
 // share it: whoever changes it sees to it that nobody uses it meanwhile. Any numbers will do. Whatever is
 // asked of an empty preset or library gives the value in brackets; functions that answer an int answer 0 when
@@ -58,7 +66,6 @@ TQOR_EXPORT int TQor_BlackGenerationPresetSetFullBlackSeparation(
     std::shared_ptr<TGcrBlackGenerationVeltraPreset> preset, bool fullBlackSeparation);
 TQOR_EXPORT int TQor_BlackGenerationPresetSetUseIntelligentBlack(
     std::shared_ptr<TGcrBlackGenerationVeltraPreset> preset, bool useIntelligentBlack);
-// Whether black alone stays black alone.
 TQOR_EXPORT int TQor_BlackGenerationPresetSetCmykOnly(std::shared_ptr<TGcrBlackGenerationVeltraPreset> preset,
                                                       bool cmykOnly);
 TQOR_EXPORT int TQor_BlackGenerationVeltraPresetGetValues(

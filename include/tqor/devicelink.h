@@ -131,8 +131,8 @@ TQOR_EXPORT int TQor_ProcLinkConvertLong(std::shared_ptr<TProcLink> link, const 
 // it does for links between processes of up to four inks.
 TQOR_EXPORT int TQor_ProcLinkMCConvertAsCMYK(std::shared_ptr<TProcLink> link, const std::uint8_t* in,
                                              int inStep, std::uint8_t* out, int outStep, int count);
-// In full precision, without tables. Values lie between those of the request for no ink and for solid, and
-// steps are in values. It ends with the first colour that cannot be converted.
+// In full precision, but by tables where only these know the colours. Values lie between those for no ink and
+// for solid, and steps are in values. It ends with the first colour that cannot be converted.
 TQOR_EXPORT int TQor_ProcLinkConvertAlignedDouble(std::shared_ptr<TProcLink> link, const double* in,
                                                   int inStep, double* out, int outStep, int count);
 

@@ -21,7 +21,8 @@ TQOR_EXPORT int TInk_GetLabValue(std::shared_ptr<TInk> ink, bool relative, doubl
 // and "spec" it is the colour itself. `inGamut`, unless it is null, tells whether the process can print it.
 // An empty mask means all inks. By the policy WithinTolerance, further inks join the first four only where
 // those miss by more than the tolerance. The coverage limit is the most ink in all, in percent of one solid;
-// 0 for any amount.
+// 0 for any amount. Profiles made elsewhere are asked by their own tables, and for the inverse of their
+// colours where another gamut mapping than the default is asked for.
 TQOR_EXPORT int TInk_GetValue(std::shared_ptr<const TInk> ink, const char* process, double* values,
                               int* inGamut, TQor::RenderingIntent intent, const TIlluminant* illuminant,
                               TQor::GamutMapping gamutMapping, TQor::Resolution resolution,

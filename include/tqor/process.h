@@ -83,8 +83,8 @@ TQOR_EXPORT int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const
 // other colours as they were. The context is null.
 using TQorProgress = int (*)(void* context, int total, int done);
 
-// Finds the inks of colours. For each colour `quality`, unless it is null, is below 0 when the process cannot
-// print it; minus infinity stands beside the bare paper for what is no colour, as infinite values. An empty
+// Finds the inks of colours. For each colour `quality`, unless it is null, is below 0 when another one is
+// printed; minus infinity stands beside the bare paper for what is no colour, as infinite values. An empty
 // mask means all inks. By the policy WithinTolerance, further inks join the first four only where those miss
 // by more than the tolerance. The last flag asks the table of a profile made elsewhere rather than the
 // inverse of its colours.

@@ -55,8 +55,10 @@ std::optional<Grid> MakeGrid(int inks, int series, const SeriesKeys& keys, const
   for (int s = 0; s < series; ++s) {
     primary.push_back(Take(primaryLevels, primaryCounts[s]));
     secondary.emplace_back();
-    for (const int count : Take(secondaryCounts, primaryCounts[s]))
+    for (const int count : Take(secondaryCounts, primaryCounts[s])) {
+      if (count > 0 && !secondaryLevels) return std::nullopt;
       secondary.back().push_back(Take(secondaryLevels, count));
+    }
   }
   return MakeGrid(inks, keys, primary, secondary);
 }
@@ -124,8 +126,7 @@ ProcHandle TQor_ProcDataNew(LibraryHandle library, const char* name, int kind, i
   return WithProcesses(library, ProcHandle(), [&](TProcFac& f) -> ProcHandle {
     const ProcHandle source = f.MakeProc(View(name));
     const bool isNAndK = kind == kNAndK;
-    const bool areGiven =
-        (keys || isNAndK) && primaryCounts && primaryLevels && secondaryCounts && secondaryLevels;
+    const bool areGiven = (keys || isNAndK) && primaryCounts && primaryLevels && secondaryCounts;
     if (!source || !areGiven) return nullptr;
     SeriesKeys keysOfSeries;
     for (int s = 0; s < series; ++s)

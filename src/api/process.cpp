@@ -9,6 +9,7 @@
 #include "devicelink/computed_profile.h"
 #include "ink/tbackground.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/numeric/finite.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 
@@ -265,7 +266,8 @@ int TQor_ProcFromXYZ(ProcHandle proc, const double* xyz, double* device, double*
 std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(ProcHandle proc, const double* device,
                                                         bool spectral) {
   return Exported(device ? proc : nullptr, std::shared_ptr<TOneMeasurement>(), [&](TProc& p) {
-    return std::shared_ptr<TOneMeasurement>(p.ToMeasurement(Colours(device, 1, p.GetNrInks()), spectral));
+    const auto values = Colours(device, 1, p.GetNrInks());
+    return std::shared_ptr<TOneMeasurement>(AllFinite(values) ? p.ToMeasurement(values, spectral) : nullptr);
   });
 }
 

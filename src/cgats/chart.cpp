@@ -109,7 +109,7 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
     error = kNoGrid;
     return std::nullopt;
   }
-  Chart chart{.inks = {columns->inks.begin(), columns->inks.end()},
+  Chart chart{.inks = NameInks(library, table, *columns),
               .inkSet = columns->inkSet,
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),

@@ -1,6 +1,7 @@
 #include "cgats/column_inks.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "cgats/table_patch.h"
 #include "ink/database/tinkdatabase.h"
@@ -61,6 +62,19 @@ std::vector<std::shared_ptr<TInk>> MakeInksOfSolids(TLibrary& library, const TCg
   return inks;
 }
 
+// Empty for a table that lacks one.
+std::vector<std::optional<std::array<double, 3>>> GetLabsOfSolids(TLibrary& library, const TCgats& table) {
+  const bool isSpectral = table.ContainsWaveLengths();
+  const auto solids =
+      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
+  std::vector<std::optional<std::array<double, 3>>> labs;
+  if (!solids) return labs;
+  for (const auto& solid : *solids)
+    labs.push_back(isSpectral ? GetLabOfMeasurement(library, MakeSpectrum(library, table, solid))
+                              : std::array{solid[0], solid[1], solid[2]});
+  return labs;
+}
+
 }  // namespace
 
 std::vector<InkSetInk> GetNamedInks(const TCgats& table) {
@@ -100,15 +114,26 @@ TCgats OrderColumns(const TCgats& table, std::span<const InkSetInk> inks, std::s
 std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   std::vector<InkSetInk> named = GetNamedInks(table);
   if (std::ranges::find(named, InkSetInk::None) == named.end()) return named;
-  const bool isSpectral = table.ContainsWaveLengths();
-  const auto solids =
-      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
-  if (!solids) return named;
-  std::vector<std::optional<std::array<double, 3>>> labs;
-  for (const auto& solid : *solids)
-    labs.push_back(isSpectral ? GetLabOfMeasurement(library, MakeSpectrum(library, table, solid))
-                              : std::array{solid[0], solid[1], solid[2]});
-  return RecogniseByColour(std::move(named), labs);
+  const auto labs = GetLabsOfSolids(library, table);
+  return labs.empty() ? named : RecogniseByColour(std::move(named), labs);
+}
+
+std::vector<InkInfo> NameInks(TLibrary& library, const TCgats& table, const TableInks& columns) {
+  constexpr double kLeastChroma = 0.5;  // of that of the ink; newsprint keeps more
+  const auto isDuller = [](const std::array<double, 3>& a, const std::array<double, 3>& b) {
+    return std::hypot(a[1], a[2]) < kLeastChroma * std::hypot(b[1], b[2]);
+  };
+  std::vector<InkInfo> names(columns.inks.begin(), columns.inks.end());
+  const std::vector<InkSetInk> named = GetNamedInks(table);
+  if (table.IsCMYKDefined() || std::ranges::find(named, InkSetInk::None) == named.end()) return names;
+  const auto labs = GetLabsOfSolids(library, table);
+  for (std::size_t i = 0; i < labs.size(); ++i) {
+    const auto standard = library.GetInkDatabase()->GetLab(names[i]);
+    if (named[i] == InkSetInk::None && columns.inks[i] != InkSetInk::Black && standard &&
+        isDuller(*labs[i], *standard))
+      names[i] = {};
+  }
+  return names;
 }
 
 std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {

@@ -40,6 +40,10 @@ struct TableInks {
   int Find(TQor::InkSetInk ink) const;  // -1 for one that isn't there
 };
 
+// As a press has them that is made of the table. An ink that is known by its hue alone, and far too dull for
+// the one that it stands for, has no name.
+std::vector<TQor::InkInfo> NameInks(TLibrary& library, const TCgats& table, const TableInks& columns);
+
 // What is wrong with a table, in words for people.
 constexpr const char* kNoDeviceValues = "Input file doesn't contain device coordinates.";
 constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";

@@ -59,7 +59,11 @@ NewTable MergeTables(const Tables& tables, InkSet inkSet) {
 
   Tables aligned;
   for (const auto& table : tables) aligned.push_back(AlignColumns(table, first));
-  NewTable merged = Checked(std::make_shared<TCgats>(JoinAll(aligned)), "CGATS Write error: ");
+  const TCgats::Lists lists = JoinAll(aligned);
+  if (All(tables, &TCgats::ContainsWaveLengths) && lists.spectra.empty() && lists.lab.empty() &&
+      lists.xyz.empty())
+    return {.error = "CGATS Merge error: the spectra have different wavelengths."};
+  NewTable merged = Checked(std::make_shared<TCgats>(lists), "CGATS Write error: ");
   if (!merged.table) return merged;
   if (All(aligned, [&](const TCgats& table) { return HaveSameInks(table, first); }))
     merged.table->CopyInksFrom(first);

@@ -9,6 +9,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
+#include "platform/numeric/finite.h"
 
 namespace {
 
@@ -40,7 +41,7 @@ Extremes FindExtremes(const TCgats& table, const std::vector<XYZ>& colours) {
 }  // namespace
 
 std::shared_ptr<TCgats> CorrectForPaper(TLibrary& library, const TCgats& table, ColorIn paperLab) {
-  if (!table.ContainsLab() && !table.ContainsWaveLengths()) return nullptr;
+  if (!AllFinite(paperLab) || (!table.ContainsLab() && !table.ContainsWaveLengths())) return nullptr;
   XYZ white, target;
   library.GetWhiteXYZ(nullptr, nullptr, white);
   const TLabSpace space(white);

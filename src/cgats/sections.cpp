@@ -53,9 +53,14 @@ bool IsChart(TLibrary& library, const TCgats& table) {
 }  // namespace
 
 std::shared_ptr<TCgats> SpreadOverInkSet(const TCgats& table, InkSet inkSet) {
+  const auto cmyk = GetInkSetInksInInkSet(InkSet::CMYK);
+  const auto inks = table.IsCMYKDefined() ? cmyk : GetNamedInks(table);
+  const bool areNamed = std::ranges::find(inks, InkSetInk::None) == inks.end();
+  if (inks.size() != cmyk.size() || (areNamed && !std::ranges::is_permutation(inks, cmyk))) return nullptr;
+  const TCgats ordered = OrderColumns(table, inks, cmyk);
   std::vector<std::shared_ptr<TCgats>> parts;
   for (const auto& places : GetExtraInkChannelSubstitutions(inkSet))
-    parts.push_back(std::make_shared<TCgats>(table, places, 0));
+    parts.push_back(std::make_shared<TCgats>(ordered, places, 0));
   const auto merged = MergeTables(parts, inkSet).table;
   return merged ? RemoveRepeats(*merged).table : nullptr;
 }

@@ -65,26 +65,11 @@ struct Bracket {
   double share;
 };
 
-template <class LevelAt>
-Bracket FindBracket(int count, double value, LevelAt level) {
-  int darker = 0;
-  while (darker < count && level(darker) > value) ++darker;
-  if (darker == 0 || darker == count) {
-    const int end = std::min(darker, count - 1);
-    return {end, end, 0};
-  }
-  const double share = (level(darker - 1) - value) / (level(darker - 1) - level(darker));
-  if (share < 0.00001) return {darker - 1, darker - 1, 0};
-  if (share > 0.99999) return {darker, darker, 0};
-  return {darker - 1, darker, share};
-}
-
-Bracket FindPrimary(const Series& series, double value) {
-  return FindBracket(int(series.levels.size()), value, [&](int i) { return series.levels[i].primary; });
-}
-
-Bracket FindSecondary(const Level& level, double value) {
-  return FindBracket(int(level.secondary.size()), value, [&](int i) { return level.secondary[i]; });
+Bracket BracketOf(const LevelPlace& place) {
+  const auto [level, share] = place;
+  if (!(share >= 0.00001)) return {level, level, 0};  // also for what is no number
+  if (share > 0.99999) return {level + 1, level + 1, 0};
+  return {level, level + 1, share};
 }
 
 bool ContainsInks(const Series& outer, const Series& inner) {
@@ -169,11 +154,6 @@ int TProcDataStructure::FindAllInkSeries() const {
 
 bool TProcDataStructure::IsSameStructure(const TProcDataStructure& other) const {
   return inks_ == other.inks_ && derived_ == other.derived_ && series_ == other.series_;
-}
-
-bool TProcDataStructure::IsSameLayout(const TProcDataStructure& other) const {
-  return inks_ == other.inks_ && derived_ == other.derived_ &&
-         std::ranges::equal(series_, other.series_, {}, &Series::keys, &Series::keys);
 }
 
 int TProcDataStructure::GetPatchIndex(int series, std::span<const int> levels) const {
@@ -305,13 +285,13 @@ std::vector<TProcDataStructure::Corner> TProcDataStructure::GetInterpolationCorn
       corners.push_back({GetPatchIndex(found, levels), weight});
       return;
     }
-    const Bracket bracket = FindSecondary(series.levels[levels[primaryInk]], device[ink]);
+    const Bracket bracket = BracketOf(FindPlace(series.levels[levels[primaryInk]].secondary, device[ink]));
     levels[ink] = bracket.lighter;
     addCorners(addCorners, ink + 1, weight * (1 - bracket.share));
     levels[ink] = bracket.darker;
     addCorners(addCorners, ink + 1, weight * bracket.share);
   };
-  const Bracket bracket = FindPrimary(series, device[primaryInk]);
+  const Bracket bracket = BracketOf(FindPlace(series.levels, device[primaryInk], &Level::primary));
   levels[primaryInk] = bracket.lighter;
   addCorners(addCorners, 0, 1 - bracket.share);
   levels[primaryInk] = bracket.darker;

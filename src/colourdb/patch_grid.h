@@ -1,9 +1,25 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
+
+// Behind which of at least two falling levels a value lies, and how far on the way to the next one: below 0
+// or above 1 beyond the ends.
+struct LevelPlace {
+  int level;
+  double share;
+};
+template <class Levels, class ValueOf = std::identity>
+LevelPlace FindPlace(const Levels& levels, double value, const ValueOf& valueOf = {}) {
+  const int last = static_cast<int>(levels.size()) - 2;
+  int level = 0;
+  while (level < last && std::invoke(valueOf, levels[level + 1]) >= value) ++level;
+  const double from = std::invoke(valueOf, levels[level]), to = std::invoke(valueOf, levels[level + 1]);
+  return {level, (value - from) / (to - from)};
+}
 
 // How the patches of a measured chart lie in device space: series of patches, each a grid of its own.
 //
@@ -47,7 +63,6 @@ class TProcDataStructure {
   int FindAllInkSeries() const;
 
   bool IsSameStructure(const TProcDataStructure& other) const;
-  bool IsSameLayout(const TProcDataStructure& other) const;  // the same keys
 
   // ---- patches, in the order of their measurements: series after series, from the darkest to the lightest
   //      level of the primary ink, within a level the lowest secondary ink turning fastest, from solid to

@@ -178,17 +178,27 @@ std::vector<double> Balance(const std::vector<double>& table, int grid, std::siz
 }
 
 // Programs that read the profile look between the points of its table towards inks.
-bool RefineB2A(TProc& proc, TICCTables& tables) {
+bool RefineB2A(TProc& proc, const MostInk& most, TICCTables& tables) {
   std::vector<Curve> curves;
   if (!MeasureInks(proc, curves)) return false;
   const std::size_t inks = curves.size();
   for (std::size_t i = 0; i < tables.device.size(); ++i)
     tables.device[i] = At(curves[i % inks], tables.device[i]);
-  tables.device = Balance(tables.device, tables.gridB2A, inks);
+  std::vector<Curve> toDevice;
+  std::ranges::transform(curves, std::back_inserter(toDevice), Reverse);
+  std::vector<double> balanced = Balance(tables.device, tables.gridB2A, inks);
+  const int black = proc.GetKInk();
+  for (std::size_t point = 0; point < balanced.size(); point += inks) {
+    const auto amountOf = [&](std::size_t ink) { return 1 - At(toDevice[ink], balanced[point + ink]); };
+    double all = 0;
+    for (std::size_t ink = 0; ink < inks; ++ink) all += amountOf(ink);
+    if (all > most.all || (black >= 0 && most.black < 1 && amountOf(black) > most.black))
+      std::copy_n(&tables.device[point], inks, &balanced[point]);
+  }
+  tables.device = std::move(balanced);
   for (std::size_t ink = 0; ink < inks; ++ink) {
-    Curve toDevice = Reverse(curves[ink]);
-    for (double& value : toDevice) value = At(tables.refinement[ink], value);
-    tables.refinement[ink] = toDevice;
+    for (double& value : toDevice[ink]) value = At(tables.refinement[ink], value);
+    tables.refinement[ink] = toDevice[ink];
   }
   return true;
 }
@@ -248,8 +258,8 @@ std::vector<Curve> MakeLabAxes() {
 }
 
 // A link that nobody else knows finds the inks.
-std::shared_ptr<const LinkPipeline> MakeLinkFromLab(const ICCProfileRequest& request,
-                                                    const std::shared_ptr<TProc>& proc) {
+std::shared_ptr<TProcLink> MakeLinkFromLab(const ICCProfileRequest& request,
+                                           const std::shared_ptr<TProc>& proc) {
   constexpr double kD50 = 5000;
   const auto processes = proc->GetLibrary()->GetProcFac();
   auto par = TProcLinkPar::Make("dorvu", processes ? processes->MakeLabProc(kD50) : nullptr, proc,
@@ -257,15 +267,15 @@ std::shared_ptr<const LinkPipeline> MakeLinkFromLab(const ICCProfileRequest& req
                                  .useB2A = request.resolution != kSmallestProfile,
                                  .gamutMapping = request.gamutMapping,
                                  .gcr = request.gcr});
-  return par ? std::make_shared<TProcLink>(std::move(*par))->GetPipeline() : nullptr;
+  return par ? std::make_shared<TProcLink>(std::move(*par)) : nullptr;
 }
 
 // L runs fastest. The ranges are those of the format.
-bool FillB2A(const ICCProfileRequest& request, const std::shared_ptr<TProc>& proc, TICCTables& tables) {
-  const auto link = MakeLinkFromLab(request, proc);
+bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, TICCTables& tables) {
+  const auto link = fromLab.GetPipeline();
   if (!link) return false;
   const int grid = tables.gridB2A, points = grid * grid * grid;
-  const std::size_t inks = proc->GetNrInks();
+  const std::size_t inks = proc.GetNrInks();
   tables.labAxes = MakeLabAxes();
   tables.device.resize(points * inks);
   tables.gamut.resize(points);
@@ -318,6 +328,8 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
     return nullptr;
   }
   const TLibrary& library = *proc->GetLibrary();
+  const auto fromLab = MakeLinkFromLab(request, proc);
+  if (!fromLab) return nullptr;
   TICCTables tables;
   tables.type = proc->GetType();
   tables.gridA2B = PointsA2B(*request.source);
@@ -327,7 +339,8 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
   if (!ReadCurves(library, request.dotGainCurves, proc->GetNrInks(), tables.dotGain) ||
       !ReadCurves(library, request.refinementCurves, proc->GetNrInks(), tables.refinement) ||
       proc->GetWhiteXYZ(nullptr, nullptr, tables.paper) != 0 || !FillA2B(request, *proc, tables) ||
-      !FillB2A(request, proc, tables) || !RefineB2A(*proc, tables))
+      !FillB2A(request, *proc, *fromLab, tables) ||
+      !RefineB2A(*proc, fromLab->GetProcLinkPar().GetMostInk(), tables))
     return nullptr;
   tables.privateTag = PrivateTagOf(request, tables);
   auto profile = std::make_shared<TProcICCDev>(proc->GetLibrary(), TICCDeviceProf(tables).GetProfile());

@@ -92,10 +92,13 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
 
 std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par) {
   std::unique_ptr<LinkProcesses> made(new LinkProcesses(par));
+  // A profile's own table tells how much ink its press takes, also where the link finds another black.
+  const bool leavesTable =
+      made->usesTableForColours_ || (made->changesBlack_ && par.destination->IsICCProc());
   if (par.source->PrepareToXYZ(par.ToXYZ(made->par_.intent)) != 0 ||
       par.destination->PrepareToXYZ(par.ToXYZ(TQor::RenderingIntent::Absolute)) != 0 ||
       par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_)) != 0 ||
-      (made->usesTableForColours_ &&
+      (leavesTable &&
        par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_, Table::preferred)) != 0))
     return nullptr;
   const auto paper = made->FindWhite(*par.destination, TQor::RenderingIntent::Absolute);
@@ -104,8 +107,6 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
   made->onPaper_ = *paper;
   made->ofSource_ = *white;
   // The host's own number takes its place.
-  const bool leavesTable = made->usesTableForColours_ ||
-                           (made->changesBlack_ && made->par_.useB2A && par.destination->IsICCProc());
   if (leavesTable && par.maxCoverage <= 0 && par.destination->IsPrintProc())
     made->mostInk_.all = std::min(made->mostInk_.all, made->FindInkOfTable());
   return made;

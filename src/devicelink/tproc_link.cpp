@@ -452,17 +452,6 @@ void TProcLink::SetName(std::string_view name) { Put(&TProcLinkPar::name, std::s
 
 void TProcLink::SetUCPL(int ucpl) { Put(&TProcLinkPar::ucpl, ucpl); }
 
-void TProcLink::SetRenderingIntent(TQor::RenderingIntent intent) {
-  const TProcLinkPar& par = GetProcLinkPar();
-  if (par.intent == intent) return;
-  const auto loading = GetLibrary()->LockLoading();
-  Put(&TProcLinkPar::intent, intent);
-  ForgetPipeline();
-  if (par.isUserDefined) return;
-  Assign([&] { stored_.file = kNoFile; });
-  SetTables(nullptr);
-}
-
 bool TProcLink::ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination) {
   const auto areEqual = [](TProc& a, TProc& b) {
     bool failed = false, otherFailed = false;

@@ -159,7 +159,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- changing it ----
   void SetName(std::string_view name);
   void SetUCPL(int ucpl);
-  void SetRenderingIntent(TQor::RenderingIntent intent);
   // By others with the same content. False when they are not.
   bool ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination);
 

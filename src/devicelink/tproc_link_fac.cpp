@@ -1,6 +1,7 @@
 #include "devicelink/tproc_link_fac.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/link_sources.h"
@@ -122,6 +123,11 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
     error_mess_fl("TProcLinkFac::MakeProcLink : Cannot make process!");
     return nullptr;
   }
+  for (const auto& solid : request.solids)
+    if (std::ranges::any_of(solid, [](double value) { return std::isnan(value); })) {
+      error_mess_fl("TProcLinkFac::MakeProcLink : A value of the solids is no number");
+      return nullptr;
+    }
   auto wanted = TProcLinkPar::Make(product, std::move(source), std::move(destination), request);
   if (wanted) return MakeProcLink(std::move(*wanted), request.reuse ? Existing::reuse : Existing::ignore);
   error_mess_fl("TProcLinkFac::MakeProcLink : Error while determining the illuminant of the processlink");

@@ -116,11 +116,6 @@ std::vector<std::string> TInk::IsUsedByProcesses() const {
   return processes->ScanProcesses({.type = "print", .inks = {GetInkInfo()}});
 }
 
-std::vector<std::string> TInk::IsUsedByStrategies() const {
-  if (GetName().empty() || GetBookName().empty()) return {};
-  return ListStrategiesForInk(*GetLibrary(), GetInkInfo());
-}
-
 bool TInk::IsSameInk(const TInk& other) const {
   constexpr double kSameOpacity = 0.01;
   const Description &a = GetDescription(), &b = other.GetDescription();

@@ -97,9 +97,8 @@ class TInk : public TQorObj {
   // The digest of its colours; names don't count. `failed` when there is none.
   std::string GetContentHash(bool& failed) const;
 
-  // Names of the processes that print with it, and of the strategies that name it.
+  // Names of the processes that print with it.
   std::vector<std::string> IsUsedByProcesses() const;
-  std::vector<std::string> IsUsedByStrategies() const;
 
   // ---- what it was measured to be ----
   // 0, or -1 when its book no longer gives the tints. Afterwards everything below only reads.
@@ -128,9 +127,6 @@ class TInk : public TQorObj {
   Colour GetLabValue(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
                      TQor::RenderingIntent intent = TQor::RenderingIntent::Absolute) const;
   Colour GetWhiteLab(const TIlluminant* illuminant, const TObserver* observer) const;
-  // The space is an index of the list of colour spaces.
-  Colour GetColorSpaceValue(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
-                            int colourSpace) const;
 
   // What prints the colour on a process: device values, or the colour itself for "spec" and for the process
   // in which the ink is known. Nothing when the process is unknown or cannot convert.
@@ -139,8 +135,6 @@ class TInk : public TQorObj {
     bool isInGamut;
   };
   std::optional<ProcessValues> GetValue(std::string_view process, const TProc::FromLabOptions& options) const;
-  // On a standard screen.
-  std::optional<ProcessValues> GetRGBValue(TQor::RenderingIntent intent) const;
 
   // ---- streams: tink_stream.cpp ----
   std::ostream& ToBinaryStream(std::ostream& out, ColourForm form) const;

@@ -70,18 +70,6 @@ TInk::Colour TInk::GetWhiteLab(const TIlluminant* illuminant, const TObserver* o
                   GetLightXYZ(*GetLibrary(), illuminant, observer));
 }
 
-TInk::Colour TInk::GetColorSpaceValue(const TIlluminant* illuminant, const TObserver* observer,
-                                      RelativeTo relativeTo, int colourSpace) const {
-  const auto xyz = GetXYZ(illuminant, observer, RenderingIntent::Absolute);
-  const auto white = GetReferenceWhite(illuminant, observer, relativeTo, RenderingIntent::Absolute);
-  if (!xyz || !white) return std::nullopt;
-  const TColorSpace space(*white, colourSpace);
-  if (space.GetError()) return std::nullopt;
-  std::array<double, 3> values;
-  space.FromXYZ(*xyz, values);
-  return values;
-}
-
 std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
                                                   const TProc::FromLabOptions& options) const {
   const auto stored = [&](std::optional<std::vector<double>> values) -> std::optional<ProcessValues> {
@@ -109,7 +97,8 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   TProc::FromXYZPar par{.map = &map,
                         .illuminant = IsIlluminantIndependent() ? options.illuminant : nullptr,
                         .resolution = options.resolution,
-                        .prefersProfileTable = true,
+                        // A table has a mapping of its own.
+                        .prefersProfileTable = options.gamutMapping <= TQor::GamutMapping::Default,
                         .limits = proc->KeepToPolicy(options.cmykPolicy, options.limits)};
   const bool isRelative = IsRelativeToPaper(options.intent);
   const Colour colour = isRelative ? GetLabValue(par.illuminant, nullptr, RelativeTo::paper, options.intent)
@@ -134,8 +123,4 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   }
   found.isInGamut = quality >= 0;
   return found;
-}
-
-std::optional<TInk::ProcessValues> TInk::GetRGBValue(RenderingIntent intent) const {
-  return GetValue("calibrator", {.intent = intent});
 }

@@ -81,17 +81,6 @@ double TPit::NominalToPrinted(double device) const {
   return 1 - std::lerp(printed_[below], printed_[below + 1], step - static_cast<double>(below)) / 100;
 }
 
-double TPit::PrintedToNominal(double device) const {
-  if (!HasDotGain()) return device;
-  const double printed = (1 - device) * 100;
-  if (!(printed > printed_.front())) return 1;
-  if (printed >= printed_.back()) return 0;
-  const auto above = std::ranges::upper_bound(printed_, printed);
-  const double step =
-      static_cast<double>(above - printed_.begin()) - (*above - printed) / (*above - *(above - 1));
-  return 1 - step / kStepsPerPercent / 100;
-}
-
 int TPit::GetPercentage(std::span<double> nominal, std::span<double> printed) const {
   return dgcif_get_perc_double(curve_, nominal, printed);
 }

@@ -24,7 +24,6 @@ class TPit {
   const Names& GetNames() const { return names_; }
 
   double NominalToPrinted(double device) const;
-  double PrintedToNominal(double device) const;
   // In percent of ink, as dgcif_get_perc_double: 0, or -1 without a curve.
   int GetPercentage(std::span<double> nominal, std::span<double> printed) const;
 

@@ -94,7 +94,6 @@ TProcInk::TProcInk(std::shared_ptr<TLibrary> library, ProcHeader header)
 TProcInk::TProcInk(const TProcInk& source)
     : TProc(source),
       inks_(source.inks_),
-      extraInks_(source.extraInks_),
       overprintModel_(source.overprintModel_),
       technique_(source.technique_),
       onPaper_(source.onPaper_) {
@@ -156,7 +155,6 @@ int TProcInk::DoLoad() {
 
 void TProcInk::FreeLoadedData() {
   inks_.clear();
-  extraInks_.clear();
   overprintModel_ = {};
   inkFinders_.Clear();
   isReady_ = false;
@@ -194,7 +192,6 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     BadInputOn(in);
   };
   std::vector<InkHandle> inks;
-  std::vector<TQor::InkInfo> extraInks;
   for (int i = 0; i < GetNrInks(); ++i) {
     const InkHandle read = TInk::FromBinaryStream(in, GetLibrary());
     if (!read || !database) return fail(5);
@@ -202,11 +199,7 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     const bool isInBook = !name.GetInkName().empty() && !name.GetBookName().empty() &&
                           !EqualsCi(name.GetBookName(), TLooseInks::kBook);
     inks.push_back(isInBook ? database->NewInkByInfo(name) : nullptr);
-    if (!inks.back()) {
-      inks.back() = database->AddToNonsaveableBook(*read);
-      extraInks.resize(GetNrInks());
-      extraInks[i] = name;
-    }
+    if (!inks.back()) inks.back() = database->AddToNonsaveableBook(*read);
     if (progress) progress(50 + 50 * i / GetNrInks());
   }
   int model = 0;
@@ -214,7 +207,6 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
   if (inks.empty() || !IsSupported(OverprintModel{model})) return fail(2);
 
   inks_ = std::move(inks);
-  extraInks_ = std::move(extraInks);
   overprintModel_ = OverprintModel{model};
   ForgetInkNames();
 }
@@ -230,10 +222,6 @@ std::vector<TQor::InkInfo> TProcInk::GetInkInfo() const {
 }
 
 std::vector<InkHandle> TProcInk::GetInks() { return Load() == 0 ? inks_ : std::vector<InkHandle>(); }
-
-std::vector<TQor::InkInfo> TProcInk::GetExtraInks() {
-  return Load() == 0 ? extraInks_ : std::vector<TQor::InkInfo>();
-}
 
 OverprintModel TProcInk::GetOverprintModel() {
   Load();

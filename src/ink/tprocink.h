@@ -46,9 +46,6 @@ class TProcInk : public TProc {
   std::vector<InkHandle> DoToInks() override { return GetInks(); }
   // Unless the ink database knows all of them nothing changes.
   int SetInks(std::span<const TQor::InkInfo> inks) override;
-  // What a stream called inks that the ink database does not know, and nothing for the others; empty when it
-  // knows all.
-  std::vector<TQor::InkInfo> GetExtraInks();
   std::vector<std::vector<int>> GetInkOrder() override;
   std::vector<std::vector<double>> DoGetGridCombinations() override;
   bool IsInkUsable(int) const override { return false; }
@@ -89,7 +86,6 @@ class TProcInk : public TProc {
 
   std::vector<InkHandle> inks_;
   int changeNumber_ = -1;  // of the library when they were last compared; under its loading lock
-  std::vector<TQor::InkInfo> extraInks_;
   TQor::OverprintModel overprintModel_{};
 
   // What conversions need, complete before the flag is set.

@@ -29,7 +29,6 @@ class TInkLimitation : public TQorObj {
         area_(area) {}
 
   const std::string& GetName() const { return name_; }
-  const std::shared_ptr<const TInkLimit>& GetInkLimit() const { return inkLimit_; }
 
   // ---- what describes it ----
   // First step: percent of each ink that prints. Others as TInkLimit tells. Empty before their step.

@@ -24,10 +24,6 @@ std::vector<TQor::InkInfo> Complete(const TLibrary& library, std::span<const TQo
 
 }  // namespace
 
-bool InkInfoEqual(const TLibrary& library, const TQor::InkInfo& a, const TQor::InkInfo& b) {
-  return Equal(CompleteInk(library, a), CompleteInk(library, b));
-}
-
 bool MatchInkLists(const TLibrary& library, std::span<const TQor::InkInfo> a, int special,
                    std::span<const TQor::InkInfo> b, int partner) {
   if (a.empty() || a.size() > b.size()) return false;

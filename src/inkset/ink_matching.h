@@ -11,9 +11,6 @@ class TLibrary;
 // The ink under the name that the database has for it; an unknown one as it is.
 TQor::InkInfo CompleteInk(const TLibrary& library, const TQor::InkInfo& ink);
 
-// The same ink of the same book. An ink without a name equals none.
-bool InkInfoEqual(const TLibrary& library, const TQor::InkInfo& a, const TQor::InkInfo& b);
-
 // Whether all inks of `a` are in `b`, in any order. From four inks on, the one with number `special` may be
 // bound to a partner, the ink with that number in `b`; -1 binds nothing.
 bool MatchInkLists(const TLibrary& library, std::span<const TQor::InkInfo> a, int special,

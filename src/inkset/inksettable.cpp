@@ -139,8 +139,6 @@ InkSet TQor::InkSetFromName(std::string_view name) {
 
 std::string GetInkNameFromInkSetInk(InkSetInk ink) { return InkInfo(ink).GetInkName(); }
 
-std::string GetInkBookFromInkSetInk(InkSetInk ink) { return InkInfo(ink).GetBookName(); }
-
 InkSetInk StandardizeInkSetInk(InkSetInk ink) {
   if (ink == InkSetInk::Orange) return InkSetInk::Red;
   if (ink == InkSetInk::Violet) return InkSetInk::Blue;

@@ -22,7 +22,6 @@ std::vector<TQor::InkInfo> GetInksInInkSet(TQor::InkSet set);
 std::string GetInkAbbreviationsInInkSet(TQor::InkSet set);  // a letter for each: "cmykogv"
 std::string InkSetNumberToInkSetName(TQor::InkSet set);     // as people see it; "Unknown" for others
 std::string GetInkNameFromInkSetInk(TQor::InkSetInk ink);   // "Cyan"
-std::string GetInkBookFromInkSetInk(TQor::InkSetInk ink);   // "process" or "ClassicColors"
 
 namespace TQor {
 

@@ -5,9 +5,6 @@
 #include <vector>
 
 class TLibrary;
-namespace TQor {
-class InkInfo;
-}
 
 // The colour strategies that use an object of the library, for the folders in which these objects stand. They
 // stand below the strategies, which define the functions in strategy/dependent_strategies.cpp.
@@ -17,7 +14,6 @@ class InkInfo;
 std::vector<std::string> ListStrategiesForProfile(const TLibrary& library, std::string_view process);
 std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::string_view product,
                                                std::string_view link);
-std::vector<std::string> ListStrategiesForInk(const TLibrary& library, const TQor::InkInfo& ink);
 std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book);
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve);
 

@@ -2,28 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
 
 #include "process/proc_header.h"
-
-namespace {
-
-// Where a value lies: behind which level, and how far on the way to the next one.
-struct Place {
-  int level;
-  double share;
-};
-
-template <class Levels, class Value>
-Place FindPlace(const Levels& levels, double value, const Value& valueOf) {
-  const int last = static_cast<int>(levels.size()) - 2;
-  int level = 0;
-  while (level < last && std::invoke(valueOf, levels[level + 1]) >= value) ++level;
-  const double from = std::invoke(valueOf, levels[level]), to = std::invoke(valueOf, levels[level + 1]);
-  return {level, (value - from) / (to - from)};
-}
-
-}  // namespace
 
 PatchColours::PatchColours(const TProcDataStructure& grid, std::vector<double> labs)
     : labs_(std::move(labs)) {
@@ -67,7 +47,7 @@ void PatchColours::AtLevel(const Series& series, const Level& level, std::span<c
   const double* patch = &labs_[level.lightest];
   const int inks = static_cast<int>(series.inks.size());
   for (int i = 0; i < inks; ++i) {
-    const auto [place, share] = FindPlace(level.values, device[series.inks[i]], std::identity());
+    const auto [place, share] = FindPlace(level.values, device[series.inks[i]]);
     patch += place * level.steps[i];
     int at = i;
     for (; at > 0 && steps[at - 1].share < share; --at) steps[at] = steps[at - 1];

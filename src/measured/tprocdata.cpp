@@ -19,9 +19,7 @@ namespace {
 
 constexpr std::string_view kSource = "tproc_data";
 
-ProcHeader MakeHeader(const TProc& source, const TProcFileData& data, std::string_view subtype) {
-  ProcHeader header = source.GetHeader();
-  header.subtype = subtype;
+ProcHeader MakeHeader(ProcHeader header, const TProcFileData& data) {
   header.isComplete = data.IsComplete();
   header.isSpectral = data.IsSpectral();
   if (header.isSpectral) header.illum.clear();
@@ -39,8 +37,8 @@ TProcData::TProcData(std::shared_ptr<TLibrary> library, ProcHeader header, const
   header_.subtype = section.subtype;
 }
 
-TProcData::TProcData(const TProc& source, std::shared_ptr<TProcFileData> data, const Section& section)
-    : TProcData(source.GetLibrary(), MakeHeader(source, *data, section.subtype), section) {
+TProcData::TProcData(ProcHeader header, std::shared_ptr<TProcFileData> data, const Section& section)
+    : TProcData(data->GetLibrary(), MakeHeader(std::move(header), *data), section) {
   data_ = std::move(data);
   SetLoaded();
 }
@@ -279,11 +277,16 @@ int TProcData::DoToXYZVariant(std::span<const double> device, ColorOut xyz, cons
   return Convert(device, xyz, par);
 }
 
-// The lightest patch of the first series.
+// The lightest patch of the first series, unless that has ink on it.
 int TProcData::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {
   const Data data = GetData();
-  const TOneMeasurement* const paper =
-      data ? data->GetMeasurement(data->GetStructure().GetSeriesEnd(0) - 1) : nullptr;
+  if (!data) return -1;
+  const TProcDataStructure& chart = data->GetStructure();
+  const auto& [primary, secondary] = chart.GetSeries()[0].levels.front();
+  const bool hasPaper = primary == 1 && (secondary.empty() || secondary.front() == 1);
+  const TOneMeasurement* const paper = hasPaper || !data->GetWhite()
+                                           ? data->GetMeasurement(chart.GetSeriesEnd(0) - 1)
+                                           : data->GetWhite().get();
   if (!illuminant) illuminant = GetLibrary()->GetDefaultIlluminant();
   if (!observer) observer = GetLibrary()->GetDefaultObserver();
   return paper ? paper->GetXYZ(*illuminant, *observer, xyz) : -1;

@@ -80,8 +80,8 @@ class TProcData : public TProc {
  protected:
   // For one of a library or a stream.
   TProcData(std::shared_ptr<TLibrary> library, ProcHeader header, const Section& section);
-  // The inks and the rest of the header come from the source. It belongs to no library until it is saved.
-  TProcData(const TProc& source, std::shared_ptr<TProcFileData> data, const Section& section);
+  // The header may be that of another process. The new one is not listed until it is saved.
+  TProcData(ProcHeader header, std::shared_ptr<TProcFileData> data, const Section& section);
   // With the measurements, as far as the source is loaded.
   TProcData(const TProcData& source);
 

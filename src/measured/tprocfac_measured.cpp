@@ -14,14 +14,13 @@
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
 #include "process/tproc_xyzdev.h"
-#include "process/tprocempty.h"
 #include "process/tprocfac.h"
 
 namespace {
 
-std::shared_ptr<TProcData> MakeKind(bool isNAndK, const TProc& source, std::shared_ptr<TProcFileData> data) {
-  if (isNAndK) return std::make_shared<TProcNAndK>(source, std::move(data));
-  return std::make_shared<TProcMC>(source, std::move(data));
+std::shared_ptr<TProcData> MakeKind(bool isNAndK, ProcHeader header, std::shared_ptr<TProcFileData> data) {
+  if (isNAndK) return std::make_shared<TProcNAndK>(std::move(header), std::move(data));
+  return std::make_shared<TProcMC>(std::move(header), std::move(data));
 }
 
 // Texts that the info lacks stay.
@@ -59,7 +58,8 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
     const auto stored = isSameKind ? std::dynamic_pointer_cast<TProcData>(source) : nullptr;
     const auto data = stored ? stored->GetData() : nullptr;
     if (!data || !data->GetLayout().grid.IsSameStructure(measuring.grid)) return refuse();
-    const auto proc = MakeKind(measuring.isNAndK, *source, std::make_shared<TProcFileData>(*data));
+    const auto proc =
+        MakeKind(measuring.isNAndK, source->GetHeader(), std::make_shared<TProcFileData>(*data));
     Describe(*proc, measuring.info);
     proc->GoOnAt(*measuring.goesOnAt);
     return proc;
@@ -71,8 +71,8 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
                                .date = source->GetHeader().date,
                                .info = measuring.info};
   for (const auto& [name, group] : source->GetHeader().inks) layout.inks.emplace_back(group, name);
-  const auto proc =
-      MakeKind(measuring.isNAndK, *source, std::make_shared<TProcFileData>(GetLibrary(), std::move(layout)));
+  const auto proc = MakeKind(measuring.isNAndK, source->GetHeader(),
+                             std::make_shared<TProcFileData>(GetLibrary(), std::move(layout)));
   Describe(*proc, measuring.info);
   return proc;
 }
@@ -117,7 +117,7 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   for (const TQor::InkInfo& ink : chart->inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
   const bool isNAndK = chart->inks.size() == 4 && chart->grid.GetSeries().size() == 1 &&
                        chart->grid.GetPrimaryInk(0) == chart->black;
-  const auto proc = MakeKind(isNAndK, TProcEmpty(library, std::move(header)), data);
+  const auto proc = MakeKind(isNAndK, std::move(header), data);
   Describe(*proc, charts.info);
   if (sourceRows) {
     sourceRows->clear();
@@ -247,5 +247,5 @@ int TProcFac::ProcAverage(std::span<const std::shared_ptr<TProc>> procs, std::sp
   for (int patch = 0; patch < all.front()->GetCompletedPart(false); ++patch)
     average->SetMeasurement(patch, {},
                             *mean([&](const TProcFileData& data) { return data.GetMeasurement(patch); }));
-  return MakeKind(procs[0]->IsNAndKProc(), *procs[0], average)->Save(name, false);
+  return MakeKind(procs[0]->IsNAndKProc(), procs[0]->GetHeader(), average)->Save(name, false);
 }

@@ -9,9 +9,9 @@ class TProcMC : public TProcData {
  public:
   explicit TProcMC(std::shared_ptr<TLibrary> library, ProcHeader header = {})
       : TProcData(std::move(library), std::move(header), kSection) {}
-  // With the inks and the rest of the header of another process.
-  TProcMC(const TProc& source, std::shared_ptr<TProcFileData> data)
-      : TProcData(source, std::move(data), kSection) {}
+  // The header may be that of another process.
+  TProcMC(ProcHeader header, std::shared_ptr<TProcFileData> data)
+      : TProcData(std::move(header), std::move(data), kSection) {}
   TProcMC(const TProcMC& source) = default;
 
   bool IsMCProc() const override { return true; }

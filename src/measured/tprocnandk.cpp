@@ -70,7 +70,7 @@ std::shared_ptr<TProc> TProcNAndK::MakeOfCmyk(const std::shared_ptr<TProc>& pres
                            data->GetStructure().GetPrimaryInk(0) == ofCmyk.GetKInk();
   if (!isOneSeries) data = Sample(*press, cmyk, ofCmyk);
   if (!data) return nullptr;
-  const auto made = std::make_shared<TProcNAndK>(ofCmyk, std::move(data));
+  const auto made = std::make_shared<TProcNAndK>(ofCmyk.GetHeader(), std::move(data));
   made->SetName(factory->MakeUniqueName());
   return made;
 }

@@ -7,9 +7,9 @@ class TProcNAndK : public TProcData {
  public:
   explicit TProcNAndK(std::shared_ptr<TLibrary> library, ProcHeader header = {})
       : TProcData(std::move(library), std::move(header), kSection) {}
-  // With the inks and the rest of the header of another process.
-  TProcNAndK(const TProc& source, std::shared_ptr<TProcFileData> data)
-      : TProcData(source, std::move(data), kSection) {}
+  // The header may be that of another process.
+  TProcNAndK(ProcHeader header, std::shared_ptr<TProcFileData> data)
+      : TProcData(std::move(header), std::move(data), kSection) {}
   TProcNAndK(const TProcNAndK& source) = default;
 
   bool IsNAndKProc() const override { return true; }

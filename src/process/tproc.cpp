@@ -138,15 +138,6 @@ TQor::InkSet TProc::GetInkSet(bool exact) const {
   return GetInkSetNumberOfInks(*GetLibrary(), GetInkInfo(), exact);
 }
 
-void TProc::PutInks(std::vector<ProcHeader::Ink> inks) {
-  {
-    const std::scoped_lock lock(cacheMutex_);
-    std::ranges::move(inks, header_.inks.begin());  // in place: conversions ask for their number
-  }
-  ForgetInkNames();
-  Touch();
-}
-
 void TProc::ForgetInkNames() {
   const std::scoped_lock lock(cacheMutex_);
   inkInfo_.reset();
@@ -154,20 +145,17 @@ void TProc::ForgetInkNames() {
   inksByLightness_.reset();
 }
 
-int TProc::PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text) {
-  if (ink < 0 || ink >= GetNrInks()) return -1;
-  auto inks = header_.inks;
-  inks[ink].*field = text;
-  PutInks(std::move(inks));
-  return 0;
-}
-
 int TProc::SetInks(std::span<const TQor::InkInfo> inks) {
   if (inks.size() < header_.inks.size()) return -1;
   std::vector<ProcHeader::Ink> named;
   for (const TQor::InkInfo& ink : inks.first(header_.inks.size()))
     named.push_back({ink.GetInkName(), ink.GetBookName()});
-  PutInks(std::move(named));
+  {
+    const std::scoped_lock lock(cacheMutex_);
+    std::ranges::move(named, header_.inks.begin());  // in place: conversions ask for their number
+  }
+  ForgetInkNames();
+  Touch();
   return 0;
 }
 
@@ -222,8 +210,6 @@ void TProc::SetUserName(std::string_view name) {
   header_.userName = CutText(name, kLongestUserName);
   Touch();
 }
-
-void TProc::SetType(std::string_view type) { header_.type = CutText(type, kLongestProcName); }
 
 void TProc::SetIlluminant(std::string_view name) {
   header_.illum = IsIlluminantIndependent() ? "" : name;

@@ -19,7 +19,6 @@
 #include "library/tmap.h"
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
-#include "platform/numeric/lin_interp.h"
 #include "process/growing_list.h"
 #include "process/proc_header.h"
 #include "tqor/cloud_operations.h"
@@ -223,7 +222,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
                              std::span<std::uint8_t> bytes) const;
 
   bool IsInsideGamut(const TIlluminant* illuminant, const TObserver* observer, ColorIn xyz);
-  bool IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab);
   // The surface of all printable colours as triangles of three Labs each. Answers their number, nothing for a
   // kind without one; null vertices ask for the number alone.
   virtual std::optional<int> GetGamutData(std::vector<double>*, const TIlluminant*, bool,
@@ -265,7 +263,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   // The inks as objects, one for each; null for one that the ink database does not know.
   virtual std::vector<std::shared_ptr<TInk>> GetInks();
-  int FindInkIndex(const TInk& ink);  // -1 when it prints without it
   // How much of the ground the inks hide together, from 0 to 255. Null when none of them hides any, and for
   // more inks than it can take.
   std::unique_ptr<TFNgb> MakeFNgb(TFNgb::Range in, TFNgb::Range out);
@@ -310,16 +307,11 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   };
   // Tries colours themselves, in steps of 1/255 of an ink.
   Match FindBestMatch(ColorIn lab, const MatchOptions& options);
-  // From the start alone, by those inks that it uses in part.
-  Match RefineMatch(ColorIn lab, MatchOptions options);
   // Without a start it begins with the inks that the function or the process itself gives for the colour. The
   // conversion takes its intent, limits, policy and difference from `match`.
   using StartFunction = std::function<void(std::span<double> device, ColorIn lab)>;
   Match MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
                       const StartFunction& findStart = {});
-  // The device value of black alone that has this lightness on the paper; nothing without black.
-  std::optional<double> GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
-                                          const TMeasGeom* geometry, double lightness);
 
   // ---- its place in the library: tproc_files.cpp ----
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
@@ -400,7 +392,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetGuiName(std::string_view name) { ReplaceByOther(&ProcHeader::guiName, name); }
   void SetProposedName(std::string_view name);
   void SetUserName(std::string_view name);
-  void SetType(std::string_view type);
   void SetSubType(std::string_view subtype) { Replace(&ProcHeader::subtype, subtype); }
   void SetDate(std::string_view date) { Replace(&ProcHeader::date, date); }
   void SetEPLName(std::string_view name) { Replace(&ProcHeader::eplname, name); }
@@ -419,11 +410,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void IncrExtRef() { CountReferences(1); }
   void DecrExtRef() { CountReferences(-1); }
   void SetIsProofProc(bool isProof) { Put(&ProcHeader::isProof, isProof); }
-  void SetComplete(bool isComplete) { Put(&ProcHeader::isComplete, isComplete); }
   void SetEdited(bool isEdited);
-  // -1 for an unknown ink.
-  int SetInkName(int ink, std::string_view name) { return PutInk(ink, &ProcHeader::Ink::name, name); }
-  int SetInkGroupName(int ink, std::string_view group) { return PutInk(ink, &ProcHeader::Ink::group, group); }
   // Names for all inks; 0 or -1.
   virtual int SetInks(std::span<const TQor::InkInfo> inks);
   void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
@@ -508,10 +495,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // An empty text changes nothing; for the second neither does the same text in other letter case.
   void Replace(std::string ProcHeader::*field, std::string_view text);
   void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
-  int PutInk(int ink, std::string ProcHeader::Ink::*field, std::string_view text);
   // While another thread may be saving the process.
   ProcHeader GetHeaderCopy() const;
-  void PutInks(std::vector<ProcHeader::Ink> inks);
   bool MayTakeName(std::string_view name, bool overwrite, const TProc* other);
   // Nothing when it cannot be written.
   std::optional<std::string> MakeFileContent();
@@ -552,11 +537,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::optional<Told<std::vector<int>>> inksByLightness_;
   std::vector<std::shared_ptr<TInk>> derivedInks_;  // under the library's loading lock
   GrowingList<WhiteInfo> whites_;
-  struct BlackOfLightness {
-    const WhiteInfo* paper;
-    lin_interp_double black;
-  };
-  GrowingList<BlackOfLightness> blacksOfLightness_;
 
   std::mutex cloudMutex_;
   std::optional<CloudInfo> newCloudInfo_;

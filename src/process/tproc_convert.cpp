@@ -7,6 +7,7 @@
 #include "colourdb/tcolorrep.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantfactory.h"
+#include "platform/numeric/finite.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/messages.h"
 #include "process/tproc.h"
@@ -126,7 +127,7 @@ int TProc::PrepareFromXYZ(const FromXYZPar& par) {
 }
 
 int TProc::ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) {
-  return PrepareToXYZ(par) == 0 ? DoToXYZ(device, xyz, par) : -1;
+  return PrepareToXYZ(par) == 0 && AllFinite(device) ? DoToXYZ(device, xyz, par) : -1;
 }
 
 int TProc::ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) {
@@ -148,14 +149,14 @@ int TProc::DoToXYZArray(std::span<const double> device, std::span<double> xyz, c
 // ---- any number of colours ----
 
 int TProc::ToXYZ(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) {
-  if (PrepareToXYZ(par) != 0) return -1;
+  if (PrepareToXYZ(par) != 0 || !AllFinite(device)) return -1;
   return ForColours(*this, xyz.size() / 3, [&](int first, int end) {
     return DoToXYZArray(Part(device, GetNrInks(), first, end), Part(xyz, 3, first, end), par) == 0 ? 0 : -1;
   });
 }
 
 int TProc::ToLab(std::span<const double> device, std::span<double> lab, const ToXYZPar& par) {
-  if (PrepareToXYZ(par) != 0) return -1;
+  if (PrepareToXYZ(par) != 0 || !AllFinite(device)) return -1;
   const auto space = GetLabSpace(par.intent, par.illuminant, par.observer);
   if (!space) return -1;
   return ForColours(*this, lab.size() / 3, [&](int first, int end) {
@@ -289,14 +290,6 @@ bool TProc::IsInsideGamut(const TIlluminant* illuminant, const TObserver* observ
   std::vector<double> device(GetNrInks());
   double quality = -1;
   return FromXYZOneInit(xyz, device, quality, par) == 0 && quality >= 0;
-}
-
-bool TProc::IsInsideGamutLab(const TIlluminant* illuminant, const TObserver* observer, ColorIn lab) {
-  const auto space = GetLabSpace(RenderingIntent::Relative, illuminant, observer, "TProc::IsInsideGamutLab");
-  if (!space) return false;
-  Colour xyz;
-  space->LabToXYZ(lab, xyz);
-  return IsInsideGamut(illuminant, observer, xyz);
 }
 
 std::unique_ptr<TOneMeasurement> TProc::ToMeasurement(std::span<const double> device, bool spectral) {

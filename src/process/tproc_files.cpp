@@ -48,7 +48,6 @@ void TProc::FreeLoadedData() {
   const std::scoped_lock lock(cacheMutex_);
   isLoaded_ = false;
   whites_.Clear();
-  blacksOfLightness_.Clear();
   contentHash_.clear();
   inkInfo_.reset();
   derivedInks_.clear();

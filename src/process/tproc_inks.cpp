@@ -97,14 +97,6 @@ std::vector<InkHandle> TProc::GetInks() {
   return inks;
 }
 
-int TProc::FindInkIndex(const TInk& ink) {
-  const auto inks = GetInks();
-  const auto names = GetInkInfo();
-  for (std::size_t i = 0; i < inks.size(); ++i)
-    if (inks[i] ? inks[i]->IsSameInk(ink) : names[i] == ink.GetInkInfo()) return static_cast<int>(i);
-  return -1;
-}
-
 bool TProc::IsSameProcess(TProc& other) {
   if (!IsOnBackground(other.GetWFC().get())) return false;
   if (EqualsCi(GetName(), other.GetName())) return true;

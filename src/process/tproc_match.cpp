@@ -195,23 +195,6 @@ std::vector<int> InksToRefine(TProc& proc, const TProc::MatchOptions& options) {
   return inks;
 }
 
-// How much black alone prints which lightness.
-std::optional<lin_interp_double> MakeBlackOfLightness(TProc& proc, const TProc::WhiteInfo& paper,
-                                                      const TMeasGeom* geometry) {
-  const TProc::ToXYZPar par{
-      .illuminant = paper.illuminant, .observer = &paper.observer, .geometry = geometry};
-  std::vector<double> device(proc.GetNrInks(), 1.0);
-  lin_interp_double curve;
-  for (int percent = 0; percent < 100; ++percent) {
-    device[proc.GetKInk()] = 1 - percent / 100.0;
-    std::array<double, 3> lab;
-    if (proc.ToXYZVariantOneInit(device, lab, par) != 0) return std::nullopt;
-    paper.lab.XYZToLab(lab, lab);
-    curve.insert(std::min(lab[0], 100.0), device[proc.GetKInk()]);
-  }
-  return curve;
-}
-
 }  // namespace
 
 TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
@@ -253,12 +236,6 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
   return best;
 }
 
-TProc::Match TProc::RefineMatch(ColorIn lab, MatchOptions options) {
-  options.cmykPolicy = TQor::CmykPolicy::Off;
-  options.searchesFromStart = false;
-  return FindBestMatch(lab, options);
-}
-
 TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
                                   const StartFunction& findStart) {
   // The combinations of many inks are those of the whole process.
@@ -279,18 +256,4 @@ TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOption
     match.withoutBlack = true;
   match.start = std::move(start);
   return FindBestMatch(lab, match);
-}
-
-std::optional<double> TProc::GetKFromLightness(const TIlluminant* illuminant, const TObserver* observer,
-                                               const TMeasGeom* geometry, double lightness) {
-  const WhiteInfo* const paper = GetKInk() >= 0 ? GetWhiteInfo(illuminant, observer) : nullptr;
-  if (!paper) return std::nullopt;
-  const auto isIt = [paper](const BlackOfLightness& known) { return known.paper == paper; };
-  const BlackOfLightness* known = blacksOfLightness_.Find(isIt);
-  if (!known) {
-    const auto black = MakeBlackOfLightness(*this, *paper, geometry);
-    if (!black) return std::nullopt;
-    known = blacksOfLightness_.Add({paper, *black}, isIt);
-  }
-  return std::clamp(*known->black.inter(lightness), 0.0, 1.0);
 }

@@ -151,9 +151,6 @@ int TProcLabD50::DoFromXYZ(ColorIn xyz, std::span<double> device, double& qualit
 
 // ---- spectra ----
 
-TProcReflSpec::TProcReflSpec(std::shared_ptr<TLibrary> library)
-    : TProcReflSpec(std::move(library), MakeHeader("spec")) {}
-
 TProcReflSpec::TProcReflSpec(std::shared_ptr<TLibrary> library, ProcHeader header)
     : TProc(std::move(library)) {
   header.inks.assign(TSpectrum::kCount, {});
@@ -161,7 +158,6 @@ TProcReflSpec::TProcReflSpec(std::shared_ptr<TLibrary> library, ProcHeader heade
   header.isSpectral = true;
   FillData(std::move(header));
 }
-
 int TProcReflSpec::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const TLibrary& library = *GetLibrary();
   const TIlluminant& illuminant = par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant();

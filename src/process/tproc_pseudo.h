@@ -78,7 +78,6 @@ class TProcLabD50 : public TProcYYYDXX {
 // The 36 values of a reflectance spectrum. No colour converts to it: its values stay as they were.
 class TProcReflSpec : public TProc {
  public:
-  explicit TProcReflSpec(std::shared_ptr<TLibrary> library);
   TProcReflSpec(std::shared_ptr<TLibrary> library, ProcHeader header);
 
   bool IsIlluminantIndependent() override { return true; }

@@ -187,9 +187,8 @@ class TProcFac : public TQorObjFac {
   bool IsICCProc(std::string_view name) const;       // (false)
   // What colour records hold for no ink and a solid, as whole numbers. -1 when they are equal (-1).
   int GetValueRange(std::string_view name, double& white, double& full) const;
-  TQor::InkSet GetInkSetNumber(std::string_view name) const;                         // (Unknown)
-  std::vector<TQor::InkInfo> GetProcInfo(std::string_view name) const;               // (none)
-  bool GetIsWriteProtected(std::string_view name, TProc::CloudRights rights) const;  // (false)
+  TQor::InkSet GetInkSetNumber(std::string_view name) const;            // (Unknown)
+  std::vector<TQor::InkInfo> GetProcInfo(std::string_view name) const;  // (none)
 
   // Whether strategies or device links use it. Their names are added, unless that is null (false).
   bool IsProcReferenced(std::string_view name, TQor::ProcReferences* names = nullptr) const;

@@ -53,10 +53,6 @@ std::vector<TQor::InkInfo> TProcFac::GetProcInfo(std::string_view name) const {
   return Ask(FindProc(name), std::vector<TQor::InkInfo>(), &TProc::GetInkInfo);
 }
 
-bool TProcFac::GetIsWriteProtected(std::string_view name, TProc::CloudRights rights) const {
-  return Ask(FindProc(name), false, [rights](TProc& proc) { return proc.IsReadOnly(rights); });
-}
-
 bool TProcFac::IsProcReferenced(std::string_view name, TQor::ProcReferences* names) const {
   const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
   if (names) names->strategies.insert(names->strategies.end(), strategies.begin(), strategies.end());

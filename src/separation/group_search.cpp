@@ -67,37 +67,41 @@ class Search {
     if (answer.group->samples && !KeepsHue()) {
       answer.distance = -RefineInks(print, lab_, answer.values);
     } else if (print(answer.values, printed)) {
-      answer.distance = -std::hypot(printed[0] - lab_[0], printed[1] - lab_[1], printed[2] - lab_[2]);
+      answer.distance = -DistanceTo(printed);
     } else {
       answer.distance = kNothing;
     }
   }
 
-  // Goes on to the colour from the nearest one that other groups print, so that their inks don't end at once.
-  // Answers the distance that remains; nothing, unless it comes about as near as the answer.
-  std::optional<double> GoOnFrom(const Answer& other, const Answer& answer, std::span<double> device) const {
+  // Goes from what is printed so far towards what a spare group prints, the farther the more that gains, so
+  // that no ink begins or ends at once. Answers the distance that remains; nothing where there is no such
+  // way.
+  std::optional<double> GoOn(double distance, const Answer& spare, std::span<double> device) const {
     constexpr std::size_t kMostInks = 4;
-    constexpr double kSame = 0.2, kOfDistance = 0.1;
-    if (!other.group) return std::nullopt;
-    std::vector<double> start(device.size()), amounts;
-    other.group->spread(other.values, start);
-    std::vector<int> inks = answer.group->inks;
-    for (int ink = 0; ink < std::ssize(start); ++ink)
-      if (start[ink] < 1 && std::ranges::count(inks, ink) == 0) inks.push_back(ink);
-    if (inks.size() > kMostInks || !process_.AreKnownTogether(inks)) return std::nullopt;
-    const auto spread = [&](std::span<const double> printed, std::span<double> all) {
+    constexpr double kWholeGain = 2, kMissed = 0.2;
+    std::vector<int> inks = spare.group->inks;
+    for (int ink = 0; ink < std::ssize(device); ++ink)
+      if (device[ink] < 1 && std::ranges::count(inks, ink) == 0) inks.push_back(ink);
+    std::array<double, 3> from, to;
+    if (inks.size() > kMostInks || !process_.AreKnownTogether(inks) || !process_.ToLab(device, from) ||
+        !Print(spare.group->spread, spare.values.size(), spare.values, to))
+      return std::nullopt;
+    const double way = std::min((spare.distance / spare.group->spare - distance) / kWholeGain, 1.0);
+    for (int i = 0; i < 3; ++i) to[i] = std::lerp(from[i], to[i], way);
+    const auto spread = [&](std::span<const double> amounts, std::span<double> all) {
       std::ranges::fill(all, 1.0);
-      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - printed[i];
+      for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - amounts[i];
     };
-    const auto print = [&](std::span<const double> printed, std::span<double> labs) {
-      return Print(spread, inks.size(), printed, labs);
+    const auto print = [&](std::span<const double> amounts, std::span<double> labs) {
+      return Print(spread, inks.size(), amounts, labs);
     };
-    for (const int ink : inks) amounts.push_back(1 - start[ink]);
-    const double remaining =
-        RefineInksFromAfar(print, lab_, amounts, {}, {.sum = double(GetMostSolids(process_))});
-    if (!(remaining < kSame - (1 + kOfDistance) * answer.distance)) return std::nullopt;
+    std::vector<double> amounts;
+    for (const int ink : inks) amounts.push_back(1 - device[ink]);
+    const double most = GetMostSolids(process_);
+    if (!(RefineInksFromAfar(print, to, amounts, {}, {.sum = most}) < kMissed) || !print(amounts, from))
+      return std::nullopt;
     spread(amounts, device);
-    return -remaining;
+    return -DistanceTo(from);
   }
 
   // What the group prints for the colour, with the inks that belong to no group.
@@ -121,6 +125,10 @@ class Search {
   }
 
  private:
+  double DistanceTo(const std::array<double, 3>& printed) const {
+    return std::hypot(printed[0] - lab_[0], printed[1] - lab_[1], printed[2] - lab_[2]);
+  }
+
   // A group that lacks the hue answers with its nearest colour, which must not win.
   double DistanceByHue(const Answer& answer) const {
     constexpr double kWeightOfHue = 5;
@@ -193,7 +201,7 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   const bool areSampled = std::ranges::all_of(groups, &InkGroup::samples);
   for (const double limit : {areSampled ? kInside : kAnywhere, kAnywhere})
     for (const InkGroup& group : groups)
-      if (!group.isSpare && best.distance < 0 && search.Ask(group, std::min(limit, -best.distance), next))
+      if (group.spare == 0 && best.distance < 0 && search.Ask(group, std::min(limit, -best.distance), next))
         std::swap(best, next);
   if (!best.group) return std::nullopt;
   const InkGroup* const nearest = best.group;
@@ -203,30 +211,30 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   // Where groups meet, the samples may have shown the wrong one.
   for (const InkGroup& group : groups) {
     if (-best.distance < kMet || search.KeepsHue()) break;
-    if (group.isSpare || &group == nearest || !search.Ask(group, kOfSamples - best.distance, next)) continue;
+    if (group.spare > 0 || &group == nearest || !search.Ask(group, kOfSamples - best.distance, next))
+      continue;
     search.Refine(next);
     if (next.distance > best.distance + kSame) std::swap(best, next);
   }
-  const auto isPrinted = [&](const Answer& answer, bool isInsideSamples) {
-    return isInsideSamples && -answer.distance < kOfSamples;
-  };
+  if (best.distance == kNothing) return std::nullopt;
+  search.Print(ungrouped, best, device);
+  const NearestInks usual{best.distance, isInside && -best.distance < kOfSamples};
+  if (usual.isInside || search.KeepsHue()) return usual;
+
   Answer spare{.distance = best.distance};
   bool isSpareInside = false;
   for (const InkGroup& group : groups) {
-    if (search.KeepsHue() || isPrinted(best, isInside) || -spare.distance < kMet) break;
-    if (!group.isSpare || !search.Ask(group, -spare.distance, next)) continue;
+    const double limit = -std::max(spare.distance, group.spare * best.distance);
+    if (limit < kMet || !search.Ask(group, limit + kOfSamples, next)) continue;
     const bool isNextInside = next.distance >= 0;
     search.Refine(next);
-    if (!(next.distance > spare.distance + kSame)) continue;
+    if (!(next.distance > kSame - limit)) continue;
     std::swap(spare, next);
     isSpareInside = isNextInside;
   }
-  if (spare.group) {
-    const auto distance = search.GoOnFrom(best, spare, device);
-    if (!distance) spare.group->spread(spare.values, device);
-    return NearestInks{distance.value_or(spare.distance), isPrinted(spare, isSpareInside)};
-  }
-  if (best.distance == kNothing) return std::nullopt;
-  search.Print(ungrouped, best, device);
-  return NearestInks{best.distance, isPrinted(best, isInside)};
+  if (!spare.group) return usual;
+  const auto distance = search.GoOn(best.distance, spare, device);
+  if (!distance) spare.group->spread(spare.values, device);
+  return NearestInks{distance.value_or(spare.distance),
+                     -spare.distance < kMet || (isSpareInside && -spare.distance < kOfSamples)};
 }

@@ -14,6 +14,9 @@ using Values = std::span<const double>;
 using Device = std::span<double>;
 
 constexpr int kUsual = 3;  // solids that paper holds
+// How much spare groups have to gain: those of few inks, and of any two among many, whose inks change at
+// once.
+constexpr double kAnyGain = 1, kLargeGain = 0.5;
 
 bool Holds(const std::vector<int>& inks, int ink) { return std::ranges::count(inks, ink) > 0; }
 bool Holds(const std::vector<int>& inks, const std::vector<int>& others) {
@@ -67,29 +70,23 @@ std::vector<Palette> FindPalettes(const TXYZ2DevMethod& process, int black) {
 struct Part {
   McPrimaryCombination inks;
   const Palette* palette;
-  bool isSpare;
+  double spare;  // as of its group
 
   bool IsOnPaper() const { return inks.solid < 0 && palette->solids.empty(); }
   int CountValues() const { return !palette->darkeners.empty() + (inks.first >= 0) + (inks.second >= 0); }
 };
 
-// Every two of up to three colours, also on the solid of the third.
+// Every two colours; of three, also on the solid of the third.
 std::vector<McPrimaryCombination> AllCombinations(std::span<const int> colours) {
-  switch (colours.size()) {
-    case 0:
-      return {{}};
-    case 1:
-      return {{colours[0]}};
-    case 2:
-      return {{colours[0], colours[1]}};
-    default:
-      return {{colours[0], colours[1]},
-              {colours[0], colours[2]},
-              {colours[1], colours[2]},
-              {colours[0], colours[1], colours[2]},
-              {colours[0], colours[2], colours[1]},
-              {colours[1], colours[2], colours[0]}};
-  }
+  if (colours.empty()) return {{}};
+  if (colours.size() == 1) return {{colours[0]}};
+  std::vector<McPrimaryCombination> combinations;
+  for (std::size_t i = 1; i < colours.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j) combinations.push_back({colours[j], colours[i]});
+  if (colours.size() == 3)
+    for (int i = 0; i < 3; ++i)
+      combinations.push_back({colours[(i + 1) % 3], colours[(i + 2) % 3], colours[i]});
+  return combinations;
 }
 
 // Neighbours among all inks come first, as far as they are known together: each pair has its own part of the
@@ -105,21 +102,20 @@ std::vector<Part> FindParts(const TXYZ2DevMethod& process, int black, std::span<
   std::vector<Part> parts;
   for (const auto& inks : MakeCombinations(process, black, colours)) {
     if (black < 0 && inks.first < 0) break;
-    std::vector printed{inks.first, inks.second, inks.solid};
-    std::erase(printed, -1);
     const auto knows = [&](const Palette& palette) {
-      return palette.black == black && palette.solids.empty() && Holds(palette.colours, printed);
+      const auto prints = [&](int ink) { return ink < 0 || Holds(palette.colours, ink); };
+      return palette.black == black && palette.solids.empty() && prints(inks.first) && prints(inks.second) &&
+             prints(inks.solid);
     };
     if (const auto found = std::ranges::find_if(palettes, knows); found != palettes.end())
-      parts.push_back({inks, &*found, false});
+      parts.push_back({inks, &*found, 0});
   }
+  constexpr std::size_t kFew = 3;
   const bool areSpare = !parts.empty();
   for (const Palette& palette : palettes) {
-    constexpr std::size_t kFew = 3;
-    const auto all = palette.colours.size() <= kFew
-                         ? AllCombinations(palette.colours)
-                         : MakeCombinations(process, palette.black, palette.colours);
-    for (const auto& inks : all) parts.push_back({inks, &palette, areSpare});
+    const double spare = palette.colours.size() > kFew ? kLargeGain : kAnyGain;
+    for (const auto& inks : AllCombinations(palette.colours))
+      parts.push_back({inks, &palette, areSpare ? spare : 0});
   }
   return parts;
 }
@@ -232,29 +228,30 @@ InkGroups BuildSubMethods(const TXYZ2DevMethod& process, int black, int gridLeve
   const auto palettes = FindPalettes(process, black);
   const auto parts = FindParts(process, black, palettes);
   std::vector<InkGroup> groups;
-  const auto add = [&](const Part& part, InkGroup::Spread spread, bool isSpare) {
-    const bool isNeeded = part.IsOnPaper() && !part.isSpare;
+  // Only neighbours on paper and on solid black are there in any case.
+  const auto add = [&](const Part& part, InkGroup::Spread spread, double spare) {
+    const bool isNeeded = part.IsOnPaper() && part.spare == 0;
     if (!isNeeded && !StandsOut(process, groups, part.CountValues(), spread)) return;
     groups.push_back(MakeGroup(process, part.CountValues(), gridLevels, std::move(spread)));
-    groups.back().isSpare = isSpare;
+    groups.back().spare = spare;
   };
   for (const bool isOnPaper : {true, false})
     for (const Part& part : parts)
-      if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.isSpare);
+      if (part.IsOnPaper() == isOnPaper) add(part, SpreadOf(part, kUsual), part.spare);
   std::vector<int> ungrouped, others;
   for (int ink = 0; ink < process.GetNrChannels(); ++ink) {
     const bool isUsed = std::ranges::any_of(
-        groups, [&](const InkGroup& group) { return !group.isSpare && Holds(group.inks, ink); });
+        groups, [&](const InkGroup& group) { return group.spare == 0 && Holds(group.inks, ink); });
     if (ink != black || isUsed) (isUsed ? others : ungrouped).push_back(ink);
   }
 
   const int mostSolids = GetMostSolids(process);
   for (const Part& part : parts)
-    if (part.IsOnPaper() && part.palette->black >= 0 && !part.palette->grey.empty())
-      add(part, OnBlackOf(part, mostSolids), part.isSpare);
+    if (part.IsOnPaper() && !part.palette->grey.empty() && part.spare != kLargeGain)
+      add(part, OnBlackOf(part, mostSolids), part.spare);
   if (mostSolids > kUsual)
     for (const Part& part : parts)
-      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), true);
+      if (!part.IsOnPaper()) add(part, SpreadOf(part, mostSolids), kAnyGain);
 
   for (InkGroup& group : groups)
     for (const int ink : ungrouped) {

@@ -21,8 +21,8 @@ struct InkGroup {
   Spread spread;                     // from the values of the method to those of all channels
   std::vector<int> inks{};           // the channels that it prints
   std::vector<int> guests{};         // ungrouped inks that may print with them
-  // For colours that lie between those of other groups. What it prints alone would begin at once.
-  bool isSpare = false;
+  // Spare groups print what the others miss: those colours that they miss by less than this part of it.
+  double spare = 0;  // 0 for the others
 };
 
 // Of these inks alone, up to four. The last of four is its black.

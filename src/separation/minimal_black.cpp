@@ -184,7 +184,8 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithBlack(double 
 MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithExtraInk(const Extra& extra,
                                                                             const TMap& options,
                                                                             ColorIn xyz) const {
-  const Answer best = BestOf({&extra.triples[0], &extra.triples[1]}, options, xyz);
+  const auto& [first, second] = extra.triples;
+  const Answer best = BestOf({&first, &second}, options, xyz);
   if (best.distance >= kReached) return best;
   const Answer darker = SeparateWithAmount(extra, 1, options, xyz);
   return darker.distance > best.distance - kReached ? darker : best;

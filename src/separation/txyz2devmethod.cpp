@@ -102,7 +102,9 @@ std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(int channels, const TLabSpace&
     boundary.push_back(solids[i].lhc);
     device[solids[i].channel] = 0;
     for (const std::size_t neighbour : {i + solids.size() - 1, i + 1}) {
-      double& mixed = device[solids[neighbour % solids.size()].channel];
+      const int other = solids[neighbour % solids.size()].channel;
+      if (!AreKnownTogether(std::array{solids[i].channel, other})) continue;
+      double& mixed = device[other];
       for (int step = 1; step < kSteps; ++step) {
         mixed = step / double{kSteps};
         boundary.push_back(print());
@@ -121,9 +123,13 @@ Colour TXYZ2DevMethod::BlackPointOf(int channels, const TLabSpace& labSpace) con
   std::vector<double> device(GetNrChannels(), 1.0);
   channels = std::min(channels, kMostTried);
   for (unsigned solids = 0; solids < 1u << channels; ++solids) {
-    for (int i = 0; i < channels; ++i) device[i] = solids >> i & 1 ? 0 : 1;
+    std::vector<int> printed;
+    for (int i = 0; i < channels; ++i) {
+      device[i] = solids >> i & 1 ? 0 : 1;
+      if (device[i] == 0) printed.push_back(i);
+    }
     Colour lab{};
-    if (!ToXYZ(device, lab)) continue;
+    if (!AreKnownTogether(printed) || !ToXYZ(device, lab)) continue;
     labSpace.XYZToLab(lab, lab);
     if (distanceFromBlack(lab) < distanceFromBlack(darkest)) darkest = lab;
   }

@@ -50,8 +50,7 @@ Nearest FindNearest(std::span<const Colour> tints, const Vector& colour) {
 }  // namespace
 
 UngroupedInks::UngroupedInks(const TXYZ2DevMethod& process, std::span<const int> inks,
-                             std::span<const int> others)
-    : inks_(inks.begin(), inks.end()) {
+                             std::span<const int> others) {
   constexpr double kSameInk = 2;  // Lab difference of the solids
   std::vector<std::vector<Colour>> otherTints;
   if (!inks.empty())

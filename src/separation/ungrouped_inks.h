@@ -20,7 +20,6 @@ class UngroupedInks {
     double value = 1.0;  // of the device
   };
   Share FindShare(ColorIn lab) const;
-  std::span<const int> GetInks() const { return inks_; }  // all channels
 
  private:
   using Colour = std::array<double, 3>;
@@ -30,6 +29,5 @@ class UngroupedInks {
     std::vector<std::vector<Colour>> rivals;  // of other inks with nearly the same solid
   };
 
-  std::vector<int> inks_;
   std::vector<Spot> spots_;  // those that differ from all others
 };

@@ -31,10 +31,6 @@ std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::str
   return Ask(library, &TColTransfFac::ListForPL, product, link);
 }
 
-std::vector<std::string> ListStrategiesForInk(const TLibrary& library, const TQor::InkInfo& ink) {
-  return Ask(library, &TColTransfFac::ListForInk, ink, WithProcessInks::no);
-}
-
 std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book) {
   return Ask(library, &TColTransfFac::ListForInkBook, book, WithProcessInks::no);
 }

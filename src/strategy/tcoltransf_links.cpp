@@ -202,7 +202,8 @@ TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const T
   par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
   if (settings_.linkPolicy != Policy::FromSettings && par.resolution != kFinest) par.resolution = kStored;
   par.reuse = settings_.linkPolicy != Policy::Cached;
-  // What is stored would stay when the refinement changes, and unified links don't know it.
+  // What is stored would stay when the refinement changes, and links for spot inks take over tables of
+  // unified ones without it.
   if (settings_.linkPolicy == Policy::FromSettings && !par.unified && !settings_.refinesSpotColors)
     par.refinement = settings_.linkRefinement;
   return par;

@@ -176,8 +176,9 @@ TEST_F(Tables, JoinRepeatAndMatch) {
     return MakeTable({.device = {{0, 0}}, .spectra = {{0.5}}, .wavelengths = {wavelength}});
   };
   EXPECT_EQ(TQor_CGATSMerge({spectral(400), spectral(400)}, &error_, InkSet::Unknown)->GetNrWaveLengths(), 1);
-  EXPECT_FALSE(
-      TQor_CGATSMerge({spectral(400), spectral(410)}, &error_, InkSet::Unknown)->ContainsWaveLengths());
+  EXPECT_FALSE(TQor_CGATSMerge({spectral(400), spectral(410)}, &error_, InkSet::Unknown))
+      << "no colour is left";
+  EXPECT_EQ(error_, "CGATS Merge error: the spectra have different wavelengths.");
   EXPECT_FALSE(TQor_CGATSMerge({first, spectral(400)}, &error_, InkSet::Unknown)->ContainsLab());
 
   const auto three = MakeTable({.device = {{0, 0, 0}}});
@@ -423,6 +424,7 @@ TEST_F(Tables, ShowAnotherPaper) {
 
   const std::vector<double> target{90, 0, 0};
   EXPECT_FALSE(TQorCGatsApplySCCACorrection(library_, chart, {90, 0}));
+  EXPECT_FALSE(TQorCGatsApplySCCACorrection(library_, chart, {std::nan(""), 0, 0}));
   EXPECT_FALSE(TQorCGatsApplySCCACorrection(
       library_, MakeTable({.device = {{0.002}, {50}}, .lab = {{90, 0, 0}, {50, 0, 0}}}), target))
       << "no paper";
@@ -455,11 +457,17 @@ TEST_F(Tables, OfFourInksServeExtendedGamuts) {
                                           {80, 0, 0, 0},
                                           {90, 90, 90, 0},
                                           {95, 95, 0, 0}},
-                               .lab = Rows(10, {50, 0, 0})});
+                               .lab = Rows(10, {50, 0, 0})},
+                              InkSet::CMYK);
   const auto extended = TQor_CGATSCMYKToOrlend(cmyk, InkSet::CMYKOGV);
   ASSERT_TRUE(extended);
   EXPECT_EQ(extended->GetNrSamples(), 40 - 4 - 6 - 5);
   EXPECT_EQ(extended->GetInkSetNumber(), InkSet::CMYKOGV);
+  // Columns go by their names.
+  const auto turned = TQor_CGATSCMYKToOrlend(TQor_CgatsGetSubSpace(cmyk, {3, 2, 1, 0}), InkSet::CMYKOGV);
+  EXPECT_EQ(TQor_CGATSGetSampleList(turned), TQor_CGATSGetSampleList(extended));
+  EXPECT_FALSE(TQor_CGATSCMYKToOrlend(extended, InkSet::CMYKO)) << "of seven inks";
+  EXPECT_FALSE(TQor_CGATSCMYKToOrlend(TQor_CgatsGetSubSpace(extended, {4, 1, 2, 3}), InkSet::CMYKO));
   EXPECT_FALSE(TQor_CGATSCMYKToOrlend(cmyk, InkSet::CMY));
   EXPECT_FALSE(TQor_CGATSCMYKToOrlend(nullptr, InkSet::CMYKO));
 }

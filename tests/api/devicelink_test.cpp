@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
+
 #include "platform/text/messages.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
@@ -72,12 +74,14 @@ TEST_F(LinkExports, TakeLabOverItsWholeRange) {
   for (int i = 0; i < 3; ++i) EXPECT_NEAR(same[i], middle[i], 1e-6);
 }
 
-TEST_F(LinkExports, RefuseRequestsWithoutIntentOrBlack) {
+TEST_F(LinkExports, RefuseRequestsWithoutIntentBlackOrNumbers) {
   const struct {
     TQor::ProcLinkPar request;
     const char* message;
   } cases[] = {{{.intent = RenderingIntent::None}, "TQor_ProcLinkNew : Illegal rendering intent"},
-               {{.blackMap = BlackGeneration::None}, "TQor_ProcLinkNew : Illegal blackmapping parameter"}};
+               {{.blackMap = BlackGeneration::None}, "TQor_ProcLinkNew : Illegal blackmapping parameter"},
+               {{.unified = true, .solids = {{0, NAN, 1, 1}}},
+                "TProcLinkFac::MakeProcLink : A value of the solids is no number"}};
   for (const auto& [request, message] : cases) {
     TakeMessages();
     EXPECT_FALSE(Make(request));
@@ -189,6 +193,30 @@ TEST_F(LinkExports, TakeColoursFromAFunctionOfTheHost) {
   const auto fail = [](void*, void*, const double*, double*, double*) { return -1; };
   EXPECT_FALSE(TQor_ProcLinkNewUserDefinedMC(like, nullptr, fail, false));
   EXPECT_FALSE(TQor_ProcLinkNewUserDefined(like, &calls, print, BlackGeneration::None, nullptr, nullptr));
+}
+
+TEST_F(LinkExports, GiveSingleColoursTheInksOfImages) {
+  const auto halve = [](const double* screen, double* inks, double*) {
+    for (int i = 0; i < 4; ++i) inks[i] = screen[i % 3] / 2;
+    return 0;
+  };
+  const auto call = [](void* data, void*, const double* screen, double* inks, double* unused) {
+    return (*static_cast<decltype(halve)*>(data))(screen, inks, unused);
+  };
+  auto function = halve;
+  const std::pair<const char*, std::shared_ptr<TProcLink>> cases[] = {
+      {"function", TQor_ProcLinkNewUserDefinedMC(Make(), &function, call, false)},
+      {"unified function", TQor_ProcLinkUnifiedNewUserDefined(Make(), halve)},
+      {"solids", Make({.unified = true, .solids = {{0, 0.5, 1, 1}, {}, {}}})}};
+  const std::array<std::uint8_t, 6> pixels{255, 0, 0, 10, 200, 30};
+  const std::vector<double> colours(pixels.begin(), pixels.end());
+  for (const auto& [name, link] : cases) {
+    std::array<std::uint8_t, 8> printed;
+    std::array<double, 8> inks;
+    ASSERT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), 3, printed.data(), 4, 2), 0) << name;
+    ASSERT_EQ(TQor_ProcLinkConvertAlignedDouble(link, colours.data(), 3, inks.data(), 4, 2), 0) << name;
+    for (std::size_t i = 0; i < inks.size(); ++i) EXPECT_NEAR(inks[i], printed[i], 1e-9) << name;
+  }
 }
 
 TEST_F(LinkExports, HandColoursToAFunctionAsPartsOfTheirRange) {

@@ -191,6 +191,29 @@ TEST_F(MeasuringRun, NeedsAChartOfTheProcess) {
   EXPECT_EQ(TQor_ProcGetNextSampToMeas(TQor_ProcDBNew(library, "lab")), -1);
 }
 
+// The paper is what was measured as such, and not the lightest patch.
+TEST_F(MeasuringRun, OfOneInkNeedsNoPaperInItsChart) {
+  const char *const ink = "Black", *const book = "process";
+  ASSERT_EQ(TQorDB_ProcAdd(library, "Black alone", "print", 0, 200, 1, 0, nullptr, &ink, &book, 0, 0, 0, {}),
+            0);
+  const std::vector levelsOfBlack{0.9, 0.5, 0.0};
+  const int count = static_cast<int>(levelsOfBlack.size()), none[]{0, 0, 0};
+  run = TQor_ProcDataNew(library, "Black alone", kNAndK, 1, nullptr, &count, levelsOfBlack.data(), none,
+                         nullptr, 0, nullptr, {}, false, 0);
+  ASSERT_TRUE(run);
+  const TMeasGeom geometry(0);
+  const Press black("k");
+  for (const double level : {1.0, 0.0, 0.5, 0.9}) {
+    const TReflectionSpectrum measured(TSpectrum(black.Print(std::vector{level})), geometry);
+    ASSERT_EQ(TQor_ProcMeasSetSamp(run, TQor_ProcGetNextSampToMeas(run), &level, &measured), 0);
+  }
+  ASSERT_EQ(TQor_ProcMeasSave(run, "Black alone", 1), 0);
+  double lab[3];
+  ASSERT_EQ(
+      TQor_ProcToLAB(TQor_ProcDBNew(library, "Black alone"), true, levelsOfBlack.data(), lab, nullptr, 1), 0);
+  EXPECT_LT(lab[0], 99);
+}
+
 // ---- single patches ----
 
 using Sample = std::vector<std::uint8_t>;

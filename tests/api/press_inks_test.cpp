@@ -87,18 +87,19 @@ class MeasuredPress : public testing::TestWithParam<Row> {
     return lab;
   }
 
-  // What is printed for colours with these inks, against what was asked for.
+  // What is printed for colours with these inks, against what was asked for. So many may be missed by more.
   void ExpectNear(const std::vector<double>& asked, const std::vector<double>& device, double average,
-                  double most) const {
+                  double most, int missed = 0) const {
     const std::vector<double> printed = Print(device);
-    double sum = 0, largest = 0;
-    std::size_t worst = 0;
+    std::vector<std::pair<double, std::size_t>> differences;
+    double sum = 0;
     for (std::size_t i = 0; i < asked.size(); i += 3) {
-      const double difference =
-          std::hypot(asked[i] - printed[i], asked[i + 1] - printed[i + 1], asked[i + 2] - printed[i + 2]);
-      sum += difference;
-      if (difference > largest) largest = difference, worst = i;
+      differences.emplace_back(
+          std::hypot(asked[i] - printed[i], asked[i + 1] - printed[i + 1], asked[i + 2] - printed[i + 2]), i);
+      sum += differences.back().first;
     }
+    std::ranges::sort(differences, std::greater());
+    const auto [largest, worst] = differences[missed];
     EXPECT_LE(sum * 3 / asked.size(), average) << "on average";
     EXPECT_LE(largest, most) << std::setprecision(3) << "Lab " << asked[worst] << " " << asked[worst + 1]
                              << " " << asked[worst + 2] << " became " << printed[worst] << " "
@@ -198,8 +199,10 @@ TEST_P(MeasuredPress, PrintsImagesOfItsOwnColours) {
   ASSERT_EQ(TQor_ProcLinkConvertAligned(link, image.data(), 4, printed.data(), count, kColours), 0);
   device.clear();
   for (const std::uint8_t ink : printed) device.push_back(1 - ink / 255.0);
-  // Between the colours of its tables a link misses dark ones by as much on a press of four inks.
-  ExpectNear(asked, device, 0.3, 4);
+  // Between the colours of its tables a link misses dark ones by as much on a press of four inks; and more of
+  // the few that lie between one that needs a further ink and one that needs the two beside it.
+  constexpr int kBetween = kColours / 200;
+  ExpectNear(asked, device, 0.3, 4, kBetween);
 }
 
 INSTANTIATE_TEST_SUITE_P(Of, MeasuredPress, testing::ValuesIn(kRows),

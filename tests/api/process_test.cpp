@@ -62,6 +62,22 @@ TEST_F(HostProcesses, FindTheInksOfAColour) {
   }
 }
 
+TEST_F(HostProcesses, PrintNothingButNumbers) {
+  char text[256];
+  std::vector<std::shared_ptr<TInk>> inks;
+  for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.push_back(TIDB_GetInk(library, "process", name));
+  const auto ofInks =
+      TQor_ProcNew(library, inks, 3, "inks", text, sizeof text, nullptr, TQor::OverprintModel::Classic);
+  const Inks device{std::nan(""), 1, 1, 1};
+  Colour colour;
+  for (const auto& proc : {press, ofInks}) {
+    EXPECT_NE(TQor_ProcToLAB(proc, false, device.data(), colour.data(), nullptr, 1), 0);
+    EXPECT_NE(TQor_ProcToXYZ(proc, device.data(), colour.data(), nullptr, 1), 0);
+    EXPECT_FALSE(TQor_ProcToMeasurement(proc, device.data(), false));
+  }
+}
+
 TEST_F(HostProcesses, MatchAColourByPrintingIt) {
   const Colour skin{70, 18, 20};
   Inks percent;

@@ -122,6 +122,20 @@ TEST_F(Charts, OfExtraInksHaveTheirColumnsInAnyOrder) {
   }
 }
 
+// A press that is told to have orange would print it with this ink.
+TEST_F(Charts, OfADullInkDontCallItByItsHue) {
+  const Patches patches = ExtendedChart("cmyko");
+  Patches printed = patches;
+  for (auto& patch : printed) patch[4] *= 0.3;
+  TCgats::Lists measured = Measure(Press("cmyko"), printed);
+  measured.device = patches;
+  const auto chart = Read(WriteFile(measured));
+  ASSERT_TRUE(chart) << error_;
+  ASSERT_EQ(chart->inks.size(), 5u);
+  EXPECT_EQ(chart->inks[0].GetInkName(), "Cyan");
+  EXPECT_TRUE(chart->inks[4].IsEmpty());
+}
+
 // Two neighbouring colours and black at a time, also over a solid one between them.
 TEST_F(Charts, OfNeighbouringInksAreSeriesToo) {
   constexpr std::string_view kInks = "cmykog";

@@ -26,13 +26,17 @@ class TablesOfLinks : public testing::Test {
     return Find(name);
   }
 
-  std::shared_ptr<TProc> MakeInkProcess() const {
-    TProcInk::Inks made{.inks = {}, .kInk = 3};
+  std::vector<std::shared_ptr<TInk>> MakeInks() const {
+    std::vector<std::shared_ptr<TInk>> inks;
     for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
-      made.inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
+      inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
     for (const char* const ink : {"Red", "Orange", "Green", "Blue"})
-      made.inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", ink));
-    return std::make_shared<TProcInk>(library, made);
+      inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", ink));
+    return inks;
+  }
+
+  std::shared_ptr<TProc> MakeInkProcess(std::vector<std::shared_ptr<TInk>> inks) const {
+    return std::make_shared<TProcInk>(library, TProcInk::Inks{.inks = std::move(inks), .kInk = 3});
   }
 
   std::shared_ptr<TProcLink> MakeLink(const std::shared_ptr<TProc>& source,
@@ -67,7 +71,7 @@ Bytes MakePixels(std::size_t inks) {
 
 TEST_F(TablesOfLinks, PrintAPixelTheSameWhateverComesWithIt) {
   const auto coated = Find("ISOCoated_v2_eci.icc"), uncoated = Find("Uncoated press.icc"),
-             seven = Find("Seven inks.icc"), eight = MakeInkProcess();
+             seven = Find("Seven inks.icc"), eight = MakeInkProcess(MakeInks());
   const struct {
     const char* name;
     std::shared_ptr<TProc> source, destination;
@@ -142,6 +146,10 @@ std::vector<double> CompareWithSingleColours(TProcLink& link, const Bytes& pixel
   return differences;
 }
 
+double MeanOf(const std::vector<double>& values) {
+  return std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(values.size());
+}
+
 TEST_F(TablesOfLinks, PrintAsSingleColoursWhoeverTellsTheBlack) {
   using TQor::BlackGeneration;
   const auto uncoated = Find("Uncoated press.icc");
@@ -160,9 +168,42 @@ TEST_F(TablesOfLinks, PrintAsSingleColoursWhoeverTellsTheBlack) {
       SCOPED_TRACE(source->GetName() + ", " + name);
       const auto differences =
           CompareWithSingleColours(*MakeLink(source, uncoated, request), MakePixels(source->GetNrInks()));
-      EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / std::ssize(differences), 0.7);
+      EXPECT_LT(MeanOf(differences), 0.7);
       EXPECT_LT(differences.back(), 4);
     }
+}
+
+// Also where some inks hide others.
+TEST_F(TablesOfLinks, PrintAnyNumberOfInksAsSingleColours) {
+  for (const std::size_t count : {9, 13, 20}) {
+    auto inks = MakeInks();
+    for (double a = -50; inks.size() < count; a += 8)
+      inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector{50 - a / 3, a, 20 - a},
+                                                            inks.size() % 3 == 0 ? 0.7 : 0));
+    const auto link = MakeLink(MakeInkProcess(inks), Find("ISOCoated_v2_eci.icc"), {});
+    const auto differences = CompareWithSingleColours(*link, MakePixels(count));
+    EXPECT_LT(MeanOf(differences), 0.9) << count;
+    EXPECT_LT(differences[differences.size() * 95 / 100], 4) << count;
+  }
+}
+
+TEST_F(TablesOfLinks, PrintBlackOverSpotInksAsSingleColours) {
+  auto inks = MakeInks();
+  inks.erase(inks.begin() + 4);
+  const auto source =
+      library->GetProcFac()->MakeUnifiedProc({.inks = inks, .base = Find("ISOCoated_v2_eci.icc"), .kInk = 3});
+  const auto link = MakeLink(source, Find("Seven inks.icc"), {.blackMap = TQor::BlackGeneration::SamePure});
+  Bytes pixels;
+  for (const std::uint8_t black : {110, 150, 200})
+    for (const std::uint8_t under : {80, 180})
+      for (int spot = 4; spot < 7; ++spot) {
+        Bytes pixel(7, under);
+        std::fill_n(pixel.begin(), 3, std::uint8_t{0});
+        pixel[3] = black;
+        pixel[spot] = 0;
+        pixels.insert(pixels.end(), pixel.begin(), pixel.end());
+      }
+  EXPECT_LT(MeanOf(CompareWithSingleColours(*link, pixels)), 6);
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "process/tprocfac.h"
 #include "support/press_tints.h"
 #include "support/sample_library.h"
+#include "tqor/devicelink.h"
 #include "tqor/library.h"
 
 namespace {
@@ -70,7 +71,7 @@ TEST_F(LibrarySettings, TellThePointsOfTables) {
 }
 
 TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
-  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kPress), Find(kInks), {}));
+  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kScreen), Find(kPress), {}));
   std::vector<double> labs;
   std::vector<float> asked;
   for (const int l : {18, 50, 82})
@@ -91,25 +92,46 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
       most = std::max(most, std::abs(255 * (1 - nearest[i]) - inks[i]));
     return most;
   };
-  EXPECT_GT(getMiss(), 5);
+  EXPECT_GT(getMiss(), 1);
   Set(Settings::kTriangulatedGamutMapping, 1);
   EXPECT_LT(getMiss(), 0.1);
 }
 
+TEST_F(LibrarySettings, LeaveImagesOfUnifiedLinksInLab) {
+  const auto inks = library->GetInkDatabase();
+  const auto source = library->GetProcFac()->MakeUnifiedProc(
+      {.inks = {inks->NewInkByName("process", "Cyan"), inks->NewInkByName("ClassicColors", "Orange")},
+       .base = Find(kPress)});
+  const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", source, Find(kPress), {.unified = true});
+  ASSERT_TRUE(link);
+  const std::array<std::uint8_t, 2> cyan{255, 0};
+  std::array<std::uint8_t, 4> printed;
+  const auto convert = [&] {
+    printed.fill(7);
+    return TQor_ProcLinkConvertAligned(link, cyan.data(), 2, printed.data(), 4, 1);
+  };
+  ASSERT_EQ(convert(), 0);
+  EXPECT_GT(printed[0], 250);
+  Set(Settings::kDisableB2A, 1);
+  ASSERT_EQ(convert(), 0);
+  std::array<double, 3> lab;
+  ASSERT_EQ(source->ToLab(std::vector<double>{0, 1}, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_NEAR(static_cast<std::int8_t>(printed[i]), lab[i], 1.5);
+  EXPECT_EQ(printed[3], 0);
+}
+
 // Both ways, solids of all inks stand for the colours looked for.
 TEST_F(LibrarySettings, ShowWhatCanBePrinted) {
-  for (const char* const press : {kInks, kPress})
-    for (const int marked : {0, 1, 2}) {
-      Set(Settings::kVisualizeGamut, marked);
-      const auto pipeline =
-          LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find("Uncoated press.icc"), Find(press), {}));
-      const std::vector<float> labs{60, 10, 10, 60, 100, -100};
-      std::vector<float> inks(8);
-      MakeLabToProcTable(*pipeline, {})->Interpolate(labs.data(), inks.data(), 2);
-      const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
-      EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2) << press;
-      EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1) << press;
-    }
+  const auto pipeline = LinkPipeline::Make(*TProcLinkPar::Make("dorvu", Find(kScreen), Find(kPress), {}));
+  for (const int marked : {0, 1, 2}) {
+    Set(Settings::kVisualizeGamut, marked);
+    const std::vector<float> labs{60, 10, 10, 60, 100, -100};
+    std::vector<float> inks(8);
+    MakeLabToProcTable(*pipeline, {})->Interpolate(labs.data(), inks.data(), 2);
+    const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
+    EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2);
+    EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1);
+  }
 }
 
 TEST_F(LibrarySettings, TellHowSpotInksArePrinted) {

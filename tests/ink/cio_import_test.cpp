@@ -36,7 +36,7 @@ class ColourFileImport : public testing::Test {
 TEST_F(ColourFileImport, MakesInksOfColours) {
   ASSERT_TRUE(cdb_cio_to_cdb(*inks, file, "Mine"));
   EXPECT_EQ(inks->GetInks("Mine").size(), 4u);
-  EXPECT_EQ(inks->GetBookDimensions("Mine"), (TBookDimensions{10, 5, 5}));
+  EXPECT_EQ(inks->GetBook("Mine")->GetDimensions(), (TBookDimensions{10, 5, 5}));
   EXPECT_NEAR(LabOf("Lab")[2], -30, 1e-6);
   EXPECT_NEAR(LabOf("Flat")[0], 76, 0.1);
   const auto steps = inks->NewInkByName("Mine", "Steps")->GetInkOnWhite()->GetStoredValues();

@@ -74,7 +74,7 @@ TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
   EXPECT_TRUE(inks->RenameInk("Spots", "Blue", "Sky"));
   EXPECT_TRUE(other->BookIsLockedFromOutside("Spots"));
   EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
-  inks->Flush();
+  EXPECT_TRUE(inks->SaveBook("Spots"));
   EXPECT_TRUE(other->AnyBookIsChangedFromOutside());
   EXPECT_EQ(other->Synchronize(), 0);
   EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
@@ -217,8 +217,7 @@ TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
     const auto tables = inks->GetConversionTables("Spots", TQor::InkSet::CMYK);
     ASSERT_EQ(tables.size(), 1u);
     EXPECT_EQ(tables[0].name, "Sheetfed");
-    EXPECT_EQ(inks->ConversionTableGetNameByGuiName("Our press", "Spots"), "Sheetfed");
-    EXPECT_EQ(inks->GetConversionTableChannels("Sheetfed", "Spots"), 4);
+    EXPECT_EQ(tables[0].guiName, "Our press");
     using Values = std::vector<double>;
     EXPECT_EQ(inks->GetConversionTableValues("Sheetfed", "Spots", "Blue"), (Values{0, 0.5, 1, 1}));
     EXPECT_EQ(inks->GetConversionTableValues("Sheetfed", "Spots", "Red"), (Values{1, 0.25, 0, 1}));

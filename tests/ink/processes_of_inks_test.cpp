@@ -83,8 +83,6 @@ TEST_F(ProcessesOfInks, AreMadeForInkSets) {
   EXPECT_EQ(TQor_ProcGetKInk(proc), 3);
   EXPECT_THAT(TQor_ProcGetInks(proc), ElementsAre(cyan_, magenta_, yellow_, black_, orange_));
   EXPECT_EQ(TQor_ProcToInks(proc), TQor_ProcGetInks(proc));
-  EXPECT_EQ(proc->FindInkIndex(*orange_), 4);
-  EXPECT_EQ(proc->FindInkIndex(*Known("Violet", "ClassicColors")), -1);
   EXPECT_FALSE(TQor_ProcNewForInkSet(opened_, TQor::InkSet::UserDefined));
 }
 

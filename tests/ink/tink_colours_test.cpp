@@ -47,10 +47,6 @@ TEST_F(InkColours, OnlySpectraFollowTheLight) {
   const auto underLamp = cyan->GetLabValue(lamp_, nullptr, light);
   ASSERT_TRUE(underLamp);
   EXPECT_LT((*underLamp)[1], expected[1] - 5);
-  // The same by number of the colour space, in which 2 is XYZ.
-  EXPECT_EQ(cyan->GetColorSpaceValue(lamp_, nullptr, light, 0), underLamp);
-  EXPECT_EQ(cyan->GetColorSpaceValue(lamp_, nullptr, light, 2),
-            cyan->GetXYZ(lamp_, nullptr, RenderingIntent::Absolute));
 }
 
 TEST_F(InkColours, PaperIsThatOfTheProcess) {
@@ -87,6 +83,15 @@ TEST_F(InkColours, GivesWhatPrintsItOnAProcess) {
     EXPECT_THAT(back, AreNear({60, 10, 20}, 1));
   }
   EXPECT_FALSE(NewInk("lab", {90, 90, -90})->GetValue(press, {})->isInGamut);
+
+  // The profile's own table knows no other mapping.
+  const TProc::FromLabOptions mapped{.gamutMapping = TQor::GamutMapping{1}};
+  std::vector<double> expected(4);
+  ASSERT_EQ(
+      library_->GetProcFac()->MakeProc(press)->FromLab(std::vector<double>{50, 95, 60}, expected, {}, mapped),
+      0);
+  EXPECT_THAT(NewInk("lab", {50, 95, 60})->GetValue(press, mapped)->values,
+              Pointwise(DoubleNear(1e-3), expected));
 }
 
 TEST_F(InkColours, TellsWhyAProcessGivesNothing) {

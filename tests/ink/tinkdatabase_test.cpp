@@ -70,7 +70,6 @@ TEST(StandardInks, AreInTreesWithoutBooks) {
   EXPECT_EQ(inks->GetNumberOfInksInBook("process"), 4);
   EXPECT_TRUE(inks->BookIsWriteProtected("process"));
   EXPECT_FALSE(inks->CreateBook("Process", {1, 1, 1}, InkBookType::Local));
-  inks->Flush();
   EXPECT_EQ(tree.Content(), before);
 }
 
@@ -272,7 +271,7 @@ TEST_F(TInkDatabaseTest, RemovesOnlyWhatIsNotProtected) {
 TEST_F(TInkDatabaseTest, FollowsBooksThatOthersChangeAndKeepsItsOwnChanges) {
   MakeBook("ours", {"Gold"});
   MakeBook("theirs", {"Silver"});
-  inks_->Flush();
+  ASSERT_TRUE(inks_->SaveBook("ours") && inks_->SaveBook("theirs"));
   const auto other = TQor_Init(tree_.root.string(), "", nullptr, false, true);
   const auto others = other->Get()->GetInkDatabase();
   ASSERT_TRUE(others->RemoveInk("theirs", "Silver") && others->SaveBook("theirs"));
@@ -304,7 +303,7 @@ TEST_F(TInkDatabaseTest, AnswersWhileAnotherProgramKeepsABookLocked) {
   using std::chrono::steady_clock;
   MakeBook("theirs", {"Silver"});
   MakeBook("ours", {"Gold"});
-  inks_->Flush();
+  ASSERT_TRUE(inks_->SaveBook("ours") && inks_->SaveBook("theirs"));
   const auto other = TInkDatabase::Create(library_->Get());
   ASSERT_TRUE(other->GetBook("theirs", TInkDatabase::OpenBook::toEdit));
   auto changed = std::async(std::launch::async, [&] { return inks_->RenameInk("theirs", "Silver", "Tin"); });

@@ -4,7 +4,6 @@
 
 #include <sstream>
 
-
 namespace {
 
 using namespace std::string_literals;
@@ -26,14 +25,13 @@ std::string Written(const TPit& pit) {
 
 }  // namespace
 
-TEST(TPit, MapsAmountsBothWays) {
+TEST(TPit, MapsAmounts) {
   const TPit pit(Gain(70));
   struct {
     double device, printed;
   } cases[] = {{1, 1}, {0.5, 0.3}, {0.75, 0.65}, {0.0, 0.0}};
   for (const auto& [device, printed] : cases) {
     EXPECT_NEAR(pit.NominalToPrinted(device), printed, 1e-9);
-    EXPECT_NEAR(pit.PrintedToNominal(printed), device, 1e-9);
   }
   EXPECT_EQ(pit.NominalToPrinted(1.2), 1);
   EXPECT_EQ(pit.NominalToPrinted(-0.2), 0);
@@ -41,7 +39,6 @@ TEST(TPit, MapsAmountsBothWays) {
   // A curve that begins with some ink and reaches the solid early.
   const TPit steep(MakeToneCurve({.pairs = {{0, 10}, {80, 100}, {100, 100}}, .keep0 = 0}));
   EXPECT_NEAR(steep.NominalToPrinted(1), 0.9, 1e-9);
-  EXPECT_EQ(steep.PrintedToNominal(0.95), 1);
   EXPECT_EQ(steep.NominalToPrinted(0.1), 0);
 
   std::array<double, 3> nominal, printed;
@@ -54,7 +51,6 @@ TEST(TPit, PrintsAsAskedForWithoutACurve) {
   const TPit pit;
   EXPECT_FALSE(pit.HasDotGain());
   EXPECT_EQ(pit.NominalToPrinted(0.3), 0.3);
-  EXPECT_EQ(pit.PrintedToNominal(0.3), 0.3);
   std::array<double, 3> nominal, printed;
   EXPECT_EQ(pit.GetPercentage(nominal, printed), -1);
 }

@@ -133,7 +133,6 @@ TEST_F(InkProcess, PrintsTheSameFromAFile) {
     const auto part = library_->GetProcFac()->MakeProc(proc->GetName(), std::vector{2});
     EXPECT_EQ(proc->GetInkInfo()[2], inks[2]->GetInkInfo());
     EXPECT_THAT(part->GetInkInfo(), ElementsAre(inks[2]->GetInkInfo()));
-    EXPECT_EQ(proc->FindInkIndex(*other), -1);
     EXPECT_NE(proc->GetInkInfo()[0], other->GetInkInfo());
   }
 }
@@ -367,8 +366,7 @@ TEST_F(InkProcess, ReadsStreams) {
   EXPECT_TRUE(std::ranges::is_sorted(percents));
   const auto device = ManyColours(20, 4);
   EXPECT_THAT(ToXYZ(read, device), IsNearly(ToXYZ(*proc, device)));
-  EXPECT_THAT(read.GetExtraInks(),
-              ElementsAre(TQor::InkInfo(), loose->GetInkInfo(), TQor::InkInfo(), TQor::InkInfo()));
+  EXPECT_EQ(read.GetInks()[1]->GetBookName(), TLooseInks::kBook);
   EXPECT_EQ(read.GetInks()[3], orange);  // as the ink database has it
 
   const auto replaced = [&](const std::string& from, const std::string& to) {

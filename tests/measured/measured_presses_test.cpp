@@ -49,8 +49,7 @@ class MeasuredPresses : public testing::Test {
     header.name = name;
     header.kInk = layout.kInk;
     for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
-    return std::make_shared<Kind>(TProcEmpty(library, std::move(header)),
-                                  MeasureChart(library, std::move(layout), press));
+    return std::make_shared<Kind>(std::move(header), MeasureChart(library, std::move(layout), press));
   }
 
   // How far random colours of these inks are from what the press prints, on average and at 99 %.

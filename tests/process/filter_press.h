@@ -93,3 +93,11 @@ inline std::vector<double> ManyColours(int count, int inks) {
   for (double& value : device) value = (state = state * 1664525 + 1013904223) / 4294967296.0;
   return device;
 }
+
+// Its inks by the names that they have in the ink books.
+inline std::vector<TQor::InkInfo> StandardInksOf(const FilterPress& press) {
+  std::vector<TQor::InkInfo> inks;
+  for (const auto& ink : press.GetHeader().inks)
+    inks.emplace_back(inks.size() < 4 ? "process" : "ClassicColors", ink.name);
+  return inks;
+}

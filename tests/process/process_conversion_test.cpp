@@ -174,8 +174,12 @@ TEST(ProcessConversion, TellsWhatCanBePrinted) {
     std::array<double, 3> lab;
     bool isInside;
   } const cases[] = {{{99, 0, 0}, true}, {{60, 5, 5}, true}, {{101, 0, 0}, false}, {{60, 250, 0}, false}};
-  for (const auto& [lab, isInside] : cases)
-    EXPECT_EQ(press->IsInsideGamutLab(EqualEnergy(), &observer, lab), isInside) << lab[0] << " " << lab[1];
+  const TLabSpace space = press->GetWhiteInfo(EqualEnergy(), &observer)->lab;
+  for (const auto& [lab, isInside] : cases) {
+    std::array<double, 3> xyz;
+    space.LabToXYZ(lab, xyz);
+    EXPECT_EQ(press->IsInsideGamut(EqualEnergy(), &observer, xyz), isInside) << lab[0] << " " << lab[1];
+  }
 }
 
 TEST(ProcessConversion, MapsBytes) {

@@ -17,6 +17,8 @@ ProcHeader Listed() {
   return header;
 }
 
+const TQor::InkInfo kBlack("process", "Black");
+
 }  // namespace
 
 TEST(ProcessHeader, SettersMarkWhatTheyChange) {
@@ -30,8 +32,16 @@ TEST(ProcessHeader, SettersMarkWhatTheyChange) {
       {"the same screening", [](TProc& p) { p.SetScreen("60 L/CM"); }, false},
       {"a spelling", [](TProc& p) { p.SetEPLName("EPSON"); }, true},
       {"another screening", [](TProc& p) { p.SetScreen("80 l/cm"); }, true},
-      {"the name of an unknown ink", [](TProc& p) { EXPECT_EQ(p.SetInkName(3, "Black"), -1); }, false},
-      {"the name of an ink", [](TProc& p) { EXPECT_EQ(p.SetInkName(2, "Black"), 0); }, true},
+      {"too few names of inks",
+       [](TProc& p) {
+         EXPECT_EQ(p.SetInks(std::array{kBlack, kBlack}), -1);
+       },
+       false},
+      {"other names of inks",
+       [](TProc& p) {
+         EXPECT_EQ(p.SetInks(std::array{kBlack, kBlack, kBlack}), 0);
+       },
+       true},
       {"references that were 0", [](TProc& p) { p.DecrExtRef(); }, true},
       {"where the file lies", [](TProc& p) { p.SetFileName("x"); }, false},
   };
@@ -57,10 +67,9 @@ TEST(ProcessHeader, TextsAreCutBetweenCharacters) {
 TEST(ProcessHeader, InksFollowTheirNames) {
   TProcEmpty proc(library, Listed());
   EXPECT_EQ(proc.GetInkInfo().at(0), TQor::InkInfo("process", "Cyan"));
-  proc.SetInkName(0, "Pink");
-  EXPECT_EQ(proc.GetInkInfo().at(0), TQor::InkInfo("process", "Pink"));
-  proc.SetInkGroupName(0, "");
-  EXPECT_TRUE(proc.GetInkInfo().at(0).IsEmpty());
+  proc.SetInks(std::array{kBlack, TQor::InkInfo(), kBlack});
+  EXPECT_EQ(proc.GetInkInfo().at(0), kBlack);
+  EXPECT_TRUE(proc.GetInkInfo().at(1).IsEmpty());
 }
 
 TEST(ProcessHeader, IsCopiedForSomeInks) {
@@ -82,8 +91,7 @@ TEST(ProcessHeader, TypesMatchFromTheirBeginning) {
   } cases[] = {{"print", true, false}, {"Printer", true, false}, {"pri", true, false},
                {"mon", false, false},  {"SCANRF", false, true},  {"sc", false, true}};
   for (const auto& [type, prints, scans] : cases) {
-    TProcEmpty proc(library);
-    proc.SetType(type);
+    const TProcEmpty proc(library, {.type = type});
     EXPECT_EQ(proc.IsPrintProc(), prints) << type;
     EXPECT_EQ(proc.IsScanProc(), scans) << type;
   }

@@ -8,7 +8,9 @@ const auto library = std::make_shared<TLibrary>("", "");
 
 std::shared_ptr<TProc> PressWith(const std::vector<const char*>& inks) {
   const auto press = std::make_shared<FilterPress>(library, static_cast<int>(inks.size()));
-  for (std::size_t i = 0; i < inks.size(); ++i) press->SetInkName(static_cast<int>(i), inks[i]);
+  std::vector<TQor::InkInfo> names;
+  for (const char* const ink : inks) names.emplace_back("", ink);
+  press->SetInks(names);
   return press;
 }
 

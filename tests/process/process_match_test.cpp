@@ -115,17 +115,4 @@ TEST_F(ProcessMatch, BeginsWithTheInksThatAreGuessed) {
   EXPECT_NEAR(match.inks[3], 20, 0.5);
 }
 
-TEST_F(ProcessMatch, KnowsTheBlackOfALightness) {
-  const auto press = std::make_shared<FilterPress>(library);
-  const auto black = [&](double lightness) {
-    return press->GetKFromLightness(nullptr, nullptr, nullptr, lightness).value_or(-1);
-  };
-  std::array<double, 3> lab;
-  press->ToLab(std::array{1., 1., 1., 0.45}, lab, {.intent = TQor::RenderingIntent::Relative});
-  EXPECT_NEAR(black(lab[0]), 0.45, 1e-9);
-  EXPECT_EQ(black(120), 1);
-  EXPECT_NEAR(black(0), 0.01, 1e-9);
-  EXPECT_FALSE(FilterPress(library, 3).GetKFromLightness(nullptr, nullptr, nullptr, 50));
-}
-
 }  // namespace

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <Eigen/Dense>
 #include <random>
 
 #include "library/tlibrary.h"
-#include "platform/numeric/geometry.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 #include "support/profiles.h"
@@ -40,31 +40,36 @@ TEST_F(IccGamut, HasASurfaceAsFineAsTheTable) {
   EXPECT_FALSE(TProcICCDev(library_, "no profile").GetGamutData(nullptr, nullptr, false, {}));
 }
 
+// How many times the way leads from the centre to the surface.
+double FindEdge(std::span<const double> triangles, const Eigen::Vector3d& centre,
+                const Eigen::Vector3d& way) {
+  constexpr double kRounding = 1e-9;
+  double edge = 0;
+  for (std::size_t i = 0; i < triangles.size(); i += 9) {
+    const Eigen::Matrix3d corners = Eigen::Matrix3d::Map(&triangles[i]).colwise() - centre;
+    const Eigen::Vector3d shares = corners.fullPivLu().solve(way);
+    if (shares.minCoeff() >= -kRounding && shares.sum() > 0 && (corners * shares).isApprox(way))
+      edge = std::max(edge, 1 / shares.sum());
+  }
+  return edge;
+}
+
 TEST_F(IccGamut, LiesWithinItsSurface) {
-  constexpr Colour kCentre{55, 0, 0};
+  const Eigen::Vector3d kCentre(55, 0, 0);
   for (const auto& proc : {press_, screen_}) {
     std::vector<double> vertices;
     const auto triangles = proc->GetGamutData(&vertices, nullptr, false, {});
     ASSERT_TRUE(triangles);
     ASSERT_EQ(std::ssize(vertices), 9 * *triangles);
-    TetraVol::TTetraVolume volume;
-    for (std::size_t i = 0; i < vertices.size(); i += 9) {
-      const std::span all(vertices);
-      tetra_volume_add_plane(volume, all.subspan(i).first<3>(), all.subspan(i + 3).first<3>(),
-                             all.subspan(i + 6).first<3>());
-    }
     std::mt19937 random(1);
     std::uniform_real_distribution<double> anyValue(0, 1);
     for (int i = 0; i < 300; ++i) {
       std::vector<double> device(proc->GetNrInks());
       for (double& value : device) value = anyValue(random);
-      Colour lab, beyond;
-      ASSERT_EQ(proc->ToLab(device, lab, {}), 0);
-      for (int c = 0; c < 3; ++c) beyond[c] = kCentre[c] + 100 * (lab[c] - kCentre[c]);
-      const auto edge = tetra_volume_line_intersect(volume, kCentre, beyond);
-      ASSERT_TRUE(edge);
-      EXPECT_GT(vect_distance(edge->data(), kCentre.data(), 3) + 1,
-                vect_distance(lab.data(), kCentre.data(), 3));
+      Eigen::Vector3d lab;
+      ASSERT_EQ(proc->ToLab(device, std::span<double, 3>(lab.data(), 3), {}), 0);
+      const double distance = (lab - kCentre).norm();
+      EXPECT_GT(distance * FindEdge(vertices, kCentre, lab - kCentre) + 1, distance);
     }
   }
 }
@@ -84,7 +89,6 @@ TEST_F(IccGamut, TellsWhatCanBePrinted) {
     EXPECT_EQ(press_->IsInsideGamut(nullptr, nullptr, xyz), onPress);
     EXPECT_EQ(sevenInks_->IsInsideGamut(nullptr, nullptr, xyz), withSevenInks);
     EXPECT_EQ(screen_->IsInsideGamut(nullptr, nullptr, xyz), onScreen);
-    EXPECT_EQ(screen_->IsInsideGamutLab(nullptr, nullptr, lab), onScreen);
   }
 }
 

@@ -137,7 +137,7 @@ TEST_F(PseudoProcess, NeedsAnIlluminantOfItsTemperature) {
 }
 
 TEST_F(PseudoProcess, APerfectReflectorIsTheWhiteOfItsLight) {
-  const TProcReflSpec spec(library_);
+  const TProcReflSpec spec(library_, MakeHeaderOfKind("spec"));
   const std::vector<double> reflector(36, 1.0);
   for (const TIlluminant* illuminant : {d50_, d65_})
     EXPECT_THAT(ToXYZ(spec, reflector, illuminant), IsNear(White(illuminant)));

@@ -109,8 +109,8 @@ TEST_F(OlderPresses, ShowInksOnAScreen) {
   EXPECT_NEAR(shown[0], beyond[0], 0.01);
   EXPECT_LT(quality[0], 0);
 
-  const auto magenta =
-      TIDB_GetInk(opened_, "process", "Magenta")->GetRGBValue(TQor::RenderingIntent::Relative);
+  const auto magenta = TIDB_GetInk(opened_, "process", "Magenta")
+                           ->GetValue("calibrator", {.intent = TQor::RenderingIntent::Relative});
   ASSERT_TRUE(magenta);
   EXPECT_GT(magenta->values[0], 0.7);
   EXPECT_LT(magenta->values[1], 0.3);

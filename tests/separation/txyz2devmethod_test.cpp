@@ -24,5 +24,12 @@ TEST(SeparationMethod, KnowsThePurestAndTheDarkestColours) {
   for (const auto& [lightness, hue, chroma] : boundary) EXPECT_GT(chroma, 30);
   EXPECT_LT(method.GetBlackPoint(method.GetLabSpace())[0], 12);
 
+  // Only as far as they are known.
+  TXYZ2DevSetup apart = SetupOf(press, 3);
+  apart.known = {{{0, 1}}, {{2}}, {{3}}};
+  const AnyMethod inParts(apart);
+  EXPECT_EQ(inParts.GetHueBoundary(method.GetLabSpace()).size(), 3 + 2 * 9u);
+  EXPECT_GT(inParts.GetBlackPoint(method.GetLabSpace())[0], 12);
+
   EXPECT_TRUE(AnyMethod(SetupOf(Press("cmk"), 2)).GetHueBoundary(method.GetLabSpace()).empty());
 }

@@ -75,7 +75,7 @@ TEST(ChangeNumber, RisesWithEveryChangeOfInksProcessesAndLightsAndNeverElse) {
                 TQor_Synchronize(library) == TQor::SynchronizationResult::Synchronized;
        }},
       {"other inks of a process", true,
-       [&] { return processes->FindProc("New.icc")->SetInkName(0, "Turquoise") == 0; }},
+       [&] { return processes->FindProc("New.icc")->SetInks(std::vector<TQor::InkInfo>(4)) == 0; }},
       {"removing a process", true, [&] { return TQorDB_ProcRem(library, "New.icc", true) == 0; }},
       {"a new light", true, [&] { return saveLight(library, 1); }},
       {"a light from another program", true,

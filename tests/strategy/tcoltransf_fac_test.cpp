@@ -302,8 +302,6 @@ TEST(StrategyStore, KeepsWhatStrategiesUse) {
   EXPECT_TRUE(store.Get()->GetInkDatabase()->GetBookReferences("goec", inkUsers));
   EXPECT_THAT(inkUsers.strategies, ElementsAre("Mapped"));
   EXPECT_FALSE(store.Get()->GetInkDatabase()->GetBookReferences("pms1000c", inkUsers));
-  EXPECT_THAT(store.Ink("goec", "Moss")->IsUsedByStrategies(), ElementsAre("Mapped"));
-  EXPECT_THAT(store.Ink("goec", "Brick")->IsUsedByStrategies(), IsEmpty());
 
   for (const char* const name : {"Mapped", "Over a link"})
     EXPECT_EQ(TQorDB_ColTransfRemove(library, name), 0);

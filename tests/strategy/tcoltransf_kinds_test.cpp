@@ -18,7 +18,7 @@ class ManyInkPress : public FilterPress {
  public:
   explicit ManyInkPress(std::shared_ptr<TLibrary> library) : FilterPress(std::move(library), 7) {
     SetName(kMeasuredSeven);
-    for (int ink = 4; ink < GetNrInks(); ++ink) SetInkGroupName(ink, "ClassicColors");
+    SetInks(StandardInksOf(*this));
   }
   bool IsMCProc() const override { return true; }
 };

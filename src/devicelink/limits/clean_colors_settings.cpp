@@ -76,5 +76,3 @@ int TCleanColorsSettings::WriteRdb(Rdb& strategy, std::string_view topic) const 
   rdb_add_item(strategy, topic, kSecondaries, SecondariesToString());
   return 0;
 }
-
-int TCleanColorsSettings::GetMinimumBuild() const { return IsEmpty() ? 76 : 1002; }

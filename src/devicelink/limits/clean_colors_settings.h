@@ -36,8 +36,6 @@ class TCleanColorsSettings {
   int ReadRdb(const TopicText& strategy, std::string_view topic);
   int WriteRdb(Rdb& strategy, std::string_view topic) const;
 
-  int GetMinimumBuild() const;  // the first build of the engine that reads them
-
  private:
   std::set<int> primaries_;
   std::set<Pair> secondaries_;

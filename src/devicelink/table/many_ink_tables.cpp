@@ -88,7 +88,7 @@ struct Differences {
     for (std::size_t at = 0; at < values.size(); at += outputs) {
       for (std::size_t ink = 0; ink < steps.size(); ++ink)
         if (steps[ink] > 0) index[ink] = static_cast<std::int32_t>(at / steps[ink] % points);
-      visit(index, &values[at]);
+      visit(index, std::span(values).subspan(at, outputs));
     }
   }
 
@@ -98,8 +98,9 @@ struct Differences {
 
 Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& inks) : steps(inks.size()) {
   const int outputs = tables.all.back().outputs;
-  const auto& [places, fine] =
+  const ManyInkTables::Group& group =
       *std::ranges::find_if(tables.groups, [&](const auto& one) { return Contains(InksOf(one), inks); });
+  const md_tetrab& fine = group.table;
   std::vector<int> inputs(inks.size(), kHeldAtNoInk);
   const auto count = static_cast<int>(std::ranges::count(inks, true));
   for (std::size_t ink = 0, input = 0; ink < inks.size(); ++ink) {
@@ -111,10 +112,10 @@ Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& i
   std::vector<std::uint8_t> coarse(grid.Vertices() * outputs);
   grid.Interpolate(tables, std::vector<std::int32_t>(inks.size()), coarse.data());
   values.assign(coarse.begin(), coarse.end());
-  ForEach(fine.points, outputs, [&](const auto& index, std::int16_t* differences) {
+  ForEach(fine.points, outputs, [&](const auto& index, std::span<std::int16_t> differences) {
     std::size_t place = 0;
     for (std::size_t ink = 0; ink < inks.size(); ++ink)
-      if (inks[ink]) place += index[ink] * Power(fine.points, fine.inputs - 1 - places[ink]);
+      if (inks[ink]) place += index[ink] * Power(fine.points, fine.inputs - 1 - group.inputs[ink]);
     for (int output = 0; output < outputs; ++output)
       differences[output] =
           static_cast<std::int16_t>(fine.vertices[place * outputs + output] - differences[output]);
@@ -163,14 +164,15 @@ class BlackAlone {
   // What an ink prints differently without black has nothing to do with that.
   void LeaveWhatIsKnown(Differences& found, int black, int points) const {
     const Differences all = found;
-    found.ForEach(points, outputs_, [&](std::vector<std::int32_t> index, std::int16_t* differences) {
-      const std::int16_t* const ofBlack = parts_.front().At(index);
-      index[black] = 0;
-      const std::int16_t* const ofInk = all.At(index);
-      for (int output = 0; output < outputs_; ++output)
-        differences[output] =
-            static_cast<std::int16_t>(differences[output] - ofBlack[output] - ofInk[output]);
-    });
+    found.ForEach(points, outputs_,
+                  [&](std::vector<std::int32_t> index, std::span<std::int16_t> differences) {
+                    const std::int16_t* const ofBlack = parts_.front().At(index);
+                    index[black] = 0;
+                    const std::int16_t* const ofInk = all.At(index);
+                    for (int output = 0; output < outputs_; ++output)
+                      differences[output] =
+                          static_cast<std::int16_t>(differences[output] - ofBlack[output] - ofInk[output]);
+                  });
   }
 
   double GetShare(const std::vector<std::int32_t>& index, int inks) const {
@@ -217,12 +219,14 @@ std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
 std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackAlone& blackAlone) {
   const int points = tables.groups.front().table.points, outputs = tables.all.back().outputs;
   std::vector<Differences> found;
-  for (const auto& [inks, factor] : ListCorrections(tables))
-    found.emplace_back(tables, inks).ForEach(points, outputs, [&](const auto& index, std::int16_t* values) {
-      blackAlone.Add(index, values, -1);
-      for (int output = 0; output < outputs; ++output)
-        values[output] = static_cast<std::int16_t>(factor * values[output]);
+  for (const Correction& correction : ListCorrections(tables)) {
+    Differences differences(tables, correction.inks);
+    differences.ForEach(points, outputs, [&](const auto& index, std::span<std::int16_t> values) {
+      blackAlone.Add(index, values.data(), -1);
+      for (std::int16_t& value : values) value = static_cast<std::int16_t>(correction.factor * value);
     });
+    found.push_back(std::move(differences));
+  }
   return found;
 }
 

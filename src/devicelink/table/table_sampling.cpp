@@ -186,8 +186,3 @@ EncodingCurves::EncodingCurves(const LinkEncoding& encoding) {
     out[byte] = ToByte(byte / 255.0 * outRange + encoding.outNoInk);
   }
 }
-
-void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks) {
-  const EncodingCurves curves(encoding);
-  md_tetrab_LUT(table, std::vector(table.inputs, curves.in.data()), std::vector(inks, curves.out.data()));
-}

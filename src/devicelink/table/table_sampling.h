@@ -102,6 +102,3 @@ struct EncodingCurves {
 
   ByteCurve in{}, out{};
 };
-
-// Makes a table take and give the bytes of the caller. Outputs beyond the inks keep theirs.
-void SetEncoding(md_tetrab& table, const LinkEncoding& encoding, int inks);

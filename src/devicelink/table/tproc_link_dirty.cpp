@@ -1,7 +1,6 @@
 #include "devicelink/table/tproc_link_dirty.h"
 
 #include <algorithm>
-#include <array>
 #include <climits>
 #include <cmath>
 
@@ -14,7 +13,6 @@
 #include "library/tconfig.h"
 #include "library/tfngb.h"
 #include "library/tlibrary.h"
-#include "platform/numeric/bytes.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -33,7 +31,6 @@ class GroupConverter : public LinkConverter {
  public:
   struct Part {
     std::vector<int> inks;
-    std::shared_ptr<const TFNgb> hiding;
     std::shared_ptr<const LinkConverter> converter;
   };
 
@@ -52,13 +49,12 @@ class GroupConverter : public LinkConverter {
         reduction_(par),
         mostInk_(par.GetMostInk().GetBytes()),
         isLimited_(mostInk_ > 0 || par.GetMostInk().black < 1),
-        isOnGround_(par.source->GetWFC() != nullptr) {
+        isOnGround_(par.source->GetWFC() || !IsAppearanceMatch(par.intent)) {
     const LinkEncoding& encoding = par.encoding;
     auto& tables = together_.tables;
     if (!together_.layers)
       md_tetrab_LUT(tables.front(), std::vector(tables.front().inputs, curves_.in.data()), {});
     md_tetrab_LUT(tables.back(), {}, std::vector(tables.back().outputs, curves_.out.data()));
-    std::tie(lowest_, highest_) = std::minmax({encoding.inNoInk, encoding.inSolid});
     const int noInk = encoding.outNoInk, range = noInk - encoding.outSolid;
     for (int byte = 0; byte < 256; ++byte) {
       toFree_[byte] = static_cast<std::uint8_t>(std::lround((byte - encoding.outSolid) * 255.0 / range));
@@ -68,9 +64,8 @@ class GroupConverter : public LinkConverter {
 
   int Convert(const LinkPixels& pixels) const override {
     Planes printed(pixels.out.size(), kChunk), next(pixels.out.size(), kChunk);
-    const Planes within(kMostInksOfTable, kChunk), source(pixels.in.size(), kChunk);
+    const Planes source(pixels.in.size(), kChunk);
     const std::vector<const std::uint8_t*> planes(source.planes.begin(), source.planes.end());
-    std::vector<std::uint8_t> hidden(kChunk);
     for (std::size_t first = 0; first < pixels.count; first += kChunk) {
       const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
       LinkPixels chunk = part.Get();
@@ -81,8 +76,7 @@ class GroupConverter : public LinkConverter {
         chunk.in = planes;
         chunk.inStep = 1;
       }
-      if (const int result = ConvertChunk(chunk, printed, next, within, hidden.data()); result != 0)
-        return result;
+      if (const int result = ConvertChunk(chunk, printed, next); result != 0) return result;
     }
     return 0;
   }
@@ -99,8 +93,7 @@ class GroupConverter : public LinkConverter {
   };
 
   // The result is written last, since it may lie where the source was.
-  int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
-                   std::uint8_t* hidden) const {
+  int ConvertChunk(const LinkPixels& chunk, const Planes& printed, const Planes& next) const {
     std::uint8_t shares[kChunk]{};
     FindShares(chunk, shares);
     const auto isAlways = [&, count = chunk.count](std::uint8_t share) {
@@ -109,7 +102,7 @@ class GroupConverter : public LinkConverter {
       return others == 0;
     };
     if (!isAlways(kWhole))
-      if (const int result = PrintGroups(chunk, printed, next, within, hidden); result != 0) return result;
+      if (const int result = PrintGroups(chunk, printed, next); result != 0) return result;
     if (!isAlways(0)) PrintTogether(chunk, shares, printed, next);
     if (isLimited_) ReduceInks(printed.planes, chunk.count);
     for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
@@ -122,9 +115,9 @@ class GroupConverter : public LinkConverter {
     return std::ranges::any_of(inks, [&](const auto* ink) { return std::any_of(ink, ink + count, isInk); });
   }
 
-  // The groups by themselves, over each other.
-  int PrintGroups(const LinkPixels& chunk, const Planes& printed, const Planes& next, const Planes& within,
-                  std::uint8_t* hidden) const {
+  // The groups by themselves. Where several print, this is but the start of what they print together.
+  int PrintGroups(const LinkPixels& chunk, const Planes& printed, const Planes& next) const {
+    const std::uint8_t turned = encoding_.outSolid > encoding_.outNoInk ? 0 : 255;
     std::vector<const std::uint8_t*> in;
     for (const Part& part : parts_) {
       in.clear();
@@ -137,33 +130,26 @@ class GroupConverter : public LinkConverter {
                                                   .outStep = 1,
                                                   .count = chunk.count});
       if (result != 0) return result;
-      if (isFirst) continue;
-      if (part.hiding) {
-        // It knows no bytes beyond no ink and solid.
-        for (std::size_t ink = 0; ink < in.size(); ++ink)
-          for (std::size_t i = 0; i < chunk.count; ++i)
-            within.planes[ink][i] = static_cast<std::uint8_t>(std::clamp<int>(in[ink][i], lowest_, highest_));
-        part.hiding->Convert(within.planes.data(), 1, &hidden, 1, chunk.count);
-      }
-      for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
-        BlendMul(next.planes[ink], 1, printed.planes[ink], 1, part.hiding ? hidden : nullptr, chunk.count,
-                 toFree_, fromFree_);
+      for (std::size_t ink = 0; !isFirst && ink < chunk.out.size(); ++ink)
+        TakeMore(next.planes[ink], turned, printed.planes[ink], chunk.count);
     }
     return 0;
   }
 
   // How much of each pixel inks of several groups print together: more and more within the first eighth of
-  // the second group's inks. A ground lies under all of them, and counts as an ink of the first group.
+  // the second group's inks. A ground or a paper that is printed, too, lies under all of them, and counts as
+  // an ink of the first group.
   void FindShares(const LinkPixels& chunk, std::uint8_t* shares) const {
     std::uint8_t most[kChunk]{}, ofGroup[kChunk];
     const std::uint8_t turned = encoding_.inSolid > encoding_.inNoInk ? 0 : 255;
     const auto noInk = static_cast<std::uint8_t>(encoding_.inNoInk ^ turned);
     const std::size_t count = chunk.count;
     for (const Part& part : parts_) {
-      std::fill_n(ofGroup, count, isOnGround_ && &part == &parts_.front() ? noInk + kWhole : noInk);
-      for (const int ink : part.inks) TakeLarger(chunk.in[ink], turned, ofGroup, count);
+      const int least = isOnGround_ && &part == &parts_.front() ? noInk + kWhole : noInk;
+      std::fill_n(ofGroup, count, static_cast<std::uint8_t>(least ^ turned));
+      for (const int ink : part.inks) TakeMore(chunk.in[ink], turned, ofGroup, count);
       for (std::size_t i = 0; i < count; ++i) {
-        const std::uint8_t amount = ofGroup[i] - noInk, other = most[i];
+        const std::uint8_t amount = (ofGroup[i] ^ turned) - noInk, other = most[i];
         const std::uint8_t less = amount < other ? amount : other, share = less < kWhole ? less : kWhole;
         shares[i] = shares[i] < share ? share : shares[i];
         most[i] = amount < other ? other : amount;
@@ -176,11 +162,12 @@ class GroupConverter : public LinkConverter {
                    std::ptrdiff_t outStep, std::size_t count) {
     for (; count > 0; --count, in += inStep, out += outStep) *out = *in;
   }
-  static void TakeLarger(const std::uint8_t* __restrict plane, std::uint8_t turned,
-                         std::uint8_t* __restrict largest, std::size_t count) {
+  // 255 turns bytes of which the lower ones are more ink.
+  static void TakeMore(const std::uint8_t* __restrict plane, std::uint8_t turned,
+                       std::uint8_t* __restrict most, std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) {
-      const std::uint8_t byte = plane[i] ^ turned;
-      largest[i] = largest[i] < byte ? byte : largest[i];
+      const std::uint8_t byte = plane[i] ^ turned, other = most[i] ^ turned;
+      most[i] = (other < byte ? byte : other) ^ turned;
     }
   }
   static void Mix(const std::uint8_t* __restrict shares, const std::uint8_t* __restrict together,
@@ -224,7 +211,6 @@ class GroupConverter : public LinkConverter {
   const int mostInk_;  // on a spot, 255 for one solid; 0 for any amount
   const bool isLimited_;
   const bool isOnGround_;
-  int lowest_, highest_;  // of no ink and solid in the source
   // How much of the paper an ink leaves free, and back.
   std::uint8_t toFree_[256], fromFree_[256];
 };
@@ -370,7 +356,7 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
     auto converter = group.link->GetConverter();
     if (GetProgress()) group.link->SetProgressCallback({});
     if (!converter) return nullptr;
-    parts.push_back({group.inks, group.hiding, std::move(converter)});
+    parts.push_back({group.inks, std::move(converter)});
   }
   const auto pipeline = GetPipeline();
   auto together = pipeline ? MakeTogether(*this, GetProgress(), pipeline) : std::nullopt;

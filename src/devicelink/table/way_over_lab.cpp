@@ -9,12 +9,6 @@ constexpr std::size_t kLab = 3;
 // With black beside it, and without.
 constexpr int kPointsWithBlack = 20, kPoints = 42;
 
-std::size_t Power(std::size_t base, int exponent) {
-  std::size_t result = 1;
-  for (; exponent > 0; --exponent) result *= base;
-  return result;
-}
-
 std::uint8_t ToByte(double part) {
   return static_cast<std::uint8_t>(std::lround(255 * std::clamp(part, 0.0, 1.0)));
 }
@@ -44,10 +38,12 @@ WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeli
       pointsOfLab_(par.FollowsBlack() ? kPointsWithBlack : kPoints) {}
 
 std::size_t WayOverLab::CountVertices() const {
-  return Power(pointsOfInks_, source_.GetNrInks()) + CountPrinted();
+  return ::CountVertices({.points = pointsOfInks_}, source_.GetNrInks()) + CountPrinted();
 }
 
-std::size_t WayOverLab::CountPrinted() const { return Power(pointsOfLab_, inputsOfLab_); }
+std::size_t WayOverLab::CountPrinted() const {
+  return ::CountVertices({.points = pointsOfLab_}, inputsOfLab_);
+}
 
 std::optional<std::vector<md_tetrab>> WayOverLab::Sample(bool hasQuality, TableProgress& progress) const {
   std::vector<Range> ranges;

@@ -7,6 +7,8 @@
 #include "devicelink/unified/unified_colours.h"
 #include "devicelink/unified/unified_tables.h"
 #include "ink/tprocunified.h"
+#include "library/tconfig.h"
+#include "library/tlibrary.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -71,11 +73,14 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     error_mess_fl("TProcLinkUnified::MakeAcceleration : Filling the Lab to Profile table failed");
     return nullptr;
   }
+  const auto keepsLab = [source = par.source] {
+    return GetSetting(*source->GetLibrary(), Settings::kDisableB2A) != 0;
+  };
   return std::make_shared<UnifiedTables>(
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
-                              std::move(labToProc), par.isUserDefined ? 0 : par.GetMostInk().GetBytes(),
-                              InkReduction(par)});
+                              std::move(labToProc), keepsLab,
+                              par.isUserDefined ? 0 : par.GetMostInk().GetBytes(), InkReduction(par)});
 }
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() const {

@@ -1,6 +1,7 @@
 #include "devicelink/unified/unified_colours.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
@@ -32,18 +33,14 @@ PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::
   };
 }
 
-// Whether other inks of the press print the black of the source.
-bool ReplacesBlack(const TProcLinkPar& par) {
-  const int black = par.destination->GetKInk();
-  return par.source->GetKInk() >= 0 && black >= 0 && !par.MayPrint(black);
-}
-
 }  // namespace
 
 bool IsToldByLab(const TProcLinkPar& par) {
-  const bool keepsBlackAlone = par.blackMap == TQor::BlackGeneration::SamePure &&
-                               par.source->GetKInk() >= 0 && par.destination->GetKInk() >= 0;
-  return !par.FollowsBlack() && !keepsBlackAlone && !ReplacesBlack(par);
+  const int black = par.destination->GetKInk();
+  if (par.source->GetKInk() < 0 || black < 0) return true;
+  const bool keepsBlackAlone = par.blackMap == TQor::BlackGeneration::SamePure,
+             hasBlack = par.MayPrint(black);
+  return !par.FollowsBlack() && !keepsBlackAlone && hasBlack;
 }
 
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
@@ -126,20 +123,38 @@ enum class Marked { None = 0, Unprintable = 1, Printable = 2 };
 
 using Labs = std::vector<std::array<double, 3>>;
 
-// The colours that a table is to be exact around: the paper of the source, and the surface of all that the
-// destination prints. Nothing when a process cannot convert.
+// Device values of overprints all over what a link may print, one after the other.
+std::vector<double> MakeOverprints(const TProcLinkPar& par) {
+  constexpr double kMost = 20'000;
+  const std::size_t inks = par.destination->GetNrInks();
+  const int levels = std::max(2, static_cast<int>(std::pow(kMost, 1.0 / static_cast<double>(inks))));
+  std::vector<double> overprints(inks, 1.0), known;
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    if (!par.MayPrint(ink)) continue;
+    const std::vector<double> withoutIt = overprints;
+    for (int level = 1; level < levels; ++level)
+      for (std::size_t i = 0; i < withoutIt.size(); ++i)
+        overprints.push_back(i % inks == ink ? 1 - level / (levels - 1.0) : withoutIt[i]);
+  }
+  for (std::span<const double> rest = overprints; !rest.empty(); rest = rest.subspan(inks))
+    if (par.destination->AcceptsChannelValues(rest.first(inks)))
+      known.insert(known.end(), rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(inks));
+  return known;
+}
+
+// Colours that a table is to be exact around and between: the paper of the source, and what the destination
+// prints. Nothing when a process cannot convert.
 std::optional<Labs> FindPrintedLabs(const LinkProcesses& processes) {
   const TProcLinkPar& par = processes.GetPar();
+  const std::vector<double> overprints = MakeOverprints(par), noInk(par.source->GetNrInks(), 1.0);
+  std::vector<double> printed(3 * overprints.size() / par.destination->GetNrInks());
+  const auto intent = processes.IsRelative() ? RenderingIntent::Relative : RenderingIntent::Absolute;
   Labs labs(1);
-  if (!processes.ShowSource(std::vector<double>(par.source->GetNrInks(), 1.0), labs[0])) return std::nullopt;
-  std::vector<double> surface;
-  if (!par.destination->GetGamutData(&surface, par.illuminant, false, par.inkMask)) return labs;
-  std::array<double, 3> paper, light;
-  par.GetLibrary()->GetWhiteXYZ(par.illuminant, &par.observer, light);
-  if (par.destination->GetWhiteXYZ(par.illuminant, &par.observer, paper) != 0) return std::nullopt;
-  if (processes.IsRelative()) TLabSpace::LabToLab(light, paper, surface, surface);
-  for (std::size_t i = 0; i < surface.size(); i += 3)
-    labs.push_back({surface[i], surface[i + 1], surface[i + 2]});
+  if (par.destination->ToLab(overprints, printed, par.ToXYZ(intent)) != 0 ||
+      !processes.ShowSource(noInk, labs.front()))
+    return std::nullopt;
+  for (std::size_t i = 0; i < printed.size(); i += 3)
+    labs.push_back({printed[i], printed[i + 1], printed[i + 2]});
   return labs;
 }
 

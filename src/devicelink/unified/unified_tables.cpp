@@ -247,7 +247,11 @@ struct UnifiedTables::Block {
 
   // Finds the inks of each pixel and lists pixels with the same ones together.
   void Sort(const std::vector<int>& channels);
+  // Takes Lab for the amounts of the first three inks, where points hold it.
+  // Steps lead to the next pixel, and from L to a and on to b.
+  void ShowLab(std::size_t pixelStep, std::size_t valueStep);
 
+  bool keepsLab = false;
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
@@ -284,6 +288,16 @@ void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
   }
   for (std::size_t i = 0; i < count; ++i) pixels[counts[combinations[i]]++] = static_cast<std::uint32_t>(i);
   for (const Run& run : runs) counts[run.combination] = 0;
+}
+
+void UnifiedTables::Block::ShowLab(std::size_t pixelStep, std::size_t valueStep) {
+  constexpr std::size_t kValues = 3;
+  const std::size_t inksOut = printed.size();
+  std::ranges::fill(outputs, 0);
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t k = 0; k < std::min(kValues, inksOut); ++k)
+      outputs[i * inksOut + k] =
+          static_cast<std::uint8_t>(std::lround(points[i * pixelStep + k * valueStep]));
 }
 
 void UnifiedTables::ForgetPoints() const {
@@ -324,16 +338,22 @@ bool UnifiedTables::InterpolatePoints(Block& block) const {
 
 bool UnifiedTables::Interpolate(Block& block) const {
   float *const points = block.points.data(), *const outputs = block.outputs.data();
+  const std::array<float*, 3> planes{points, points + kBlock, points + 2 * kBlock};
   if (products_) {
-    std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
-    std::ranges::transform(grid_.channels, planes.begin(), [&](int ink) { return block.planes[ink]; });
-    products_->Interpolate(planes.data(), block.count, {points, points + kBlock, points + 2 * kBlock});
-    settings_.labToProc->Interpolate({points, points + kBlock, points + 2 * kBlock}, outputs, block.count);
+    std::array<const std::uint8_t*, SharedBuffer::kMostInks> inks;
+    std::ranges::transform(grid_.channels, inks.begin(), [&](int ink) { return block.planes[ink]; });
+    products_->Interpolate(inks.data(), block.count, planes);
   } else if (!InterpolatePoints(block)) {
     return false;
-  } else if (settings_.labToProc) {
-    settings_.labToProc->Interpolate(points, outputs, block.count);
   }
+  if (block.keepsLab) {
+    products_ ? block.ShowLab(1, kBlock) : block.ShowLab(3, 1);
+    return true;
+  }
+  if (products_)
+    settings_.labToProc->Interpolate({planes[0], planes[1], planes[2]}, outputs, block.count);
+  else if (settings_.labToProc)
+    settings_.labToProc->Interpolate(points, outputs, block.count);
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
@@ -383,6 +403,7 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
   Block block(*this);
+  block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
   const bool takesAmounts = products_ && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&

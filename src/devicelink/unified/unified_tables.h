@@ -60,6 +60,7 @@ class UnifiedTables : public LinkConverter {
     LinkEncoding encoding;
     // Turns the Lab of points into amounts of ink. Null when they hold these themselves.
     std::shared_ptr<const LabToProcTable> labToProc;
+    std::function<bool()> keepsLab{};  // asked by each conversion: whether that is left out
     // Of all inks together, 255 for one solid; 0 for any amount.
     int mostInk = 0;
     std::optional<InkReduction> reduction{};

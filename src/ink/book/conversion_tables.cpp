@@ -64,24 +64,10 @@ void ConversionTables::Add(const ConversionTables& others) {
       for (const auto& [ink, values] : inks) tables_[inkSet][names].insert_or_assign(ink, values);
 }
 
-std::string ConversionTables::GetNameByGuiName(std::string_view guiName) const {
-  for (const auto& [inkSet, tables] : tables_)
-    for (const auto& [names, table] : tables)
-      if (names.second == guiName) return names.first;
-  return {};
-}
-
 const std::vector<double>* ConversionTables::FindValues(std::string_view table, std::string_view ink) const {
   for (const auto& [inkSet, tables] : tables_)
     for (const auto& [names, inks] : tables)
       if (const auto values = inks.find(ink); names.first == table && values != inks.end())
         return &values->second;
   return nullptr;
-}
-
-std::size_t ConversionTables::GetValueCount(std::string_view table) const {
-  for (const auto& [inkSet, tables] : tables_)
-    for (const auto& [names, inks] : tables)
-      if (names.first == table) return inks.begin()->second.size();
-  return 0;
 }

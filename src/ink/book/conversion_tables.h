@@ -29,10 +29,8 @@ class ConversionTables {
 
   using Names = std::pair<std::string, std::string>;  // in files, and for people
   std::vector<Names> GetTables(TQor::InkSet inkSet) const;
-  std::string GetNameByGuiName(std::string_view guiName) const;  // empty for an unknown one
   // Of whichever ink set has the table first. Null when none has the ink.
   const std::vector<double>* FindValues(std::string_view table, std::string_view ink) const;
-  std::size_t GetValueCount(std::string_view table) const;  // for each ink; 0 for an unknown table
 
  private:
   using Table = std::map<std::string, std::vector<double>, std::less<>>;  // by ink

@@ -103,7 +103,6 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // Whoever may change it there may change it here. False for any other book.
   bool SetHasEditRights(bool rights);
   bool HasEditRights() const;
-  bool SetUsedToBeCloud();    // from now on a protected local copy
   bool ConvertToLocalBook();  // from now on a local book like any other; writes it
   using CloudMetaData = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudMetaData GetCloudMetaData() const;

@@ -36,14 +36,6 @@ void TInkBookJson::EndSharing(Json& bookDocument) {
   bookDocument["versionNumber"] = std::max(version, kFirstSharedVersion);
 }
 
-bool TInkBookJson::SetUsedToBeCloud() {
-  return Change([this] {
-    EndSharing(*book_);
-    changed_.book = true;
-    return true;
-  });
-}
-
 bool TInkBookJson::ConvertToLocalBook() {
   const InkBookType type = GetInkBookType();
   if (type != InkBookType::Cloud && type != InkBookType::UsedToBeCloud) return false;

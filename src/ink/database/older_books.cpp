@@ -132,11 +132,6 @@ bool OlderBooks::AnyBookIsChangedFromOutside() const {
   });
 }
 
-void OlderBooks::Flush() {
-  for (const auto& [name, entry] : books_)
-    if (entry.book) entry.book->Flush();
-}
-
 void OlderBooks::Synchronize() {
   ListStored();
   for (auto& [name, entry] : books_)

@@ -34,7 +34,6 @@ class OlderBooks : public TQorObj {
 
   bool AnyBookIsChangedFromOutside() const;
   void Synchronize();  // open books follow their files
-  void Flush();        // saves those with changes
 
  private:
   struct Entry {

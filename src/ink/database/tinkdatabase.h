@@ -68,13 +68,11 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> GetBook(std::string_view book, OpenBook purpose = OpenBook::toRead) const;
   // For an unknown book the value in brackets.
   TQor::InkBookType GetTypeOfBook(std::string_view book) const;                     // (None)
-  TBookDimensions GetBookDimensions(std::string_view book) const;                   // (-1)
   int GetNumberOfInksInBook(std::string_view book) const;                           // (0)
   bool BookIsWriteProtected(std::string_view book) const;                           // (false)
   bool BookUsesNewFileFormat(std::string_view book) const;                          // JSON (false)
   bool BookIsLockedFromOutside(std::string_view book) const;                        // (false)
   std::int64_t GetLastChangeOfBook(std::string_view book) const;                    // seconds since 1970 (-1)
-  std::string GetBookContentHash(std::string_view book, bool& failed) const;        // (a text that tells why)
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
   // before the lock. False when it takes too long.
@@ -91,7 +89,6 @@ class TInkDatabase : public TQorObj {
   using Existing = TInkBook::Existing;
   bool SaveBookAs(std::string_view book, std::string_view newName, std::string_view newGuiName,
                   Existing existing = Existing::keep);
-  void Flush();  // saves every book with changes
   // Forgets what is not saved; a book that never was is gone. Nothing for a name that only people see, which
   // several books may have: what is lost must be what was meant. The same for the next two.
   bool CloseBook(std::string_view book);
@@ -100,10 +97,6 @@ class TInkDatabase : public TQorObj {
   bool DestroyBook(std::string_view book, InUse inUse);
   // The same for hosts, which may not delete what is protected. 0 or -1.
   int RemoveBook(std::string_view book, InUse inUse);
-  bool AddPageToBook(std::string_view book);
-  TBookPosition GetFreePositionInBook(std::string_view book, TBookPosition start = {0, 0, 0},
-                                      TInkBook::WhenFull whenFull = TInkBook::WhenFull::fail) const;
-  TBookPosition GetFreePositionAtEndInBook(std::string_view book) const;
 
   // ---- inks: tinkdatabase_inks.cpp, tinkdatabase.cpp ----
   // By name, abbreviation, or the name as a legal one is made of it. Null when the book has none.
@@ -150,12 +143,9 @@ class TInkDatabase : public TQorObj {
     std::string name, guiName;
   };
   std::vector<ConversionTable> GetConversionTables(std::string_view book, TQor::InkSet inkSet) const;
-  std::string ConversionTableGetNameByGuiName(std::string_view guiName, std::string_view book) const;
   // 1 for no ink; nothing when the table lacks the ink.
   std::optional<std::vector<double>> GetConversionTableValues(std::string_view table, std::string_view book,
                                                               std::string_view ink) const;
-  // The number of channels; 0 for an unknown one.
-  int GetConversionTableChannels(std::string_view table, std::string_view book) const;
 
   // ---- inks made from others, all without a book: tinkdatabase_make.cpp ----
   InkHandle AddToNonsaveableBook(const TInk& ink) { return looseInks_.Add(ink); }
@@ -203,7 +193,6 @@ class TInkDatabase : public TQorObj {
   bool CachedCloudBookHasLocalChanges(std::string_view book) const;
   bool CachedCloudInkHasLocalChanges(std::string_view book, std::string_view ink) const;
   bool CachedCloudBookSetHasEditRights(std::string_view book, bool rights);
-  bool SetUsedToBeCloud(std::string_view book);
   // These ask the repository: hold no lock. Messages go with failures.
   using CancelFunction = std::function<bool(int percent)>;  // true stops
   bool BookIsUpToDateWithCloud(std::string_view book) const;

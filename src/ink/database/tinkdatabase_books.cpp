@@ -76,12 +76,6 @@ std::vector<std::string> TInkDatabase::GetBooks(InkBookType type) const {
   return names;
 }
 
-void TInkDatabase::Flush() {
-  const auto lock = Lock();
-  for (const auto& book : GetJsonBookFactory()->GetBooks()) book->Flush();
-  olderBooks_->Flush();
-}
-
 // ---- finding a book ----
 
 std::vector<std::shared_ptr<TInkBook>> TInkDatabase::ListBooks(InkBookType type) const {
@@ -225,10 +219,6 @@ InkBookType TInkDatabase::GetTypeOfBook(std::string_view name) const {
   return type == InkBookType::PositionFile ? InkBookType::Local : type;
 }
 
-TBookDimensions TInkDatabase::GetBookDimensions(std::string_view name) const {
-  return Ask(name, TBookDimensions(), &TInkBook::GetDimensions);
-}
-
 int TInkDatabase::GetNumberOfInksInBook(std::string_view name) const {
   if (IsLooseBook(name)) return static_cast<int>(looseInks_.GetInks().size());
   return Ask(name, 0, &TInkBook::GetNumberOfInks);
@@ -248,13 +238,6 @@ bool TInkDatabase::BookIsLockedFromOutside(std::string_view name) const {
 
 std::int64_t TInkDatabase::GetLastChangeOfBook(std::string_view name) const {
   return Ask(name, std::int64_t{-1}, &TInkBook::GetLastModificationDate);
-}
-
-std::string TInkDatabase::GetBookContentHash(std::string_view name, bool& failed) const {
-  failed = true;
-  if (!ResolveBookName(name)) return "book not found in database";
-  std::string hash = Ask(name, std::string(), [&](TInkBook& book) { return book.GetContentHash(failed); });
-  return failed ? "unable to load book" : hash;
 }
 
 bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences& users) const {
@@ -343,15 +326,4 @@ int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
   if (!Ask(name, false, mustStay)) return DestroyBook(name, inUse) ? 0 : -1;
   error_mess_fl("TInkDatabase::RemoveBook : Book " + std::string(name) + " is read-only");
   return -1;
-}
-
-bool TInkDatabase::AddPageToBook(std::string_view name) { return Change(name, &TInkBook::AddPage); }
-
-TBookPosition TInkDatabase::GetFreePositionInBook(std::string_view name, TBookPosition start,
-                                                  TInkBook::WhenFull whenFull) const {
-  return Ask(name, TBookPosition(), [&](TInkBook& book) { return book.GetFreePosition(start, whenFull); });
-}
-
-TBookPosition TInkDatabase::GetFreePositionAtEndInBook(std::string_view name) const {
-  return Ask(name, TBookPosition(), &TInkBook::GetFreePositionAtEnd);
 }

@@ -25,10 +25,6 @@ bool TInkDatabase::CachedCloudBookSetHasEditRights(std::string_view name, bool r
   return AskJsonBook(name, false, [&](TInkBookJson& book) { return book.SetHasEditRights(rights); });
 }
 
-bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
-  return AskJsonBook(name, false, &TInkBookJson::SetUsedToBeCloud);
-}
-
 template <class Result>
 std::optional<Result> TInkDatabase::WhyNotShared(std::string_view name) const {
   if (BookUsesNewFileFormat(name)) return std::nullopt;

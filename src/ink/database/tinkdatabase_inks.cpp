@@ -179,23 +179,11 @@ std::vector<TInkDatabase::ConversionTable> TInkDatabase::GetConversionTables(std
   });
 }
 
-std::string TInkDatabase::ConversionTableGetNameByGuiName(std::string_view guiName,
-                                                          std::string_view book) const {
-  return Ask(book, std::string(),
-             [&](TInkBook& found) { return found.GetConversionTables().GetNameByGuiName(guiName); });
-}
-
 std::optional<std::vector<double>> TInkDatabase::GetConversionTableValues(std::string_view table,
                                                                           std::string_view book,
                                                                           std::string_view ink) const {
   return Ask(book, std::optional<std::vector<double>>(), [&](TInkBook& found) {
     const auto* const values = found.GetConversionTables().FindValues(table, GetCompleteInkName(book, ink));
     return values ? std::optional(*values) : std::nullopt;
-  });
-}
-
-int TInkDatabase::GetConversionTableChannels(std::string_view table, std::string_view book) const {
-  return Ask(book, 0, [&](TInkBook& found) {
-    return static_cast<int>(found.GetConversionTables().GetValueCount(table));
   });
 }

@@ -25,12 +25,6 @@ void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, 
               const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
               const std::uint8_t (&from)[256]);
 
-// The larger and the smaller byte of both planes.
-void BlendMax(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-              std::size_t count);
-void BlendMin(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-              std::size_t count);
-
 // Interpolates between the 2^inputs corners of a cube of at most kMostMixed inputs. Bit d of a corner's
 // number tells whether input d is full there, and weightOf turns its bytes into the weight of the full side.
 inline constexpr int kMostMixed = 8;

@@ -188,16 +188,6 @@ HWY_EXPORT(PassBytes);
 HWY_EXPORT(SeparateAmounts);
 HWY_EXPORT(BlendMul);
 HWY_EXPORT(MixCorners);
-
-template <class Choose>
-void Blend(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-           std::ptrdiff_t count, Choose choose) {
-  if (inStep == 1 && accStep == 1)
-    for (std::ptrdiff_t p = 0; p < count; ++p) acc[p] = choose(acc[p], in[p]);
-  else
-    for (std::ptrdiff_t p = 0; p < count; ++p) acc[p * accStep] = choose(acc[p * accStep], in[p * inStep]);
-}
-
 }  // namespace
 
 void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
@@ -213,16 +203,6 @@ void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, 
               const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
               const std::uint8_t (&from)[256]) {
   HWY_DYNAMIC_DISPATCH(BlendMul)(in, inStep, acc, accStep, weights, count, to, from);
-}
-
-void BlendMax(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-              std::size_t count) {
-  Blend(in, inStep, acc, accStep, count, [](std::uint8_t a, std::uint8_t b) { return std::max(a, b); });
-}
-
-void BlendMin(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
-              std::size_t count) {
-  Blend(in, inStep, acc, accStep, count, [](std::uint8_t a, std::uint8_t b) { return std::min(a, b); });
 }
 
 void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,

@@ -23,8 +23,6 @@ class TClusterGroup {
   // Once, after the last point. From here on every call is const and thread-safe.
   void UpdateForAddedPoints();
 
-  int GetNrParameters() const { return samples_.parameters; }
-
   // Inside, or outside by no more than the largest step.
   bool IsInside(std::span<const double, 3> lab) const;
 

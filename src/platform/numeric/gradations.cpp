@@ -45,16 +45,3 @@ Gradations ExpandGradations(Gradations list, std::size_t count) {
   }
   return list;
 }
-
-std::vector<double> MakeGridLevels(std::span<const double> levels) {
-  constexpr std::size_t kLevels = 33;
-  if (levels.size() == kLevels || levels.size() < 2) return {levels.begin(), levels.end()};
-  Gradations list;
-  std::ranges::transform(levels, std::back_inserter(list),
-                         [](double level) { return static_cast<std::uint8_t>(std::lround(level * 255)); });
-  list = list.size() > kLevels ? ReduceGradations(std::move(list), kLevels)
-                               : ExpandGradations(std::move(list), kLevels);
-  std::vector<double> fractions;
-  std::ranges::transform(list, std::back_inserter(fractions), [](int byte) { return byte / 255.0; });
-  return fractions;
-}

@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 // The amounts of an ink at which tables hold colours, as bytes from 0 for no ink to 255 for solid.
@@ -14,6 +13,3 @@ Gradations ReduceGradations(Gradations list, std::size_t count);
 // At least so many, with new ones in the widest gaps: from 3, 5, 9, 17 and so on the first number that is
 // enough. The list has two or more.
 Gradations ExpandGradations(Gradations list, std::size_t count);
-
-// Fractions of an ink, rising, as 33 fractions in steps of 1/255. Those that are 33 already stay as they are.
-std::vector<double> MakeGridLevels(std::span<const double> levels);

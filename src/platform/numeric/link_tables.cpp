@@ -139,14 +139,6 @@ void VariableResolutionTable::SetSinglePointCalculationCallBack(
   callback_ = std::move(callback);
 }
 
-bool VariableResolutionTable::IsRegular() const {
-  return std::ranges::all_of(gradations_, [](const auto& levels) {
-    const int width = levels[1] - levels[0];
-    return std::ranges::adjacent_find(levels, [width](int a, int b) { return b - a != width; }) ==
-           levels.end();
-  });
-}
-
 std::uint64_t VariableResolutionTable::GetBufferSize() const {
   std::uint64_t size = 1;
   for (const auto& levels : gradations_)

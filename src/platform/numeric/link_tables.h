@@ -95,10 +95,6 @@ class VariableResolutionTable {
   void SetSinglePointCalculationCallBack(
       std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback);
 
-  const std::vector<std::uint8_t>& GetHighestIndices() const { return highest_; }
-  const std::vector<std::vector<std::uint8_t>>& GetGradations() const { return gradations_; }
-  bool IsRegular() const;  // the gradations of every ink are evenly spaced
-
   // The number of points, at most 2^64 - 1.
   std::uint64_t GetBufferSize() const;
 

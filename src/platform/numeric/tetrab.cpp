@@ -77,8 +77,6 @@ int md_tetrab_scan_vertex(const md_tetrab& table, std::int32_t* index) {
 }
 
 std::size_t md_tetrab_get_nrpoints(const md_tetrab& table) { return Vertices(table.inputs, table.points); }
-int md_tetrab_get_dimin(const md_tetrab& table) { return table.inputs; }
-int md_tetrab_get_dimout(const md_tetrab& table) { return table.outputs; }
 
 std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
   return std::span(table.vertices).first(table.vertices.size() - md_tetrab::kSpareBytes);
@@ -157,28 +155,4 @@ void md_tetrab_expand_pairs(md_tetrab& table) {
     md_tetrab_interp(table, in.data(), 1, out.data(), sizeof pairs[0], all.size());
   }
   table.pairs = std::move(pairs);
-}
-
-std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points) {
-  auto expanded = md_tetrab_new(table.inputs, table.outputs, points);
-  if (!expanded) return nullptr;
-  md_tetrab source = table;
-  md_tetrab_LUT(source, {}, {});
-
-  // One row of vertices at a time: they differ in the last input only.
-  std::vector<std::array<std::uint8_t, 256>> coordinates(table.inputs);
-  std::vector<const std::uint8_t*> in;
-  for (const auto& plane : coordinates) in.push_back(plane.data());
-  for (int point = 0; point < points; ++point) coordinates.back()[point] = Coordinate(point, points);
-
-  std::vector<std::int32_t> index(table.inputs);
-  std::vector<std::uint8_t*> out(table.outputs);
-  do {
-    for (int i = 0; i + 1 < table.inputs; ++i) coordinates[i].fill(Coordinate(index[i], points));
-    std::uint8_t* vertex = md_tetrab_vertex_get(*expanded, index.data());
-    for (auto& plane : out) plane = vertex++;
-    md_tetrab_interp(source, in.data(), 1, out.data(), table.outputs, points);
-    index.back() = points - 1;
-  } while (md_tetrab_scan_vertex(*expanded, index.data()));
-  return expanded;
 }

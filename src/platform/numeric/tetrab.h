@@ -75,8 +75,6 @@ std::uint8_t* md_tetrab_vertex_get(md_tetrab& table, const std::int32_t* index,
 int md_tetrab_scan_vertex(const md_tetrab& table, std::int32_t* index);
 
 std::size_t md_tetrab_get_nrpoints(const md_tetrab& table);  // vertices
-int md_tetrab_get_dimin(const md_tetrab& table);
-int md_tetrab_get_dimout(const md_tetrab& table);
 
 // All vertices, as files hold them.
 std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table);
@@ -95,10 +93,6 @@ void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::ui
 // Makes a table of one or two inputs and up to four outputs ready for images: each pixel takes one look-up.
 // This comes after the last change of the table, and does nothing for others.
 void md_tetrab_expand_pairs(md_tetrab& table);
-
-// The same course of vertices on another number of points, without curves. Where the two grids meet, vertices
-// are taken over as they are. Null as in md_tetrab_new.
-std::unique_ptr<md_tetrab> md_tetrab_expand(const md_tetrab& table, int points);
 
 // Converts pixels. Steps are the bytes between neighbouring pixels of a plane, any number, for inputs also 0.
 // A null output plane is skipped. An output plane may be an input plane with the same step; otherwise it must

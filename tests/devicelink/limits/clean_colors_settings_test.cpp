@@ -22,7 +22,6 @@ TEST(CleanColors, AreCyanMagentaAndYellowWithTheirOverprints) {
     const TCleanColorsSettings settings(inks);
     EXPECT_EQ(settings.PrimariesToString(), primaries) << inks;
     EXPECT_EQ(settings.SecondariesToString(), secondaries) << inks;
-    EXPECT_EQ(settings.GetMinimumBuild(), inks ? 1002 : 76);
   }
 }
 

@@ -80,24 +80,19 @@ TEST_F(TableSampling, StopsWhenItsCallbackSaysSo) {
 }
 
 TEST(TableEncoding, IsThatOfTheCaller) {
-  // A table that gives its input, and one output more.
-  const auto table = md_tetrab_new(1, 2, 2);
-  std::ranges::copy(std::array{0, 0, 255, 255}, md_tetrab_dataptr(*table).begin());
   const struct {
     LinkEncoding encoding;
-    int in, out, unchanged;
+    int byte, out, inTable;
   } cases[]{{{}, 77, 77, 77},
             {{255, 0, 255, 0}, 77, 77, 178},
             {{10, 255, 0, 100}, 5, 0, 0},
             {{0, 127, 0, 255}, 200, 255, 255},
             {{0, 200, 100, 0}, 100, 50, 128},
             {{9, 9, 0, 255}, 77, 0, 0}};
-  for (const auto& [encoding, in, out, unchanged] : cases) {
-    SetEncoding(*table, encoding, 1);
-    const std::uint8_t byte = in;
-    std::uint8_t printed[2];
-    md_tetrab_interp(*table, std::array{&byte}.data(), 1, std::array{&printed[0], &printed[1]}.data(), 1, 1);
-    EXPECT_THAT(printed, ElementsAre(out, unchanged)) << encoding.inNoInk << " " << encoding.inSolid;
+  for (const auto& [encoding, byte, out, inTable] : cases) {
+    const EncodingCurves curves(encoding);
+    EXPECT_EQ(curves.in[byte], inTable) << encoding.inNoInk << " " << encoding.inSolid;
+    EXPECT_EQ(curves.out[curves.in[byte]], out) << encoding.outNoInk << " " << encoding.outSolid;
   }
 }
 

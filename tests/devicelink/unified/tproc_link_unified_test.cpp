@@ -8,6 +8,7 @@
 #include <numeric>
 #include <random>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/unified/unified_tables.h"
 #include "ink/database/tinkdatabase.h"
@@ -58,66 +59,102 @@ Bytes MakePixels(std::size_t count) {
   return pixels;
 }
 
-// How far the colours of an image are from those that the link finds one by one, sorted. Empty on failure.
-std::vector<double> CompareToExact(TProcLinkUnified& link, const Bytes& pixels) {
+// Of colours by CIE 1976, and of the inks that print them as parts of a solid.
+struct Differences {
+  double ofColours = 0, ofOneInAHundred = 0, worst = 0, ofInks = 0;
+};
+
+Differences CompareWithSingleColours(TProcLinkUnified& link, const Bytes& pixels = MakePixels(500)) {
   const std::size_t count = pixels.size() / kInks;
-  Bytes printed(4 * count);
-  const auto sample = link.GetPipeline()->MakeSample();
-  if (link.ConvertAligned(pixels.data(), kInks, printed.data(), 4, count) != 0) return {};
-  std::vector<double> inks(kInks), device(4 * count), exact(4 * count);
-  for (std::size_t i = 0; i < count; ++i) {
-    for (int ink = 0; ink < kInks; ++ink) inks[ink] = 1 - pixels[i * kInks + ink] / 255.0;
-    if (sample(inks, std::span(exact).subspan(4 * i, 4), nullptr) != 0) return {};
-    for (int ink = 0; ink < 4; ++ink) device[4 * i + ink] = 1 - printed[4 * i + ink] / 255.0;
-  }
-  std::vector<double> labs(3 * count), exactLabs(3 * count), differences;
   TProc& press = *link.GetProcLinkPar().destination;
-  if (press.ToLab(device, labs, {}) != 0 || press.ToLab(exact, exactLabs, {}) != 0) return {};
+  const std::size_t inks = press.GetNrInks();
+  Bytes printed(inks * count);
+  EXPECT_EQ(link.ConvertAligned(pixels.data(), kInks, printed.data(), static_cast<int>(inks), count), 0);
+
+  const auto sample = link.GetPipeline()->MakeSample();
+  std::vector<double> colour(kInks), image, single(inks * count);
+  for (const int byte : printed) image.push_back(1 - byte / 255.0);
+  for (std::size_t i = 0; i < count; ++i) {
+    for (int ink = 0; ink < kInks; ++ink) colour[ink] = 1 - pixels[i * kInks + ink] / 255.0;
+    EXPECT_EQ(sample(colour, std::span(single).subspan(inks * i, inks), nullptr), 0);
+  }
+  Differences found;
+  for (std::size_t i = 0; i < image.size(); ++i)
+    found.ofInks += std::abs(image[i] - single[i]) / static_cast<double>(image.size());
+
+  std::vector<double> labs(3 * count), singleLabs(3 * count), differences;
+  EXPECT_EQ(press.ToLab(image, labs, {}), 0);
+  EXPECT_EQ(press.ToLab(single, singleLabs, {}), 0);
   for (std::size_t i = 0; i < labs.size(); i += 3)
-    differences.push_back(
-        std::hypot(labs[i] - exactLabs[i], labs[i + 1] - exactLabs[i + 1], labs[i + 2] - exactLabs[i + 2]));
+    differences.push_back(std::hypot(labs[i] - singleLabs[i], labs[i + 1] - singleLabs[i + 1],
+                                     labs[i + 2] - singleLabs[i + 2]));
   std::ranges::sort(differences);
-  return differences;
+  found.ofColours = std::accumulate(differences.begin(), differences.end(), 0.0) / count;
+  found.ofOneInAHundred = differences[count * 99 / 100];
+  found.worst = differences.back();
+  return found;
 }
 
-TEST_F(UnifiedLinks, PrintTheColoursOfTheExactWay) {
-  constexpr std::size_t kCount = 2000;
-  const Bytes pixels = MakePixels(kCount);
-  const auto inkProcess = processes->MakeProcForInkSet(TQor::InkSet::CMYK);
+TEST_F(UnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
+  using TQor::BlackGeneration;
+  const auto inks = GetSixInks(*library);
   const auto ofLab = [&](std::vector<double> lab, double opacity) {
     return library->GetInkDatabase()->NewColorInk("lab", std::move(lab), opacity);
   };
-  const auto coated = processes->MakeProc("ISOCoated_v2_eci.icc");
-  const auto blackPaper = TQor_ProcCopyWithBackground(coated, ofLab({20, 0, 0}, 1));
-  auto withWhite = GetSixInks(*library);
+  const auto coated = processes->MakeProc("ISOCoated_v2_eci.icc"),
+             measured = processes->MakeProc("Sample press"),
+             uncoated = processes->MakeProc("Uncoated press.icc"),
+             seven = processes->MakeProc("CMYKOGV_ClassicColors");
+  auto withWhite = inks;
   withWhite[4] = ofLab({95, 0, 0}, 1);
   const auto onBlack = processes->MakeUnifiedProc(
       {.inks = withWhite, .base = TQor_ProcCopyWithBackground(coated, ofLab({20, 0, 0}, 1)), .kInk = 3});
+  auto withViolet = inks;
+  withViolet[3] = library->GetInkDatabase()->NewInkByName("ClassicColors", "Violet");
+  const auto withoutBlack = processes->MakeProc(TProcFac::Inks{.inks = withViolet});
+  const auto press = [&](std::vector<InkHandle> printed, int black) {
+    return processes->MakeProc(TProcFac::Inks{.inks = std::move(printed), .kInk = black});
+  };
+  const TProcLinkGCRParClassic::Values littleBlack{
+      .strength = 1, .start = 0.7, .maxK = 0.6, .keep = {0.3, 0.3, 0.3, 0.3}, .breaks = {0.1, 0.1, 0.1, 0.1}};
+  const auto set = std::make_shared<TProcLinkGCRParClassic>("Little", littleBlack, GCRFlags{}),
+             smoothSet =
+                 std::make_shared<TProcLinkGCRParClassic>("", littleBlack, GCRFlags{.smoothBlack = true});
+  const auto smooth = TProcLinkGCRPar::NewDefault({.smoothBlack = true});
+  const auto absolute = TQor::RenderingIntent::Absolute;
+  const std::vector<bool> noBlack{true, true, true, false};
   const struct {
     const char* name;
-    TQor::ProcLinkPar request;
-    std::shared_ptr<TProc> destination{}, source{};
+    std::shared_ptr<TProc> source, destination;
+    TQor::ProcLinkPar request{};
   } cases[] = {
-      {"relative", {.unified = true}},
-      {"absolute", {.intent = TQor::RenderingIntent::Absolute, .unified = true}},
-      {"black point", {.blackPointCompensation = true, .unified = true}},
-      {"coverage", {.maxCoverage = 250, .unified = true}},
-      {"inks", {.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues}},
-      {"ink process", {.unified = true}, inkProcess},
-      {"without black", {.inkMask = {true, true, true, false}, .unified = true}},
-      {"white on black", {.intent = TQor::RenderingIntent::Absolute, .unified = true}, {}, onBlack},
-      {"black by itself", {.blackMap = TQor::BlackGeneration::Black, .unified = true}},
-      {"black alone", {.blackMap = TQor::BlackGeneration::SamePure, .unified = true}},
+      {"relative", source, uncoated},
+      {"absolute", source, uncoated, {.intent = absolute}},
+      {"white on black", onBlack, uncoated, {.intent = absolute}},
+      {"inks", source, uncoated, {.unifiedMode = TQor::UnifiedMode::DeviceValues}},
+      {"black point", source, uncoated, {.blackPointCompensation = true}},
+      {"set", source, press({inks[3], inks[2], inks[1], inks[0]}, 0), {.gcr = set}},
+      {"smooth set", source, uncoated, {.gcr = smoothSet}},
+      {"smooth black", source, uncoated, {.gcr = smooth}},
+      {"same black", source, measured, {.blackMap = BlackGeneration::SameAmount}},
+      {"black by itself", source, uncoated, {.blackMap = BlackGeneration::Black}},
+      {"black alone", source, uncoated, {.blackMap = BlackGeneration::SamePure}},
+      {"without black", source, uncoated, {.inkMask = noBlack}},
+      {"without black on either side", withoutBlack, uncoated, {.inkMask = noBlack}},
+      {"one ink", source, press({inks[3]}, 0)},
+      {"two inks", source, press({inks[0], inks[3]}, 1)},
+      {"three inks", source, press({inks[0], inks[1], inks[2]}, -1), {.gamutMapping = TQor::GamutMapping{1}}},
+      {"seven inks", source, seven},
   };
-  for (const auto& [name, request, destination, otherSource] : cases) {
+  for (auto [name, from, to, request] : cases) {
     SCOPED_TRACE(name);
-    TProcLinkPar par = MakePar(request, destination);
-    if (otherSource) par.source = otherSource;
-    const auto link = std::make_shared<TProcLinkUnified>(par);
-    const auto differences = CompareToExact(*link, pixels);
-    ASSERT_EQ(differences.size(), kCount);
-    EXPECT_LT(std::accumulate(differences.begin(), differences.end(), 0.0) / kCount, 0.3);
-    EXPECT_LT(differences[kCount * 99 / 100], 1.1);
+    request.unified = true;
+    const auto par = TProcLinkPar::Make("dorvu", from, to, request);
+    ASSERT_TRUE(par);
+    const Differences found = CompareWithSingleColours(*std::make_shared<TProcLinkUnified>(*par));
+    EXPECT_LT(found.ofColours, 0.3);
+    EXPECT_LT(found.ofOneInAHundred, 2);
+    EXPECT_LT(found.ofInks, 0.005);
   }
 }
 
@@ -154,11 +191,29 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
   } cases[] = {{"noise", noise, 0.15, 2}, {"ramps", ramps, 0.18, 2}, {"photograph", photograph, 0.22, 2.5}};
   for (const auto& [name, pixels, average, worst] : cases) {
     SCOPED_TRACE(name);
-    const auto differences = CompareToExact(*link, pixels);
-    ASSERT_EQ(differences.size(), kCount);
-    EXPECT_LT(std::reduce(differences.begin(), differences.end()) / kCount, average);
-    EXPECT_LT(differences.back(), worst);
+    const Differences found = CompareWithSingleColours(*link, pixels);
+    EXPECT_LT(found.ofColours, average);
+    EXPECT_LT(found.worst, worst);
   }
+}
+
+TEST_F(UnifiedLinks, PrintAnInkTheSameWhateverElseAJobHas) {
+  const auto six = GetSixInks(*library);
+  const auto print = [&](std::vector<InkHandle> inks, int black) {
+    TProcLinkPar par = MakePar({.blackPointCompensation = true, .unified = true});
+    par.source = processes->MakeUnifiedProc(
+        {.inks = inks, .base = processes->MakeProc("ISOCoated_v2_eci.icc"), .kInk = black});
+    Bytes pixel(inks.size()), printed(4);
+    pixel.back() = 255;
+    EXPECT_EQ(std::make_shared<TProcLinkUnified>(par)->ConvertAligned(
+                  pixel.data(), static_cast<int>(inks.size()), printed.data(), 4, 1),
+              0);
+    return printed;
+  };
+  const Bytes printed = print(six, 3);
+  EXPECT_EQ(print({six[5]}, -1), printed);
+  EXPECT_EQ(print({six[0], six[5]}, -1), printed);
+  EXPECT_EQ(print({six[3], six[5]}, 0), printed);
 }
 
 TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
@@ -291,20 +346,25 @@ TEST_F(UnifiedLinks, TakeTheInksOfColoursFromTheLinkOfTheProcess) {
     asked += total == 101;  // the table from Lab to inks
     return 0;
   };
-  TProcLinkPar ofProcess = MakePar();
-  ofProcess.source = processes->MakeProc("ISOCoated_v2_eci.icc");
-  const auto base = std::make_shared<TProcLinkUnified>(ofProcess);
   const Bytes pixels = MakePixels(500);
-  std::vector<Bytes> printed;
-  for (const auto& baseLink : {std::shared_ptr<TProcLinkUnified>(), base}) {
-    const auto link = std::make_shared<TProcLinkUnified>(MakePar({.baseLink = baseLink, .unified = true}));
-    asked = 0;
-    link->SetProgressCallback(count);
-    printed.emplace_back(4 * 500);
-    ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.back().data(), 4, 500), 0);
-    EXPECT_EQ(asked == 0, baseLink != nullptr);
+  for (TQor::ProcLinkPar request :
+       {TQor::ProcLinkPar{}, {.intent = TQor::RenderingIntent::Absolute}, {.blackPointCompensation = true}}) {
+    request.unified = true;
+    TProcLinkPar ofProcess = MakePar(request);
+    ofProcess.source = processes->MakeProc("ISOCoated_v2_eci.icc");
+    const auto base = std::make_shared<TProcLinkUnified>(ofProcess);
+    std::vector<Bytes> printed;
+    for (const auto& baseLink : {std::shared_ptr<TProcLinkUnified>(), base}) {
+      request.baseLink = baseLink;
+      const auto link = std::make_shared<TProcLinkUnified>(MakePar(request));
+      asked = 0;
+      link->SetProgressCallback(count);
+      printed.emplace_back(4 * 500);
+      ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.back().data(), 4, 500), 0);
+      EXPECT_EQ(asked == 0, baseLink != nullptr);
+    }
+    EXPECT_TRUE(printed[0] == printed[1]);
   }
-  EXPECT_TRUE(printed[0] == printed[1]);
 }
 
 TEST_F(UnifiedLinks, TellTheInksOfAColour) {

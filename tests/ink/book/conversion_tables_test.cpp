@@ -41,12 +41,8 @@ TEST(ConversionTables, ComeBackFromTheirDocumentInOrder) {
   EXPECT_EQ(read.ToJson(), document);
   EXPECT_THAT(read.GetTables(InkSet::CMYKO), ElementsAre(Pair("a", "First"), Pair("b", "Second")));
   EXPECT_THAT(read.GetTables(InkSet::CMYK), ElementsAre());
-  EXPECT_EQ(read.GetNameByGuiName("Beta"), "b");
-  EXPECT_EQ(read.GetNameByGuiName("beta"), "");
   EXPECT_THAT(read.FindValues("b", "Red"), Pointee(ElementsAre(1, 2)));
   EXPECT_THAT(read.FindValues("a", "Red"), IsNull());
-  EXPECT_EQ(read.GetValueCount("a"), 3);
-  EXPECT_EQ(read.GetValueCount("c"), 0);
 }
 
 TEST(ConversionTables, LeaveOutWhatIsIncomplete) {

@@ -67,21 +67,12 @@ TEST_F(SharedInkBook, IsChangedByThoseWhoHaveTheRights) {
   EXPECT_FALSE(book->SetWriteProtected(false));
   EXPECT_TRUE(book->SetHasEditRights(false));
   EXPECT_FALSE(book->RemoveInk("Red"));
-  EXPECT_FALSE(book->SetUsedToBeCloud());
   EXPECT_FALSE(book->SaveAs("Copy", ""));
   EXPECT_TRUE(book->SetHasEditRights(true));
   EXPECT_TRUE(book->SaveAs("Copy", ""));
   const auto copy = books->FindBook("copy");
   EXPECT_EQ(copy->GetInkBookType(), InkBookType::Local);
   EXPECT_FALSE(copy->IsWriteProtected());
-
-  EXPECT_TRUE(book->SetUsedToBeCloud());
-  EXPECT_TRUE(book->Flush());
-  EXPECT_EQ(book->GetInkBookType(), InkBookType::UsedToBeCloud);
-  EXPECT_EQ(book->GetVersionNumber(), 23000);
-  EXPECT_TRUE(book->IsWriteProtected());
-  EXPECT_FALSE(book->SetWriteProtected(false));
-  EXPECT_FALSE(book->SaveAs("Another copy", ""));
 }
 
 TEST_F(SharedInkBook, KeepsNothingOfItsRepositoryWhenItBecomesLocal) {

@@ -62,24 +62,6 @@ TEST(Bytes, MultiplicativeBlendFollowsItsFormulaOnEveryTarget) {
   }
 }
 
-TEST(Bytes, LargerAndSmallerBytesWinInPlanesAndPackedPixels) {
-  const Bytes in = {1, 9, 200, 3, 5, 0}, before = {2, 8, 100, 3, 4, 255};
-  const struct {
-    std::ptrdiff_t step;
-    std::size_t count;
-    Bytes larger, smaller;
-  } cases[] = {{1, 6, {2, 9, 200, 3, 5, 255}, {1, 8, 100, 3, 4, 0}},
-               {2, 3, {2, 8, 200, 3, 5, 255}, {1, 8, 100, 3, 4, 255}}};
-  for (const auto& [step, count, larger, smaller] : cases) {
-    Bytes acc = before;
-    BlendMax(in.data(), step, acc.data(), step, count);
-    EXPECT_EQ(acc, larger);
-    acc = before;
-    BlendMin(in.data(), step, acc.data(), step, count);
-    EXPECT_EQ(acc, smaller);
-  }
-}
-
 TEST(Bytes, CornersMixAsInksAreAddedOnEveryTarget) {
   std::mt19937 random(2);
   const Maps maps(random);

@@ -16,23 +16,6 @@ auto Near(const Point& p) {
 
 constexpr Triangle kTriangle{{{0, 0, 1}, {4, 0, 1}, {0, 4, 1}}};
 
-// The surface of the cube from 0 to 1.
-TetraVol::TTetraVolume Cube() {
-  TetraVol::TTetraVolume cube;
-  for (int axis = 0; axis < 3; ++axis) {
-    for (double side : {0.0, 1.0}) {
-      const auto corner = [&](double u, double v) {
-        Point p;
-        p[axis] = side, p[(axis + 1) % 3] = u, p[(axis + 2) % 3] = v;
-        return p;
-      };
-      tetra_volume_add_plane(cube, corner(0, 0), corner(1, 0), corner(1, 1));
-      tetra_volume_add_plane(cube, corner(0, 0), corner(0, 1), corner(1, 1));
-    }
-  }
-  return cube;
-}
-
 }  // namespace
 
 TEST(Geometry, FindsTheNearestPointOfATriangle) {
@@ -65,50 +48,5 @@ TEST(Geometry, FindsTheNearestPointOfTrianglesWithoutArea) {
   for (const auto& [triangle, nearest] : cases) {
     Point weights;
     EXPECT_THAT(ClosestOnTriangle(beside, triangle, weights), Near(nearest));
-  }
-}
-
-TEST(Geometry, MeetsATriangleWithAnEndlessLine) {
-  const Point up{0, 0, 2}, level{1, 0, 0};
-  struct {
-    const char* where;
-    Triangle triangle;
-    Point start, direction;
-    std::optional<double> parameter;
-  } cases[] = {
-      {"ahead", kTriangle, {1, 1, 0}, up, 0.5},
-      {"behind", kTriangle, {1, 1, 5}, up, 2},
-      {"an edge", kTriangle, {2, 2, 0}, up, 0.5},
-      {"a corner", kTriangle, {4, 0, 0}, up, 0.5},
-      {"past it", kTriangle, {3, 3, 0}, up, {}},
-      {"along its plane", kTriangle, {-1, 1, 1}, level, {}},
-      {"no area", {{{0, 0, 1}, {1, 1, 1}, {2, 2, 1}}}, {1, 1, 0}, up, {}},
-  };
-  for (const auto& [where, triangle, start, direction, parameter] : cases) {
-    const auto hit = proj_on_triangle_parline(triangle, start, direction);
-    ASSERT_EQ(hit.has_value(), parameter.has_value()) << where;
-    if (!hit) continue;
-    EXPECT_DOUBLE_EQ(hit->parameter, *parameter) << where;
-    EXPECT_THAT(hit->point, Near({start[0], start[1], 1})) << where;
-  }
-}
-
-TEST(Geometry, LeavesAVolumeAtItsFarthestCrossing) {
-  const auto cube = Cube();
-  EXPECT_THAT(*tetra_volume_line_intersect(cube, Point{0.5, 0.5, 0.5}, Point{0.5, 0.5, 9}),
-              Near({0.5, 0.5, 1}));
-  EXPECT_THAT(*tetra_volume_line_intersect(cube, Point{0.5, 0.5, -1}, Point{0.5, 0.5, 9}),
-              Near({0.5, 0.5, 1}));
-  EXPECT_FALSE(tetra_volume_line_intersect(cube, Point{0.4, 0.5, 0.5}, Point{0.5, 0.5, 0.9}))
-      << "ends inside";
-  EXPECT_FALSE(tetra_volume_line_intersect(cube, Point{2, 2, 2}, Point{3, 3, 3}));
-
-  std::mt19937 random(1);
-  std::uniform_real_distribution inside(0.1, 0.9), anywhere(-1.0, 1.0);
-  for (int i = 0; i < 10'000; ++i) {
-    const Point from{inside(random), inside(random), inside(random)};
-    Point to;
-    for (int j = 0; j < 3; ++j) to[j] = from[j] + 1000 * anywhere(random);
-    ASSERT_TRUE(tetra_volume_line_intersect(cube, from, to)) << "no line slips through an edge";
   }
 }

@@ -220,15 +220,6 @@ TEST(SubTable, WalksWithTheLastInkFastestAndKeepsWhatIsWrittenThere) {
   EXPECT_TRUE(link.calls.empty());
 }
 
-TEST(SubTable, IsRegularWhenEveryInkIsEvenlyGraded) {
-  Bytes uneven;
-  for (int level = 0; level < 256; level += 8) uneven.push_back(level);
-  uneven.push_back(255);
-  Link link({EvenGradations(), uneven});
-  EXPECT_TRUE(link.MakeTable({true, false})->IsRegular());
-  EXPECT_FALSE(link.MakeTable({true, true})->IsRegular());
-}
-
 TEST(SharedBuffer, CountsThePointsOfItsGroups) {
   const std::vector<std::vector<bool>> groups = {{true, true, false}, {false, true, true}};
   const struct {

@@ -7,11 +7,5 @@ TEST(Matrix, SolvesAndInvertsWhatIsNotSingular) {
   const Mat matrix = mat_new(drive, 3);
   EXPECT_TRUE((*mat_invert(matrix) * matrix).isIdentity(1e-12));
 
-  std::array<double, 3> b{7, 1, 15};
-  ASSERT_TRUE(mat_solve_set(matrix, b));
-  for (int i = 0; i < 3; ++i) EXPECT_NEAR(b[i], i + 1, 1e-12);
-
   EXPECT_FALSE(mat_invert(mat_new(singular, 2)));
-  EXPECT_FALSE(mat_solve_set(mat_new(singular, 2), std::span(b).first(2)));
-  EXPECT_NEAR(b[1], 2, 1e-12) << "left as it was";
 }

@@ -344,28 +344,6 @@ TEST(ByteTable, HoldsVerticesWithTheLastInputFastest) {
   EXPECT_EQ(index[0] + index[1], 0);
 }
 
-TEST(ByteTable, ExpandsWithoutItsCurvesAndKeepsSharedVertices) {
-  std::mt19937 random(4);
-  const auto table = RandomTable({3, 2, 4}, random);
-  const Bytes zeros(256);
-  const std::uint8_t* const curves[] = {zeros.data(), zeros.data(), zeros.data()};
-  md_tetrab_LUT(*table, curves, std::span(curves).first(2));
-
-  const auto expanded = md_tetrab_expand(*table, 13);
-  ASSERT_TRUE(expanded);
-  EXPECT_EQ(md_tetrab_get_nrpoints(*expanded), 13u * 13 * 13);
-  std::int32_t index[3] = {};
-  do {
-    Bytes coordinates(3);
-    const std::uint8_t* const vertex = md_tetrab_vertex_get(*expanded, index, coordinates.data());
-    ASSERT_EQ(Bytes(vertex, vertex + 2), Expected(*table, coordinates));
-    if (index[0] % 4 || index[1] % 4 || index[2] % 4) continue;
-    const std::int32_t coarse[] = {index[0] / 4, index[1] / 4, index[2] / 4};
-    ASSERT_TRUE(std::equal(vertex, vertex + 2, md_tetrab_vertex_get(*table, coarse)));
-  } while (md_tetrab_scan_vertex(*expanded, index));
-  EXPECT_FALSE(md_tetrab_expand(*table, 257));
-}
-
 TEST(ByteTable, RefusesShapesBeyondItsLimits) {
   const Shape refused[] = {{0, 3, 9}, {33, 3, 2},  {36, 3, 33}, {3, 0, 9},  {3, 65, 9},
                            {3, 3, 1}, {3, 3, 257}, {4, 1, 256}, {31, 1, 2}, {32, 64, 256}};

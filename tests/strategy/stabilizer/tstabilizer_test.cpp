@@ -441,13 +441,15 @@ TEST_F(Stabilizer, KnowsInksByTheirNames) {
   par.dropForceRules = {{kSingle, Green, true, 5}};
   // Green comes before orange.
   const auto proc = std::make_shared<FilterPress>(library, 7);
-  for (int ink = 4; ink < 7; ++ink) proc->SetInkGroupName(ink, "ClassicColors");
+  auto inks = StandardInksOf(*proc);
+  ASSERT_EQ(proc->SetInks(inks), 0);
   std::vector<double> stable(7);
   bool changed;
   TStabilizer(proc).StabilizeBestMatchColorBuild(par, LabOf(*proc, build), build, stable, {}, changed);
   EXPECT_EQ(ToPercents(stable), (Percents{0, 50, 0, 0, 0, 4, 0}));
 
-  proc->SetInkName(4, "Fog");
+  inks[4] = TQor::InkInfo("ClassicColors", "Fog");
+  ASSERT_EQ(proc->SetInks(inks), 0);
   EXPECT_EQ(
       TStabilizer(proc).StabilizeBestMatchColorBuild(par, LabOf(*proc, build), build, stable, {}, changed),
       TStabilizer::unknownInks);
