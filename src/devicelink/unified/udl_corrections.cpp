@@ -10,17 +10,6 @@ namespace {
 constexpr int kMostInks = 15;
 constexpr double kSolid = 255;
 
-// Calls apply(inks, outputs) for each pixel.
-template <class Apply>
-void ForPixels(const UnifiedPixels& colours, int sourceInks, const Apply& apply) {
-  const std::size_t outputs = colours.outputs.size() / std::max<std::size_t>(colours.pixels.size(), 1);
-  std::uint8_t inks[kMostInks];
-  for (std::size_t i = 0; i < colours.pixels.size(); ++i) {
-    for (int ink = 0; ink < sourceInks; ++ink) inks[ink] = colours.planes[ink][colours.pixels[i]];
-    apply(inks, colours.outputs.subspan(i * outputs, outputs));
-  }
-}
-
 }  // namespace
 
 UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities)
@@ -37,11 +26,14 @@ UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids
 
 void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
   if (bends_.empty()) return;
-  ForPixels(colours, sourceInks_, [this](const std::uint8_t* inks, std::span<float> outputs) {
+  float* outputs = colours.outputs.data();
+  const std::size_t count = colours.outputs.size() / std::max<std::size_t>(colours.pixels.size(), 1);
+  for (const std::uint32_t pixel : colours.pixels) {
     double seen[kMostInks];
-    std::copy_n(inks, sourceInks_, seen);
+    for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = colours.planes[ink][pixel];
     for (const auto& [hiding, opacity] : opacities_)
-      for (int ink = 0; ink < hiding; ++ink) seen[ink] *= 1 - inks[hiding] / kSolid * opacity;
+      for (int ink = 0; ink < hiding; ++ink)
+        seen[ink] *= 1 - colours.planes[hiding][pixel] / kSolid * opacity;
 
     for (const auto& [solid, radius] : bends_) {
       if (seen[solid.source] <= kSolid - radius) continue;
@@ -51,9 +43,9 @@ void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
         square += away * away;
       }
       const double share = 1 - std::sqrt(square) / radius;
-      if (share <= 0) continue;
-      for (std::size_t j = 0; j < outputs.size(); ++j)
+      for (std::size_t j = 0; j < count && share > 0; ++j)
         outputs[j] = static_cast<float>(std::clamp(outputs[j] + share * solid.difference[j], 0.0, kSolid));
     }
-  });
+    outputs += count;
+  }
 }

@@ -158,69 +158,73 @@ VariableResolutionTable& UnifiedTables::GetTable(std::uint32_t inks) const {
   return *place;
 }
 
-bool UnifiedTables::CalculateAhead(const Advance& advance) {
-  if (grid_.inksAhead == 0) return true;
-  VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
-  const std::size_t inks = grid_.channels.size(), values = colours_.valuesPerPoint;
-  const std::size_t all = table.GetBufferSize();
-  std::vector<double> device;
-  std::vector<float*> places;
-  std::size_t done = 0;
-  const auto calculate = [&] {
-    const auto fill = [&](std::int32_t first, std::int32_t end) {
-      const auto sample = colours_.makeSample();
-      std::vector<float> calculated((end - first) * values);
-      if (!sample(std::span(device).subspan(first * inks, (end - first) * inks), calculated)) return -1;
-      for (std::int32_t i = first; i < end; ++i)
-        std::copy_n(&calculated[(i - first) * values], values, places[i]);
-      return 0;
-    };
-    const auto count = static_cast<std::int32_t>(places.size());
-    const int status = colours_.isParallel ? TQor::ParallelFor(fill, count, kPointsAtOnce) : fill(0, count);
-    done += places.size();
-    places.clear();
-    device.clear();
-    return status == 0 && advance(done, all);
+bool UnifiedTables::Calculate(std::span<const double> colours, std::span<float> values) const {
+  const std::size_t inks = grid_.channels.size(), perPoint = colours_.valuesPerPoint;
+  const auto calculate = [&](std::int32_t first, std::int32_t end) {
+    std::vector<double> device((end - first) * inks);
+    for (std::size_t i = 0; i < device.size(); ++i)
+      device[i / inks * inks + grid_.channels[i % inks]] = colours[first * inks + i];
+    return colours_.makeSample()(device, values.subspan(first * perPoint, (end - first) * perPoint)) ? 0 : -1;
   };
-  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at)) {
-    places.push_back(at.values);
-    device.resize(places.size() * inks, 1.0);
-    for (std::size_t ink = 0; ink < at.device.size(); ++ink)
-      device[(places.size() - 1) * inks + grid_.channels[ink]] = at.device[ink];
-    if (places.size() == kPointsPerStep && !calculate()) return false;
-  }
-  return places.empty() || calculate();
+  const auto count = static_cast<std::int32_t>(values.size() / perPoint);
+  return (colours_.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) ==
+         0;
 }
 
-bool UnifiedTables::Complete() const {
+template <class Visit>
+bool UnifiedTables::VisitAhead(const Visit& visit) const {
   if (grid_.inksAhead == 0) return true;
   const std::shared_lock inUse(pointsMutex_);
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
   for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
-    if (!table.EnsureIteratorHasConversion(at)) return false;
+    if (!visit(table, at)) return false;
   return true;
+}
+
+bool UnifiedTables::CalculateAhead(const Advance& advance) {
+  const std::size_t perPoint = colours_.valuesPerPoint;
+  std::vector<double> colours;
+  std::vector<float*> places;
+  std::size_t done = 0;
+  const auto calculate = [&] {
+    std::vector<float> values(places.size() * perPoint);
+    if (!Calculate(colours, values)) return false;
+    for (std::size_t i = 0; i < places.size(); ++i) std::copy_n(&values[i * perPoint], perPoint, places[i]);
+    done += places.size();
+    places.clear();
+    colours.clear();
+    return advance(done, grid_.CountPoints(grid_.inksAhead));
+  };
+  const bool isDone = VisitAhead([&](auto&, const auto& at) {
+    places.push_back(at.values);
+    colours.insert(colours.end(), at.device.begin(), at.device.end());
+    colours.resize(places.size() * grid_.channels.size(), 1.0);
+    return places.size() < kPointsPerStep || calculate();
+  });
+  return isDone && (places.empty() || calculate());
+}
+
+bool UnifiedTables::Complete() const {
+  return VisitAhead([](auto& table, const auto& at) { return table.EnsureIteratorHasConversion(at); });
 }
 
 std::vector<float> UnifiedTables::GetValuesAhead() const {
   std::vector<float> all;
-  if (grid_.inksAhead == 0) return all;
-  const std::shared_lock inUse(pointsMutex_);
-  VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
-  all.reserve(table.GetBufferSize() * colours_.valuesPerPoint);
-  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
+  VisitAhead([&](auto&, const auto& at) {
     all.insert(all.end(), at.values, at.values + colours_.valuesPerPoint);
+    return true;
+  });
   return all;
 }
 
 bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
   const std::size_t perPoint = colours_.valuesPerPoint;
   if (values.size() != (grid_.inksAhead ? grid_.CountPoints(grid_.inksAhead) * perPoint : 0)) return false;
-  if (values.empty()) return true;
-  VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
-  for (auto at = table.GetBufferStart(false); !at.end;
-       table.GetNextBufferPoint(at), values = values.subspan(perPoint))
+  return VisitAhead([&](auto&, const auto& at) {
     std::ranges::copy(values.first(perPoint), at.values);
-  return true;
+    values = values.subspan(perPoint);
+    return true;
+  });
 }
 
 // ---- pixels ----
@@ -244,7 +248,8 @@ struct UnifiedTables::Block {
   // Finds the inks of each pixel and lists pixels with the same ones together.
   void Sort(const std::vector<int>& channels);
   // Takes Lab for the amounts of the first three inks, where points hold it.
-  void ShowLab();
+  // Steps lead to the next pixel, and from L to a and on to b.
+  void ShowLab(std::size_t pixelStep, std::size_t valueStep);
 
   bool keepsLab = false;
   std::size_t inks, count = 0;
@@ -285,13 +290,14 @@ void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
   for (const Run& run : runs) counts[run.combination] = 0;
 }
 
-void UnifiedTables::Block::ShowLab() {
+void UnifiedTables::Block::ShowLab(std::size_t pixelStep, std::size_t valueStep) {
   constexpr std::size_t kValues = 3;
   const std::size_t inksOut = printed.size();
   std::ranges::fill(outputs, 0);
   for (std::size_t i = 0; i < count; ++i)
     for (std::size_t k = 0; k < std::min(kValues, inksOut); ++k)
-      outputs[i * inksOut + k] = static_cast<std::uint8_t>(std::lround(points[i * kValues + k]));
+      outputs[i * inksOut + k] =
+          static_cast<std::uint8_t>(std::lround(points[i * pixelStep + k * valueStep]));
 }
 
 void UnifiedTables::ForgetPoints() const {
@@ -303,21 +309,11 @@ void UnifiedTables::ForgetPoints() const {
 
 bool UnifiedTables::Prepare() const {
   std::call_once(isPrepared_, [this] {
-    const std::size_t inks = grid_.channels.size();
-    const auto toLab = [&](std::span<const double> colours, std::span<float> labs) {
-      const auto convert = [&](int first, int end) {
-        std::vector<double> device((end - first) * inks);
-        for (std::size_t i = 0; i < device.size(); ++i)
-          device[i / inks * inks + grid_.channels[i % inks]] = colours[first * inks + i];
-        return colours_.makeSample()(device, labs.subspan(3 * first, 3 * (end - first))) ? 0 : -1;
-      };
-      const int count = static_cast<int>(labs.size() / 3),
-                atOnce = colours_.isParallel ? kPointsPerStep : count;
-      return TQor::ParallelFor(convert, count, atOnce) == 0;
-    };
+    const auto toLab = [this](auto colours, auto labs) { return Calculate(colours, labs); };
+    const auto processInks = static_cast<int>(grid_.inksAhead);
     if (settings_.labToProc)
-      products_ = InkProducts::Make(static_cast<int>(grid_.inksAhead),
-                                    static_cast<int>(inks - grid_.inksAhead), toLab);
+      products_ =
+          InkProducts::Make(processInks, static_cast<int>(grid_.channels.size()) - processInks, toLab);
   });
   return true;
 }
@@ -341,19 +337,23 @@ bool UnifiedTables::InterpolatePoints(Block& block) const {
 }
 
 bool UnifiedTables::Interpolate(Block& block) const {
+  float *const points = block.points.data(), *const outputs = block.outputs.data();
+  const std::array<float*, 3> planes{points, points + kBlock, points + 2 * kBlock};
   if (products_) {
-    std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
-    std::ranges::transform(grid_.channels, planes.begin(), [&](int ink) { return block.planes[ink]; });
-    products_->Interpolate(planes.data(), block.count, block.points.data());
+    std::array<const std::uint8_t*, SharedBuffer::kMostInks> inks;
+    std::ranges::transform(grid_.channels, inks.begin(), [&](int ink) { return block.planes[ink]; });
+    products_->Interpolate(inks.data(), block.count, planes);
   } else if (!InterpolatePoints(block)) {
     return false;
   }
   if (block.keepsLab) {
-    block.ShowLab();
+    products_ ? block.ShowLab(1, kBlock) : block.ShowLab(3, 1);
     return true;
   }
-  if (settings_.labToProc)
-    settings_.labToProc->Interpolate(block.points.data(), block.outputs.data(), block.count);
+  if (products_)
+    settings_.labToProc->Interpolate({planes[0], planes[1], planes[2]}, outputs, block.count);
+  else if (settings_.labToProc)
+    settings_.labToProc->Interpolate(points, outputs, block.count);
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
@@ -404,16 +404,26 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
   Block block(*this);
   block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
-  for (std::size_t first = 0; first < pixels.count; first += kBlock) {
-    const PartOfPixels part(pixels, first, std::min(first + kBlock, pixels.count));
+  const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
+  const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
+  const bool takesAmounts = products_ && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
+                            std::ranges::count(pixels.out, nullptr) == 0;
+  // Products need no sorting: fewer pixels stay in the nearest cache.
+  const std::size_t atOnce = products_ ? kBlock / 8 : kBlock;
+  for (std::size_t first = 0; first < pixels.count; first += atOnce) {
+    const PartOfPixels part(pixels, first, std::min(first + atOnce, pixels.count));
     const auto& [in, inStep, out, outStep, count] = part.Get();
     block.count = count;
-    for (std::size_t ink = 0; ink < block.inks; ++ink)
-      LookUpBytes(in[ink], inStep, &block.bytes[ink * kBlock], 1, count, fromCaller_);
+    if (areAmounts)
+      block.planes.assign(in.begin(), in.end());
+    else
+      for (std::size_t ink = 0; ink < block.inks; ++ink)
+        LookUpBytes(in[ink], inStep, &block.bytes[ink * kBlock], 1, count, fromCaller_);
     if (!Interpolate(block)) return -1;
 
-    SeparateAmounts(block.outputs.data(), static_cast<int>(out.size()), count, block.printed.data());
-    for (std::size_t ink = 0; ink < out.size(); ++ink) {
+    const int inks = static_cast<int>(out.size());
+    SeparateAmounts(block.outputs.data(), inks, count, takesAmounts ? out.data() : block.printed.data());
+    for (std::size_t ink = 0; ink < out.size() && !takesAmounts; ++ink) {
       const std::uint8_t* const printed = block.printed[ink];
       if (out[ink] && products_)
         LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);

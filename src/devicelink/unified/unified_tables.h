@@ -104,6 +104,11 @@ class UnifiedTables : public LinkConverter {
   bool CalculateOne(std::span<const double> device, std::span<float> values) const;
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
+  // Any number of colours, by device values in the order of the grid, on all cores.
+  bool Calculate(std::span<const double> colours, std::span<float> values) const;
+  // Walks over the points that are there ahead, until visit(table, point) answers false.
+  template <class Visit>
+  bool VisitAhead(const Visit& visit) const;
   // Unless another thread has done so meanwhile.
   void ForgetPoints() const;
   void Clean(const UnifiedPixels& colours) const;

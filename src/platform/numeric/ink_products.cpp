@@ -1,9 +1,7 @@
 #include "platform/numeric/ink_products.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <optional>
 #include <random>
 
 #include <Eigen/Dense>
@@ -46,15 +44,18 @@ Device LevelsOf(int cells) {
   return levels;
 }
 
-// Paper and colours of one ink and more.
-std::vector<Device> ListColours(int inks, int count) {
+// Paper, all solids, and colours of one ink and more, every other one light.
+std::vector<Device> ListColours(int inks) {
+  constexpr std::size_t kColours = 300;
+  std::vector<Device> colours = Combine(inks, {1, 0});
   std::mt19937 random(1);
-  std::vector<Device> colours(count, Device(inks, 1.0));
-  for (int i = 1; i < count; ++i)
-    for (int k = 0; k <= i % inks; ++k) {
-      double& ink = colours[i][random() % inks];
-      ink = random() % 256 / 255.0;
+  while (colours.size() < kColours) {
+    Device& colour = colours.emplace_back(inks, 1.0);
+    for (std::size_t k = 0; k <= colours.size() % inks; ++k) {
+      const double amount = random() % 256 / 255.0;
+      colour[random() % inks] = 1 - (colours.size() % 2 ? amount * amount : amount);
     }
+  }
   return colours;
 }
 
@@ -65,18 +66,18 @@ class InkProducts::Fit {
  public:
   Fit(int processInks, int spotInks, const DeviceToLab& toLab)
       : toLab_(toLab),
-        colours_(ListColours(processInks, kColours)),
+        colours_(ListColours(processInks)),
         process_(Combine(processInks, LevelsOf(kProcessCells))),
         spots_(Combine(spotInks, LevelsOf(kSpotCells))) {}
 
   bool Run(InkProducts& products);
 
  private:
-  static constexpr int kColours = 400, kMostGrounds = 6;
+  static constexpr int kMostGrounds = 8;
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
-  MatrixXd Weigh(MatrixXd rows) const { return weights_.asDiagonal() * rows; }
+  MatrixXd Weigh(const MatrixXd& rows) const { return weights_.asDiagonal() * rows; }
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
 
@@ -113,15 +114,15 @@ MatrixXd InkProducts::Fit::Choose(const MatrixXd& roots, const std::vector<int>&
 }
 
 MatrixXd OrthogonalOf(const MatrixXd& columns) {
-  return Eigen::HouseholderQR<MatrixXd>(columns).householderQ() *
-         MatrixXd::Identity(columns.rows(), columns.cols());
+  const Eigen::ColPivHouseholderQR<MatrixXd> parts(columns);
+  return parts.householderQ() * MatrixXd::Identity(columns.rows(), parts.rank());
 }
 
 // Those that tell most about what all others make of the process colours, beginning with none.
 std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots) const {
   std::vector<int> found{0};
   const MatrixXd weighed = Weigh(roots);
-  while (found.size() < kMostGrounds) {
+  while (found.size() < std::min<std::size_t>(kMostGrounds, roots.cols() / 3)) {
     const MatrixXd known = OrthogonalOf(Weigh(Choose(roots, found)));
     const MatrixXd unknown = weighed - known * (known.transpose() * weighed);
     int worst = 0;
@@ -138,20 +139,26 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const MatrixXd roots = GetRoots(colours_, samples);
   if (roots.size() == 0) return false;
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
-  constexpr double kLeast = 0.05, kOfPaper = 10;
+  constexpr double kLeast = 0.05, kOfPaper = 10, kWithoutSpots = 10;
   weights_ = roots.col(1).cwiseMax(kLeast).array().pow(-1 / 3.0);
   weights_(0) *= kOfPaper;
 
   // Of what the typical spot colours tell, the factors are the most that so many numbers can keep.
   const auto typical = FindTypicalSpots(roots);
   const MatrixXd known = Weigh(Choose(roots, typical)), basis = OrthogonalOf(known);
-  const Eigen::BDCSVD<MatrixXd> most(basis.transpose() * Weigh(roots), Eigen::ComputeThinU);
-  MatrixXd factors = basis * most.matrixU().leftCols(kFactors);
+  MatrixXd wanted = Weigh(roots);
+  wanted.leftCols(3) *= kWithoutSpots;
+  const Eigen::BDCSVD<MatrixXd> most(basis.transpose() * wanted, Eigen::ComputeThinU);
+  constexpr double kNoise = 1e-6;
+  const auto told = (most.singularValues().array() > kNoise * most.singularValues()(0)).count();
+  const Eigen::Index count = std::min<Eigen::Index>(kFactors, told);
+  MatrixXd factors = MatrixXd::Zero(basis.rows(), kFactors);
+  factors.leftCols(count) = basis * most.matrixU().leftCols(count);
   MatrixXd toFactors = known.completeOrthogonalDecomposition().solve(factors);
   // A whole of 2^14 lets shares of the whole come back as they are.
   constexpr double kWhole = 1 << 14, kMostFactor = 32767;
   const MatrixXd plain = weights_.cwiseInverse().asDiagonal() * factors;
-  for (int i = 0; i < kFactors; ++i) {
+  for (int i = 0; i < count; ++i) {
     const double scale = kWhole / (1.1 * plain.col(i).cwiseAbs().maxCoeff());
     factors.col(i) *= scale;
     toFactors.col(i) *= scale;
@@ -185,10 +192,35 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   return true;
 }
 
+// Of other colours than those that told the factors.
+bool InkProducts::IsRight(const DeviceToLab& toLab) const {
+  constexpr int kColours = 500;
+  constexpr double kMostMissed = 0.25;  // on average
+  const int inks = processInks_ + spotInks_;
+  std::mt19937 random(2);
+  std::vector<std::uint8_t> bytes(inks * kColours);
+  std::vector<const std::uint8_t*> planes;
+  for (int ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kColours]);
+  Device device(bytes.size());
+  for (std::size_t i = 0; i < bytes.size(); ++i) {
+    bytes[i] = static_cast<std::uint8_t>(random());
+    device[i % kColours * inks + i / kColours] = 1 - bytes[i] / 255.0;
+  }
+  std::vector<float> exact(3 * kColours), lab(3 * kColours);
+  if (!toLab(device, exact)) return false;
+  Interpolate(planes.data(), kColours, {lab.data(), &lab[kColours], &lab[2 * kColours]});
+  double missed = 0;
+  for (int i = 0; i < kColours; ++i)
+    missed += std::hypot(lab[i] - exact[3 * i], lab[kColours + i] - exact[3 * i + 1],
+                         lab[2 * kColours + i] - exact[3 * i + 2]);
+  return missed < kMostMissed * kColours;
+}
+
 std::unique_ptr<const InkProducts> InkProducts::Make(int processInks, int spotInks,
                                                      const DeviceToLab& toLab) {
   if (processInks < 1 || processInks > kMostProcessInks || spotInks < 1 || spotInks > kMostSpotInks)
     return nullptr;
   auto products = std::unique_ptr<InkProducts>(new InkProducts(processInks, spotInks));
-  return Fit(processInks, spotInks, toLab).Run(*products) ? std::move(products) : nullptr;
+  const bool isMade = Fit(processInks, spotInks, toLab).Run(*products) && products->IsRight(toLab);
+  return isMade ? std::move(products) : nullptr;
 }

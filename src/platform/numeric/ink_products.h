@@ -22,14 +22,17 @@ class InkProducts {
   // Null when a colour fails, and for inks whose colours are no such sums.
   static std::unique_ptr<const InkProducts> Make(int processInks, int spotInks, const DeviceToLab& toLab);
 
-  // Of neighbouring pixels, from a plane for each ink: 0 for no ink, 255 for solid.
-  void Interpolate(const std::uint8_t* const* planes, std::size_t count, float* labs) const;
+  // Of neighbouring pixels, from a plane for each ink, 0 for no ink and 255 for solid, to planes of L, a and
+  // b.
+  void Interpolate(const std::uint8_t* const* inks, std::size_t count, std::array<float*, 3> lab) const;
 
  private:
   InkProducts(int processInks, int spotInks) : processInks_(processInks), spotInks_(spotInks) {}
 
   friend struct InkProductsKernel;
   class Fit;
+
+  bool IsRight(const DeviceToLab& toLab) const;
 
   static constexpr int kFactors = 16;
   struct alignas(32) Factors {

@@ -31,12 +31,19 @@ struct InkProductsKernel {
   const InkProducts& table;
   Corners<InkProducts::kMostProcessInks> process;
   Corners<InkProducts::kMostSpotInks> spots;
-  alignas(64) std::int32_t sums[kBlock][4];  // of X, Y and Z, and 0
-  alignas(64) std::uint8_t bytes[kBlock];
+  alignas(64) std::int16_t factors[kBlock][kFactors];  // of the process inks
+  alignas(64) std::int32_t sums[kBlock][4];            // of X, Y and Z, and 0
+  alignas(64) float lab[3][kBlock];
 
   explicit InkProductsKernel(const InkProducts& table) : table(table) {}
-  const std::int16_t* ProcessFactors(std::uint32_t number) const { return table.process_[number].values; }
-  const std::int16_t* SpotFactors(std::uint32_t number) const { return table.spots_[number][0].values; }
+  const std::int16_t* ProcessFactors() const { return table.process_[0].values; }
+  const std::int16_t* SpotFactors() const { return table.spots_[0][0].values; }
+  // Processors add eight times an index by themselves. In that measure the numbers of grid points count.
+  static constexpr int kMeasure = 8, kPerProcessPoint = sizeof(InkProducts::Factors) / kMeasure,
+                       kPerSpotPoint = 3 * kPerProcessPoint;
+  static const std::int16_t* At(const std::int16_t* factors, std::uint32_t number) {
+    return factors + std::size_t{number} * (kMeasure / sizeof *factors);
+  }
   int GetProcessInks() const { return table.processInks_; }
   int GetSpotInks() const { return table.spotInks_; }
   float GetScale() const { return table.scale_; }
@@ -51,7 +58,7 @@ namespace HWY_NAMESPACE {
 namespace hn = hwy::HWY_NAMESPACE;
 using Kernel = InkProductsKernel;
 
-template <int inks, int cells, class Corners>
+template <int inks, int cells, int perPoint, class Corners>
 void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& corners) {
   const hn::ScalableTag<std::uint32_t> d;
   const hn::Rebind<std::uint8_t, decltype(d)> d8;
@@ -61,7 +68,7 @@ void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& 
   constexpr int kBits = std::countr_zero(256u / cells);  // of a byte within its cell
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     Vector keys[inks], first = hn::Zero(d);
-    std::uint32_t step = 1;
+    std::uint32_t step = perPoint;
     for (int ink = inks; ink-- > 0; step *= cells + 1) {
       const Vector byte = hn::PromoteTo(d, hn::LoadU(d8, planes[ink] + p));
       const Vector place = hn::Add(byte, hn::ShiftRight<7>(byte));  // from 0 to 256
@@ -78,19 +85,29 @@ void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& 
 
 #if HWY_TARGET == HWY_SCALAR
 
-template <int processInks, int spotInks>
-void SumProducts(std::size_t count, Kernel& block) {
-  const auto part = [](int value, int share) { return (value * share + (1 << 14)) >> 15; };
-  for (std::size_t p = 0; p < count; ++p) {
-    std::fill_n(block.sums[p], 4, 0);
+int PartOf(int value, int share) { return (value * share + (1 << 14)) >> 15; }
+
+template <int processInks>
+void MixFactors(std::size_t count, Kernel& block) {
+  for (std::size_t p = 0; p < count; ++p)
     for (int i = 0; i < Kernel::kFactors; ++i) {
       int factor = 0;
       for (int k = 0; k <= processInks; ++k)
-        factor += part(block.ProcessFactors(block.process.numbers[k][p])[i], block.process.shares[k][p]);
-      for (int k = 0; k <= spotInks; ++k)
-        for (int c = 0; c < 3; ++c)
-          block.sums[p][c] += part(factor, block.spots.shares[k][p]) *
-                              block.SpotFactors(block.spots.numbers[k][p])[c * Kernel::kFactors + i];
+        factor += PartOf(Kernel::At(block.ProcessFactors(), block.process.numbers[k][p])[i],
+                         block.process.shares[k][p]);
+      block.factors[p][i] = static_cast<std::int16_t>(factor);
+    }
+}
+
+template <int spotCorners>
+void SumProducts(std::size_t count, Kernel& block) {
+  for (std::size_t p = 0; p < count; ++p) {
+    std::fill_n(block.sums[p], 4, 0);
+    for (int k = 0; k < spotCorners; ++k) {
+      const std::int16_t* const others = Kernel::At(block.SpotFactors(), block.spots.numbers[k][p]);
+      for (int i = 0; i < 3 * Kernel::kFactors; ++i)
+        block.sums[p][i / Kernel::kFactors] +=
+            PartOf(block.factors[p][i % Kernel::kFactors], block.spots.shares[k][p]) * others[i];
     }
   }
 }
@@ -109,23 +126,36 @@ HWY_INLINE void StoreColour(V xyz, std::int32_t* sums) {
   }
 }
 
-template <int processInks, int spotInks>
+// Each step goes over the whole block, so that the processor fetches for many pixels at the same time.
+template <int processInks>
+void MixFactors(std::size_t count, Kernel& block) {
+  const hn::CappedTag<std::int16_t, Kernel::kFactors> d;
+  const std::int16_t* const process = block.ProcessFactors();
+  for (std::size_t p = 0; p < count; ++p)
+    for (int i = 0; i < Kernel::kFactors; i += hn::MaxLanes(d)) {
+      const auto partOf = [&](int k) HWY_ATTR {
+        return hn::MulFixedPoint15(hn::Load(d, Kernel::At(process, block.process.numbers[k][p]) + i),
+                                   hn::Set(d, block.process.shares[k][p]));
+      };
+      auto factors = partOf(0);
+      for (int k = 1; k <= processInks; ++k) factors = hn::Add(factors, partOf(k));
+      hn::Store(factors, d, block.factors[p] + i);
+    }
+}
+
+template <int spotCorners>
 void SumProducts(std::size_t count, Kernel& block) {
   const hn::CappedTag<std::int16_t, Kernel::kFactors> d;
   const hn::RepartitionToWide<decltype(d)> d32;
   const hn::RepartitionToWide<decltype(d32)> d64;
   using Sum = hn::Vec<decltype(d32)>;
+  const std::int16_t* const spots = block.SpotFactors();
   for (std::size_t p = 0; p < count; ++p) {
     Sum sums[3] = {hn::Zero(d32), hn::Zero(d32), hn::Zero(d32)}, rests[3] = {sums[0], sums[0], sums[0]};
     for (int i = 0; i < Kernel::kFactors; i += hn::MaxLanes(d)) {
-      const auto partOf = [&](int k) HWY_ATTR {
-        return hn::MulFixedPoint15(hn::Load(d, block.ProcessFactors(block.process.numbers[k][p]) + i),
-                                   hn::Set(d, block.process.shares[k][p]));
-      };
-      auto factors = partOf(0);
-      for (int k = 1; k <= processInks; ++k) factors = hn::Add(factors, partOf(k));
-      for (int k = 0; k <= spotInks; ++k) {
-        const std::int16_t* const others = block.SpotFactors(block.spots.numbers[k][p]) + i;
+      const auto factors = hn::Load(d, block.factors[p] + i);
+      for (int k = 0; k < spotCorners; ++k) {
+        const std::int16_t* const others = Kernel::At(spots, block.spots.numbers[k][p]) + i;
         const auto part = hn::MulFixedPoint15(factors, hn::Set(d, block.spots.shares[k][p]));
         for (int c = 0; c < 3; ++c)
           sums[c] = hn::ReorderWidenMulAccumulate(d32, part, hn::Load(d, others + c * Kernel::kFactors),
@@ -138,9 +168,9 @@ void SumProducts(std::size_t count, Kernel& block) {
       return hn::BitCast(d64, hn::Add(hn::InterleaveLower(d32, a, b), hn::InterleaveUpper(d32, a, b)));
     };
     const auto xy = fold(sums[0], sums[1]), z = fold(sums[2], hn::Zero(d32));
-    const Sum xyz = hn::Add(hn::BitCast(d32, hn::InterleaveLower(d64, xy, z)),
-                            hn::BitCast(d32, hn::InterleaveUpper(d64, xy, z)));
-    StoreColour(xyz, block.sums[p]);
+    StoreColour(hn::Add(hn::BitCast(d32, hn::InterleaveLower(d64, xy, z)),
+                        hn::BitCast(d32, hn::InterleaveUpper(d64, xy, z))),
+                block.sums[p]);
   }
 }
 
@@ -156,7 +186,7 @@ HWY_INLINE V ToLabScale(D d, V root) {
   const auto exponent =
       hn::ConvertTo(dInt, hn::Mul(hn::ConvertTo(d, hn::BitCast(dInt, light)), hn::Set(d, 1 / 3.0f)));
   V inverse = hn::BitCast(d, hn::Sub(hn::Set(dInt, 0x54A2FA8C), exponent));
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < 2; ++i) {
     const V cube = hn::Mul(hn::Mul(inverse, inverse), hn::Mul(inverse, light));
     inverse = hn::Mul(inverse, hn::Sub(hn::Set(d, 4 / 3.0f), hn::Mul(cube, hn::Set(d, 1 / 3.0f))));
   }
@@ -165,7 +195,7 @@ HWY_INLINE V ToLabScale(D d, V root) {
   return hn::IfThenElse(hn::Lt(root, light), line, hn::Mul(light, inverse));
 }
 
-void ToLab(std::size_t count, const Kernel& block, float* labs) {
+void ToLab(std::size_t count, Kernel& block) {
   const hn::ScalableTag<float> d;
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
   const auto scale = hn::Set(d, block.GetScale());
@@ -176,33 +206,34 @@ void ToLab(std::size_t count, const Kernel& block, float* labs) {
       return ToLabScale(d, hn::Max(hn::Mul(hn::ConvertTo(d, sum), scale), hn::Zero(d)));
     };
     const auto fx = toScale(x), fy = toScale(y), fz = toScale(z);
-    const auto l = hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16));
-    const auto a = hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), b = hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200));
-    if (p + hn::Lanes(d) <= count) {
-      hn::StoreInterleaved3(l, a, b, d, labs + 3 * p);
-    } else {
-      HWY_ALIGN float rest[3 * hn::MaxLanes(d)];
-      hn::StoreInterleaved3(l, a, b, d, rest);
-      std::copy_n(rest, 3 * (count - p), labs + 3 * p);
-    }
+    hn::Store(hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16)), d, block.lab[0] + p);
+    hn::Store(hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), d, block.lab[1] + p);
+    hn::Store(hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200)), d, block.lab[2] + p);
   }
 }
 
-template <int processInks, int spotInks>
-void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kernel& block, float* labs) {
-  FindCorners<processInks, Kernel::kProcessCells>(planes, count, block.process);
-  FindCorners<spotInks, Kernel::kSpotCells>(planes + processInks, count, block.spots);
-  SumProducts<processInks, spotInks>(count, block);
-  ToLab(count, block, labs);
+template <int processInks>
+void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
+  FindCorners<processInks, Kernel::kProcessCells, Kernel::kPerProcessPoint>(planes, count, block.process);
+  const std::uint8_t* const* const spots = planes + processInks;
+  if (block.GetSpotInks() == 1)
+    FindCorners<1, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
+  else
+    FindCorners<2, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
+  // Corners are in the order of their distance, so inks that are nowhere leave out the last ones.
+  static constexpr std::uint8_t kNoInk[Kernel::kBlock] = {};
+  const auto isPrinted = [&](const std::uint8_t* plane) { return std::memcmp(plane, kNoInk, count) != 0; };
+  const auto printed = std::count_if(spots, spots + block.GetSpotInks(), isPrinted);
+  constexpr decltype(&SumProducts<1>) bySpots[] = {SumProducts<1>, SumProducts<2>, SumProducts<3>};
+  MixFactors<processInks>(count, block);
+  bySpots[printed](count, block);
+  ToLab(count, block);
 }
 
-void Interpolate(const std::uint8_t* const* planes, std::size_t count, Kernel& block, float* labs) {
-  constexpr decltype(&InterpolateBlock<1, 1>) byInks[][2] = {
-      {InterpolateBlock<1, 1>, InterpolateBlock<1, 2>},
-      {InterpolateBlock<2, 1>, InterpolateBlock<2, 2>},
-      {InterpolateBlock<3, 1>, InterpolateBlock<3, 2>},
-      {InterpolateBlock<4, 1>, InterpolateBlock<4, 2>}};
-  byInks[block.GetProcessInks() - 1][block.GetSpotInks() - 1](planes, count, block, labs);
+void Interpolate(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
+  constexpr decltype(&InterpolateBlock<1>) byInks[] = {InterpolateBlock<1>, InterpolateBlock<2>,
+                                                       InterpolateBlock<3>, InterpolateBlock<4>};
+  byInks[block.GetProcessInks() - 1](planes, count, block);
 }
 
 }  // namespace HWY_NAMESPACE
@@ -214,22 +245,24 @@ namespace {
 HWY_EXPORT(Interpolate);
 }
 
-void InkProducts::Interpolate(const std::uint8_t* const* planes, std::size_t count, float* labs) const {
+void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count,
+                              std::array<float*, 3> lab) const {
   constexpr std::size_t kBlock = InkProductsKernel::kBlock;
   constexpr int kMostInks = kMostProcessInks + kMostSpotInks;
   InkProductsKernel block(*this);
   std::uint8_t copies[kMostInks][kBlock];
-  const std::uint8_t* inks[kMostInks];
+  const std::uint8_t* next[kMostInks];
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kBlock);
     for (int ink = 0; ink < processInks_ + spotInks_; ++ink) {
-      inks[ink] = planes[ink] + first;
+      next[ink] = inks[ink] + first;
       if (size == kBlock) continue;
       // The kernel reads whole vectors.
       std::memset(copies[ink], 0, kBlock);
-      inks[ink] = static_cast<const std::uint8_t*>(std::memcpy(copies[ink], inks[ink], size));
+      next[ink] = static_cast<const std::uint8_t*>(std::memcpy(copies[ink], next[ink], size));
     }
-    HWY_DYNAMIC_DISPATCH(Interpolate)(inks, size, block, labs + 3 * first);
+    HWY_DYNAMIC_DISPATCH(Interpolate)(next, size, block);
+    for (int i = 0; i < 3; ++i) std::copy_n(block.lab[i], size, lab[i] + first);
   }
 }
 #endif

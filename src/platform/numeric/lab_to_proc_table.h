@@ -32,6 +32,8 @@ class LabToProcTable {
 
   // Colours outside the table get what its nearest side holds.
   void Interpolate(const float* lab, float* out, std::size_t count) const;
+  // The same from planes of L, a and b.
+  void Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const;
 
  private:
   struct Axis {

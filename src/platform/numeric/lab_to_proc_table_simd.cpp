@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <type_traits>
+#include <utility>
 
 #include "platform/numeric/lab_to_proc_table.h"
 
@@ -41,22 +43,21 @@ namespace HWY_NAMESPACE {
 
 namespace hn = hwy::HWY_NAMESPACE;
 
-void FindCorners(const LabGrid& grid, const float* labs, std::size_t count, LabCorners& corners) {
+void FindCorners(const LabGrid& grid, const float* const* planes, std::size_t count, LabCorners& corners) {
   const hn::ScalableTag<float> d;
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
   const hn::Rebind<std::uint32_t, decltype(d)> dNumber;
   using Numbers = hn::Vec<decltype(dNumber)>;
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    hn::Vec<decltype(d)> lab[3];
-    hn::LoadInterleaved3(d, labs + 3 * p, lab[0], lab[1], lab[2]);
     Numbers keys[3], first = hn::Zero(dNumber);
     for (int i = 0; i < 3; ++i) {
       const auto& axis = grid.axes[i];
-      auto place = hn::Mul(hn::Sub(lab[i], hn::Set(d, axis.start)), hn::Set(d, axis.perEntry));
+      auto place =
+          hn::Mul(hn::Sub(hn::LoadU(d, planes[i] + p), hn::Set(d, axis.start)), hn::Set(d, axis.perEntry));
       place = hn::Min(hn::IfThenElseZero(hn::Gt(place, hn::Zero(d)), place), hn::Set(d, axis.last));
       const auto cell = hn::ConvertTo(dInt, place);
       const auto distance = hn::Mul(hn::Sub(place, hn::ConvertTo(d, cell)), hn::Set(d, 0x10000));
-      const Numbers step = hn::Set(dNumber, axis.step);
+      const Numbers step = hn::Set(dNumber, grid.outputs == 4 ? 4 * axis.step : axis.step);
       first = hn::Add(first, hn::Mul(hn::BitCast(dNumber, cell), step));
       keys[i] = hn::Or(hn::ShiftLeft<16>(hn::BitCast(dNumber, hn::ConvertTo(dInt, distance))), step);
     }
@@ -68,28 +69,37 @@ void FindCorners(const LabGrid& grid, const float* labs, std::size_t count, LabC
   }
 }
 
-void Interpolate(const LabGrid& grid, const float* labs, std::size_t count, float* out) {
+// The number of outputs is a constant where it is four, as it nearly always is.
+template <class Outputs>
+void MixValues(const float* values, Outputs outputs, const LabCorners& corners, std::size_t count,
+               float* out) {
   const hn::CappedTag<float, 4> d;
-  const std::size_t outputs = grid.outputs;
-  LabCorners corners;
-  FindCorners(grid, labs, count, corners);
+  const std::size_t perNumber = outputs == 4 ? 1 : outputs;
   for (std::size_t p = 0; p < count; ++p)
     for (std::size_t j = 0; j < outputs; j += hn::Lanes(d)) {
       const auto partOf = [&](int k) HWY_ATTR {
-        return hn::Mul(hn::LoadU(d, grid.values + corners.numbers[k][p] * outputs + j),
+        return hn::Mul(hn::LoadU(d, values + corners.numbers[k][p] * perNumber + j),
                        hn::Set(d, corners.shares[k][p]));
       };
-      const auto sum = hn::Add(hn::Add(hn::Add(partOf(0), partOf(1)), partOf(2)), partOf(3));
-      // What is too much the next colour overwrites.
-      const std::size_t place = p * outputs + j, room = count * outputs - place;
-      if (room >= hn::Lanes(d)) {
-        hn::StoreU(sum, d, out + place);
+      const auto sum = hn::Add(hn::Add(partOf(0), partOf(1)), hn::Add(partOf(2), partOf(3)));
+      const std::size_t room = outputs - j;
+      if (outputs % 4 == 0 || room >= hn::Lanes(d)) {
+        hn::StoreU(sum, d, out + p * outputs + j);
       } else {
         HWY_ALIGN float rest[4];
         hn::Store(sum, d, rest);
-        std::copy_n(rest, room, out + place);
+        std::copy_n(rest, room, out + p * outputs + j);
       }
     }
+}
+
+void Interpolate(const LabGrid& grid, const float* const* planes, std::size_t count, float* out) {
+  LabCorners corners;
+  FindCorners(grid, planes, count, corners);
+  if (grid.outputs == 4)
+    MixValues(grid.values, std::integral_constant<std::size_t, 4>(), corners, count, out);
+  else
+    MixValues(grid.values, grid.outputs, corners, count, out);
 }
 
 }  // namespace HWY_NAMESPACE
@@ -101,17 +111,33 @@ namespace {
 HWY_EXPORT(Interpolate);
 }
 
-void LabToProcTable::Interpolate(const float* lab, float* out, std::size_t count) const {
+void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const {
   LabGrid grid{{}, values_.get(), static_cast<std::size_t>(outputs_)};
   for (int i = 0; i < 3; ++i)
     grid.axes[i] = {static_cast<float>(axes_[i].start), 1.0f / axes_[i].step,
                     static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
-  float copy[3 * kBlock];
-  for (std::size_t size; count > 0; count -= size, lab += 3 * size, out += size * outputs_) {
+  float copies[3][kBlock];
+  for (std::size_t size; count > 0; count -= size, out += size * outputs_) {
     size = std::min(count, kBlock);
-    // Whole vectors are read.
-    if (size < kBlock) std::fill(std::copy_n(lab, 3 * size, copy), std::end(copy), 0.0f);
-    HWY_DYNAMIC_DISPATCH(Interpolate)(grid, size < kBlock ? copy : lab, size, out);
+    const float* next[3];
+    for (int i = 0; i < 3; ++i) {
+      next[i] = std::exchange(planes[i], planes[i] + size);
+      if (size == kBlock) continue;
+      // Whole vectors are read.
+      std::fill(std::copy_n(next[i], size, copies[i]), std::end(copies[i]), 0.0f);
+      next[i] = copies[i];
+    }
+    HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, out);
+  }
+}
+
+void LabToProcTable::Interpolate(const float* lab, float* out, std::size_t count) const {
+  float planes[3][kBlock];
+  for (std::size_t size; count > 0; count -= size, out += size * outputs_) {
+    size = std::min(count, kBlock);
+    for (std::size_t p = 0; p < size; ++p, lab += 3)
+      for (int i = 0; i < 3; ++i) planes[i][p] = lab[i];
+    Interpolate({planes[0], planes[1], planes[2]}, out, size);
   }
 }
 #endif

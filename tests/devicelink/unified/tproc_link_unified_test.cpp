@@ -15,6 +15,7 @@
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
 #include "process/tprocfac.h"
+#include "support/photograph.h"
 #include "support/sample_library.h"
 #include "tqor/process.h"
 
@@ -60,21 +61,20 @@ Bytes MakePixels(std::size_t count) {
 
 // Of colours by CIE 1976, and of the inks that print them as parts of a solid.
 struct Differences {
-  double ofColours = 0, ofOneInAHundred = 0, ofInks = 0;
+  double ofColours = 0, ofOneInAHundred = 0, worst = 0, ofInks = 0;
 };
 
-Differences CompareWithSingleColours(TProcLinkUnified& link) {
-  constexpr std::size_t kCount = 500;
-  const Bytes pixels = MakePixels(kCount);
+Differences CompareWithSingleColours(TProcLinkUnified& link, const Bytes& pixels = MakePixels(500)) {
+  const std::size_t count = pixels.size() / kInks;
   TProc& press = *link.GetProcLinkPar().destination;
   const std::size_t inks = press.GetNrInks();
-  Bytes printed(inks * kCount);
-  EXPECT_EQ(link.ConvertAligned(pixels.data(), kInks, printed.data(), static_cast<int>(inks), kCount), 0);
+  Bytes printed(inks * count);
+  EXPECT_EQ(link.ConvertAligned(pixels.data(), kInks, printed.data(), static_cast<int>(inks), count), 0);
 
   const auto sample = link.GetPipeline()->MakeSample();
-  std::vector<double> colour(kInks), image, single(inks * kCount);
+  std::vector<double> colour(kInks), image, single(inks * count);
   for (const int byte : printed) image.push_back(1 - byte / 255.0);
-  for (std::size_t i = 0; i < kCount; ++i) {
+  for (std::size_t i = 0; i < count; ++i) {
     for (int ink = 0; ink < kInks; ++ink) colour[ink] = 1 - pixels[i * kInks + ink] / 255.0;
     EXPECT_EQ(sample(colour, std::span(single).subspan(inks * i, inks), nullptr), 0);
   }
@@ -82,15 +82,16 @@ Differences CompareWithSingleColours(TProcLinkUnified& link) {
   for (std::size_t i = 0; i < image.size(); ++i)
     found.ofInks += std::abs(image[i] - single[i]) / static_cast<double>(image.size());
 
-  std::vector<double> labs(3 * kCount), singleLabs(3 * kCount), differences;
+  std::vector<double> labs(3 * count), singleLabs(3 * count), differences;
   EXPECT_EQ(press.ToLab(image, labs, {}), 0);
   EXPECT_EQ(press.ToLab(single, singleLabs, {}), 0);
   for (std::size_t i = 0; i < labs.size(); i += 3)
     differences.push_back(std::hypot(labs[i] - singleLabs[i], labs[i + 1] - singleLabs[i + 1],
                                      labs[i + 2] - singleLabs[i + 2]));
   std::ranges::sort(differences);
-  found.ofColours = std::accumulate(differences.begin(), differences.end(), 0.0) / kCount;
-  found.ofOneInAHundred = differences[kCount * 99 / 100];
+  found.ofColours = std::accumulate(differences.begin(), differences.end(), 0.0) / count;
+  found.ofOneInAHundred = differences[count * 99 / 100];
+  found.worst = differences.back();
   return found;
 }
 
@@ -154,6 +155,45 @@ TEST_F(UnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
     EXPECT_LT(found.ofColours, 0.3);
     EXPECT_LT(found.ofOneInAHundred, 2);
     EXPECT_LT(found.ofInks, 0.005);
+  }
+}
+
+TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
+  constexpr int kWidth = 90, kHeight = 60;
+  constexpr std::size_t kCount = kWidth * kHeight;
+  std::mt19937 random(1);
+  Bytes noise(kCount * kInks), ramps(noise.size()), photograph(noise.size());
+  for (auto& byte : noise) byte = random();
+  for (std::size_t i = 0; i < kCount; ++i) {
+    // Each row goes from no spot ink to its solid, over another colour of two process inks.
+    if (i % kWidth == 0) std::fill_n(&ramps[i * kInks], 2, random());
+    std::copy_n(&ramps[i / kWidth * kWidth * kInks], 2, &ramps[i * kInks]);
+    ramps[i * kInks + 4 + i / kWidth % 2] = static_cast<std::uint8_t>(255 * (i % kWidth) / (kWidth - 1));
+  }
+  const auto separation = library->GetProcLinkFac()->MakeProcLink(
+      "dorvu", processes->MakeProc("lab"), processes->MakeProc("ISOCoated_v2_eci.icc"), {});
+  const auto colours = Photograph(kWidth, kHeight);
+  Bytes labs(colours.size());
+  for (std::size_t i = 0; i < labs.size(); i += 3)
+    separation->GetProcLinkPar().source->DeviceToBytes(std::span(colours).subspan(i, 3), 0, 255,
+                                                       std::span(labs).subspan(i, 3));
+  ASSERT_EQ(separation->ConvertAligned(labs.data(), 3, photograph.data(), kInks, kCount), 0);
+  for (std::size_t i = 0; i < kCount; ++i) {
+    photograph[i * kInks + 4] = i % kWidth < kWidth / 3 ? static_cast<std::uint8_t>(255 * i / kCount) : 0;
+    photograph[i * kInks + 5] = i < kCount / 3 ? static_cast<std::uint8_t>(255 * (i % kWidth) / kWidth) : 0;
+  }
+
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar());
+  const struct {
+    const char* name;
+    const Bytes& pixels;
+    double average, worst;
+  } cases[] = {{"noise", noise, 0.15, 2}, {"ramps", ramps, 0.18, 2}, {"photograph", photograph, 0.22, 2.5}};
+  for (const auto& [name, pixels, average, worst] : cases) {
+    SCOPED_TRACE(name);
+    const Differences found = CompareWithSingleColours(*link, pixels);
+    EXPECT_LT(found.ofColours, average);
+    EXPECT_LT(found.worst, worst);
   }
 }
 
