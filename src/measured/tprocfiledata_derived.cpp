@@ -91,7 +91,8 @@ void TProcFileData::BuildExtraInkPlanes() {
 void TProcFileData::BuildCmyPlanes() {
   if (GetNrOfInks() < kLeastInks || GetNrOfInks() > kMostInksWithPlanes || grid_.GetNrOfExtendedSeries() > 0)
     return;
-  const auto [cyan, magenta, yellow, black] = FindCmykInks(*GetLibrary(), inks_);
+  const auto cmyk = FindCmykInks(*GetLibrary(), inks_);
+  const int cyan = cmyk[0], magenta = cmyk[1], yellow = cmyk[2], black = cmyk[3];
   // Whether black is its primary ink, and these are all others.
   const auto isOf = [black](const Grid::Series& series, const std::vector<int>& colours) {
     return series.keys[black] == Grid::kPrimary && CountVaried(series.keys) == 1 + std::ssize(colours) &&

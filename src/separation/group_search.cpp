@@ -41,6 +41,9 @@ class Search {
 
   bool KeepsHue() const { return options_.backProjection == 0; }
 
+  // What keeps its hue takes the place of the farthest colours, which needn't come nearer.
+  bool IsForHue(const Answer& answer) const { return KeepsHue() || WeightOfHue(lab_, answer.distance) == 1; }
+
   // Whether the group has a colour nearer than `limit`, by what it knows.
   bool Ask(const InkGroup& group, double limit, Answer& answer) const {
     using Among = TXYZ2DevClgMethod::Among;
@@ -114,8 +117,7 @@ class Search {
     auto share = ungrouped->FindShare(lab_);
     if (std::ranges::count(guests, share.ink) == 0) share = {};
     const std::vector<double> withShare = share.ink < 0 ? ofGroup : AddShare(share, answer, device);
-    // What keeps its hue takes the place of the farthest colours.
-    if (KeepsHue() || WeightOfHue(lab_, answer.distance) == 1) return;
+    if (IsForHue(answer)) return;
     for (const int ink : guests) {
       if (-answer.distance < kMet) return;
       std::vector<double> values = ink == share.ink ? withShare : ofGroup;
@@ -219,7 +221,7 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   if (best.distance == kNothing) return std::nullopt;
   search.Print(ungrouped, best, device);
   const NearestInks usual{best.distance, isInside && -best.distance < kOfSamples};
-  if (usual.isInside || search.KeepsHue()) return usual;
+  if (usual.isInside || search.IsForHue(best)) return usual;
 
   Answer spare{.distance = best.distance};
   bool isSpareInside = false;
