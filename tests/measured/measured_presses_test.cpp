@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numbers>
 #include <sstream>
 
@@ -224,6 +225,35 @@ TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
     ASSERT_EQ(first->ToLab(four, lab, {}), 0);
     ASSERT_EQ(press->ToLab(seven, expected, {}), 0);
     EXPECT_LT(Difference(lab, expected), 0.5);
+  }
+}
+
+TEST_F(MeasuredPresses, GiveTheirCmykWhateverTheOrderOfInks) {
+  using enum TQor::InkSetInk;
+  const std::map<char, TQor::InkSetInk> inkOf{{'c', Cyan},  {'m', Magenta}, {'y', Yellow},
+                                              {'k', Black}, {'o', Orange},  {'g', Green}};
+  for (const std::string order : {"cmyko", "ocmyk", "cmyok", "kocmy", "yckom", "gkyomc"}) {
+    TProcFileData::Layout layout{
+        .grid = Grid::Make(static_cast<int>(order.size()), {SeriesOf(order, "omyk", kFiveLevels, kFiveLevels),
+                                                            SeriesOf(order, "cmyk", kFiveLevels, kSixLevels)})
+                    .value(),
+        .inks = {},
+        .kInk = static_cast<int>(order.find('k'))};
+    for (const char ink : order) layout.inks.emplace_back(inkOf.at(ink));
+    const auto press = Make<TProcMC>(std::move(layout), Press(order, {.gain = 0.12}));
+    const auto cmyk = TProcNAndK::MakeOfCmyk(press);
+    ASSERT_TRUE(cmyk) << order;
+    EXPECT_EQ(cmyk->GetKInk(), 3) << order;
+    EXPECT_EQ(cmyk->GetInkInfo(), GetInksInInkSet(TQor::InkSet::CMYK)) << order;
+    for (const std::vector<double>& four :
+         {std::vector<double>{0, 1, 1, 1}, {1, 0, 1, 1}, {1, 1, 0, 1}, {1, 1, 1, 0}, {0.6, 0.35, 0.9, 0.8}}) {
+      std::vector<double> all(order.size(), 1.0);
+      for (int ink = 0; ink < 4; ++ink) all[order.find("cmyk"[ink])] = four[ink];
+      std::array<double, 3> lab, expected;
+      ASSERT_EQ(cmyk->ToLab(four, lab, {}), 0);
+      ASSERT_EQ(press->ToLab(all, expected, {}), 0);
+      EXPECT_LT(Difference(lab, expected), 0.01) << order << ": " << testing::PrintToString(four);
+    }
   }
 }
 
