@@ -92,6 +92,25 @@ TEST_F(MeasuredPresses, TellWhatTheyPrint) {
   EXPECT_LT(nearlyWorst, 1.2);
 }
 
+TEST_F(MeasuredPresses, PrintTheirPaperWithoutAPatchOfIt) {
+  const Levels levels{0.9, 0.5, 0.1};
+  const auto press =
+      Make<TProcNAndK>(LayoutOf(TQor::InkSet::CMYK, {SeriesOf("cmyk", "cmyk", levels, levels)}), offset);
+  const struct {
+    std::vector<double> device;
+    double most;
+  } cases[]{{{1, 1, 1, 1}, 0.01}, {{0.95, 0.95, 0.95, 0.95}, 2.5}, {{0.9, 0.9, 0.9, 0.9}, 0.01}};
+  for (const auto& [device, most] : cases) {
+    std::array<double, 3> lab, xyz, measured;
+    ASSERT_EQ(press->ToLab(device, lab, {}), 0);
+    EXPECT_LT(Difference(lab, offset.Lab(device)), most) << device[0];
+    ASSERT_EQ(press->ToXYZOneInit(device, xyz, {}), 0);
+    press->ToMeasurement(device, true)
+        ->GetXYZ(*library->GetDefaultIlluminant(), *library->GetDefaultObserver(), measured);
+    EXPECT_LT(Difference(xyz, measured), 0.01) << device[0];
+  }
+}
+
 TEST_F(MeasuredPresses, FindTheInksOfTheirColours) {
   const auto press = Make<TProcNAndK>(FourInks(), offset);
   const Missed missed = PrintThereAndBack(*press, {});
