@@ -69,8 +69,7 @@ TEST_F(LimitsOfLinks, HoldForCleanColoursWhichLeaveSpotColoursAlone) {
   const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc"),
                 uncoated = processes->MakeProc("Uncoated press.icc"),
                 seven = processes->MakeProc("Seven inks.icc"),
-                spots = MakeOfInks({"Orange", "Green", "Violet"}),
-                blueInks = MakeOfInks({"Cyan", "Magenta"});
+                spots = MakeOfInks({"Orange", "Green", "Violet"}), blueInks = MakeOfInks({"Cyan", "Magenta"});
   const Process withOrange =
       processes->MakeUnifiedProc({.inks = {spots->GetInks()[0], coated->GetInks()[0], coated->GetInks()[1],
                                            coated->GetInks()[2], coated->GetInks()[3]},
