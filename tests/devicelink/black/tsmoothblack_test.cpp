@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_par.h"
@@ -73,6 +74,12 @@ TEST_F(SmoothBlack, LeavesColoursThatThePressPrints) {
     NewSmoothBlack(*par)->LimitDarkColour(lab);
     EXPECT_THAT(lab, ElementsAre(20, DoubleNear(30, 1), DoubleNear(-45, 1))) << what;
   }
+}
+
+TEST_F(SmoothBlack, LeavesDarkColoursToPresets) {
+  const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
+  EXPECT_TRUE(preset->GetUseSmoothBlack());
+  EXPECT_FALSE(NewSmoothBlack(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset)));
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {
