@@ -158,6 +158,7 @@ TProcReflSpec::TProcReflSpec(std::shared_ptr<TLibrary> library, ProcHeader heade
   header.isSpectral = true;
   FillData(std::move(header));
 }
+
 int TProcReflSpec::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const TLibrary& library = *GetLibrary();
   const TIlluminant& illuminant = par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant();
