@@ -35,9 +35,10 @@ inline std::vector<std::shared_ptr<TInk>> FindInks(const std::shared_ptr<TQorLib
 }
 
 // The chart as the engine wants to be told of it: see measured.h.
-class Chart {
+class PressChart {
  public:
-  Chart(const Inks& inks, const std::vector<Overprints>& series) : patches(1, std::vector(inks.size(), 1.0)) {
+  PressChart(const Inks& inks, const std::vector<Overprints>& series)
+      : patches(1, std::vector(inks.size(), 1.0)) {
     for (const auto& [printed, last, others] : series) {
       std::vector<int> series_keys;
       std::vector<std::size_t> mixed;
@@ -98,7 +99,7 @@ inline std::shared_ptr<TProc> MeasurePress(const std::shared_ptr<TQorLibrary>& l
                      0, {}) != 0)
     return {};
 
-  const Chart chart(inks, series);
+  const PressChart chart(inks, series);
   std::vector<int> keys, primaryCounts, secondaryCounts;
   std::vector<double> primary, secondary;
   TQor_ProcFileDataSeriesStructureToList(chart.keys, chart.primary, chart.secondary, keys, primaryCounts,
