@@ -15,8 +15,6 @@
 
 namespace {
 
-using testing::AllOf;
-using testing::Contains;
 using TQor::RenderingIntent;
 
 constexpr const char *kScreen = "srgb.icc", *kCoated = "ISOCoated_v2_eci.icc",
