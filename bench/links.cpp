@@ -57,8 +57,9 @@ struct Bench : Separations {
     Require(link && link->MakeAcceleration() == 0, "The unified link cannot be made.");
     const auto fourInks = MakeLink(kSource, kDestination);
 
-    Planes photograph = MakePhotographWithSpots(), printed = MakePlanes(4, photograph[0].size()),
-           noise = MakePlanes(6, photograph[0].size());
+    Planes photograph = MakePhotographWithSpots();
+    const std::size_t count = photograph[0].size();
+    Planes printed = MakePlanes(4, count), noise = MakePlanes(6, count);
     std::mt19937 random(1);
     for (auto& plane : noise)
       for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
@@ -67,11 +68,10 @@ struct Bench : Separations {
                                 {"noise over six inks, ", noise}}) {
       const auto in = GetStarts<const std::uint8_t>(image);
       const auto convert = [&](const auto& with) {
-        Require(
-            TQor_ProcLinkConvert(with, in.data(), 1, out.data(), 1, static_cast<int>(image[0].size())) == 0,
-            "The image cannot be converted.");
+        Require(TQor_ProcLinkConvert(with, in.data(), 1, out.data(), 1, static_cast<int>(count)) == 0,
+                "The image cannot be converted.");
       };
-      comparison.Run((name + threads).c_str(), static_cast<double>(image[0].size()), [&] { convert(link); },
+      comparison.Run((name + threads).c_str(), static_cast<double>(count), [&] { convert(link); },
                      [&] { convert(fourInks); });
     }
   }

@@ -76,6 +76,7 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewSpot(std::shared_ptr<TQorLibrar
 
 // The samples of one table after the other. The tables have the same number of inks; Lab, XYZ and spectra
 // stay when all have them, spectra of the same wavelengths. An unknown ink set means that of the first table.
+// Spectra alone, of different wavelengths, cannot be merged.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSMerge(const std::vector<std::shared_ptr<TCgats>>& tables,
                                                     std::string* error, TQor::InkSet inkSet);
 // Without the samples whose device values an earlier one has.

@@ -345,12 +345,26 @@ class LinkPipeline::Conversion {
     return overGround * overGround * besideBlack_.GetShareOfBlack([&](int ink) { return 1 - source[ink]; });
   }
 
-  // Moves the inks as far as those of the same black alone have to move.
+  double MostBlackFor(std::span<const double> source) const {
+    double others = 0;
+    for (std::size_t ink = 0; ink < source.size(); ++ink)
+      if (besideBlack_.Counts(static_cast<int>(ink))) others += 1 - source[ink];
+    return stages_.processes->GetMostInk().GetBlackBeside(others);
+  }
+
+  // Moves the inks as far as those of the same black alone have to move, unless there may be less black.
   bool MoveTowardsBlackAlone(std::span<const double> source, std::span<double> device) const {
-    const double share = ShareOfBlackAlone(source);
+    double share = ShareOfBlackAlone(source);
     if (share == 0) return true;
     const double place = (1 - source[stages_.sourceBlack]) * kLevelsOfBlack;
     const int below = std::clamp(static_cast<int>(place), 0, kLevelsOfBlack - 1);
+    const double* const ways = &stages_.towardsBlackAlone[below * device.size()];
+    const auto wayOf = [&](std::size_t ink) {
+      return std::lerp(ways[ink], ways[ink + device.size()], place - below);
+    };
+    const double before = 1 - device[stages_.black], most = std::max(before, MostBlackFor(source));
+    if (const double more = -wayOf(stages_.black); most < 1 && before + share * more > most)
+      share = (most - before) / more;
     std::array<double, 3> colour{};
     const auto& ofColours = stages_.coloursTowardsBlackAlone;
     if (!ofColours.empty()) {
@@ -358,12 +372,9 @@ class LinkPipeline::Conversion {
       for (int i = 0; i < 3; ++i)
         colour[i] += share * std::lerp(ofColours[below][i], ofColours[below + 1][i], place - below);
     }
-    const double* const ways = &stages_.towardsBlackAlone[below * device.size()];
-    for (std::size_t ink = 0; ink < device.size(); ++ink) {
-      const double way = std::lerp(ways[ink], ways[ink + device.size()], place - below);
-      device[ink] = std::clamp(device[ink] + share * way, 0.0, 1.0);
-    }
-    return ofColours.empty() || KeepColour(colour, device, 1);
+    for (std::size_t ink = 0; ink < device.size(); ++ink)
+      device[ink] = std::clamp(device[ink] + share * wayOf(ink), 0.0, 1.0);
+    return ofColours.empty() || KeepColour(colour, device, most);
   }
 
   // To what the set asks for and allows. The colour stays, and so do the inks beyond the first four.

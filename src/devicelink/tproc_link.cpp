@@ -21,9 +21,6 @@
 
 namespace {
 
-// Of a link whose settings have changed since its file was written.
-constexpr std::string_view kNoFile = "changed";
-
 std::uint8_t ToByte(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
 // Colour by colour.

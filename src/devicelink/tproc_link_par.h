@@ -38,9 +38,10 @@ struct MostInk {
   // Of all in bytes, 255 for one solid; 0 for any amount.
   int GetBytes() const;
   // Lines and text in black alone keep it: the most goes down to that of rich colours with the amount of the
-  // other inks.
+  // other inks. More than traces of them are rich, but less than that would show as an edge, and tables for
+  // images hardly know it.
   double GetBlackBeside(double others) const {
-    constexpr double kRich = 0.5;
+    constexpr double kRich = 0.1;
     return std::lerp(1.0, black, std::min(others / kRich, 1.0));
   }
 };

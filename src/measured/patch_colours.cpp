@@ -2,8 +2,21 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "process/proc_header.h"
+
+namespace {
+
+// From 0 for the lightest level that prints to 1 for none.
+template <class Levels, class ValueOf = std::identity>
+double ShareOfPaper(const Levels& levels, double value, const ValueOf& valueOf = {}) {
+  const double first = std::invoke(valueOf, levels[0]);
+  const double lightest = first < 1 ? first : std::invoke(valueOf, levels[1]);
+  return std::clamp((value - lightest) / (1 - lightest), 0.0, 1.0);
+}
+
+}  // namespace
 
 PatchColours::PatchColours(const TProcDataStructure& grid, std::vector<double> labs)
     : labs_(std::move(labs)) {
@@ -23,11 +36,25 @@ PatchColours::PatchColours(const TProcDataStructure& grid, std::vector<double> l
       }
       ++at[series.primaryInk];
     }
+    const auto& lightest = series.levels.front();
+    if (lightest.primary == 1 && (series.inks.empty() || lightest.values.front() == 1)) continue;
+    std::array<double, 3> lab;
+    AtPatches(series, std::vector(keys.size(), 1.0), lab);
+    series.missingOnPaper = {100 - lab[0], -lab[1], -lab[2]};
   }
 }
 
 void PatchColours::At(int index, std::span<const double> device, ColorOut lab) const {
   const Series& series = series_[index];
+  AtPatches(series, device, lab);
+  if (!series.missingOnPaper) return;
+  double share = ShareOfPaper(series.levels, device[series.primaryInk], &Level::primary);
+  for (const int ink : series.inks)
+    share = std::min(share, ShareOfPaper(series.levels.front().values, device[ink]));
+  for (int i = 0; i < 3; ++i) lab[i] += share * (*series.missingOnPaper)[i];
+}
+
+void PatchColours::AtPatches(const Series& series, std::span<const double> device, ColorOut lab) const {
   const auto [level, share] = FindPlace(series.levels, device[series.primaryInk], &Level::primary);
   if (share == 0) return AtLevel(series, series.levels[level], device, lab);
   std::array<double, 3> next;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -10,11 +12,11 @@
 // allocated.
 class PatchColours {
  public:
-  // Three values for each patch.
+  // Three values for each patch, relative to the paper.
   PatchColours(const TProcDataStructure& grid, std::vector<double> labs);
 
   // What the inks that a series varies print, whatever the device values of the others are. Beyond its levels
-  // the colour goes on as between the last two.
+  // the colour goes on as between the last two, and to that of the paper where all inks end.
   void At(int series, std::span<const double> device, ColorOut lab) const;
 
  private:
@@ -28,7 +30,11 @@ class PatchColours {
     int primaryInk;
     std::vector<int> inks;  // the secondary ones
     std::vector<Level> levels;
+    // What the paper lacks when the series has no patch of it: then colours beyond the lightest patch get
+    // their share.
+    std::optional<std::array<double, 3>> missingOnPaper{};
   };
+  void AtPatches(const Series& series, std::span<const double> device, ColorOut lab) const;
   void AtLevel(const Series& series, const Level& level, std::span<const double> device, ColorOut lab) const;
 
   std::vector<double> labs_;

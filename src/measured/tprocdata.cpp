@@ -317,8 +317,11 @@ std::unique_ptr<TOneMeasurement> TProcData::ToMeasurement(std::span<const double
   if (!IsSpectral()) return TProc::ToMeasurement(device, spectral);
   std::array<double, 3> xyz;
   if (ToXYZOneInit(device, xyz, {}) != 0) return nullptr;
-  const auto corners = data_->GetStructure().GetInterpolationCorners(device);
-  if (corners.size() == 1 && !background_) return data_->GetMeasurement(corners[0].patch)->Copy();
+  const TProcDataStructure& grid = data_->GetStructure();
+  const auto corners = grid.GetInterpolationCorners(device);
+  // Beyond the lightest patch there is none of the colour.
+  if (corners.size() == 1 && !background_ && grid.FindPatch(grid.FindSeries(device), device) >= 0)
+    return data_->GetMeasurement(corners[0].patch)->Copy();
 
   std::vector<double> mixed = corners.empty() ? MixSpectrum(device) : std::vector<double>(TSpectrum::kCount);
   if (mixed.empty()) return nullptr;

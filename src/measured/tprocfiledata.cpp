@@ -131,9 +131,15 @@ std::shared_ptr<TProcFileData> TProcFileData::Select(std::span<const int> inks, 
     return measurement;
   };
   copy->white_ = selected(white_.get());
-  for (const int series : kept)
-    for (int patch = grid_.GetSeriesStart(series); patch < grid_.GetSeriesEnd(series); ++patch)
-      copy->samples_.push_back(selected(GetMeasurement(patch)));
+  // In another order of inks the patches stand in another order, too.
+  const TProcDataStructure& selection = copy->grid_;
+  const std::vector<double> patches = selection.GeneratePatches();
+  std::vector<double> device(inks_.size(), 1.0);
+  for (std::size_t series = 0; series < kept.size(); ++series)
+    for (int patch = selection.GetSeriesStart(series); patch < selection.GetSeriesEnd(series); ++patch) {
+      for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = patches[patch * inks.size() + i];
+      copy->samples_.push_back(selected(GetMeasurement(grid_.FindPatch(kept[series], device))));
+    }
   copy->CountMeasured();
   if (copy->IsComplete()) copy->Complete();
   return copy;

@@ -106,6 +106,10 @@ void TProc::CopyHeader(const TProc& source, std::span<const int> inks) {
     else if (i < extraInks.size())
       header.inks.push_back({extraInks[i].GetInkName(), extraInks[i].GetBookName()});
   }
+  if (header.kInk >= 0) {
+    const auto black = std::ranges::find(inks, header.kInk);
+    header.kInk = black == inks.end() ? -1 : static_cast<int>(black - inks.begin());
+  }
   FillData(std::move(header));
 }
 

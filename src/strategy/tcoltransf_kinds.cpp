@@ -118,7 +118,8 @@ void TColTransf::Begin(const Between& processes) {
 }
 
 void TColTransf::SetKindDefaults() {
-  if (IsClassic()) return;
+  // The black of special inks isn't in their files: saved strategies have the one that suits the press.
+  if (IsClassic()) return UpdateSpecialBlackGeneration(Update::FromDestination);
   SetUseOptimizedDGC(false);
   if (!IsProof()) SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
   if (!IsOrlend()) SetDeviceLinkPolicy(Policy::Cached, {}, {});

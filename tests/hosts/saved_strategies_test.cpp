@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "api/measured_presses.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
 #include "tqor/inkdatabase.h"
@@ -22,13 +23,13 @@ using Strategy = std::shared_ptr<TColTransf>;
 using TQor::ColTransfType;
 
 constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc",
-                     *kInkPress = "Ink press", *kLink = "Named";
+                     *kInkPress = "Ink press", *kMeasured = "Measured press", *kLink = "Named";
 constexpr int kMostInk = 200;
 
 struct Job {
   const char* name;
   const char *source, *destination;
-  bool isOnSubstrate = false, forbidsBlack = false, hasNamedLink = false;
+  bool isOnSubstrate = false, forbidsBlack = false, hasNamedLink = false, hasSpotInk = false;
 };
 
 constexpr Job kJobs[] = {
@@ -38,6 +39,7 @@ constexpr Job kJobs[] = {
     {"on a substrate", kCoated, kUncoated, true},
     {"from a press made of seven inks", kInkPress, kUncoated},
     {"on the press that it was made for", kCoated, kCoated},
+    {"with a spot ink on a measured press", kCoated, kMeasured, false, false, false, true},
 };
 
 void SaveInkPress(const Library& library) {
@@ -70,13 +72,14 @@ Strategy MakeStrategy(const Library& library, ColTransfType type, const Job& job
 
 // Four inks for each sample; empty when that fails.
 Bytes Print(const Library& library, const Strategy& strategy, const Job& job) {
-  const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, job.source));
+  auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, job.source));
+  if (job.hasSpotInk) inks.push_back(TIDB_GetInk(library, "pms1000c", "Petrol"));
   const int count = static_cast<int>(inks.size());
   Bytes page;
   for (const auto& [c, m, y, k] :
        {std::array{0, 0, 0, 0}, {0, 0, 0, 255}, {255, 255, 255, 255}, {90, 0, 40, 130}}) {
     for (const int ink : {c, m, y, k}) page.push_back(static_cast<std::uint8_t>(ink));
-    page.resize(page.size() + count - 4);
+    page.resize(page.size() + count - 4, job.hasSpotInk ? 255 : 0);
   }
   const std::vector<bool> mask =
       job.forbidsBlack ? std::vector{true, true, true, false} : std::vector<bool>();
@@ -98,6 +101,8 @@ TEST(SavedStrategies, PrintAsNewOnes) {
   const Library library = open();
   SaveInkPress(library);
   SaveLink(library);
+  const Inks cmyk{"Cyan", "Magenta", "Yellow", "Black"};
+  ASSERT_TRUE(MeasurePress(library, kMeasured, cmyk, {{cmyk}}));
   for (const auto type :
        {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
     for (const Job& job : kJobs) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numbers>
 #include <sstream>
 
@@ -89,6 +90,25 @@ TEST_F(MeasuredPresses, TellWhatTheyPrint) {
   const auto [average, nearlyWorst] = MissedBy(*press, offset, std::vector(4, true));
   EXPECT_LT(average, 0.4);
   EXPECT_LT(nearlyWorst, 1.2);
+}
+
+TEST_F(MeasuredPresses, PrintTheirPaperWithoutAPatchOfIt) {
+  const Levels levels{0.9, 0.5, 0.1};
+  const auto press =
+      Make<TProcNAndK>(LayoutOf(TQor::InkSet::CMYK, {SeriesOf("cmyk", "cmyk", levels, levels)}), offset);
+  const struct {
+    std::vector<double> device;
+    double most;
+  } cases[]{{{1, 1, 1, 1}, 0.01}, {{0.95, 0.95, 0.95, 0.95}, 2.5}, {{0.9, 0.9, 0.9, 0.9}, 0.01}};
+  for (const auto& [device, most] : cases) {
+    std::array<double, 3> lab, xyz, measured;
+    ASSERT_EQ(press->ToLab(device, lab, {}), 0);
+    EXPECT_LT(Difference(lab, offset.Lab(device)), most) << device[0];
+    ASSERT_EQ(press->ToXYZOneInit(device, xyz, {}), 0);
+    press->ToMeasurement(device, true)
+        ->GetXYZ(*library->GetDefaultIlluminant(), *library->GetDefaultObserver(), measured);
+    EXPECT_LT(Difference(xyz, measured), 0.01) << device[0];
+  }
 }
 
 TEST_F(MeasuredPresses, FindTheInksOfTheirColours) {
@@ -224,6 +244,35 @@ TEST_F(MeasuredPresses, GiveTheirFirstFourInks) {
     ASSERT_EQ(first->ToLab(four, lab, {}), 0);
     ASSERT_EQ(press->ToLab(seven, expected, {}), 0);
     EXPECT_LT(Difference(lab, expected), 0.5);
+  }
+}
+
+TEST_F(MeasuredPresses, GiveTheirCmykWhateverTheOrderOfInks) {
+  using enum TQor::InkSetInk;
+  const std::map<char, TQor::InkSetInk> inkOf{{'c', Cyan},  {'m', Magenta}, {'y', Yellow},
+                                              {'k', Black}, {'o', Orange},  {'g', Green}};
+  for (const std::string order : {"cmyko", "ocmyk", "cmyok", "kocmy", "yckom", "gkyomc"}) {
+    TProcFileData::Layout layout{
+        .grid = Grid::Make(static_cast<int>(order.size()), {SeriesOf(order, "omyk", kFiveLevels, kFiveLevels),
+                                                            SeriesOf(order, "cmyk", kFiveLevels, kSixLevels)})
+                    .value(),
+        .inks = {},
+        .kInk = static_cast<int>(order.find('k'))};
+    for (const char ink : order) layout.inks.emplace_back(inkOf.at(ink));
+    const auto press = Make<TProcMC>(std::move(layout), Press(order, {.gain = 0.12}));
+    const auto cmyk = TProcNAndK::MakeOfCmyk(press);
+    ASSERT_TRUE(cmyk) << order;
+    EXPECT_EQ(cmyk->GetKInk(), 3) << order;
+    EXPECT_EQ(cmyk->GetInkInfo(), GetInksInInkSet(TQor::InkSet::CMYK)) << order;
+    for (const std::vector<double>& four :
+         {std::vector<double>{0, 1, 1, 1}, {1, 0, 1, 1}, {1, 1, 0, 1}, {1, 1, 1, 0}, {0.6, 0.35, 0.9, 0.8}}) {
+      std::vector<double> all(order.size(), 1.0);
+      for (int ink = 0; ink < 4; ++ink) all[order.find("cmyk"[ink])] = four[ink];
+      std::array<double, 3> lab, expected;
+      ASSERT_EQ(cmyk->ToLab(four, lab, {}), 0);
+      ASSERT_EQ(press->ToLab(all, expected, {}), 0);
+      EXPECT_LT(Difference(lab, expected), 0.01) << order << ": " << testing::PrintToString(four);
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "strategy/strategies.h"
 #include "strategy/tcoltransf_fac.h"
+#include "tqor/tqor_db.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -29,7 +30,11 @@ struct ChangeOfKind : testing::Test {
   // A Classic strategy that a Digital one can do all the same.
   Strategy NewPlain(std::string_view destination) const {
     const bool isMeasured = destination == kMeasured;
-    const auto strategy = library.New(isMeasured ? "CMYKOGV_ClassicColors" : kCoated, destination);
+    // Four inks take far less time than the seven of other measured presses.
+    if (isMeasured) {
+      EXPECT_EQ(TQorDB_ProcCopy(library.handle, kMeasured, "Measured, too", true), 0);
+    }
+    const auto strategy = library.New(isMeasured ? "Measured, too" : kCoated, destination);
     strategy->SetDeviceLinkPolicy(Policy::Cached, {}, {});
     strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
     strategy->SetUseOptimizedDGC(false);

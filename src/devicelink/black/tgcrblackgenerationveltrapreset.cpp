@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <ctime>
 #include <nlohmann/json.hpp>
 #include <optional>
@@ -35,8 +36,12 @@ class PresetSet : public TProcLinkGCRPar {
     const int percent = values_.totalInkCoverage;
     return percent > 0 && percent < kAnyCoverage ? percent / 100.0 : TProcLinkGCRPar::GetMostInk();
   }
-  // The default start has always left black to the colours.
-  bool AsksForBlack() const override { return !IsEmpty() && values_.blackStart != Values().blackStart; }
+  // The defaults as a whole have always left black to the press.
+  bool AsksForBlack() const override {
+    const bool isDefault =
+        values_.blackStart == Values().blackStart && GetMaxK() == 0 && std::isinf(GetMostInk());
+    return !IsEmpty() && !isDefault;
+  }
   // Straight from the start to the most.
   double BlackOfGrey(double grey) const override {
     const double start = Fraction(values_.blackStart);

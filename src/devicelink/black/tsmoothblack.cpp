@@ -55,8 +55,9 @@ double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   TProc& press = par.GetPressOfSource();
-  if (!par.gcr->GetUseSmoothBlack() || !press.HasCmykBlack() || !par.destination->HasCmykBlack())
-    return nullptr;
+  // Presets have the flag, too, but are to come as near to colours as the press can.
+  const bool isAsked = par.gcr->GetUseSmoothBlack() && par.gcr->GetKind() != TProcLinkGCRPar::Kind::Preset;
+  if (!isAsked || !press.HasCmykBlack() || !par.destination->HasCmykBlack()) return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
   Colour darkest = DarkestOf(press, par);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_par.h"
@@ -89,6 +90,12 @@ TEST_F(SmoothBlack, KeepsDarkColoursWhereTheAmountOfBlackIsKept) {
     ASSERT_EQ(nearest->MakeSample()(colour, printed, &best), 0);
     EXPECT_NEAR(quality, best, 0.1) << testing::PrintToString(colour);
   }
+}
+
+TEST_F(SmoothBlack, LeavesDarkColoursToPresets) {
+  const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
+  EXPECT_TRUE(preset->GetUseSmoothBlack());
+  EXPECT_FALSE(NewSmoothBlack(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset)));
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {

@@ -69,7 +69,7 @@ TEST_F(LimitsOfLinks, HoldForCleanColoursWhichLeaveSpotColoursAlone) {
   const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc"),
                 uncoated = processes->MakeProc("Uncoated press.icc"),
                 seven = processes->MakeProc("Seven inks.icc"),
-                spots = MakeOfInks({"Orange", "Green", "Violet"});
+                spots = MakeOfInks({"Orange", "Green", "Violet"}), blueInks = MakeOfInks({"Cyan", "Magenta"});
   const Process withOrange =
       processes->MakeUnifiedProc({.inks = {spots->GetInks()[0], coated->GetInks()[0], coated->GetInks()[1],
                                            coated->GetInks()[2], coated->GetInks()[3]},
@@ -95,7 +95,7 @@ TEST_F(LimitsOfLinks, HoldForCleanColoursWhichLeaveSpotColoursAlone) {
        {},
        {.intent = TQor::RenderingIntent::Absolute}},
       {"unified to many inks", coated, seven, {}, {0, 1}, {.unified = true}},
-      {"at most 130 %", coated, seven, {}, {0, 1}, {.maxCoverage = 130}},
+      {"at most 130 %", blueInks, seven, {}, {0, 1}, {.maxCoverage = 130}},
       {"unified, at most 130 %", coated, uncoated, {}, {0, 1}, {.maxCoverage = 130, .unified = true}},
       {"without magenta", coated, seven, {}, {0, 1}, {.inkMask = noMagenta}, {1}},
   };

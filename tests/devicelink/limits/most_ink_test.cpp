@@ -75,10 +75,14 @@ TEST_F(MostInkOfLinks, IsTheLeastThatRequestAndSetAllow) {
 
 // The other settings change nothing.
 TEST_F(MostInkOfLinks, OfPresetsIsThatOfTheSameRequest) {
-  const Set withLimit =
-      MakeSet({.totalInkCoverage = 220, .blackCurve = 1, .blackWidth = 5, .fullBlackSeparation = true});
+  const Set withLimit = MakeSet({.totalInkCoverage = 220,
+                                 .blackStart = 20,
+                                 .blackCurve = 1,
+                                 .blackWidth = 5,
+                                 .fullBlackSeparation = true}),
+            withoutLimit = MakeSet({.blackStart = 20});
   for (const char* const press : {"Uncoated press.icc", "Seven inks.icc"}) {
-    const auto preset = MakeLink(press, withLimit), request = MakeLink(press, MakeSet({}), 220);
+    const auto preset = MakeLink(press, withLimit), request = MakeLink(press, withoutLimit, 220);
     for (const Device& source : {Device{0, 0, 0, 0}, {0.1, 0.2, 0.2, 1}, {0.5, 0.1, 0.9, 0.3}})
       EXPECT_EQ(Print(*preset, source), Print(*request, source)) << press;
   }
@@ -93,6 +97,22 @@ TEST_F(MostInkOfLinks, OfPresetsLetsBlackGrowFromItsStart) {
     EXPECT_LT(Print(*early, light)[kBlack], 0.97) << press;
     EXPECT_GT(Print(*late, light)[kBlack], 0.999) << press;
     EXPECT_LT(Print(*late, dark)[kBlack], 0.9) << press;
+  }
+}
+
+// The defaults leave black to the press, but only as a whole.
+TEST_F(MostInkOfLinks, OfPresetsChangesSteadilyWithTheStart) {
+  constexpr int kBlack = 3;
+  const Device grey{0.45, 0.52, 0.52, 1};
+  for (const char* const press : {"Uncoated press.icc", "Seven inks.icc"}) {
+    std::vector<double> blacks;
+    for (const int start : {29, 30, 31})
+      blacks.push_back(
+          1 - Print(*MakeLink(press, MakeSet({.totalInkCoverage = 300, .blackStart = start})), grey)[kBlack]);
+    EXPECT_NEAR(blacks[1], (blacks[0] + blacks[2]) / 2, 0.01) << press;
+    EXPECT_EQ(Print(*MakeLink(press, MakeSet({})), grey),
+              Print(*MakeLink(press, MakeSet({.blackCurve = 1, .blackWidth = 5})), grey))
+        << press;
   }
 }
 

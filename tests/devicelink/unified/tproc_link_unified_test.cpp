@@ -95,7 +95,11 @@ Differences CompareWithSingleColours(TProcLinkUnified& link, const Bytes& pixels
   return found;
 }
 
-TEST_F(UnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
+// Each case makes tables of its own, so that all cores share them.
+constexpr std::size_t kKindsOfLinks = 17;
+struct KindsOfUnifiedLinks : UnifiedLinks, testing::WithParamInterface<std::size_t> {};
+
+TEST_P(KindsOfUnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
   using TQor::BlackGeneration;
   const auto inks = GetSixInks(*library);
   const auto ofLab = [&](std::vector<double> lab, double opacity) {
@@ -146,17 +150,18 @@ TEST_F(UnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
       {"three inks", source, press({inks[0], inks[1], inks[2]}, -1), {.gamutMapping = TQor::GamutMapping{1}}},
       {"seven inks", source, seven},
   };
-  for (auto [name, from, to, request] : cases) {
-    SCOPED_TRACE(name);
-    request.unified = true;
-    const auto par = TProcLinkPar::Make("dorvu", from, to, request);
-    ASSERT_TRUE(par);
-    const Differences found = CompareWithSingleColours(*std::make_shared<TProcLinkUnified>(*par));
-    EXPECT_LT(found.ofColours, 0.3);
-    EXPECT_LT(found.ofOneInAHundred, 2);
-    EXPECT_LT(found.ofInks, 0.005);
-  }
+  static_assert(std::size(cases) == kKindsOfLinks);
+  auto [name, from, to, request] = cases[GetParam()];
+  SCOPED_TRACE(name);
+  request.unified = true;
+  const auto par = TProcLinkPar::Make("dorvu", from, to, request);
+  ASSERT_TRUE(par);
+  const Differences found = CompareWithSingleColours(*std::make_shared<TProcLinkUnified>(*par));
+  EXPECT_LT(found.ofColours, 0.3);
+  EXPECT_LT(found.ofOneInAHundred, 2);
+  EXPECT_LT(found.ofInks, 0.005);
 }
+INSTANTIATE_TEST_SUITE_P(Of, KindsOfUnifiedLinks, testing::Range<std::size_t>(0, kKindsOfLinks));
 
 TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
   constexpr int kWidth = 90, kHeight = 60;
