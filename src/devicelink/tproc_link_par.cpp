@@ -187,7 +187,7 @@ bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
                     par.solids, par.refinementDigest);
   };
   if (isUserDefined || other.isUserDefined || settings(*this) != settings(other)) return false;
-  const bool hasBlack = source->GetKInk() >= 0 && destination->GetKInk() >= 0;
+  const bool hasBlack = GetPressOfSource().GetKInk() >= 0 && destination->GetKInk() >= 0;
   if (hasBlack && blackMap != other.blackMap) return false;
   if (unified && unifiedMode != other.unifiedMode) return false;
   // Profiles have a table for each intent; everywhere else all appearance intents are one.

@@ -15,10 +15,6 @@
 
 namespace {
 
-using testing::AllOf;
-using testing::Contains;
-using testing::Field;
-using testing::IsEmpty;
 using TQor::RenderingIntent;
 
 constexpr const char *kScreen = "srgb.icc", *kCoated = "ISOCoated_v2_eci.icc",
@@ -96,6 +92,16 @@ TEST_F(LinkFactory, GivesEqualRequestsOneLink) {
   ASSERT_TRUE(ofPart);
   EXPECT_EQ(ofPart->GetProcLinkPar().source, part);
   EXPECT_EQ(program.Links().MakeProcLink("dorvu", part, program.Proc(kCoated), {}), ofPart);
+
+  // The black of a press counts for its other inks, too.
+  const auto press = program.Proc(kCoated);
+  const auto inks = press->GetInks();
+  const auto cyanAndMagenta = processes->MakeUnifiedProc({.inks = {inks[0], inks[1]}, .base = press});
+  const auto withBlack = [&](TQor::BlackGeneration black) {
+    return program.Links().MakeProcLink("dorvu", cyanAndMagenta, program.Proc(kUncoated),
+                                        {.blackMap = black});
+  };
+  EXPECT_NE(withBlack(TQor::BlackGeneration::SameAmount), withBlack(TQor::BlackGeneration::Separation));
 
   std::array<std::shared_ptr<TProcLink>, 8> links;
   {

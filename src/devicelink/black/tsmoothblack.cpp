@@ -66,7 +66,10 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   made->sourceBlack_ = par.source->GetKInk();
   // Presses with the same inks differ by what was measured: that must not change colours at once.
   constexpr double kClearly = 2;
-  made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
+  // With the amount of the source, as in proofs, there is no new black to make room for: the colour comes
+  // first.
+  if (par.blackMap != TQor::BlackGeneration::SameAmount)
+    made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
   made->darkest_ = std::max(darkest[0], printed);
   made->LimitDarkColour(darkest);
   made->blackOfDarkest_ = BlackNeeded(par, darkest);

@@ -12,8 +12,8 @@ struct TProcLinkPar;
 // it.
 class TSmoothBlack {
  public:
-  // Lifts colours that are darker than the destination prints, and calms those that come near. Lab on the
-  // paper.
+  // Lifts colours that are darker than the destination prints, and calms those that come near, unless the
+  // link keeps the amount of black. Lab on the paper.
   void LimitDarkColour(ColorOut lab) const;
 
   // The device value to ask the separation for. `ofSet` is the black by the set's own values; a set without
@@ -26,7 +26,7 @@ class TSmoothBlack {
 
   TProc::CmykInks sourceInks_{};
   int sourceBlack_ = -1;
-  double excess_ = 0;          // how much darker the source is, from 0 for not at all to 1 for clearly
+  double excess_ = 0;          // how much too dark the source is, from 0 for not at all to 1 for clearly
   double darkest_ = 0;         // lightness that the link prints
   double blackOfDarkest_ = 0;  // the amount without which that cannot be had
 };

@@ -76,6 +76,22 @@ TEST_F(SmoothBlack, LeavesColoursThatThePressPrints) {
   }
 }
 
+TEST_F(SmoothBlack, KeepsDarkColoursWhereTheAmountOfBlackIsKept) {
+  auto par = Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", smooth);
+  par.blackMap = TQor::BlackGeneration::SameAmount;
+  const auto smoothed = LinkPipeline::Make(par);
+  par.gcr = TProcLinkGCRPar::NewDefault();
+  const auto nearest = LinkPipeline::Make(par);
+  const std::array<double, 4> colours[] = {{0, 0, 1, 0.65}, {0, 0, 1, 1}, {1, 0, 0, 0.4}, {0, 0.2, 0.2, 0}};
+  for (const auto& colour : colours) {
+    std::array<double, 4> printed;
+    double quality = 0, best = 0;
+    ASSERT_EQ(smoothed->MakeSample()(colour, printed, &quality), 0);
+    ASSERT_EQ(nearest->MakeSample()(colour, printed, &best), 0);
+    EXPECT_NEAR(quality, best, 0.1) << testing::PrintToString(colour);
+  }
+}
+
 TEST_F(SmoothBlack, LeavesDarkColoursToPresets) {
   const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
   EXPECT_TRUE(preset->GetUseSmoothBlack());
