@@ -55,9 +55,8 @@ double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   TProc& press = par.GetPressOfSource();
-  // Presets have the flag, too, but are to come as near to colours as the press can.
-  const bool isAsked = par.gcr->GetUseSmoothBlack() && par.gcr->GetKind() != TProcLinkGCRPar::Kind::Preset;
-  if (!isAsked || !press.HasCmykBlack() || !par.destination->HasCmykBlack()) return nullptr;
+  if (!par.gcr->GetUseSmoothBlack() || !press.HasCmykBlack() || !par.destination->HasCmykBlack())
+    return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
   Colour darkest = DarkestOf(press, par);
@@ -66,10 +65,10 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   made->sourceBlack_ = par.source->GetKInk();
   // Presses with the same inks differ by what was measured: that must not change colours at once.
   constexpr double kClearly = 2;
-  // With the amount of the source, as in proofs, there is no new black to make room for: the colour comes
-  // first.
-  if (par.blackMap != TQor::BlackGeneration::SameAmount)
-    made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
+  // Proofs, which keep the amount of black, and presets are to come as near to colours as the press can.
+  const bool putsColourFirst = par.blackMap == TQor::BlackGeneration::SameAmount ||
+                               par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  if (!putsColourFirst) made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
   made->darkest_ = std::max(darkest[0], printed);
   made->LimitDarkColour(darkest);
   made->blackOfDarkest_ = BlackNeeded(par, darkest);

@@ -13,7 +13,7 @@ struct TProcLinkPar;
 class TSmoothBlack {
  public:
   // Lifts colours that are darker than the destination prints, and calms those that come near, unless the
-  // link keeps the amount of black. Lab on the paper.
+  // link keeps the amount of black or has a preset. Lab on the paper.
   void LimitDarkColour(ColorOut lab) const;
 
   // The device value to ask the separation for. `ofSet` is the black by the set's own values; a set without
@@ -31,6 +31,6 @@ class TSmoothBlack {
   double blackOfDarkest_ = 0;  // the amount without which that cannot be had
 };
 
-// Null when the set does not ask for it or is a preset, and for processes without a black among four inks or
-// more. Not for the body of a parallel loop.
+// Null when the set does not ask for it, and for processes without a black among four inks or more. Not for
+// the body of a parallel loop.
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);

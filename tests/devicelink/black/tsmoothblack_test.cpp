@@ -95,7 +95,9 @@ TEST_F(SmoothBlack, KeepsDarkColoursWhereTheAmountOfBlackIsKept) {
 TEST_F(SmoothBlack, LeavesDarkColoursToPresets) {
   const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
   EXPECT_TRUE(preset->GetUseSmoothBlack());
-  EXPECT_FALSE(NewSmoothBlack(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset)));
+  std::array<double, 3> lab{5, 10, -20};
+  NewSmoothBlack(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset))->LimitDarkColour(lab);
+  EXPECT_THAT(lab, ElementsAre(5, 10, -20));
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {
