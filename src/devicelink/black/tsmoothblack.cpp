@@ -55,8 +55,9 @@ double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   TProc& press = par.GetPressOfSource();
-  // Presets have the flag, too, but are to come as near to colours as the press can.
-  const bool isAsked = par.gcr->GetUseSmoothBlack() && par.gcr->GetKind() != TProcLinkGCRPar::Kind::Preset;
+  // Presets have the flag, too, but unified links with one are to come as near to colours as the press can.
+  const bool isForColours = par.unified && par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  const bool isAsked = par.gcr->GetUseSmoothBlack() && !isForColours;
   if (!isAsked || !press.HasCmykBlack() || !par.destination->HasCmykBlack()) return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);

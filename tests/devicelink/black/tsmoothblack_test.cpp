@@ -92,10 +92,12 @@ TEST_F(SmoothBlack, KeepsDarkColoursWhereTheAmountOfBlackIsKept) {
   }
 }
 
-TEST_F(SmoothBlack, LeavesDarkColoursToPresets) {
-  const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
-  EXPECT_TRUE(preset->GetUseSmoothBlack());
-  EXPECT_FALSE(NewSmoothBlack(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset)));
+TEST_F(SmoothBlack, LeavesDarkColoursToUnifiedLinksWithPresets) {
+  auto par = Link("ISOCoated_v2_eci.icc", "Uncoated press.icc",
+                  TGcrBlackGenerationVeltraPreset(library).MakeSet());
+  EXPECT_TRUE(NewSmoothBlack(par));
+  par.unified = true;
+  EXPECT_FALSE(NewSmoothBlack(par));
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {
