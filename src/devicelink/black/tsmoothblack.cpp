@@ -65,9 +65,10 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   made->sourceBlack_ = par.source->GetKInk();
   // Presses with the same inks differ by what was measured: that must not change colours at once.
   constexpr double kClearly = 2;
-  // Proofs, which keep the amount of black, and presets are to come as near to colours as the press can.
-  const bool putsColourFirst = par.blackMap == TQor::BlackGeneration::SameAmount ||
-                               par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  // Proofs, which keep the amount of black, and images with a preset are to come as near to colours as the
+  // press can.
+  const bool isForImages = par.unified && par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  const bool putsColourFirst = par.blackMap == TQor::BlackGeneration::SameAmount || isForImages;
   if (!putsColourFirst) made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
   made->darkest_ = std::max(darkest[0], printed);
   made->LimitDarkColour(darkest);

@@ -13,7 +13,7 @@ struct TProcLinkPar;
 class TSmoothBlack {
  public:
   // Lifts colours that are darker than the destination prints, and calms those that come near, unless the
-  // link keeps the amount of black or has a preset. Lab on the paper.
+  // link keeps the amount of black or is unified and has a preset. Lab on the paper.
   void LimitDarkColour(ColorOut lab) const;
 
   // The device value to ask the separation for. `ofSet` is the black by the set's own values; a set without

@@ -92,12 +92,15 @@ TEST_F(SmoothBlack, KeepsDarkColoursWhereTheAmountOfBlackIsKept) {
   }
 }
 
-TEST_F(SmoothBlack, LeavesDarkColoursToPresets) {
-  const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
-  EXPECT_TRUE(preset->GetUseSmoothBlack());
-  std::array<double, 3> lab{5, 10, -20};
-  NewSmoothBlack(Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset))->LimitDarkColour(lab);
-  EXPECT_THAT(lab, ElementsAre(5, 10, -20));
+TEST_F(SmoothBlack, LeavesDarkColoursToUnifiedLinksWithPresets) {
+  auto par =
+      Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", TGcrBlackGenerationVeltraPreset(library).MakeSet());
+  for (const bool isUnified : {false, true}) {
+    par.unified = isUnified;
+    std::array<double, 3> lab{5, 10, -20};
+    NewSmoothBlack(par)->LimitDarkColour(lab);
+    EXPECT_EQ(lab == (std::array<double, 3>{5, 10, -20}), isUnified);
+  }
 }
 
 TEST_F(SmoothBlack, RisesWithoutJumps) {
