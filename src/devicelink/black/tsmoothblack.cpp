@@ -57,6 +57,9 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   TProc& press = par.GetPressOfSource();
   if (!par.gcr->GetUseSmoothBlack() || !press.HasCmykBlack() || !par.destination->HasCmykBlack())
     return nullptr;
+  // Profiles tell the black of images with a preset alone, and always did.
+  const bool isForImages = par.unified && par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
+  if (isForImages && par.destination->IsICCProc()) return nullptr;
 
   std::unique_ptr<TSmoothBlack> made(new TSmoothBlack);
   Colour darkest = DarkestOf(press, par);
@@ -67,7 +70,6 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   constexpr double kClearly = 2;
   // Proofs, which keep the amount of black, and images with a preset are to come as near to colours as the
   // press can.
-  const bool isForImages = par.unified && par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
   const bool putsColourFirst = par.blackMap == TQor::BlackGeneration::SameAmount || isForImages;
   if (!putsColourFirst) made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
   made->darkest_ = std::max(darkest[0], printed);

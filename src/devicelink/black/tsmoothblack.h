@@ -31,6 +31,6 @@ class TSmoothBlack {
   double blackOfDarkest_ = 0;  // the amount without which that cannot be had
 };
 
-// Null when the set does not ask for it, and for processes without a black among four inks or more. Not for
-// the body of a parallel loop.
+// Null when the set does not ask for it, for unified links with a preset towards profiles, and for processes
+// without a black among four inks or more. Not for the body of a parallel loop.
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);

@@ -93,13 +93,17 @@ TEST_F(SmoothBlack, KeepsDarkColoursWhereTheAmountOfBlackIsKept) {
 }
 
 TEST_F(SmoothBlack, LeavesDarkColoursToUnifiedLinksWithPresets) {
-  auto par =
-      Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", TGcrBlackGenerationVeltraPreset(library).MakeSet());
+  const auto preset = TGcrBlackGenerationVeltraPreset(library).MakeSet();
   for (const bool isUnified : {false, true}) {
+    auto par = Link("ISOCoated_v2_eci.icc", "Sample press", preset);
     par.unified = isUnified;
     std::array<double, 3> lab{5, 10, -20};
     NewSmoothBlack(par)->LimitDarkColour(lab);
     EXPECT_EQ(lab == (std::array<double, 3>{5, 10, -20}), isUnified);
+
+    par = Link("ISOCoated_v2_eci.icc", "Uncoated press.icc", preset);
+    par.unified = isUnified;
+    EXPECT_EQ(NewSmoothBlack(par) == nullptr, isUnified);
   }
 }
 
