@@ -91,7 +91,9 @@ TEST(ProcessHeader, TypesMatchFromTheirBeginning) {
   } cases[] = {{"print", true, false}, {"Printer", true, false}, {"pri", true, false},
                {"mon", false, false},  {"SCANRF", false, true},  {"sc", false, true}};
   for (const auto& [type, prints, scans] : cases) {
-    const TProcEmpty proc(library, {.type = type});
+    ProcHeader header;
+    header.type = type;
+    const TProcEmpty proc(library, header);
     EXPECT_EQ(proc.IsPrintProc(), prints) << type;
     EXPECT_EQ(proc.IsScanProc(), scans) << type;
   }
