@@ -56,14 +56,16 @@ TEST_F(BlackOfLinks, KeepsWhatIsPrintedWithBlackAlone) {
 
 TEST_F(BlackOfLinks, HasNoLimitAloneAndThatOfItsSetBesideOtherInks) {
   constexpr int kBlack = 3;
-  constexpr double kMost = 0.4, kMostStep = 0.05, kInkStep = 0.002;
+  constexpr int kInkSteps = 50;
+  constexpr double kMost = 0.4, kMostStep = 0.05, kMostInk = 0.1;
   const auto set = ClassicSet({.strength = 1, .start = 0.7, .maxK = 1 - kMost});
   for (const char* const destination : {kUncoated, kSeven}) {
     const Link link = Make(kCoated, destination, {.blackMap = BlackGeneration::SamePure, .gcr = set});
     EXPECT_LT(link({1, 1, 1, 0.01})[kBlack], 0.1) << destination;
     EXPECT_GT(link({0.988, 0.961, 0.878, 0.008})[kBlack], 1 - kMost - 0.01) << destination;
     double before = link({1, 1, 1, 0.01})[kBlack];
-    for (double others = kInkStep; others < 0.1; others += kInkStep) {
+    for (int step = 1; step < kInkSteps; ++step) {
+      const double others = kMostInk * step / kInkSteps;
       const double black = link({1 - others, 1 - others, 1 - others, 0.01})[kBlack];
       EXPECT_NEAR(black, before, kMostStep) << destination << " beside " << others;
       before = black;

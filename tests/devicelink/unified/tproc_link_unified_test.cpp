@@ -204,7 +204,7 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
 
 TEST_F(UnifiedLinks, PrintAnInkTheSameWhateverElseAJobHas) {
   const auto six = GetSixInks(*library);
-  const auto print = [&](std::vector<InkHandle> inks, int black) {
+  const auto print = [&](const std::vector<InkHandle>& inks, int black) {
     TProcLinkPar par = MakePar({.blackPointCompensation = true, .unified = true});
     par.source = processes->MakeUnifiedProc(
         {.inks = inks, .base = processes->MakeProc("ISOCoated_v2_eci.icc"), .kInk = black});
