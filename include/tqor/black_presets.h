@@ -12,13 +12,11 @@
 // Presets of black generation: strategies choose how black is made by the name of one.
 //
 // Of its settings three have an effect on device links, all in percent:
-// - The total ink coverage is the most ink on a spot, unless the link itself allows less; 0, and 400 and
-// more,
-//   mean any amount.
+// - The total ink coverage is the most ink on a spot, unless the link itself allows less. 0 means any amount,
+//   and so do 400 and more.
 // - The maximum black is the most black in colours that have other inks, too.
 // - The black start is the amount of grey from which black grows, straight to its maximum. It comes in
-// earlier
-//   where the other inks no longer suffice.
+//   earlier where the other inks no longer suffice.
 // A preset with the defaults of all three, 400, 100 and 30, leaves black to the press. Once one of them
 // differs, black begins at the start, also at 30. The curve, the width and the flags are stored for hosts,
 // and change no colour.

@@ -57,7 +57,7 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   TProc& press = par.GetPressOfSource();
   if (!par.gcr->GetUseSmoothBlack() || !press.HasCmykBlack() || !par.destination->HasCmykBlack())
     return nullptr;
-  // Profiles tell the black of images with a preset alone, and always did.
+  // Images with a preset have always had the black that profiles leave them, and no smooth one.
   const bool isForImages = par.unified && par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
   if (isForImages && par.destination->IsICCProc()) return nullptr;
 

@@ -6,7 +6,7 @@
 #include "devicelink/tproc_link_par.h"
 
 // Takes ink away where several tables together print too much of it. For bytes of images, and fast; single
-// colours have a CoverageLimit. What is no print stays as it is.
+// colours have LimitedInks. What is no print stays as it is.
 class InkReduction {
  public:
   explicit InkReduction(const TProcLinkPar& par);
