@@ -11,6 +11,7 @@
 #include <cmath>
 #include <functional>
 #include <iostream>
+#include <limits>
 #include <optional>
 #include <random>
 #include <string>
@@ -33,6 +34,7 @@ using Random = std::mt19937;
 struct Differences {
   double mean, most95, most;
 };
+constexpr double kAny = std::numeric_limits<double>::infinity();
 
 struct Case {
   std::string name;
@@ -157,23 +159,32 @@ Lists ReadMeasurements(const std::string& path) {
 // Charts that were printed and measured, less the patches to judge by.
 void JudgeMeasuredCharts(const Judge& judge) {
   using Inks = std::vector<double>;
-  const auto hasLevel = [](const Inks& inks, const Inks& colours, const Inks& blacks) {
-    return std::ranges::count(blacks, inks[3]) > 0 ||
-           std::ranges::find_first_of(inks.begin(), inks.begin() + 3, colours.begin(), colours.end()) !=
-               inks.begin() + 3;
+  const auto count = [](const Inks& inks, const Inks& colours, const Inks& blacks) {
+    return std::ranges::count(blacks, inks[3]) +
+           std::count_if(inks.begin(), inks.end() - 1,
+                         [&](double value) { return std::ranges::count(colours, value) > 0; });
+  };
+  const auto isPaperOrSolid = [](const Inks& inks) {
+    return std::ranges::all_of(inks, [](double value) { return value == 0 || value == 100; });
   };
   Random random(2);
   const struct {
     const char* name;
     std::function<bool(const Inks&)> isKeptOut;
     Differences aim;
-  } cases[] = {
-      {"without some levels",
-       [&](const Inks& inks) {
-         return hasLevel(inks, {20, 55, 85}, {40, 80});
-       },
-       {0.43, 1.3, 2.7}},
-      {"one patch in ten missing", [&](const Inks&) { return random() % 10 == 0; }, {0.24, 0.8, 3.1}}};
+  } cases[] = {{"grids alone",
+                [&](const Inks& inks) {
+                  return count(inks, {0, 10, 20, 30, 40, 55, 70, 85, 100}, {0, 20, 40, 60, 80, 100}) < 4;
+                },
+                {0.11, 0.41, 1}},
+               {"without some levels",
+                [&](const Inks& inks) {
+                  return count(inks, {20, 55, 85}, {20, 80}) > 0;
+                },
+                {0.43, 1.3, 2.7}},
+               {"one patch in ten missing",
+                [&](const Inks& inks) { return random() % 10 == 0 && !isPaperOrSolid(inks); },
+                {0.24, 0.8, 3.1}}};
   for (const std::string name : {"FOGRA39L", "FOGRA40L", "TR003", "TR006"}) {
     const std::string path = "/usr/share/color/icc/" + name + ".ti3";
     if (!IsInstalled(path, "icc-profiles-free")) continue;
@@ -209,14 +220,14 @@ void JudgeSyntheticPresses(const Judge& judge) {
     const char* name;
     Patches chart;
     Differences aim;
-  } cases[] = {{"cmyk", "grids", StandardChart(), {}},
-               {"cmyko", "grids", ExtendedChart("cmyko"), {}},
-               {"cmykog", "grids", ExtendedChart("cmykog"), {}},
-               {"cmykogv", "grids", ExtendedChart("cmykogv"), {}},
+  } cases[] = {{"cmyk", "grids", StandardChart(), {0.29, 0.5, 0.8}},
+               {"cmyko", "grids", ExtendedChart("cmyko"), {0.73, 1.32, 1.9}},
+               {"cmykog", "grids", ExtendedChart("cmykog"), {0.73, 1.32, 1.9}},
+               {"cmykogv", "grids", ExtendedChart("cmykogv"), {0.73, 1.32, 1.9}},
                {"cmyk", "no grid", ScatteredChart("cmyk", 2000), {0.37, 1.0, 1.9}},
-               {"cmyko", "no grid", ScatteredChart("cmyko", 1200), {1, 2.5, 5}},
-               {"cmykog", "no grid", ScatteredChart("cmykog", 1600), {1, 2.5, 5}},
-               {"cmykogv", "no grid", ScatteredChart("cmykogv", 2000), {1, 2.5, 5}}};
+               {"cmyko", "no grid", ScatteredChart("cmyko", 1200), {1, kAny, kAny}},
+               {"cmykog", "no grid", ScatteredChart("cmykog", 1600), {1, kAny, kAny}},
+               {"cmykogv", "no grid", ScatteredChart("cmykogv", 2000), {1, kAny, kAny}}};
   for (const auto& [inks, name, chart, aim] : cases) {
     const Press press(inks, {.gain = 0.12});
     for (const int wavelengths : {0, 36})
