@@ -129,12 +129,14 @@ std::string NameInk(const RefinedColours& refined, int ink) {
 
 // Why the colours have no levels from none to solid of each ink.
 std::string DescribeLack(const RefinedColours& refined, const Grid& grid) {
-  for (const int ink : grid.inks)
+  for (const int ink : grid.inks) {
+    Levels printed;
+    for (const RefinedColour& colour : refined.colours)
+      if (grid.HasInks(colour)) printed.push_back(colour.inks[ink]);
     for (const auto& [end, text] : {std::pair{0, "without "}, {255, "with solid "}})
-      if (std::ranges::none_of(refined.colours, [&](const RefinedColour& colour) {
-            return grid.HasInks(colour) && colour.inks[ink] == end;
-          }))
+      if (std::ranges::find(printed, end) == printed.end())
         return std::string("The chart has no patches ") + text + NameInk(refined, ink) + ".";
+  }
   return "The chart lacks patches with solids of its inks alone and over each other.";
 }
 
