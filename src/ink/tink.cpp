@@ -136,6 +136,7 @@ std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
     if (!measured_->isRead) {
       measured_->tints = measured_->read();
       measured_->isRead = measured_->tints != nullptr;
+      if (measured_->isRead) measured_->read = {};
     }
   }
   return measured_->isRead ? measured_->tints : nullptr;

@@ -39,7 +39,7 @@ struct InkStandard {
 // white, or it was measured in print.
 //
 // An ink never changes, so processes, books and hosts share it, on any number of threads; a changed ink is
-// another object. Of a measured ink from a book only the solid is there at first. The rest comes when it is
+// another object. Of a measured ink from a book only the solid is ready at first. The rest comes when it is
 // needed, under the loading lock of the library: whoever uses inks in a parallel loop calls LoadAllData
 // before it.
 class TInk : public TQorObj {
@@ -101,11 +101,9 @@ class TInk : public TQorObj {
   std::vector<std::string> IsUsedByProcesses() const;
 
   // ---- what it was measured to be ----
-  // 0, or -1 when its book no longer gives the tints. Afterwards everything below only reads.
+  // 0, or -1 when its book has damaged tints. Afterwards everything below only reads.
   int LoadAllData() const;
-  // Whether another ink was made of it, which needs its tints, too.
-  bool SharesTints() const { return measured_.use_count() > 1; }
-  // Null for an ink known by one colour, and when its book no longer gives the tints.
+  // Null for an ink known by one colour, and when its book has damaged tints.
   std::shared_ptr<const TRealInk> GetRealInk() const;
   // Its own dot gain, that of its tints, or for inks of books that of the printing technique. Null without
   // any.

@@ -31,6 +31,12 @@ TInk::Type GetMeasuredType(InkBookType book, InkDefinition definition) {
   return definition == InkDefinition::SolidAndTints ? TInk::Type::LwInk : TInk::Type::Raster;
 }
 
+// Null when they are no tints.
+std::shared_ptr<const TRealInk> ReadTints(InkDefinition definition, double opacity, const json& tintEntry) {
+  if (definition != InkDefinition::SolidAndTints) return TRealInk::Make(TintsFromJson(tintEntry));
+  return TRealInk::Make(BuildInkColoursFromMeasurements(TintsOnWhiteFromJson(tintEntry), opacity));
+}
+
 }  // namespace
 
 json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position, InkBookType book) {
@@ -90,7 +96,7 @@ InkStandard StandardizationFromJson(const json& stored) {
 }
 
 InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view bookName, InkBookType book,
-                  const json& entry, TInk::ReadTints readTints) {
+                  const json& entry, json tintEntry) {
   TInk::Description description{
       .name = JsonGetOptionalString(entry, "inkName", {}),
       .book = std::string(bookName),
@@ -102,23 +108,21 @@ InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view boo
 
   const std::vector<double> values = JsonGetOptionalArray(entry, "solidValues", {});
   const InkDefinition definition = GetDefinition(entry);
+  const double opacity = JsonGetOptionalNumber(entry, "opacity", 0);
   if (definition == InkDefinition::SolidTintsAndOverprints || definition == InkDefinition::SolidAndTints) {
     Spectrum solid;
     if (values.size() < solid.size()) return nullptr;
     std::copy_n(values.begin(), solid.size(), solid.begin());
     description.type = GetMeasuredType(book, definition);
-    return std::make_shared<TInk>(library, std::move(description), solid, std::move(readTints));
+    // They are numbers only when somebody wants them: most inks of a book are looked at for their solids.
+    return std::make_shared<TInk>(
+        library, std::move(description), solid,
+        [definition, opacity, tints = std::move(tintEntry)] { return ReadTints(definition, opacity, tints); });
   }
-  description.opacity = JsonGetOptionalNumber(entry, "opacity", 0);
+  description.opacity = opacity;
   return std::make_shared<TInk>(
       library, std::move(description),
       cdbi_color_new(library, values, JsonGetOptionalString(entry, "entranceProfile", {})));
-}
-
-std::shared_ptr<const TRealInk> ReadInkTints(const json& entry, const json& tintEntry) {
-  if (GetDefinition(entry) != InkDefinition::SolidAndTints) return TRealInk::Make(TintsFromJson(tintEntry));
-  return TRealInk::Make(BuildInkColoursFromMeasurements(TintsOnWhiteFromJson(tintEntry),
-                                                        JsonGetOptionalNumber(entry, "opacity", 0)));
 }
 
 json PositionToJson(TBookPosition position) { return {position.page, position.column, position.row}; }

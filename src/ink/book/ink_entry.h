@@ -18,11 +18,9 @@ nlohmann::json StandardizationToJson(const InkStandard& standard);  // null for 
 InkStandard StandardizationFromJson(const nlohmann::json& stored);
 
 // Null without a name, and for a measured ink without its solid. An ink of a process that the library lacks
-// has no colour.
+// has no colour, and a measured one of damaged tints has none of them.
 InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view bookName, InkBookType book,
-                  const nlohmann::json& entry, TInk::ReadTints readTints);
-// Null when they are no tints.
-std::shared_ptr<const TRealInk> ReadInkTints(const nlohmann::json& entry, const nlohmann::json& tintEntry);
+                  const nlohmann::json& entry, nlohmann::json tintEntry);
 
 nlohmann::json PositionToJson(TBookPosition position);
 TBookPosition PositionFromJson(const nlohmann::json& entry);  // none when it tells none

@@ -10,16 +10,7 @@
 
 using JsonHelpers::ToLower;
 
-namespace {
-
-void KeepWhole(const InkHandle& ink) {
-  if (ink.use_count() > 1 || ink->SharesTints()) ink->LoadAllData();
-}
-
-}  // namespace
-
 void InkTable::Clear(TBookDimensions dimensions) {
-  for (const auto& [key, entry] : inks_) KeepWhole(entry.ink);
   dimensions_ = dimensions;
   keysByIndex_.clear();
   taken_.clear();
@@ -43,7 +34,6 @@ void InkTable::Put(std::string key, InkHandle ink, TBookPosition position) {
 void InkTable::Remove(std::string_view key) {
   const auto entry = inks_.find(key);
   if (entry == inks_.end()) return;
-  KeepWhole(entry->second.ink);
   if (const auto index = IndexOf(entry->second.position)) {
     keysByIndex_.erase(*index);
     taken_.subtract(*index);
@@ -107,7 +97,10 @@ void InkTable::FindClosest(const TInk& reference, TQor::DifferenceFunction diffe
   std::vector<Found> found;
   found.reserve(inks_.size());
   const auto takeOver = [&](std::size_t count) {
-    for (const auto& [distance, ink] : std::span(found).first(count)) closest.emplace_back(*ink, distance);
+    for (const auto& [distance, ink] : std::span(found).first(count)) {
+      (*ink)->GetRealInk();  // it leaves the book, and keeps its tints
+      closest.emplace_back(*ink, distance);
+    }
   };
 
   int reported = 0;

@@ -12,9 +12,6 @@
 
 // The inks of one book, found by name, by abbreviation and by position. A key is a name in lower case.
 // Finding takes the same time in a book of any size.
-//
-// An ink that others still hold reads its tints before it leaves, while its book has them: so the table
-// changes first, and then the documents of the book.
 class InkTable {
  public:
   explicit InkTable(TBookDimensions dimensions = {}) : dimensions_(dimensions) {}

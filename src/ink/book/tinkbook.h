@@ -71,7 +71,8 @@ class TInkBook : public TQorObj {
 
   // ---- its inks ----
   virtual int GetNumberOfInks() = 0;
-  virtual std::vector<InkHandle> GetInks() = 0;  // by name
+  // By name. Those of an older book have their tints only as long as nobody changes it.
+  virtual std::vector<InkHandle> GetInks() = 0;
   virtual InkHandle GetInk(std::string_view nameOrAbbreviation) = 0;
   virtual InkHandle FindInk(TBookPosition position) = 0;
   virtual TBookPosition GetPositionOfInk(std::string_view name) = 0;

@@ -60,10 +60,8 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   std::string GetInkGuiName(std::string_view ink) override;
 
   // ---- reading, and following the files: tinkbookjson_load.cpp ----
+  // With the tints that belong to them.
   bool LoadInks() override;
-  bool LoadTintsAndOverprints();
-  // The tints of one ink; null when they cannot be read.
-  std::shared_ptr<const TRealInk> LoadInkTints(std::string_view key);
   bool IsModifiedOnDisk() const override;
   bool IsLockedFromOutside() const override;
   bool PrepareForEdit() override;
@@ -170,7 +168,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   InkBookFiles::Documents GetChangedDocuments();
   bool TellOthers(TInkBookJsonFactory& factory) const;
 
-  // Reads inks and tints as they belong together.
+  // False also when the tints are damaged.
   bool LoadWhole();
   // Null when the book must not be copied.
   std::unique_ptr<BookDocuments> CopyAsLocalBook(const std::vector<std::string>& inks = {});
@@ -180,10 +178,9 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // What describes a shared book from now on describes a protected local copy.
   static void EndSharing(Json& bookDocument);
 
-  // The documents, the table and the inks in it always agree: entries that are no inks are left out. Tints
-  // that are not given are read from their file on first use. False, with nothing changed, for any other
-  // document.
-  bool InstallInks(Json inks, std::shared_ptr<Json> tints = {});
+  // The documents, the table and the inks in it always agree: entries that are no inks are left out. Damaged
+  // tints are null. False, with nothing changed, for any other document.
+  bool InstallInks(Json inks, std::shared_ptr<Json> tints);
   // Forgets what others have changed since it was read. False when the book is gone.
   bool RefreshFromDisk();
   void Forget();     // whatever was read is read again on first use
@@ -196,8 +193,8 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   };
   FileStates GetFileStates() const;
 
-  // From its entry among the inks; its tints are read when they are needed.
-  InkHandle MakeInk(const Json& entry);
+  // From its entry among the inks, and that among the tints.
+  InkHandle MakeInk(const Json& entry) const;
   InkBookFiles GetFiles() const;
   TQor::CloudState& GetCloudState() const;
   // Only for a shared book.
@@ -209,7 +206,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   std::weak_ptr<TInkBookJsonFactory> factory_;
   int area_;
   bool isStored_;
-  std::shared_ptr<Json> book_, inks_, tints_;  // the last two null until they are read
+  std::shared_ptr<Json> book_, inks_, tints_;  // the last two null until they are read, and when damaged
   struct {
     bool book = false, inks = false, tints = false, conversionTables = false;
   } changed_;

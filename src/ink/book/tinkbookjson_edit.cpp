@@ -27,7 +27,7 @@ bool TInkBookJson::Change(const std::function<bool()>& change) {
   if (IsWriteProtected()) return false;
   Edit edit(*this);
   // Somebody else may have protected it meanwhile.
-  if (!edit || IsWriteProtected() || !LoadInks() || !LoadTintsAndOverprints() || !change()) return false;
+  if (!edit || IsWriteProtected() || !LoadWhole() || !change()) return false;
   edit.Done();
   return true;
 }

@@ -42,46 +42,33 @@ TInkBookJson::FileStates TInkBookJson::GetFileStates() const {
 bool TInkBookJson::LoadInks() {
   using Clock = std::chrono::steady_clock;
   if (inks_) return true;
-  if (!RefreshFromDisk() || !lastSeen_.inks || GetVersionNumber() > kNewestVersion) return false;
-  // Whoever asks for many inks of a damaged book doesn't wait for each.
-  if (Clock::now() < nextTry_) return false;
-  const auto document = GetFiles().Read(inks);
-  if (document && InstallInks(std::move(*document))) return true;
+  const InkBookFiles files = GetFiles();
+  std::shared_ptr<Json> inkDocument, tintDocument;
+  do {
+    if (!RefreshFromDisk() || !lastSeen_.inks || GetVersionNumber() > kNewestVersion) return false;
+    // Whoever asks for many inks of a damaged book doesn't wait for each.
+    if (Clock::now() < nextTry_) return false;
+    inkDocument = files.Read(inks);
+    tintDocument = files.Read(tints);
+    // Somebody may have saved the book between the two.
+  } while (!lock_ && GetFileStates() != lastSeen_);
+  if (tintDocument && !HasEntries(*tintDocument, kTints)) tintDocument.reset();
+  if (inkDocument && InstallInks(std::move(*inkDocument), std::move(tintDocument))) return true;
   nextTry_ = Clock::now() + std::chrono::seconds(1);
   return false;
 }
 
-bool TInkBookJson::LoadTintsAndOverprints() {
-  if (tints_) return true;
-  // Whoever has saved the book since its inks were read here kept the tints that belong to them.
-  const InkBookFiles files = GetFiles();
-  const bool areFormer = lastSeen_.tints && GetFileState(files.GetPath(tints)) != lastSeen_.tints &&
-                         GetFileState(files.GetPath(tints, JsonFileKind::Backup)) == lastSeen_.tints;
-  auto document = files.Read(tints, areFormer ? JsonFileKind::Backup : JsonFileKind::Current);
-  if (!document || !HasEntries(*document, kTints)) return false;
-  tints_ = std::move(document);
-  return true;
-}
-
 bool TInkBookJson::LoadWhole() {
+  // Somebody may have repaired them.
   if (!tints_) RefreshFromDisk();
-  return LoadInks() && LoadTintsAndOverprints();
+  return LoadInks() && tints_;
 }
 
-std::shared_ptr<const TRealInk> TInkBookJson::LoadInkTints(std::string_view key) {
-  if (!LoadInks() || !LoadTintsAndOverprints()) return nullptr;
-  const std::string name(key);
-  return TQor::InkBook::ReadInkTints(FindConstJsonRefInJson(FindConstJsonRefInJson(*inks_, kInks), name),
-                                     FindConstJsonRefInJson(FindConstJsonRefInJson(*tints_, kTints), name));
-}
-
-InkHandle TInkBookJson::MakeInk(const Json& entry) {
+InkHandle TInkBookJson::MakeInk(const Json& entry) const {
   const std::string key = ToLower(TQor::JsonGetOptionalString(entry, "inkName", {}));
-  InkHandle ink = TQor::InkBook::MakeInk(GetLibrary(), GetBookName(), GetInkBookType(), entry,
-                                         [book = weak_from_this(), key] {
-                                           const auto open = book.lock();
-                                           return open ? open->LoadInkTints(key) : nullptr;
-                                         });
+  Json tints = tints_ ? FindConstJsonRefInJson(FindConstJsonRefInJson(*tints_, kTints), key) : Json();
+  InkHandle ink =
+      TQor::InkBook::MakeInk(GetLibrary(), GetBookName(), GetInkBookType(), entry, std::move(tints));
   // Only books that were older ones once tell it.
   std::string technique = TQor::JsonGetOptionalString(*book_, "printingTechnique", {});
   if (!ink || technique.empty()) return ink;
@@ -93,6 +80,7 @@ InkHandle TInkBookJson::MakeInk(const Json& entry) {
 bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {
   if (!HasEntries(document, kInks) || (tints && !HasEntries(*tints, kTints))) return false;
   table_.Clear(GetDimensions());
+  tints_ = std::move(tints);
   Json entries = std::exchange(document[kInks], nullptr);
   for (Json& entry : entries) {
     InkHandle ink = MakeInk(entry);
@@ -103,7 +91,6 @@ bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {
     table_.Put(std::move(key), std::move(ink), position);
   }
   inks_ = std::make_shared<Json>(std::move(document));
-  tints_ = std::move(tints);
   return true;
 }
 

@@ -136,7 +136,6 @@ bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
     if (entry != books.end()) books.erase(entry);
   };
   if (isStored && !ChangeRegistry(kWritable, removeEntry)) return false;
-  // Inks in the hands of hosts read their tints now, while the files are there.
   book->Detach();
   Unlist(bookName);
   if (!isStored) return true;

@@ -108,9 +108,20 @@ std::int64_t TInkBookRdb::GetLastModificationDate() {
   return lastModified_.emplace(latest);
 }
 
-InkHandle TInkBookRdb::GetInk(std::string_view nameOrAbbreviation) {
-  const InkHandle ink = InkTableBook::GetInk(nameOrAbbreviation);
-  // Whoever wants this one keeps its tints, also when another program stores others.
+InkHandle TInkBookRdb::HandOut(const std::function<InkHandle()>& find) {
+  InkHandle ink = find();
+  if (!ink || !ink->IsRealInk() || ink->GetRealInk()) return ink;
+  // Another program has stored another ink there.
+  ReloadFromDisk();
+  ink = find();
   if (ink) ink->GetRealInk();
   return ink;
+}
+
+InkHandle TInkBookRdb::GetInk(std::string_view nameOrAbbreviation) {
+  return HandOut([&] { return InkTableBook::GetInk(nameOrAbbreviation); });
+}
+
+InkHandle TInkBookRdb::FindInk(TBookPosition position) {
+  return HandOut([&] { return InkTableBook::FindInk(position); });
 }

@@ -55,6 +55,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool IsSystemWriteProtected() const { return group_.isSystemWriteProtected; }
 
   InkHandle GetInk(std::string_view nameOrAbbreviation) override;
+  InkHandle FindInk(TBookPosition position) override;
   std::string GetInkGuiName(std::string_view) override { return {}; }
   const ConversionTables& GetConversionTables() override;  // tinkbookrdb_tables.cpp
 
@@ -98,6 +99,8 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   void ReadDetails(Content& content);
   void ReadInks(Content& content);
   void Install(Content content);
+  // With its tints.
+  InkHandle HandOut(const std::function<InkHandle()>& find);
   InkHandle MakeInk(const TIdbGroup& group, const TIdbGroup::Ink& stored);
   // Null when the files no longer have an ink of that name and solid.
   std::shared_ptr<const TRealInk> LoadInkTints(const std::string& name, const Spectrum& solid);

@@ -190,7 +190,6 @@ bool TInkBookRdb::Destroy(const std::shared_ptr<TLibrary>& library, std::string_
 
 bool TInkBookRdb::MoveFiles(const fs::path& folder) {
   if (!Lock()) return false;
-  table_.Clear({});  // inks in the hands of hosts read their tints now
   const TLibrary& library = *GetLibrary();
   std::vector<fs::path> files = ListFilesOf(library, groupName_);
   const fs::path colours = library.GetPath(GetColourFolder(groupName_), {}, {}, "w");

@@ -120,7 +120,6 @@ bool OlderBooks::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
   if (book && book->IsInReadArea()) return false;
   const bool isStored = !book || book->IsStored();
-  // Inks in the hands of hosts read their tints now, while the files are there.
   CloseBook(name);
   return !isStored || TInkBookRdb::Destroy(GetLibrary(), name);
 }

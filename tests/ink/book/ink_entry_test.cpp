@@ -33,7 +33,7 @@ class InkEntryTest : public testing::Test {
                                   TRealInk::Make(tints));
   }
   InkHandle Read(const json& entry, InkBookType book = InkBookType::Local, const json& tints = {}) {
-    return MakeInk(library_, "Spots", book, entry, [=] { return ReadInkTints(entry, tints); });
+    return MakeInk(library_, "Spots", book, entry, tints);
   }
 
   std::shared_ptr<TQorLibrary> handle_ = TQor_Init(SampleLibrary().string());

@@ -105,26 +105,4 @@ TEST_F(InkTableTest, FindsTheInksThatLookMostAlike) {
   EXPECT_EQ(namesOf(closest), "qr") << "stopped at the third";
 }
 
-TEST_F(InkTableTest, InksThatOthersHoldReadTheirTintsBeforeTheyLeave) {
-  std::string read;
-  const auto measured = [&](const std::string& name) {
-    return std::make_shared<TInk>(library_, TInk::Description{.name = name}, Spectrum{}, [&read, name] {
-      read += name;
-      return TRealInk::Make({{0, {}, {}, {}}, {1, {}, {}, {}}});
-    });
-  };
-  InkTable table({1, 1, 10});
-  for (const char* name : {"a", "b", "c", "d", "e"}) table.Put(name, measured(name), {});
-  const InkHandle held = table.GetInk("b"), second = table.GetInk("d");
-  const InkHandle copied = table.GetInk("c")->WithDescription({});
-
-  table.Remove("a");
-  table.Remove("b");
-  table.Put("c", measured("c"), {});
-  EXPECT_EQ(read, "bc");
-  table.Clear({});
-  EXPECT_EQ(read, "bcd");
-  EXPECT_EQ(table.GetCount(), 0u);
-}
-
 }  // namespace

@@ -124,7 +124,7 @@ TEST_F(ReadInkBook, FollowsWhatOtherProgramsWrite) {
   EXPECT_TRUE(book->IsLockedFromOutside());
   EXPECT_FALSE(same->GetInk("Blue"));
   EXPECT_TRUE(same->GetInk("Green"));
-  EXPECT_NEAR(SolidOf(blue), 0.2, 1e-9) << "its tints were read only now";
+  EXPECT_NEAR(SolidOf(blue), 0.2, 1e-9);
   EXPECT_TRUE(same->Flush());
 }
 
@@ -147,15 +147,18 @@ TEST_F(ReadInkBook, LetsGoOfWhatItHeld) {
   EXPECT_FALSE(book->Flush());
 }
 
-TEST_F(ReadInkBook, LeavesInksWholeWhenAnotherProgramRemovesIt) {
-  MakeSpots(books);
+TEST_F(ReadInkBook, HandsOutInksThatStayAsTheyAre) {
+  const auto book = MakeSpots(books);
   const Books other = Open();
-  const InkHandle blue = other->FindBook("Spots")->GetInk("Blue");
-  EXPECT_TRUE(other->FindBook("Spots")->LoadTintsAndOverprints());
+  const auto same = other->FindBook("Spots");
+  const InkHandle held = same->GetInk("Blue"), copy = held->WithDescription({.name = "Sky"});
+  for (const double solid : {0.3, 0.4})
+    EXPECT_TRUE(book->ReplaceInk("Blue", *Measured(solid)) && book->Flush());
+  EXPECT_NEAR(SolidOf(same->GetInk("Blue")), 0.2, 1e-9) << "nobody asked it to follow";
   EXPECT_TRUE(books->RemoveBook("Spots"));
   other->ReloadRegistry();
   EXPECT_FALSE(other->FindBook("Spots"));
-  EXPECT_NEAR(SolidOf(blue), 0.2, 1e-9);
+  for (const InkHandle& ink : {held, copy}) EXPECT_NEAR(SolidOf(ink), 0.2, 1e-9);
 }
 
 TEST_F(ReadInkBook, IsAsOldAsItsLastChange) {

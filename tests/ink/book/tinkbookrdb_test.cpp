@@ -167,7 +167,8 @@ TEST_F(OlderBook, ChangesAsItIsToldOrStaysAsItWas) {
 }
 
 TEST_F(OlderBook, FollowsOtherPrograms) {
-  const Book mine = MakeOlderSpots(), theirs = OpenBook("Spots"), third = OpenBook("Spots");
+  const Book mine = MakeOlderSpots(), theirs = OpenBook("Spots"), third = OpenBook("Spots"), fourth = OpenBook("Spots");
+  EXPECT_EQ(fourth->GetNumberOfInks(), 3);
   const InkHandle kept = theirs->GetInk("Blue"), listed = third->FindInk({0, 1, 0});
   EXPECT_TRUE(mine->RenameInk("Red", "Rouge"));
   EXPECT_TRUE(theirs->IsLockedFromOutside());
@@ -178,9 +179,9 @@ TEST_F(OlderBook, FollowsOtherPrograms) {
   EXPECT_TRUE(theirs->IsModifiedOnDisk());
   EXPECT_FALSE(mine->IsModifiedOnDisk());
   EXPECT_TRUE(theirs->GetInk("Red"));
-  EXPECT_EQ(SolidOf(kept), 0.2);
-  // Its tints are gone, and never those of another ink.
-  EXPECT_NE(listed->LoadAllData(), 0);
+  for (const InkHandle& ink : {kept, listed}) EXPECT_EQ(SolidOf(ink), 0.2);
+  // Whose tints it has not read by now is another ink.
+  EXPECT_EQ(SolidOf(fourth->GetInk("Blue")), 0.5);
 
   theirs->ReloadFromDisk();
   EXPECT_TRUE(theirs->GetInk("Rouge"));
