@@ -58,6 +58,21 @@ std::vector<ConversionTables::Names> ConversionTables::GetTables(InkSet inkSet) 
   return names;
 }
 
+std::vector<ConversionTables::Values> ConversionTables::Take(std::string_view ink) {
+  std::vector<Values> taken;
+  for (auto& [inkSet, tables] : tables_) {
+    for (auto& [names, inks] : tables) {
+      const auto values = inks.find(ink);
+      if (values == inks.end()) continue;
+      taken.push_back({inkSet, names, std::move(values->second)});
+      inks.erase(values);
+    }
+    std::erase_if(tables, [](const auto& table) { return table.second.empty(); });
+  }
+  std::erase_if(tables_, [](const auto& set) { return set.second.empty(); });
+  return taken;
+}
+
 void ConversionTables::Add(const ConversionTables& others) {
   for (const auto& [inkSet, tables] : others.tables_)
     for (const auto& [names, inks] : tables)

@@ -24,6 +24,9 @@ class ConversionTables {
   bool Set(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName, std::string_view ink,
            std::vector<double> values);
 
+  // What one ink has, which it loses.
+  struct Values;
+  std::vector<Values> Take(std::string_view ink);
   // In place of values that it has for the same inks.
   void Add(const ConversionTables& others);
 
@@ -35,4 +38,10 @@ class ConversionTables {
  private:
   using Table = std::map<std::string, std::vector<double>, std::less<>>;  // by ink
   std::map<TQor::InkSet, std::map<Names, Table>> tables_;
+};
+
+struct ConversionTables::Values {
+  TQor::InkSet inkSet;
+  Names table;
+  std::vector<double> values;
 };

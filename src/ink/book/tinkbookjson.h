@@ -157,8 +157,9 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // Changes the entry of an ink and records an event of that type, whose data are given but for the name.
   bool ChangeInk(std::string_view name, std::string_view event, Json data,
                  const std::function<void(Json& entry)>& change);
-  // An ink in all documents and the table: what stands of it in the documents, null for no tints.
   void PutPage();
+  // An ink in all documents and the table: what stands of it in the documents, null for no tints. One that
+  // has the name gives way.
   struct InkDocuments;
   InkDocuments TakeInk(const std::string& key);
   void PutInk(InkDocuments ink);

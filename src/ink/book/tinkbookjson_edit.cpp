@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <array>
 #include <nlohmann/json.hpp>
 
 #include "ink/book/conversion_tables.h"
@@ -7,15 +9,23 @@
 #include "ink/book/tinkbookjson.h"
 #include "library/json_files.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_helpers.h"
 
 // Changes of a book. They are in memory until Flush.
 
 using namespace TQor::InkBook;
+using JsonHelpers::FindConstJsonRefInJson;
 using TQor::InkBookType;
 
 namespace {
 
 constexpr const char* kStandard = "standardization";
+
+bool HaveSameSolid(const nlohmann::json& entry, const nlohmann::json& other) {
+  return std::ranges::all_of(std::array{"entranceProfile", "solidValues"}, [&](const char* member) {
+    return FindConstJsonRefInJson(entry, member) == FindConstJsonRefInJson(other, member);
+  });
+}
 
 bool CanNameInk(std::string_view name) {
   return !name.empty() && name.size() <= TInk::kLongestName && CanBeStored(name);
@@ -85,6 +95,7 @@ bool TInkBookJson::SetConversionTableValues(TQor::InkSet inkSet, std::string_vie
 
 struct TInkBookJson::InkDocuments {
   Json entry, tints;
+  std::vector<ConversionTables::Values> values{};
 };
 
 TInkBookJson::InkDocuments TInkBookJson::TakeInk(const std::string& key) {
@@ -99,13 +110,23 @@ TInkBookJson::InkDocuments TInkBookJson::TakeInk(const std::string& key) {
     return entry;
   };
   InkDocuments taken{take((*inks_)[kInks]), take((*tints_)[kTints])};
+  GetConversionTables();
+  taken.values = conversionTables_->Take(taken.entry["inkName"].get<std::string>());
   changed_.inks = true;
   changed_.tints |= !taken.tints.is_null();
+  changed_.conversionTables |= !taken.values.empty();
   return taken;
 }
 
 void TInkBookJson::PutInk(InkDocuments ink) {
-  const std::string key = JsonHelpers::ToLower(ink.entry["inkName"].get_ref<const std::string&>());
+  const std::string name = ink.entry["inkName"], key = JsonHelpers::ToLower(name);
+  if (table_.GetInk(key)) {
+    InkDocuments former = TakeInk(key);
+    // They print the colour, whatever else is told of the ink.
+    if (HaveSameSolid(former.entry, ink.entry)) ink.values = std::move(former.values);
+  }
+  for (auto& [inkSet, table, values] : ink.values)
+    conversionTables_->Set(inkSet, table.first, table.second, name, std::move(values));
   changed_.inks = true;
   changed_.tints |= !ink.tints.is_null();
   if (!ink.tints.is_null()) (*tints_)[kTints][key] = std::move(ink.tints);
@@ -135,7 +156,6 @@ bool TInkBookJson::AddInk(const TInk& ink, TBookPosition position, std::string_v
     if (!position) return false;
     added.entry["position"] = PositionToJson(position);
 
-    if (isReplace) TakeInk(key);
     PutInk(added);
     if (GetInkBookType() == InkBookType::Cloud)
       RecordEvent(TEvent::AddInk(*table_.GetInk(key), added.entry, added.tints, isReplace));
@@ -148,9 +168,9 @@ bool TInkBookJson::TakeInksOf(TInkBookJson& other) {
   const Json& tints = (*other.tints_)[kTints];
   for (const auto& [key, entry] : (*other.inks_)[kInks].items()) {
     TBookPosition position = table_.GetPosition(key);
-    if (table_.GetInk(key)) TakeInk(key);
     if (!position) position = PositionFromJson(entry);
-    if (!IsValidPosition(position) || !table_.GetKeyAt(position).empty())
+    const std::string_view neighbour = table_.GetKeyAt(position);
+    if (!IsValidPosition(position) || (!neighbour.empty() && neighbour != key))
       position = table_.FindFree({0, 0, 0});
     if (!position) {
       PutPage();

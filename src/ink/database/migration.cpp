@@ -84,5 +84,6 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
     return fail("the old files cannot be moved");
   }
   olderBooks_->CloseBook(bookName);
+  TellPressesOfNewNames(bookName);
   return true;
 }

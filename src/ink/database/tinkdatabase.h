@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <iosfwd>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -18,6 +19,7 @@
 #include "ink/book/packed_book.h"
 #include "ink/book/tinkbook.h"
 #include "ink/database/looseinks.h"
+#include "ink/presses_of_inks.h"
 #include "ink/tink.h"
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
@@ -92,7 +94,8 @@ class TInkDatabase : public TQorObj {
   // Forgets what is not saved; a book that never was is gone. Nothing for a name that only people see, which
   // several books may have: what is lost must be what was meant. The same for the next two.
   bool CloseBook(std::string_view book);
-  // Deletes it with its files. Unless forced, not when a process or strategy uses its inks.
+  // Deletes it with its files. Unless forced, not when a process or strategy uses its inks; presses made of
+  // them go on with their last colours.
   enum class InUse { keep, removeToo };
   bool DestroyBook(std::string_view book, InUse inUse);
   // The same for hosts, which may not delete what is protected. 0 or -1.
@@ -109,7 +112,9 @@ class TInkDatabase : public TQorObj {
   // No position: the first free one, with a new page when needed.
   bool AddInk(std::string_view book, TBookPosition position, const TInk& ink, std::string_view name,
               Existing existing = Existing::keep);
+  // Presses made of the ink go on with its last colour.
   bool RemoveInk(std::string_view book, std::string_view ink);
+  // Presses made of the ink follow it when the book is saved.
   bool RenameInk(std::string_view book, std::string_view ink, std::string_view newName);
   bool MoveInk(std::string_view book, std::string_view ink, TBookPosition to);
 
@@ -261,6 +266,10 @@ class TInkDatabase : public TQorObj {
 
   mutable std::mutex jsonBooksMutex_;  // guards the pointer alone
   std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
+
+  // Books whose inks have new names since they were saved.
+  std::map<std::string, NewInkNames, LessCi> renamedInks_;
+  void TellPressesOfNewNames(const std::string& book);
 
   std::unique_ptr<OlderBooks> olderBooks_;
   std::atomic<bool> hasOlderStandardBook_;

@@ -41,6 +41,7 @@ int TInkDatabase::Reload() {
   const auto lock = Lock();
   auto books = TInkBookJsonFactory::Create(GetLibrary());
   CloseStandardBooks();
+  renamedInks_.clear();
   olderBooks_ = MakeOlderBooks();
   hasOlderStandardBook_ = HasOlderStandardBook();
   {
@@ -270,7 +271,9 @@ bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions,
 bool TInkDatabase::SaveBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = GetBook(name);
-  return book && book->Flush();
+  if (!book || !book->Flush()) return false;
+  TellPressesOfNewNames(book->GetBookName());
+  return true;
 }
 
 bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, std::string_view newGuiName,
@@ -294,6 +297,7 @@ bool TInkDatabase::CloseBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = FindBookItself(name);
   if (!book) return false;
+  renamedInks_.erase(book->GetBookName());
   for (auto& standard : standardBooks_)
     if (standard == book) standard.reset();
   if (std::dynamic_pointer_cast<TInkBookRdb>(book))
@@ -312,6 +316,8 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
   if (!WaitForFiles(name)) return false;
   const auto lock = Lock();
   const auto book = FindBookItself(name);
+  if (book) KeepInksOfPresses(*GetLibrary(), {book->GetBookName(), ""});
+  renamedInks_.erase(std::string(name));
   if (std::dynamic_pointer_cast<TInkBookJson>(book)) return GetJsonBookFactory()->RemoveBook(name);
   return olderBooks_->Contains(name) && olderBooks_->RemoveBook(name);  // if only what is damaged
 }

@@ -75,15 +75,30 @@ bool TInkDatabase::AddInk(std::string_view book, TBookPosition position, const T
 bool TInkDatabase::RemoveInk(std::string_view book, std::string_view ink) {
   return Change(book, [&](TInkBook& found) {
     const InkHandle known = FindInkToChange(found, ink);
-    return known && found.RemoveInk(known->GetName());
+    return known && KeepInksOfPresses(*GetLibrary(), known->GetInkInfo()) &&
+           found.RemoveInk(known->GetName());
   });
 }
 
 bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::string_view newName) {
   return Change(book, [&](TInkBook& found) {
     const InkHandle known = FindInkToChange(found, ink);
-    return known && found.RenameInk(known->GetName(), newName);
+    if (!known || !found.RenameInk(known->GetName(), newName)) return false;
+    const InkHandle renamed = FindInk(found, newName);
+    NewInkNames& names = renamedInks_[found.GetBookName()];
+    const auto earlier = std::ranges::find_if(
+        names, [&](const auto& name) { return EqualsCi(name.second, known->GetName()); });
+    if (earlier != names.end())
+      earlier->second = renamed->GetName();
+    else
+      names.try_emplace(known->GetName(), renamed->GetName());
+    return true;
   });
+}
+
+void TInkDatabase::TellPressesOfNewNames(const std::string& book) {
+  if (const auto renamed = renamedInks_.extract(book))
+    RenameInksOfPresses(*GetLibrary(), book, renamed.mapped());
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {

@@ -50,6 +50,38 @@ TEST_F(EditedInkBook, StoresWhatWasChanged) {
   ExpectStored(*book);
 }
 
+// Somebody has given by hand with what a press prints "Red".
+TEST_F(EditedInkBook, HasTheValuesOfPressesWithTheirInks) {
+  ASSERT_TRUE(book->SetConversionTableValues(InkSet::CMYK, "t", "Table", "Red", {0, 1, 1, 0}) &&
+              book->Flush());
+  const struct {
+    const char* what;
+    std::function<bool(TInkBookJson&)> edit;
+    std::vector<std::string> haveValues;
+  } cases[] = {
+      {"renamed", [](auto& b) { return b.RenameInk("red", "Rouge"); }, {"Rouge"}},
+      {"another one in its place",
+       [&](auto& b) { return b.RenameInk("Red", "Rouge") && b.AddInk(*Colour(9), {}, "Red"); },
+       {"Rouge"}},
+      {"removed, and another one", [&](auto& b) { return b.RemoveInk("R1") && b.AddInk(*Colour(9), {}, "Red"); }, {}},
+      {"another colour", [&](auto& b) { return b.ReplaceInk("Red", *Colour(9)); }, {}},
+      {"another opacity", [&](auto& b) { return b.ReplaceInk("Red", *Colour(50, {.opacity = 0.5})); }, {"Red"}},
+  };
+  for (const auto& [what, edit, haveValues] : cases) {
+    SCOPED_TRACE(what);
+    ASSERT_TRUE(book->SaveAs("Copy", ""));
+    const auto copy = books->FindBook("Copy");
+    ASSERT_TRUE(edit(*copy) && copy->Flush());
+    const Books other = Open();
+    for (const auto& same : {copy, other->FindBook("Copy")}) {
+      std::vector<std::string> found;
+      for (const char* const ink : {"Red", "Rouge", "Blue"})
+        if (same->GetConversionTables().FindValues("t", ink)) found.push_back(ink);
+      EXPECT_EQ(found, haveValues);
+    }
+  }
+}
+
 TEST_F(EditedInkBook, RefusesWhatWouldNotFit) {
   const auto red = Colour(10);
   const std::string latin1 = "Gr\xfcn", tooLong(300, 'x');

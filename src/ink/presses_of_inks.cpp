@@ -1,0 +1,65 @@
+#include "ink/presses_of_inks.h"
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "library/tlibrary.h"
+#include "platform/text/messages.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+using UsesInk = std::function<bool(const ProcHeader::Ink& ink)>;
+
+// As they print now.
+std::vector<std::shared_ptr<TProc>> FindPresses(const TLibrary& library, const UsesInk& usesInk) {
+  std::vector<std::shared_ptr<TProc>> presses;
+  const auto processes = library.GetProcFac();
+  if (!processes) return presses;
+  for (const auto& proc : processes->ScanProcObjects())
+    if (proc->IsInkDefined() && proc->IsDatabaseProc() && std::ranges::any_of(proc->GetHeader().inks, usesInk))
+      if (auto press = processes->MakeProc(proc->GetName()); press && press->Load() == 0)
+        presses.push_back(std::move(press));
+  return presses;
+}
+
+// What people call it stays.
+bool SaveAgain(TProc& press) {
+  const std::string guiName = press.GetGuiName();
+  if (press.Save(press.GetName(), true) != 0) {
+    error_mess_fl("The press " + press.GetName() + " needs inks that change, and cannot be saved");
+    return false;
+  }
+  if (press.GetGuiName() == guiName) return true;
+  press.SetGuiName(guiName);
+  return press.GetLibrary()->GetProcFac()->FlushRegAndBuild(*press.GetRegistration()) == 0;
+}
+
+}  // namespace
+
+bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink) {
+  const std::string book = ink.GetBookName(), name = ink.GetInkName();
+  bool areKept = true;
+  for (const auto& press : FindPresses(library, [&](const ProcHeader::Ink& used) {
+         return EqualsCi(used.group, book) && (name.empty() || EqualsCi(used.name, name));
+       }))
+    areKept &= SaveAgain(*press);
+  return areKept;
+}
+
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names) {
+  const auto isRenamed = [&](const ProcHeader::Ink& used) {
+    return EqualsCi(used.group, book) && names.contains(used.name);
+  };
+  for (const auto& press : FindPresses(library, isRenamed)) {
+    const auto& stored = press->GetHeader().inks;
+    std::vector<TQor::InkInfo> inks = press->GetInkInfo();
+    for (std::size_t i = 0; i < stored.size(); ++i)
+      if (isRenamed(stored[i])) inks[i].Set(std::string(book), names.at(stored[i].name));
+    // Whoever holds the press goes on with it.
+    const auto renamed = press->Clone();
+    if (renamed->SetInks(inks) == 0) SaveAgain(*renamed);
+  }
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "platform/text/fold.h"
+
+class TLibrary;
+namespace TQor {
+class InkInfo;
+}
+
+// Saved presses that are made of inks follow them in their books. Their files also tell what the inks looked
+// like, for the time when no book has them.
+
+// Before a book loses an ink, or all of them for an empty name. False, with a message, when the file of a
+// press cannot be written: it would go back to an earlier colour.
+bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
+
+// After inks got new names in their book: from the old names to the new ones.
+using NewInkNames = std::map<std::string, std::string, LessCi>;
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names);

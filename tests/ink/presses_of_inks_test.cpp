@@ -1,0 +1,68 @@
+#include "ink/presses_of_inks.h"
+
+#include <gtest/gtest.h>
+
+#include "support/library_tree.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
+
+namespace {
+
+using Library = std::shared_ptr<TQorLibrary>;
+
+void PutInk(const Library& library, const char* name, double lightness) {
+  const double lab[] = {lightness, 0, 0};
+  const auto ink = TIDB_GetColorInk(library, "lab", lab, 1, nullptr, nullptr, nullptr);
+  EXPECT_EQ(TIDB_AddInk(library, "Mine", -1, 0, 0, ink, name, true), 0);
+  EXPECT_EQ(TIDB_SaveBook(library, "Mine"), 0);
+}
+
+double LightnessOfPress(const Library& library) {
+  const double solid = 0;
+  double lab[3] = {-1};
+  EXPECT_EQ(TQor_ProcToLAB(TQor_ProcDBNew(library, "Press"), false, &solid, lab, nullptr, 1), 0);
+  return lab[0];
+}
+
+}  // namespace
+
+// The file of the press tells the colour that the ink had first.
+TEST(PressOfInks, GoesOnWithTheLastColourOfItsInk) {
+  const struct {
+    const char* what;
+    int (*change)(const Library&);
+    bool follows;  // the ink under its new name
+  } cases[] = {
+      {"renamed",
+       [](const Library& library) {
+         return TIDB_RenameInk(library, "Mine", "Brand", "Between") |
+                TIDB_RenameInk(library, "Mine", "Between", "New") | TIDB_SaveBook(library, "Mine");
+       },
+       true},
+      {"removed",
+       [](const Library& library) {
+         return TIDB_RemoveInk(library, "Mine", "Brand") | TIDB_SaveBook(library, "Mine");
+       },
+       false},
+      {"without a book", [](const Library& library) { return TIDB_RemoveBook(library, "Mine", true); },
+       false}};
+  for (const bool isJson : {true, false})
+    for (const auto& [what, change, follows] : cases) {
+      SCOPED_TRACE(what);
+      const LibraryTree tree;
+      Library library = tree.Open();
+      ASSERT_EQ(TIDB_CreateInkBook(library, "Mine", "", 1, 2, 2, TQor::InkBookType::Local, isJson, ""), 0);
+      PutInk(library, "Brand", 30);
+      const auto press =
+          TQor_ProcNew(library, {TIDB_GetInk(library, "Mine", "Brand")}, -1, "", nullptr, 0, nullptr, true);
+      ASSERT_EQ(TQor_ProcSave(press, "Press", true, nullptr, nullptr), 0);
+      PutInk(library, "Brand", 60);
+      ASSERT_EQ(change(library), 0);
+      EXPECT_NEAR(LightnessOfPress(library), 60, 0.1);
+      EXPECT_NEAR(LightnessOfPress(tree.Open()), 60, 0.1);
+      if (!follows) continue;
+      PutInk(library, "New", 80);
+      EXPECT_NEAR(LightnessOfPress(library), 80, 0.1);
+      EXPECT_NEAR(LightnessOfPress(tree.Open()), 80, 0.1);
+    }
+}
