@@ -189,6 +189,21 @@ TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
       "newspaper");
 }
 
+// An older program, or a restored backup, brings the older files back.
+TEST_F(OlderInkBooks, TakeNobodysPlaceWhenTheyComeBack) {
+  MakeBook("Spots");
+  ASSERT_TRUE(Migrate("Spots"));
+  ASSERT_TRUE(inks->AddInk("Spots", {}, *Measured(0.3), "Work") && inks->SaveBook("Spots"));
+  fs::copy(tree.root / "w/idb/migrated/Spots", tree.root / "w/idb",
+           fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  ASSERT_FALSE(inks->BookUsesNewFileFormat("Spots"));
+  std::string error;
+  EXPECT_FALSE(inks->MigrateBook("Spots", error));
+  EXPECT_EQ(error, "Can not migrate ink book Spots: another book has its name");
+  ASSERT_EQ(TIDB_RemoveBook(handle, "Spots", true), 0);
+  EXPECT_TRUE(inks->NewInkByName("Spots", "Work"));
+}
+
 // Somebody has given by hand with what a press prints two of the inks.
 TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
   const auto library = handle->Get();

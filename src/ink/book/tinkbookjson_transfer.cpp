@@ -3,6 +3,7 @@
 #include <ostream>
 
 #include "ink/book/conversion_tables.h"
+#include "ink/book/position_file.h"
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
@@ -210,13 +211,12 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::Unpack(const PackedBook& pack
 }
 
 bool TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& book, Existing existing) {
-  const auto former = FindBook(book->GetBookName());
-  if (former && (existing == Existing::keep || former->GetArea() != 0)) return false;
-  const InkBookType stored = GetTypeOfStoredBook(*this, book->GetBookName());
-  const bool isTaken = existing == Existing::keep && stored != InkBookType::None;
+  const std::string name = book->GetBookName();
+  if (existing == Existing::keep && !WhyTaken(name).empty()) return false;
+  const auto former = FindBook(name);
   // By an older book, which stays.
-  const bool isHidden = !registryLoaded_ && stored != InkBookType::None && stored != InkBookType::Cloud;
-  if (isTaken || isHidden || HidesStandardInks(*book)) return false;
+  const bool isHidden = !registryLoaded_ && FindPositions(*GetLibrary(), name);
+  if (isHidden || (former && former->IsInReadArea()) || HidesStandardInks(*book)) return false;
   if (existing == Existing::replace) {
     book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
     if (!book->lock_) return false;
@@ -233,14 +233,14 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& p
     error = text;
     return std::shared_ptr<TInkBookJson>();
   };
-  constexpr std::string_view kExists = "Temporary book name already exists!";
-  if (FindBook(name)) return fail(kExists);
+  if (const std::string reason = WhyTaken(name); !reason.empty()) return fail(reason);
   const auto packed = ReadPackedBook(packer, error);
   if (!packed) return nullptr;
   const auto book = Unpack(*packed, name, {});
-  if (book && FindBook(book->GetBookName())) return fail(kExists);
-  return book && Store(book, Existing::keep) ? book
-                                             : fail("The ink book in the archive cannot be read or stored");
+  if (!book) return fail("The ink book in the archive cannot be read");
+  if (const std::string reason = WhyTaken(book->GetBookName()); !reason.empty()) return fail(reason);
+  if (HidesStandardInks(*book)) return fail("The ink book lacks inks that presses look for under its name");
+  return Store(book, Existing::keep) ? book : fail("The ink book in the archive cannot be stored");
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeFromBinaryStream(

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "cloud/cloud_state.h"
+#include "ink/book/position_file.h"
 #include "ink/database/looseinks.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
@@ -84,6 +85,10 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view nam
   const std::scoped_lock lock(booksMutex_);
   const auto found = books_.find(key);
   return found == books_.end() ? nullptr : found->second;
+}
+
+std::string TInkBookJsonFactory::WhyTaken(std::string_view name) const {
+  return FindBook(name) || FindPositions(*GetLibrary(), name) ? "Temporary book name already exists!" : "";
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBook(const Json& bookDocument, int area,

@@ -29,6 +29,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool IsRegistryLoaded() const { return registryLoaded_; }
   std::vector<std::shared_ptr<TInkBookJson>> GetBooks() const;          // in any order
   std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;  // needs no lock
+  // Why no new book can have the name: a book of either kind has it. Empty for a free one.
+  std::string WhyTaken(std::string_view name) const;
 
   // In memory until it is flushed. Empty for a name that is taken or makes no file, without a place for an
   // ink, and for a type that is not made here.

@@ -62,27 +62,37 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   const auto found = FindBookItself(name);
   if (std::dynamic_pointer_cast<TInkBookJson>(found)) return true;
   const auto book = std::dynamic_pointer_cast<TInkBookRdb>(found);
-  if (!book) return fail("it is unknown or damaged");
-  if (!isFree || !book->PrepareForEdit()) return fail("somebody is changing it, or its files are damaged");
+  if (!book) {
+    const auto shown = FindBook(name);
+    return fail(shown ? "its name is " + shown->GetBookName() : "it is unknown or damaged");
+  }
+  if (!isFree || book->IsLockedFromOutside()) return fail("somebody is changing it");
+  if (!book->PrepareForEdit()) return fail("its files are damaged");
 
   // Older books hide JSON books of their names unless the read area has a registry. So until the old files
   // are gone either the old or the new book is there whole.
   const auto jsonBooks = GetJsonBookFactory();
   if (book->IsInReadArea() && !jsonBooks->IsRegistryLoaded()) return fail("its files can only be read");
   const std::string bookName = book->GetBookName();
-  const fs::path backup =
-      GetLibrary()->GetPath("idb.migrated", {}, {}, "w") / TQor_EncodeIllegalCharacters(bookName);
-  // A killed program has left the new book beside the old one. Any other is somebody's own.
-  if (jsonBooks->FindBook(bookName) && !(IsDirectory(backup) && jsonBooks->RemoveBook(bookName)))
-    return fail("another book has its name");
+  const fs::path folder = GetLibrary()->GetPath("idb.migrated", {}, {}, "w"),
+                 backup = folder / TQor_EncodeIllegalCharacters(bookName), begun = backup.native() + ".new";
+  // As long as this folder is empty, the new book is a copy that a killed program has left. Any other is
+  // somebody's own.
   boost::system::error_code failure;
-  fs::create_directories(backup, failure);
+  const bool isLeftover = IsDirectory(begun) && fs::is_empty(begun, failure);
+  if (jsonBooks->FindBook(bookName) && !(isLeftover && jsonBooks->RemoveBook(bookName)))
+    return fail("another book has its name");
+  TLibrary::RemoveDirectoryTree(begun);
+  fs::create_directories(begun, failure);
   const auto copy = failure ? nullptr : CopyAsJsonBook(*book);
-  if (!copy || !copy->Flush()) return fail("the new book cannot be stored");
-  if (!book->MoveFiles(backup)) {
-    jsonBooks->RemoveBook(bookName);
-    return fail("the old files cannot be moved");
+  const bool isStored = copy && copy->Flush();
+  if (!isStored || !book->MoveFiles(begun)) {
+    if (isStored) jsonBooks->RemoveBook(bookName);
+    TLibrary::RemoveDirectoryTree(begun);
+    return fail(isStored ? "the old files cannot be moved" : "the new book cannot be stored");
   }
+  TLibrary::RemoveDirectoryTree(backup);
+  fs::rename(begun, backup, failure);
   olderBooks_->CloseBook(bookName);
   TellPressesOfNewNames(bookName);
   return true;

@@ -162,7 +162,9 @@ std::shared_ptr<TInkBook> TInkDatabase::FindBookByGuiName(std::string_view guiNa
 }
 
 bool TInkDatabase::IsTaken(std::string_view name) const {
-  return IsStandardInkBook(name) || GetJsonBookFactory()->FindBook(name) || olderBooks_->Contains(name);
+  // An older book may not be stored yet.
+  return IsStandardInkBook(name) || !GetJsonBookFactory()->WhyTaken(name).empty() ||
+         olderBooks_->Contains(name);
 }
 
 std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) const {
