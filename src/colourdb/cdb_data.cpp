@@ -32,16 +32,11 @@ std::string KeyOf(std::string_view group) {
   return TopicOf(key) == kGlobal ? "~67lobal" : key;  // that topic is the list's own
 }
 std::string FileOf(std::string_view key, std::string_view process) {
-  return JsonHelpers::ToLower(Joined({"cdb_", key, "_", process}));
+  return JsonHelpers::ToLower(Joined({"cdb_", key, "_", TQor_EncodeIllegalCharacters(process)}));
 }
 
 bool Contains(const std::vector<std::string>& processes, std::string_view process) {
   return std::ranges::any_of(processes, [&](const std::string& name) { return EqualsCi(name, process); });
-}
-
-// Lists and entries are words, and other programs take a full stop for an extension.
-bool CanBeListed(std::string_view process) {
-  return IsPlainName(process) && process.find_first_of(" \t\r\n.") == process.npos;
 }
 
 // ---- the list of groups ----
@@ -94,8 +89,9 @@ std::vector<GroupFile> ListGroupFiles(const Files& files, std::string_view key) 
   std::vector<GroupFile> found;
   const std::string start = FileOf(key, "");
   for (std::string& name : files.List(start)) {
-    std::string process = name.substr(start.size());
-    if (!HasLongerGroup(files, key, process)) found.push_back({std::move(name), std::move(process)});
+    const std::string process = name.substr(start.size());
+    if (!HasLongerGroup(files, key, process))
+      found.push_back({std::move(name), TQor_DecodeIllegalCharacters(process)});
   }
   return found;
 }
@@ -281,12 +277,13 @@ std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view g
 bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::string_view group) {
   folder.GetFiles().Refresh();
   const auto settings = FindSettings(folder.GetFiles(), KeyOf(group));
-  if (!settings || !settings->processes) return GroupsSupportProcess(*folder.GetLibrary(), process);
+  if (!settings || !settings->processes)
+    return CanKeepColoursIn(process) && folder.GetLibrary()->GetProcFac()->GetCDBSupp(process);
   return Contains(*settings->processes, process);
 }
 
-bool GroupsSupportProcess(const TLibrary& library, std::string_view process) {
-  return CanBeListed(process) && library.GetProcFac()->GetCDBSupp(process);
+bool CanKeepColoursIn(std::string_view process) {
+  return IsPlainName(process) && process.find_first_of("\t\r\n") == process.npos;
 }
 
 // ---- changing ----
@@ -328,8 +325,9 @@ void AddProcess(ColourGroupSettings& settings, std::string_view process) {
 
 // Whether the file of the process can be that of this group.
 bool CanHaveFile(const Files& files, std::string_view key, std::string_view process) {
-  return CanBeListed(process) && IsPlainName(FileOf(key, process) + ".res") && !EqualsCi(process, kColours) &&
-         !HasLongerGroup(files, key, JsonHelpers::ToLower(process));
+  return CanKeepColoursIn(process) && IsPlainName(FileOf(key, process) + ".res") &&
+         !EqualsCi(process, kColours) &&
+         !HasLongerGroup(files, key, JsonHelpers::ToLower(TQor_EncodeIllegalCharacters(process)));
 }
 
 void RemoveColour(Files& files, const std::string& key, const std::string& topic, const ColourEntry& entry,
@@ -505,7 +503,7 @@ bool cdb_gr_set_group_caching(CDB_DATA& folder, std::string_view group, std::str
   return Change(folder, [&](Files& files) {
     const std::string key = KeyOf(group);
     auto settings = FindSettings(files, key);
-    if (!settings || !CanBeListed(process))
+    if (!settings || !CanKeepColoursIn(process))
       return Refuse(Joined({"cdbi_gr_set_group_caching : Unable to add item 'supproc' to group ", group}));
     if (!settings->processes) settings->processes.emplace();
     if (const auto colours = files.Read(FileOf(key, kColours)))
@@ -527,7 +525,7 @@ bool cdb_gr_set_proc_support(CDB_DATA& folder, std::string_view group, std::stri
     if (!settings || !settings->processes)
       return Refuse(Joined({"cdbi_gr_set_proc_cdb_supp : Group caching is not enabled for group ", group}));
     if (isSupported) {
-      if (!CanBeListed(process))
+      if (!CanKeepColoursIn(process))
         return Refuse("cdbi_gr_set_proc_cdb_supp : Unable to modify list of supported processes");
       AddProcess(*settings, process);
     } else {

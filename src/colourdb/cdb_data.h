@@ -59,8 +59,8 @@ std::optional<std::vector<double>> cdbi_get_col(CDB_DATA& folder, std::string_vi
 std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view group, std::uint16_t code);
 // Whether the group keeps colours that are entered in the process; others it keeps as XYZ.
 bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::string_view group);
-// The same for groups without processes of their own, whatever their folder.
-bool GroupsSupportProcess(const TLibrary& library, std::string_view process);
+// Whether a group can keep colours in the process once it supports it.
+bool CanKeepColoursIn(std::string_view process);
 
 // ---- changing ----
 

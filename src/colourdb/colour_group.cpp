@@ -85,7 +85,10 @@ ColourGroupSettings ReadGroupSettings(const RdbTopic& topic) {
     std::string_view text = value ? std::string_view(*value) : std::string_view();
     if (const auto number = ScanNumber<int>(text)) member = std::clamp(*number, -kMostCounted, kMostCounted);
   });
-  if (const std::string* const processes = topic.Find(kProcesses)) settings.processes = WordsOf(*processes);
+  if (const std::string* const processes = topic.Find(kProcesses)) {
+    settings.processes = WordsOf(*processes);
+    for (std::string& process : *settings.processes) process = TQor_DecodeIllegalCharacters(process);
+  }
   return settings;
 }
 
@@ -94,7 +97,7 @@ void WriteGroupSettings(const ColourGroupSettings& settings, RdbTopic& topic) {
   topic.Remove(kProcesses);
   if (!settings.processes) return;
   std::string list;
-  for (const std::string& process : *settings.processes) list.append(" ").append(process);
+  for (const std::string& process : *settings.processes) list.append(" ").append(TQor_EncodeIllegalCharacters(process));
   topic.Set(kProcesses, list);
 }
 
@@ -117,7 +120,7 @@ ColourEntry MakeColourEntry(std::string_view process, int number) {
 }
 
 std::string cdbi_format_cepm(const ColourEntry& entry, const ColourGroupSettings& settings) {
-  std::string text = entry.process;
+  std::string text = TQor_EncodeIllegalCharacters(entry.process);
   const auto add = [&](int number) { text.append(" ").append(std::to_string(number)); };
   add(entry.flag);
   add(entry.number);
@@ -129,7 +132,7 @@ std::string cdbi_format_cepm(const ColourEntry& entry, const ColourGroupSettings
 
 std::optional<ColourEntry> ReadColourEntry(std::string_view text, const ColourGroupSettings& settings) {
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-  ColourEntry entry{.process = std::string(TakeWord(text))};
+  ColourEntry entry{.process = TQor_DecodeIllegalCharacters(TakeWord(text))};
   if (entry.process.empty()) return std::nullopt;
   const auto take = [&](int& number) { number = ScanNumber<int>(text).value_or(0); };
   take(entry.flag);

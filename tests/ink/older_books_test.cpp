@@ -204,6 +204,41 @@ TEST_F(OlderInkBooks, TakeNobodysPlaceWhenTheyComeBack) {
   EXPECT_TRUE(inks->NewInkByName("Spots", "Work"));
 }
 
+// Other programs have left out, or told wrongly, what has a default.
+TEST_F(OlderInkBooks, CanBeChangedAndMigratedWithoutWhatHasADefault) {
+  const struct {
+    const char *file, *from, *to;
+  } cases[] = {{"cb_Spots_pos", "nr_of_pages=\t1", "nr_of_pages=\t0"},
+               {"cb_Spots_pos", "nr_of_colours=\t2", "nr_of_colours=\t9"},
+               {"idb_Spots_gen", "COLOR", "COLOUR"},
+               {"idb_Spots_ksras", "[Plain]", "[Unknown]"}};
+  const double lab[] = {50, 40, 30};
+  const auto flat = [](double value) {
+    Spectrum spectrum;
+    spectrum.fill(value);
+    return spectrum;
+  };
+  const TInk plain(handle->Get(), {.type = TInk::Type::Raster},
+                   TRealInk::Make({{0, flat(0.2), flat(0.1), flat(0.01)}, {1, flat(0.9), flat(0.4), flat(0.01)}}));
+  for (const auto& [file, from, to] : cases) {
+    SCOPED_TRACE(to);
+    ASSERT_TRUE(inks->CreateBook("Spots", {1, 3, 1}, InkBookType::Local, {}, {},
+                                 TInkDatabase::BookFormat::resourceFiles));
+    ASSERT_TRUE(inks->AddInk("Spots", {}, *inks->NewColorInk("lab", lab, 0), "Lab") &&
+                inks->AddInk("Spots", {}, plain, "Plain") && inks->SaveBook("Spots"));
+    const fs::path path = tree.root / "w/idb" / (std::string(file) + ".res");
+    std::string text = ReadFile(path).value();
+    ASSERT_NE(text.find(from), text.npos) << text;
+    ASSERT_TRUE(SaveFile(path, text.replace(text.find(from), std::string_view(from).size(), to)));
+    inks->Reload();
+    EXPECT_TRUE(inks->AddInk("Spots", {}, *Measured(0.3), "New") && inks->SaveBook("Spots"));
+    EXPECT_TRUE(Migrate("Spots"));
+    EXPECT_EQ(inks->GetNumberOfInksInBook("Spots"), 3);
+    EXPECT_EQ(inks->NewInkByName("Spots", "Plain")->GetRealInk()->GetTints().size(), 2u);
+    ASSERT_EQ(TIDB_RemoveBook(handle, "Spots", true), 0);
+  }
+}
+
 // Somebody has given by hand with what a press prints two of the inks.
 TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
   const auto library = handle->Get();

@@ -82,10 +82,9 @@ std::shared_ptr<const TRealInk> Round(const TRealInk& ink, TInk::Type type) {
 
 // Null when it cannot be converted.
 ColourHandle MakeStorable(const ColourHandle& colour) {
-  const auto& library = colour->GetLibrary();
-  if (cdb_color_is_spec(colour) || GroupsSupportProcess(*library, colour->GetProcess())) return colour;
+  if (CanKeepColoursIn(colour->GetProcess())) return colour;
   const auto xyz = cdb_color_get_values(colour, "xyz", RenderingIntent::Absolute);
-  return xyz ? cdbi_color_new(library, *xyz, "xyz") : nullptr;
+  return xyz ? cdbi_color_new(colour->GetLibrary(), *xyz, "xyz") : nullptr;
 }
 
 // ---- storing ----
@@ -190,6 +189,9 @@ std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view b
   if (const ColourHandle solid = ink.GetInkOnWhite()) {
     const std::string_view kind = ink.IsRealInk() ? "" : cdb_color_is_spec(solid) ? "speccol" : "col";
     stored.solid = {Joined({book, kind}), name + "_100_w"};
+    const std::string &group = stored.solid->colourGroup, &process = solid->GetProcess();
+    if (!cdb_group_supports_proc(folder, process, group) && !cdb_gr_set_group_caching(folder, group, process))
+      return std::nullopt;
     const AddColour how{.name = stored.solid->onWhite, .replaces = true, .values = FormFor(stored.type)};
     if (!cdbi_add_color(folder, stored.solid->colourGroup, solid, how)) return std::nullopt;
   }
@@ -232,7 +234,11 @@ bool HasColours(CDB_DATA& folder, const TIdbGroup::Ink& ink) {
     if (channels > 0 && found->colour->GetStoredValues().size() != static_cast<std::size_t>(channels))
       return false;
   }
-  return !ink.IsMeasured() || cdb_gr_group_exists(folder, ink.grounds->colourGroup);
+  if (!ink.IsMeasured()) return true;
+  if (ink.tints) return cdb_gr_group_exists(folder, ink.grounds->colourGroup);
+  // Tints that the files have lost would go with the next change.
+  const auto tints = FindColourGroup(folder, ink.grounds->colourGroup);
+  return tints && !tints->Find(NamesOf(ink, 1, 3).onWhite);
 }
 
 ColourHandle GetSolid(CDB_DATA& folder, const TIdbGroup::Ink& ink) {

@@ -78,7 +78,7 @@ std::optional<PositionFile> PositionFile::Parse(std::string_view bytes, std::str
     constexpr int kMost = 1'000'000;  // positions are numbered through
     const std::optional<int> number = NumberOf(*value);
     file.dimensions.*dimension = std::clamp(number.value_or(1), 1, kMost);
-    file.isWhole &= number == file.dimensions.*dimension;
+    file.isWhole &= number && *number <= kMost;  // a book has a page at least, whatever is told
   }
   const std::string* const count = general->Find(kInkCount);
   if (!count) return missing(kInkCount);
@@ -95,7 +95,7 @@ std::optional<PositionFile> PositionFile::Parse(std::string_view bytes, std::str
     file.isWhole &= IsWithin(position, file.dimensions);
     file.inks.emplace_back(TQor_DecodeIllegalCharacters(topic.name), position);
   }
-  file.isWhole &= NumberOf(*count) == static_cast<int>(file.inks.size());
+  file.placesAll = NumberOf(*count) == static_cast<int>(file.inks.size());
   return file;
 }
 

@@ -39,6 +39,8 @@ struct PositionFile {
   std::vector<std::pair<std::string, TBookPosition>> inks{};
   // False when numbers were missing or impossible, so that this is not all that the file once told.
   bool isWhole = true;
+  // It tells how many inks it places. Other programs may have told a wrong number.
+  bool placesAll = true;
 
   // Nothing, with a message that names the book, for a damaged text.
   static std::optional<PositionFile> Parse(std::string_view text, std::string_view book);

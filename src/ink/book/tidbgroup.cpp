@@ -303,7 +303,9 @@ bool TIdbGroup::Read(File file, std::string_view text, std::string_view book) {
   if (file == File::inks) return ReadInks(topics, book, *this);
   for (const RdbTopic& topic : topics.Topics()) {
     const auto ink = inks.find(TQor_DecodeIllegalCharacters(topic.name));
-    if (ink != inks.end() && !KindOf(file).read(topic, book, ink->second)) return false;
+    if (ink == inks.end() || KindOf(file).read(topic, book, ink->second)) continue;
+    isDamaged = true;
+    return false;
   }
   return true;
 }
@@ -323,6 +325,7 @@ std::string TIdbGroup::Format(File file) const {
 bool TIdbGroup::IsWhole() const {
   return !isDamaged && std::ranges::all_of(inks, [](const auto& named) {
     const Ink& ink = named.second;
-    return ink.type != TInk::Type::Unset && ink.solid && (!ink.IsMeasured() || (ink.grounds && ink.tints));
+    // A measured ink of an unknown type would be stored as a colour.
+    return ink.solid && (!ink.IsMeasured() || (ink.type != TInk::Type::Unset && ink.grounds));
   });
 }

@@ -41,7 +41,7 @@ struct TIdbGroup {
   };
   struct Tints {
     std::string colourGroup;
-    // Of the ground that stays free: from 0 for the solid to 1. Without any the solid and the ground are all.
+    // Of the ground that stays free: from 0 for the solid to 1. Without any it is as without tints.
     std::vector<double> fractions;
     bool operator==(const Tints&) const = default;
   };
@@ -50,12 +50,16 @@ struct TIdbGroup {
     TInk::Type type = TInk::Type::Color;
     double opacity = 0;  // as it was set
     bool isModified = false, hasExtraMeasurements = false;
-    // Nothing when the file doesn't tell of the ink. Only measured ones have the last two.
+    // Nothing when the file doesn't tell of the ink. Only measured ones have the last two, and without tints
+    // the solid and the ground are all.
     std::optional<Solid> solid{};
     std::optional<Grounds> grounds{};
     std::optional<Tints> tints{};
 
-    bool IsMeasured() const { return type != TInk::Type::Color; }
+    // An unknown word in the place of the type leaves it to the files.
+    bool IsMeasured() const {
+      return type == TInk::Type::Unset ? grounds.has_value() : type != TInk::Type::Color;
+    }
     bool operator==(const Ink&) const = default;
   };
 
@@ -71,7 +75,7 @@ struct TIdbGroup {
   // that lacks something; the inks before that place then have what it tells.
   bool Read(File file, std::string_view text, std::string_view book);
   std::string Format(File file) const;
-  // Whether the files told everything of every ink. What was read of damaged ones must not be stored.
+  // Whether the files told of every ink what has no default. What was read of damaged ones must not be stored.
   bool IsWhole() const;
 
   bool operator==(const TIdbGroup&) const = default;

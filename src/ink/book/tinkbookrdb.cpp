@@ -9,6 +9,7 @@
 #include "platform/text/digests.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
+#include "platform/text/words.h"
 
 using JsonHelpers::ToLower;
 using TQor::InkBookType;
@@ -119,7 +120,7 @@ InkHandle TInkBookRdb::HandOut(const std::function<InkHandle()>& find) {
 }
 
 InkHandle TInkBookRdb::GetInk(std::string_view nameOrAbbreviation) {
-  return HandOut([&] { return InkTableBook::GetInk(nameOrAbbreviation); });
+  return HandOut([&] { return InkTableBook::GetInk(normstr(nameOrAbbreviation)); });  // as AddInk takes it
 }
 
 InkHandle TInkBookRdb::FindInk(TBookPosition position) {

@@ -132,6 +132,8 @@ void TInkBookRdb::ReadInks(Content& content) {
   for (const auto& [name, position] : content.positions.inks) positions.emplace(name, position);
   const bool hasAll =
       std::ranges::all_of(positions, [&](const auto& placed) { return group.inks.contains(placed.first); });
+  // Then nothing was lost, whatever number of inks the positions tell.
+  const bool arePlaced = content.positions.placesAll || positions.size() == group.inks.size();
   bool hasColours = true;
   for (const auto& [name, ink] : group.inks) {
     const auto placed = positions.find(name);
@@ -139,7 +141,8 @@ void TInkBookRdb::ReadInks(Content& content) {
                               placed == positions.end() ? TBookPosition() : placed->second);
     hasColours = hasColours && colours_ && HasColours(*colours_, ink);
   }
-  content.isWhole = content.isWhole && content.positions.isWhole && group.IsWhole() && hasAll && hasColours;
+  content.isWhole = content.isWhole && content.positions.isWhole && group.IsWhole() && hasAll &&
+                    arePlaced && hasColours;
 }
 
 InkHandle TInkBookRdb::MakeInk(const TIdbGroup& group, const TIdbGroup::Ink& stored) {

@@ -175,7 +175,7 @@ InkHandle TInkDatabase::NewInkCopy(const TInk& ink) {
 
 InkHandle TInkDatabase::NewColorInk(std::string_view process, std::span<const double> values,
                                     double opacity) {
-  const auto colour = cdbi_color_new(GetLibrary(), values, process);
+  const auto colour = std::isfinite(opacity) ? cdbi_color_new(GetLibrary(), values, process) : nullptr;
   return colour ? AddToNonsaveableBook(TInk(GetLibrary(), {.opacity = opacity}, colour)) : nullptr;
 }
 

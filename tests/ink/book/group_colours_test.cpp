@@ -75,8 +75,8 @@ TEST_F(GroupColours, ComeBackAsTheyWereMadeStorable) {
     std::size_t tints;
   } cases[] = {{Colour("lab", {100. / 3, 20, -30}), "Spotscol", "lab", 0},
                {Colour("spec", spectrum), "Spotsspeccol", "spec", 0},
-               {Colour("crom_offs", {0, 150, 200, 20}), "Spotscol", "xyz", 0},
-               {Colour("Uncoated press.icc", {0, 150, 200, 20}), "Spotscol", "xyz", 0},
+               {Colour("crom_offs", {0, 150, 200, 20}), "Spotscol", "crom_offs", 0},
+               {Colour("Uncoated press.icc", {0, 150, 200, 20}), "Spotscol", "Uncoated press.icc", 0},
                {Measured(TInk::Type::Raster, tints), "Spots", "spec", 5},
                {Measured(TInk::Type::Glentor, tints), "Spots", "spec", 5},
                {Measured(TInk::Type::LwInk, {0, 1}), "Spots", "spec", 2},

@@ -44,9 +44,10 @@ TEST(PositionFile, TellsDamageFromWhatItDoesNotKnow) {
       {"[General]", "[Other]", false, false},
       {"colourgroup", "colour", false, false},
       {"nr_of_pages=\t3", "nr_of_pages=\t2", false, false},  // an ink lies beyond
-      {"nr_of_rows=\t1", "nr_of_rows=\t0", true, false},
+      {"nr_of_rows=\t1", "nr_of_rows=\t0", true, true},
+      {"nr_of_rows=\t1", "nr_of_rows=\t-", true, false},
       {"nr_of_columns=\t2", "nr_of_columns=\t99999999999", true, false},
-      {"nr_of_colours=\t2", "nr_of_colours=\t3", true, false},
+      {"nr_of_colours=\t2", "nr_of_colours=\t3", true, true},
       {"position=\t1 0 0", "place=\t1 0 0", false, false},
       {"position=\t1 0 0", "position=\t1 0", true, false},
       {"position=\t1 0 0", "position=\t-1 0 0", true, false},
@@ -62,6 +63,6 @@ TEST(PositionFile, TellsDamageFromWhatItDoesNotKnow) {
   // Wherever it was cut off, nothing may be stored over it.
   for (std::size_t size = 0; size + 1 < good.size(); ++size) {
     const auto read = PositionFile::Parse(good.substr(0, size), "Spots");
-    EXPECT_FALSE(read && read->isWhole) << good.substr(0, size);
+    EXPECT_FALSE(read && read->isWhole && read->placesAll) << good.substr(0, size);
   }
 }
