@@ -11,7 +11,7 @@
 namespace {
 
 constexpr double kLab = 100;
-constexpr double kLeastSlip = 3 / kLab;
+constexpr double kLeastSlip = 5 / kLab;  // few patches tell less of each other
 
 std::vector<double> ToAmounts(std::span<const double> percents) {
   std::vector<double> amounts;
