@@ -96,25 +96,9 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   return 0;
 }
 
-std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
-  auto bytes = InkBytes(device);
-  if (!previous_) {
-    const auto previous = Load(GetLibrary(), what_.previous);
-    if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
-    if (previous->GetPairs().empty()) return DeviceValues(bytes);
-    previous_ = previous->GetConverter(0, 255, ToneCurves::leftOut);
-    if (!previous_) return std::nullopt;
-  }
-  const auto planes = PlanesOf(bytes.data(), what_.inks);
-  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-  if (previous_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
-    return std::nullopt;
-  return DeviceValues(bytes);
-}
-
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (iteration_ > 0)
     return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
@@ -143,10 +127,10 @@ int TProcRefinement::GetNrSourceInks() const {
 
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_) return -1;
+  if (!corrector) return -1;
   if (!link_) return -2;
   TProc& source = *link_->GetProcLinkPar().source;
-  if (!corrector || std::ssize(device) != source.GetNrInks()) return -1;
+  if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
   const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
   if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;
@@ -171,7 +155,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
 int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs,
                                       int mode) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (index < 0) return -2;
   const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
@@ -180,7 +164,7 @@ int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<
 
 int TProcRefinement::Finalize(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
 }
