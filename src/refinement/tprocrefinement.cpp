@@ -93,9 +93,10 @@ RefinementRules TProcRefinement::GetRules() const {
 }
 
 int TProcRefinement::CountRounds() const {
-  std::size_t rounds = 0;
-  for (const TRefinementPair& pair : pairs_) rounds = std::max(rounds, pair.GetRounds().size());
-  return static_cast<int>(rounds);
+  int rounds = iteration_;
+  for (const TRefinementPair& pair : pairs_)
+    rounds = std::max(rounds, static_cast<int>(pair.GetRounds().size()));
+  return rounds;
 }
 
 // ---- what it continues ----

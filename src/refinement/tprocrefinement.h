@@ -143,8 +143,7 @@ class TProcRefinement : public TQorObj {
   void WriteCycleLog() const;
 
   bool HasColours() const { return pairs_.size() > basePairs_; }
-  // How often the colours were decided on.
-  int CountRounds() const;
+  int CountRounds() const;  // with one that was decided and has not ended
 
   // ---- what it continues: tprocrefinement.cpp ----
   // Null without one of these inks.

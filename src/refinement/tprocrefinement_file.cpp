@@ -222,8 +222,9 @@ bool TProcRefinement::ReadFrom(const TopicText& file) {
   iteration_ = CountRounds();
   if (*version < kCurvesVersion) return true;
   auto tones = ToneCorrection::ReadFrom(file, what_.inkSet, *inks);
-  if (tones) tones_ = *std::move(tones);
-  return tones.has_value();
+  if (!tones) return false;
+  tones_ = *std::move(tones);
+  return true;
 }
 
 // ---- for people ----
