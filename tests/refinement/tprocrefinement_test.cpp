@@ -193,7 +193,7 @@ TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
 
 TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   TProcRefinement begun = Make();
-  Begin(begun, FullGrid(4, {0, 40, 80}));
+  Begin(begun, FullGrid(4, {0, 30, 60, 100}));
   ASSERT_EQ(begun.Save("Press"), 0);
 
   const auto refinement = TProcRefinement::Load(GetLibrary(), "Press");
@@ -206,7 +206,9 @@ TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
 
 TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
   const Device colour{1, 0.5, 1, 1};
-  TProcRefinement finished = Make(), begun = Make();
+  TProcRefinement finished(GetLibrary(), {.inks = 4, .isGlobal = false}), begun(finished);
+  for (TProcRefinement* const refinement : {&finished, &begun})
+    ASSERT_EQ(refinement->InitForProfile(kPress, false, "", ""), 0);
   Begin(finished, {{0, 50, 0, 0}});
   PrintRounds(finished, 2);
   ASSERT_EQ(finished.Save("Press"), 0);
