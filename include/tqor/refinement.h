@@ -16,6 +16,10 @@
 // of the way that has drifted. Rounds of colours on top of them do the rest. The other way round is refused:
 // colours that were refined without tone curves don't fit any.
 //
+// Without a link the colours of the chart stand for all others. So the chart has all inks at several levels,
+// which may differ from ink to ink, in all combinations or fewer where there is more black. With more than
+// four inks that holds for those that print together. Colours beside these levels follow from the others.
+//
 //   auto refinement = TQor_ProcRefinementNew(library, 4, ...);
 //   TQor_ProcRefinementSetLinearizationCurves(refinement, measured ramps, {}, false);  // or go without them
 //   With tone curves, or when it continues another one, print the first chart by TQor_ProcRefinementConvert,
@@ -120,7 +124,8 @@ TQOR_EXPORT int TQor_ProcRefinementSetLogPath(const char* path);
 // ---- rounds ----
 
 // The grids of a chart, with less than `patches` patches. It can be set once, and comes before other colours,
-// which are counted after it.
+// which are counted after it. Also -1 for a chart that can't stand for all colours; an error message tells
+// what lacks.
 TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement> refinement,
                                                 const std::shared_ptr<TCgats>& chart, int patches);
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
@@ -160,7 +165,8 @@ TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinem
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 
-// Ends a round. With a mode other than 0 no neighbours are printed in the next one.
+// Ends a round. With a mode other than 0 no neighbours are printed in the next one. Also -1, and a message,
+// for colours that can't stand for all others: the round goes on.
 TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode);
 // Answers for how many colours neighbours are printed next. For each of them the lists tell its number, how
 // many neighbours, and the device values of each. The host frees every list by delete[].
@@ -176,7 +182,7 @@ TQOR_EXPORT int TQor_ProcRefinementGetHistory(std::shared_ptr<TProcRefinement> r
 // ---- converting ----
 
 // Makes ready what the refinement prints by now. The bytes stand for no ink and for solid. -1 without colours
-// and curves, and when the colours are no whole chart where one is needed.
+// and curves, and when the colours can't stand for all others where they have to.
 TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue,
                                                int fullValue, int pixels);
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels. Planes may be converted in

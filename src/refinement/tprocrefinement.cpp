@@ -6,6 +6,7 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/text/messages.h"
 #include "process/gamut_surface.h"
 #include "process/tprocfac.h"
 #include "refinement/refinement_converter.h"
@@ -90,6 +91,11 @@ RefinementRules TProcRefinement::GetRules() const {
   RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
   if (process_) rules.cmyk = process_->GetCmykInks();
   return rules;
+}
+
+int TProcRefinement::Refuse(std::string_view function, std::string_view reason) {
+  error_mess_fl("TProcRefinement::" + std::string(function) + " : " + std::string(reason));
+  return -1;
 }
 
 int TProcRefinement::CountRounds() const {

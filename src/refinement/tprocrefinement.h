@@ -16,13 +16,13 @@
 #include "tqor/inkset.h"
 #include "tqor/refinement.h"
 
-class SectionConverter;
 class TCgats;
 class TProc;
 class TProcDataStructure;
 class TProcLink;
 class TopicText;
 struct ImageCurves;
+struct RefinedColours;
 
 // What corrects a press, or a proofer behind a device link: colours that are printed, measured and corrected
 // round after round, and tone curves for each ink. Stored by name; strategies print through it.
@@ -118,7 +118,7 @@ class TProcRefinement : public TQorObj {
   // ---- for images: refinement_converter.cpp, tprocrefinement.cpp ----
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
   // and `full` are the bytes for no ink and solid. Corrections bring in none of the barred inks. Null without
-  // colours and curves, and when the colours make no whole chart where one is needed.
+  // colours and curves, and when the colours can't stand for all others.
   enum class ToneCurves { applied, leftOut };
   std::shared_ptr<const LinkConverter> GetConverter(int zero, int full,
                                                     ToneCurves tones = ToneCurves::applied,
@@ -142,6 +142,9 @@ class TProcRefinement : public TQorObj {
   bool ReadFrom(const TopicText& file);
   void WriteCycleLog() const;
 
+  // Tells people why, and answers -1.
+  static int Refuse(std::string_view function, std::string_view reason);
+
   bool HasColours() const { return pairs_.size() > basePairs_; }
   int CountRounds() const;  // with one that was decided and has not ended
 
@@ -157,7 +160,7 @@ class TProcRefinement : public TQorObj {
   // Nothing when the previous refinement is missing or can't convert.
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
 
-  std::shared_ptr<const SectionConverter> SettleSections();  // null when the colours make no whole chart
+  RefinedColours GetColours(std::span<const std::vector<std::uint8_t>> printed) const;
   void MakeGridCharts(const TProcDataStructure* chart);
 
   NewRefinement what_;

@@ -1,18 +1,14 @@
 #include "cgats/column_inks.h"
 #include "platform/colour/tcgats.h"
-#include "platform/text/messages.h"
 #include "refinement/tprocrefinement.h"
 
 using Status = TQor::TLinearizationChannelStatus;
 
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,
                                             bool equalize) {
-  const auto refuse = [](std::string_view why) {
-    error_mess_fl("TProcRefinement::SetLinearizationCurves : " + std::string(why));
-    return -1;
-  };
+  constexpr std::string_view kHere = "SetLinearizationCurves";
   const auto ramps = FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks);
-  if (!ramps) return refuse("The chart has no ramp of each ink in steps of two percent.");
+  if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
     tones_ = ToneCorrection::ToTargets(targets.empty() ? *what_.toneTargets : targets, *ramps,
@@ -24,9 +20,9 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   const auto previous = HasColours() ? nullptr : GetPrevious();
   const TProcRefinement& printing = previous ? *previous : *this;
   if (printing.HasColours() && printing.tones_.IsEmpty())
-    return refuse("Its colours were refined without tone curves. Begin a new refinement with them.");
+    return Refuse(kHere, "Its colours were refined without tone curves. Begin a new refinement with them.");
   auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps) : std::nullopt;
-  if (!tones) return refuse("Only a press whose chart was measured tells how its inks rise.");
+  if (!tones) return Refuse(kHere, "Only a press whose chart was measured tells how its inks rise.");
   tones_ = *std::move(tones);
   throughPrevious_ = nullptr;
   return 0;

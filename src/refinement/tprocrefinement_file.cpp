@@ -7,7 +7,6 @@
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
-#include "platform/text/messages.h"
 #include "platform/text/numbers.h"
 #include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
@@ -118,11 +117,7 @@ int TProcRefinement::Save(std::string_view name) const {
   const StoredRefinement stored(*GetLibrary(), name);
   if (stored.GetFile().empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
     return -1;
-  const auto refuse = [&](std::string_view why) {
-    error_mess_fl("TProcRefinement::Save : " + std::string(name) + " is not saved: " + std::string(why));
-    return -1;
-  };
-  if (!pairs_.empty() && iteration_ == 0) return refuse("its first round has not ended.");
+  if (!pairs_.empty() && iteration_ == 0) return Refuse("Save", "The first round has not ended.");
 
   const auto standIn = GetStandIn();
   const TProcRefinement& saved = standIn ? *standIn : *this;
@@ -130,7 +125,8 @@ int TProcRefinement::Save(std::string_view name) const {
   if (!lock) return -1;
   if (saved.CountRounds() < kSettledRounds)
     if (const auto old = Load(GetLibrary(), name); old && old->CountRounds() >= kSettledRounds)
-      return refuse("the stored one has colours of more rounds. Remove it first, or take another name.");
+      return Refuse("Save",
+                    "The stored one has colours of more rounds. Remove it first, or take another name.");
   const auto& ramps = saved.tones_.ramps;
   const auto measurements = ramps ? std::optional(ramps->WriteToBuffer()) : std::nullopt;
   return stored.Replace(saved.FormatFile(), measurements) ? 0 : -1;

@@ -19,7 +19,7 @@ using testing::HasSubstr;
 using Lists = TCgats::Lists;
 using Process = std::shared_ptr<TProc>;
 
-class DISABLED_AnyChart : public testing::Test {
+class AnyChart : public testing::Test {
  protected:
   Process MakePress(const Lists& chart, std::string_view inks = "cmyk") {
     const auto table = std::make_shared<TCgats>(TCgats::FromText(WriteFile(chart, {.inks = inks})));
@@ -56,7 +56,7 @@ double DifferenceFrom(const Press& truth, std::string_view inks, const Process& 
   return sum / kColours;
 }
 
-TEST_F(DISABLED_AnyChart, NeedsNoGrid) {
+TEST_F(AnyChart, NeedsNoGrid) {
   const struct {
     const char* inks;
     std::size_t patches;
@@ -72,7 +72,7 @@ TEST_F(DISABLED_AnyChart, NeedsNoGrid) {
 }
 
 // The most ink is often more than a press takes, and is left out.
-TEST_F(DISABLED_AnyChart, ComputesWhatItsGridLacks) {
+TEST_F(AnyChart, ComputesWhatItsGridLacks) {
   const Press truth("cmyk", {.gain = 0.12});
   const Patches missing{{100, 100, 100, 100}, {40, 70, 40, 0}};
   Patches patches = FullGrid(4, {0, 40, 70, 100});
@@ -90,7 +90,7 @@ TEST_F(DISABLED_AnyChart, ComputesWhatItsGridLacks) {
     EXPECT_LT(Distance(Print(press, missing[i]), LabOf(known, i)), 2) << "missing patch " << i;
 }
 
-TEST_F(DISABLED_AnyChart, TellsOfASlipAndPrintsWithoutIt) {
+TEST_F(AnyChart, TellsOfASlipAndPrintsWithoutIt) {
   constexpr std::size_t kSlip = 150;
   for (const Patches& patches : {FullGrid(4, {0, 40, 70, 100}), ScatteredChart("cmyk", 300)}) {
     const Lists chart = Measure(Press(), patches);
@@ -105,7 +105,7 @@ TEST_F(DISABLED_AnyChart, TellsOfASlipAndPrintsWithoutIt) {
   }
 }
 
-TEST_F(DISABLED_AnyChart, TakesTheMeanOfRepeats) {
+TEST_F(AnyChart, TakesTheMeanOfRepeats) {
   Lists chart = Measure(Press(), ScatteredChart("cmyk", 300));
   const auto solid =
       std::ranges::find(chart.device, std::vector<double>{0, 100, 0, 0}) - chart.device.begin();
@@ -118,7 +118,7 @@ TEST_F(DISABLED_AnyChart, TakesTheMeanOfRepeats) {
   EXPECT_LT(Distance(Print(press, chart.device[solid]), mean), 0.05);
 }
 
-TEST_F(DISABLED_AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
+TEST_F(AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
   const Patches all = ScatteredChart("cmyk", 300);
   Patches neverAlone = all, neverLight = all;
   std::erase_if(neverAlone, [](const auto& inks) { return inks[1] > 0 && inks[0] + inks[2] + inks[3] == 0; });

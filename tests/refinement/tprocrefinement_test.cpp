@@ -20,7 +20,6 @@
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 constexpr const char* kPress = "ISOCoated_v2_eci.icc";
 using Device = std::vector<double>;
@@ -231,7 +230,7 @@ TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
 TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
   const Device colour{0.5, 0.6, 0.7, 1};
   for (const bool isRelative : {false, true}) {
-    TProcRefinement begun(GetLibrary(), {.inks = 4});
+    TProcRefinement begun(GetLibrary(), {.inks = 4, .isGlobal = false});
     ASSERT_EQ(begun.InitForProfile("Uncoated press.icc", isRelative, "", ""), 0);
     for (const LabColour& measured : {LabColour{60, 10, 5}, {63, 8, 4}}) {
       begun.Generate(colour, measured);
@@ -252,7 +251,7 @@ TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
 // Colours stay what they were to become. Only the way there is told by the new process.
 TEST_F(ProcRefinement, GoesOnWithAnotherProcessOfItsPress) {
   TProcRefinement refinement = Make();
-  Begin(refinement, FullGrid(4, {0, 30, 60, 90}));
+  Begin(refinement, FullGrid(4, {0, 30, 60, 100}));
   PrintRounds(refinement, 2);
   const double before = MeanDifference(refinement);
   ASSERT_EQ(refinement.SetProfile("Sample press"), 0);
@@ -389,7 +388,8 @@ TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
 TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   constexpr LabColour kGrey{50, 0, 0};
   const Device device{1, 0.5, 1, 1}, other{0.5, 1, 1, 1};
-  TProcRefinement refinement = Make();
+  TProcRefinement refinement(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(refinement.InitForProfile(kPress, false, "", ""), 0);
   EXPECT_EQ(refinement.Generate(device, {50, NAN, 0}), -4);
   EXPECT_EQ(refinement.Generate(device, print_.Measure(device)), 3);
   EXPECT_EQ(refinement.Generate(device, kGrey), -5);
@@ -427,7 +427,7 @@ TEST_F(ProcRefinement, WritesALogOfEachRoundInsideTheFolder) {
                {"Press", "..", {}}};
   std::size_t expected = 2;  // the folders
   for (const auto& [name, folder, files] : cases) {
-    TProcRefinement refinement(GetLibrary(), {.inks = 4, .logSubFolder = folder});
+    TProcRefinement refinement(GetLibrary(), {.inks = 4, .logSubFolder = folder, .isGlobal = false});
     refinement.InitForProfile(kPress, false, "", name);
     refinement.Generate({{1, 0, 1, 1}}, {48, 75, -4});
     refinement.Iterate(0);

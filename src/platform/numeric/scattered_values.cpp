@@ -14,6 +14,15 @@ using Eigen::VectorXd;
 // More points tell hardly anything new, and solving takes eight times as long for twice as many.
 constexpr int kMostPoints = 2500;
 
+// No noise is that many times as large as usual.
+constexpr double kImpossible = 6;
+
+double GetMedian(VectorXd values) {
+  const auto middle = values.begin() + values.size() / 2;
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
+}
+
 // How alike two points are: the product over all dimensions of 1 for what is constant, of what grows evenly,
 // and of what bends (the covariance of an integrated random walk).
 MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b) {
@@ -61,12 +70,13 @@ std::vector<int> ChoosePoints(const MatrixXd& points, int most) {
     std::iota(chosen.begin(), chosen.end(), 0);
     return chosen;
   }
-  VectorXd distances = VectorXd::Constant(points.cols(), points.rows());
+  std::vector<double> distances(points.cols(), static_cast<double>(points.rows()));
   Eigen::Index next = 0;
   for (int& point : chosen) {
     point = static_cast<int>(next);
-    distances = distances.cwiseMin((points.colwise() - points.col(next)).colwise().squaredNorm().transpose());
-    distances.maxCoeff(&next);
+    for (Eigen::Index i = 0; i < points.cols(); ++i)
+      distances[i] = std::min(distances[i], (points.col(i) - points.col(next)).squaredNorm());
+    next = std::ranges::max_element(distances) - distances.begin();
   }
   std::ranges::sort(chosen);
   return chosen;
@@ -104,20 +114,31 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const auto solver = Solve(points_, FindNoise(points_, weights_));
   weights_ = solver.solve(weights_);
   for (const int slip : LeaveSlipsOut(solver, leastSlip)) slips_.push_back(chosen[slip]);
+  if (std::ssize(chosen) < all.cols()) FindFurtherSlips(all, known, chosen, leastSlip);
+}
+
+// Among the points that were not needed.
+void ScatteredValues::FindFurtherSlips(const Matrix& points, const Matrix& values,
+                                       const std::vector<int>& chosen, double leastSlip) {
+  Matrix told(values.cols(), values.rows());
+  At(std::span(points.data(), points.size()), std::span(told.data(), told.size()));
+  const VectorXd errors = (told.transpose() - values).rowwise().norm();
+  const double most = std::max(leastSlip, kImpossible * GetMedian(errors));
+  for (int i = 0; i < errors.size(); ++i)
+    if (errors[i] > most && !std::ranges::binary_search(chosen, i)) slips_.push_back(i);
+  std::ranges::sort(slips_);
 }
 
 std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip) {
-  // Noise reaches three times what is usual once in a thousand points. Neighbours of slips look like them.
-  constexpr double kSuspicious = 3, kImpossible = 6;
+  constexpr double kSuspicious = 3;  // neighbours of slips are, too
+  constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const VectorXd precisions = GetPrecisions(solver);
   const VectorXd errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
-  VectorXd sorted = errors;
-  std::ranges::nth_element(sorted, sorted.begin() + sorted.size() / 2);
-  const double usual = sorted[sorted.size() / 2];
+  const double usual = GetMedian(errors), leastPrecision = kLonely * GetMedian(precisions);
 
   std::vector<int> suspects;
   for (int i = 0; i < errors.size(); ++i)
-    if (errors[i] > kSuspicious * usual) suspects.push_back(i);
+    if (errors[i] > kSuspicious * usual && precisions[i] > leastPrecision) suspects.push_back(i);
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
   suspects.resize(std::min<std::size_t>(suspects.size(), errors.size() / 10));
 
@@ -154,13 +175,18 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
 }
 
 void ScatteredValues::At(std::span<const double> points, std::span<double> values) const {
-  constexpr Eigen::Index kTogether = 64;
-  const Eigen::Index dimensions = points_.rows(), count = std::ssize(points) / dimensions;
+  constexpr int kTogether = 64;
+  const int dimensions = static_cast<int>(points_.rows());
+  const int count = static_cast<int>(std::ssize(points)) / dimensions;
   const Eigen::Map<const MatrixXd> at(points.data(), dimensions, count);
   Eigen::Map<MatrixXd> all(values.data(), weights_.cols(), count);
-  for (Eigen::Index first = 0; first < count; first += kTogether) {
-    const Eigen::Index end = std::min(first + kTogether, count);
-    all.middleCols(first, end - first).noalias() =
-        weights_.transpose() * Compare(points_, at.middleCols(first, end - first));
-  }
+  const auto tell = [&](int first, int end) {
+    for (int begin = first; begin < end; begin += kTogether) {
+      const int together = std::min(kTogether, end - begin);
+      all.middleCols(begin, together).noalias() =
+          weights_.transpose() * Compare(points_, at.middleCols(begin, together));
+    }
+    return 0;
+  };
+  TQor::ParallelFor(tell, count, kTogether);
 }

@@ -19,14 +19,16 @@ class ScatteredValues {
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
 
+  int GetDimensions() const { return static_cast<int>(points_.rows()); }
   // For any number of points. Good for many threads at once.
   void At(std::span<const double> points, std::span<double> values) const;
 
  private:
   using Matrix = Eigen::MatrixXd;
 
-  // The others don't count when they contradict what is known by now.
   std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip);
+  void FindFurtherSlips(const Matrix& points, const Matrix& values, const std::vector<int>& chosen,
+                        double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
