@@ -36,9 +36,7 @@ Keys MakeKeys(const TableInks& columns, const std::vector<int>& places) {
   int secondary = 0;
   for (const InkSetInk ink : columns.inks) {
     const int place = places[std::ranges::find(set, ink) - set.begin()];
-    keys.push_back(place < 0        ? place
-                   : ink == primary ? int(TProcDataStructure::kPrimary)
-                                    : ++secondary);
+    keys.push_back(place < 0 ? place : ink == primary ? int(TProcDataStructure::kPrimary) : ++secondary);
   }
   return keys;
 }

@@ -14,8 +14,8 @@ class TLibrary;
 class TOneMeasurement;
 struct ChartGrid;
 
-// What a measured press is made of: grids of patches, from one or several tables of measured ones. Where these
-// are no grids, and lack some of their patches, all others around them tell their colours.
+// What a measured press is made of: grids of patches, from one or several tables of measured ones. Where
+// these are no grids, and lack some of their patches, all others around them tell their colours.
 struct Chart {
   struct Patch {
     // With its device values, one for each ink, 1.0 for none.
