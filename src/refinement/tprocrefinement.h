@@ -19,7 +19,6 @@
 class SectionConverter;
 class TCgats;
 class TProc;
-class TProcDataStructure;
 class TProcLink;
 class TopicText;
 struct ImageCurves;
@@ -151,7 +150,6 @@ class TProcRefinement : public TQorObj {
   // The curves by which inks print what the process says of them; 0 or -1.
   int MatchProcess(const std::vector<InkRamp>& measured);
   std::shared_ptr<const SectionConverter> SettleSections();  // null when the colours make no whole chart
-  void MakeGridCharts(const TProcDataStructure* chart);
 
   NewRefinement what_;
   int iteration_ = 0;

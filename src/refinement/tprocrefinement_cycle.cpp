@@ -46,7 +46,7 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
 }
 
 bool IsUnused(RefinementAction action) {
-  return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
+  return action == GridChart || action == BadRefinement || action == OutOfGamut ||
          action == NothingLeft || action == Eclipsed;
 }
 
@@ -186,13 +186,7 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 }
 
 int TProcRefinement::Iterate(int mode) {
-  if (mode == 0 && what_.isGlobal && what_.inks > 4) {
-    const auto sections = SettleSections();
-    if (!sections) return -1;
-    MakeGridCharts(&sections->GetStructure());
-  } else if (mode == 0) {
-    MakeGridCharts(nullptr);
-  }
+  if (mode == 0 && what_.isGlobal && what_.inks > 4 && !SettleSections()) return -1;
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
   iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
@@ -209,29 +203,6 @@ std::shared_ptr<const SectionConverter> TProcRefinement::SettleSections() {
   for (const auto& [number, printed] : FindMissedColours(*sections, colours))
     pairs_[number].SetEclipsedOutput(printed);
   return sections;
-}
-
-// Colours that need no patch any more, or get no nearer, leave room for the neighbours of others. Those that
-// are off most come first.
-void TProcRefinement::MakeGridCharts(const TProcDataStructure* chart) {
-  const RefinementRules rules = GetRules();
-  const int least = what_.inks < 5 ? what_.inks - 1 : what_.inks;
-  int room = 0;
-  std::vector<std::pair<double, std::size_t>> wanting;
-  for (std::size_t i = 0; i < pairs_.size(); ++i) {
-    const TRefinementPair& pair = pairs_[i];
-    const bool isDone = pair.GetLast().isWithinTolerance;
-    if (!isDone && pair.NeedsRefinement()) wanting.emplace_back(pair.GetBestDeltaE(difference_), i);
-    room += isDone || (pair.NeedsRefinement() && pair.LastStepFailed());
-  }
-  std::ranges::sort(wanting, std::greater());
-  for (const auto& [difference, index] : wanting) {
-    if (room < least) break;
-    TRefinementPair& pair = pairs_[index];
-    const int points = pair.CountGridPoints(chart, rules);
-    const bool hadPatch = !pair.LastStepFailed();
-    if (room >= points && pair.GenerateGridChart(chart, rules) == 0) room += (hadPatch ? 1 : 0) - points;
-  }
 }
 
 std::vector<int> TProcRefinement::GetIndicesToRefine() const {
