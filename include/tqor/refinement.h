@@ -12,6 +12,10 @@
 // measures them and hands the colours back; the refinement answers what to print next. After some rounds it
 // is stored by name, and strategies print through it. Tone curves of their own bring a drifted press back.
 //
+// Without a link the colours of the chart stand for all others. So the chart has all inks at several levels,
+// which may differ from ink to ink, in all combinations or fewer where there is more black. With more than
+// four inks that holds for those that print together. Colours beside these levels follow from the others.
+//
 //   auto refinement = TQor_ProcRefinementNew(library, 4, ...);
 //   for each colour: TQor_ProcRefinementGenerate(refinement, its device values, its Lab as printed);
 //   TQor_ProcRefinementIterate(refinement, 0);
@@ -111,7 +115,8 @@ TQOR_EXPORT int TQor_ProcRefinementSetLogPath(const char* path);
 // ---- rounds ----
 
 // The grids of a chart, with less than `patches` patches. It can be set once, and comes before other colours,
-// which are counted after it.
+// which are counted after it. Also -1 for a chart that can't stand for all colours; an error message tells
+// what lacks.
 TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement> refinement,
                                                 const std::shared_ptr<TCgats>& chart, int patches);
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
@@ -150,7 +155,8 @@ TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinem
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 
-// Ends a round. With a mode other than 0, colours that follow from others stay as they are.
+// Ends a round. With a mode other than 0, colours that follow from others stay as they are. Also -1, and a
+// message, for colours that can't stand for all others: the round goes on.
 TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode);
 // Some stored refinements go on with prints of neighbours, in the place of some colours. Answers for how many
 // colours; 0 for all others. For each of them the lists tell its number, how many neighbours, and the device
@@ -167,7 +173,7 @@ TQOR_EXPORT int TQor_ProcRefinementGetHistory(std::shared_ptr<TProcRefinement> r
 // ---- converting ----
 
 // Makes ready what the refinement prints by now. The bytes stand for no ink and for solid. -1 without colours
-// and curves, and when the colours are no whole chart where one is needed.
+// and curves, and when the colours can't stand for all others where they have to.
 TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue,
                                                int fullValue, int pixels);
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels. Planes may be converted in

@@ -16,12 +16,12 @@
 #include "tqor/inkset.h"
 #include "tqor/refinement.h"
 
-class SectionConverter;
 class TCgats;
 class TProc;
 class TProcLink;
 class TopicText;
 struct ImageCurves;
+struct RefinedColours;
 
 // What corrects a press, or a proofer behind a device link: colours that are printed, measured and corrected
 // round after round, and tone curves for each ink. Stored by name; strategies print through it.
@@ -120,7 +120,7 @@ class TProcRefinement : public TQorObj {
   // ---- for images: refinement_converter.cpp, tprocrefinement.cpp ----
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
   // and `full` are the bytes for no ink and solid. Corrections bring in none of the barred inks. Null without
-  // colours and curves, and when the colours make no whole chart where one is needed.
+  // colours and curves, and when the colours can't stand for all others.
   enum class ToneCurves { applied, leftOut };
   std::shared_ptr<const LinkConverter> GetConverter(int zero, int full,
                                                     ToneCurves tones = ToneCurves::applied,
@@ -149,7 +149,7 @@ class TProcRefinement : public TQorObj {
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
   // The curves by which inks print what the process says of them; 0 or -1.
   int MatchProcess(const std::vector<InkRamp>& measured);
-  std::shared_ptr<const SectionConverter> SettleSections();  // null when the colours make no whole chart
+  RefinedColours GetColours(std::span<const std::vector<std::uint8_t>> printed) const;
 
   NewRefinement what_;
   int iteration_ = 0;

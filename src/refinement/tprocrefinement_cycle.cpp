@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <utility>
 
 #include "cgats/chart.h"
@@ -10,6 +9,7 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/text/messages.h"
 #include "process/tproc.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -45,6 +45,12 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
   return device;
 }
 
+// Tells people why.
+int Refuse(const char* function, const std::string& reason) {
+  error_mess_fl(std::string("TProcRefinement::") + function + " : " + reason);
+  return -1;
+}
+
 bool IsUnused(RefinementAction action) {
   return action == GridChart || action == BadRefinement || action == OutOfGamut ||
          action == NothingLeft || action == Eclipsed;
@@ -66,30 +72,43 @@ int TProcRefinement::FindPair(std::span<const double> device) const {
 
 int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   using Patches = TProcDataStructure::Patches;
-  std::string ignored;
   const PairCorrector* const corrector = GetCorrector();
-  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, ignored);
-  if (!corrector || baseChart_ || !columns) return -1;
+  if (!corrector || baseChart_) return -1;
+  std::string reason;
+  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, reason);
+  if (!columns) return Refuse("SetBaseChart", reason);
   const std::vector<TQor::InkSetInk> inks = GetInks();
   TCgats chart = OrderColumns(table, columns->inks, inks);
   if (inks == GetInkSetInksInInkSet(what_.inkSet)) chart.SetInkSet(what_.inkSet);
-  auto grid = Chart::FindGrid(*GetLibrary(), {table}, ignored);
-  if (!grid || grid->grid.GetNrOfInks() != what_.inks || !grid->ThinOut(patches, Patches::ofNewInks))
-    return -1;
+  auto grid = Chart::FindGrid(*GetLibrary(), {.table = table, .requested = what_.inkSet}, reason);
+  if (!grid) return Refuse("SetBaseChart", reason);
+  if (grid->grid.GetNrOfInks() != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
+  if (!grid->ThinOut(patches, Patches::ofNewInks))
+    return Refuse("SetBaseChart", "The chart needs more than " + std::to_string(patches) + " patches.");
   auto base = std::make_shared<const TCgats>(chart, grid->GetRows(Patches::ofNewInks));
   if (base->GetErrorCode() != TCgats::kSound) return -1;
 
-  // Other colours follow from these. They go before those that the host has made by now.
-  std::vector<TRefinementPair> pairs;
-  for (const int row : grid->GetRows(Patches::betweenLevels)) {
+  const auto deviceOf = [&chart](int row) {
     Device device;
     for (const double percent : chart.GetCoordinates(row)) device.push_back(1 - percent / 100);
+    return device;
+  };
+  // Other colours follow from these. They go before those that the host has made by now.
+  std::vector<TRefinementPair> pairs;
+  std::vector<std::vector<std::uint8_t>> all;
+  for (const int row : grid->GetRows(Patches::betweenLevels)) {
+    Device device = deviceOf(row);
     const auto target = corrector->Predict(device);
     if (!target) return -1;
-    const auto inks = GetInput(device);
+    const auto inks = all.emplace_back(GetInput(device));
     pairs.emplace_back(inks, inks, *target,
                        RefinementRound{.device = std::move(device), .aim = *target, .action = Eclipsed});
   }
+  for (const int row : grid->GetRows(Patches::ofNewInks)) all.push_back(GetInput(deviceOf(row)));
+  RefinedColours colours{.colours = {}, .inkSet = what_.inkSet, .inks = inks};
+  for (const auto& patch : all) colours.colours.push_back({patch, patch});
+  if (MakeCorrectionSections(colours, reason).empty()) return Refuse("SetBaseChart", reason);
+
   baseChart_ = std::move(base);
   basePairs_ = pairs.size();
   pairs_.insert(pairs_.begin(), std::make_move_iterator(pairs.begin()), std::make_move_iterator(pairs.end()));
@@ -186,23 +205,22 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 }
 
 int TProcRefinement::Iterate(int mode) {
-  if (mode == 0 && what_.isGlobal && what_.inks > 4 && !SettleSections()) return -1;
+  if (what_.isGlobal && !pairs_.empty()) {
+    std::vector<std::vector<std::uint8_t>> printed;
+    for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
+    const RefinedColours refined = GetColours(printed);
+    std::string reason;
+    const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
+    if (!sections) return Refuse("Iterate", reason);
+    // Where sections meet, some colours follow from others, and so do all that lie beside the grids.
+    if (mode == 0)
+      for (const auto& [number, follows] : FindMissedColours(*sections, refined.colours))
+        pairs_[number].SetEclipsedOutput(follows);
+  }
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
   iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
   return 0;
-}
-
-// Where sections of a chart meet, some colours follow from others.
-std::shared_ptr<const SectionConverter> TProcRefinement::SettleSections() {
-  std::vector<RefinedColour> colours;
-  for (const TRefinementPair& pair : pairs_) colours.push_back({pair.GetInput(), pair.GetOutput()});
-  auto sections =
-      SectionConverter::Make(*GetLibrary(), what_.inkSet, GetInks(), colours, ImageCurves::Plain(what_.inks));
-  if (!sections) return nullptr;
-  for (const auto& [number, printed] : FindMissedColours(*sections, colours))
-    pairs_[number].SetEclipsedOutput(printed);
-  return sections;
 }
 
 std::vector<int> TProcRefinement::GetIndicesToRefine() const {

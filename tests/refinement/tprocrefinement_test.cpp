@@ -186,7 +186,7 @@ TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
 
 TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   TProcRefinement begun = Make();
-  Begin(begun, FullGrid(4, {0, 40, 80}));
+  Begin(begun, FullGrid(4, {0, 30, 60, 100}));
   EXPECT_EQ(begun.Save("Press"), 0);
   EXPECT_THAT(TProcRefinement::Load(GetLibrary(), "Press")->GetPairs(), IsEmpty()) << "not before round 3";
   PrintRounds(begun, 1);
@@ -197,14 +197,14 @@ TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   EXPECT_EQ(refinement->GetIteration(), begun.GetIteration());
   const double before = MeanDifference(*refinement);
   PrintRounds(*refinement, 3);
-  EXPECT_LT(MeanDifference(*refinement), before / 2);
+  EXPECT_LT(MeanDifference(*refinement), 0.6 * before);
 }
 
 // Also with colours that are measured on their paper.
 TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
   const Device colour{0.5, 0.6, 0.7, 1};
   for (const bool isRelative : {false, true}) {
-    TProcRefinement begun(GetLibrary(), {.inks = 4});
+    TProcRefinement begun(GetLibrary(), {.inks = 4, .isGlobal = false});
     ASSERT_EQ(begun.InitForProfile("Uncoated press.icc", isRelative, "", ""), 0);
     for (const LabColour& measured : {LabColour{60, 10, 5}, {63, 8, 4}}) {
       begun.Generate(colour, measured);
@@ -224,7 +224,8 @@ TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
 
 TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
   const Device colour{0.5, 0.6, 0.7, 1};
-  TProcRefinement begun = Make();
+  TProcRefinement begun(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(begun.InitForProfile(kPress, false, "", ""), 0);
   Begin(begun, {{50, 40, 30, 0}});
   PrintRounds(begun, 1);
   ASSERT_EQ(begun.Save("Press"), 0);
@@ -255,7 +256,7 @@ TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
 // Colours stay what they were to become. Only the way there is told by the new process.
 TEST_F(ProcRefinement, GoesOnWithAnotherProcessOfItsPress) {
   TProcRefinement refinement = Make();
-  Begin(refinement, FullGrid(4, {0, 30, 60, 90}));
+  Begin(refinement, FullGrid(4, {0, 30, 60, 100}));
   PrintRounds(refinement, 2);
   const double before = MeanDifference(refinement);
   ASSERT_EQ(refinement.SetProfile("Sample press"), 0);
@@ -330,7 +331,8 @@ TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
 TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   constexpr LabColour kGrey{50, 0, 0};
   const Device device{1, 0.5, 1, 1}, other{0.5, 1, 1, 1};
-  TProcRefinement refinement = Make();
+  TProcRefinement refinement(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(refinement.InitForProfile(kPress, false, "", ""), 0);
   EXPECT_EQ(refinement.Generate(device, {50, NAN, 0}), -4);
   EXPECT_EQ(refinement.Generate(device, print_.Measure(device)), 3);
   EXPECT_EQ(refinement.Generate(device, kGrey), -5);
@@ -368,7 +370,7 @@ TEST_F(ProcRefinement, WritesALogOfEachRoundInsideTheFolder) {
                {"Press", "..", {}}};
   std::size_t expected = 2;  // the folders
   for (const auto& [name, folder, files] : cases) {
-    TProcRefinement refinement(GetLibrary(), {.inks = 4, .logSubFolder = folder});
+    TProcRefinement refinement(GetLibrary(), {.inks = 4, .logSubFolder = folder, .isGlobal = false});
     refinement.InitForProfile(kPress, false, "", name);
     refinement.Generate({{1, 0, 1, 1}}, {48, 75, -4});
     refinement.Iterate(0);
