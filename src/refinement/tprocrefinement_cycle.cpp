@@ -9,7 +9,6 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
-#include "platform/text/messages.h"
 #include "process/tproc.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -43,12 +42,6 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
   for (const double percent : process.MatchLabGuess(wanted, std::move(options), {}).inks)
     device.push_back(1 - percent / 100);
   return device;
-}
-
-// Tells people why.
-int Refuse(const char* function, const std::string& reason) {
-  error_mess_fl(std::string("TProcRefinement::") + function + " : " + reason);
-  return -1;
 }
 
 bool IsUnused(RefinementAction action) {
@@ -115,25 +108,9 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   return 0;
 }
 
-std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
-  auto bytes = InkBytes(device);
-  if (!previous_) {
-    const auto previous = Load(GetLibrary(), what_.previous);
-    if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
-    if (previous->GetPairs().empty()) return DeviceValues(bytes);
-    previous_ = previous->GetConverter(0, 255, ToneCurves::leftOut);
-    if (!previous_) return std::nullopt;
-  }
-  const auto planes = PlanesOf(bytes.data(), what_.inks);
-  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-  if (previous_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
-    return std::nullopt;
-  return DeviceValues(bytes);
-}
-
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (iteration_ > 0)
     return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
@@ -162,10 +139,10 @@ int TProcRefinement::GetNrSourceInks() const {
 
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_) return -1;
+  if (!corrector) return -1;
   if (!link_) return -2;
   TProc& source = *link_->GetProcLinkPar().source;
-  if (!corrector || std::ssize(device) != source.GetNrInks()) return -1;
+  if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
   const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
   if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;
@@ -190,7 +167,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
 int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs,
                                       int mode) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (index < 0) return -2;
   const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
@@ -199,7 +176,7 @@ int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<
 
 int TProcRefinement::Finalize(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
 }

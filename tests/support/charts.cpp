@@ -7,6 +7,9 @@
 #include <numeric>
 #include <random>
 
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
+
 namespace {
 
 // A level of black, and the values of the other inks there.
@@ -225,7 +228,10 @@ std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
     else
       fields.append(style.inks).append("_").append(1, style.inks[i]);
   }
-  if (!chart.lab.empty()) fields += "\tLAB_L\tLAB_A\tLAB_B";
+  Patches colours = chart.lab;
+  if (style.hasXyz)
+    for (auto& colour : colours) TLabSpace(WhiteOfD50()).LabToXYZ(colour, colour);
+  if (!colours.empty()) fields += style.hasXyz ? "\tXYZ_X\tXYZ_Y\tXYZ_Z" : "\tLAB_L\tLAB_A\tLAB_B";
   for (const double wavelength : chart.wavelengths)
     fields += "\tSPECTRAL_NM_" + std::to_string(static_cast<int>(wavelength));
   addLine("BEGIN_DATA_FORMAT"), addLine(fields), addLine("END_DATA_FORMAT"), addLine("BEGIN_DATA");
@@ -242,7 +248,7 @@ std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
   for (std::size_t row = 0; row < chart.device.size(); ++row) {
     line = (style.startsWithTab ? "\t" : "") + std::to_string(row + 1);
     addNumbers(chart.device, row, 2, 1);
-    addNumbers(chart.lab, row, 2, 1);
+    addNumbers(colours, row, style.hasXyz ? 4 : 2, 1);
     addNumbers(chart.spectra, row, style.hasPercentSpectra ? 2 : 4, style.hasPercentSpectra ? 100 : 1);
     if (style.hasDecimalCommas) std::ranges::replace(line, '.', ',');
     addLine(line);
