@@ -266,7 +266,7 @@ TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
   ASSERT_EQ(labs.size(), 2u);
   EXPECT_EQ(stored->Generate(colour, labs[0]), 8);
   EXPECT_GE(stored->ProcessGridPoint(colour, labs, 0), 0);
-  EXPECT_THAT(stored->GetGridPoints(), IsEmpty());
+  EXPECT_THAT(stored->GetGridPoints(), testing::IsEmpty());
   stored->Iterate(0);
   PrintRounds(*stored, 2);
   EXPECT_LT(MeanDifference(*stored), 1);
