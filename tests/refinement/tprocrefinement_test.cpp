@@ -346,7 +346,9 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
 
   for (const bool hadCurves : {false, true}) {
     TProcRefinement may = make("", ignored);
-    if (hadCurves) ASSERT_EQ(setCurves(may), 0);
+    if (hadCurves) {
+      ASSERT_EQ(setCurves(may), 0);
+    }
     double last = 0;
     for (int round = 0; round < 4; ++round) last = print(may);
     ASSERT_EQ(may.Save("May"), 0);
@@ -356,7 +358,9 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
       for (const bool getsCurves : {false, true}) {
         SCOPED_TRACE(testing::Message() << hadCurves << (curves == taken) << getsCurves);
         TProcRefinement june = make("May", curves);
-        if (getsCurves) EXPECT_EQ(setCurves(june), hadCurves ? 0 : -1);
+        if (getsCurves) {
+          EXPECT_EQ(setCurves(june), hadCurves ? 0 : -1);
+        }
         ASSERT_EQ(june.Save("June"), 0);
         EXPECT_LT(print(*TProcRefinement::Load(GetLibrary(), "June")), last + 0.2) << "stored at once";
         for (int round = 0; round < 3; ++round) EXPECT_LT(print(june), last + 0.2) << "round " << round;
