@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <utility>
 
 #include "cgats/chart.h"
@@ -46,7 +45,7 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
 }
 
 bool IsUnused(RefinementAction action) {
-  return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
+  return action == GridChart || action == BadRefinement || action == OutOfGamut ||
          action == NothingLeft || action == Eclipsed;
 }
 
@@ -183,47 +182,22 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 }
 
 int TProcRefinement::Iterate(int mode) {
-  std::shared_ptr<const SectionConverter> sections;
   if (what_.isGlobal && !pairs_.empty()) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
     const RefinedColours refined = GetColours(printed);
     std::string reason;
-    sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
+    const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
     if (!sections) return Refuse("Iterate", reason);
     // Where sections meet, some colours follow from others, and so do all that lie beside the grids.
     if (mode == 0)
       for (const auto& [number, follows] : FindMissedColours(*sections, refined.colours))
         pairs_[number].SetEclipsedOutput(follows);
   }
-  if (mode == 0) MakeGridCharts(sections ? &sections->GetStructure() : nullptr);
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
   iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
   return 0;
-}
-
-// Colours that need no patch any more, or get no nearer, leave room for the neighbours of others. Those that
-// are off most come first.
-void TProcRefinement::MakeGridCharts(const TProcDataStructure* chart) {
-  const RefinementRules rules = GetRules();
-  const int least = what_.inks < 5 ? what_.inks - 1 : what_.inks;
-  int room = 0;
-  std::vector<std::pair<double, std::size_t>> wanting;
-  for (std::size_t i = 0; i < pairs_.size(); ++i) {
-    const TRefinementPair& pair = pairs_[i];
-    const bool isDone = pair.GetLast().isWithinTolerance;
-    if (!isDone && pair.NeedsRefinement()) wanting.emplace_back(pair.GetBestDeltaE(difference_), i);
-    room += isDone || (pair.NeedsRefinement() && pair.LastStepFailed());
-  }
-  std::ranges::sort(wanting, std::greater());
-  for (const auto& [difference, index] : wanting) {
-    if (room < least) break;
-    TRefinementPair& pair = pairs_[index];
-    const int points = pair.CountGridPoints(chart, rules);
-    const bool hadPatch = !pair.LastStepFailed();
-    if (room >= points && pair.GenerateGridChart(chart, rules) == 0) room += (hadPatch ? 1 : 0) - points;
-  }
 }
 
 std::vector<int> TProcRefinement::GetIndicesToRefine() const {
