@@ -10,8 +10,8 @@
 #include "tqor/inkset.h"
 #include "tqor/library.h"
 
-// Tables of measured patches, as CGATS.17 files hold them: how much of each ink was printed, and the Lab or
-// the spectrum that was measured.
+// Tables of measured patches, as CGATS.17 files hold them: how much of each ink was printed, and the Lab,
+// the XYZ or the spectrum that was measured. Without Lab, XYZ count as the Lab that they have in their light.
 //
 // A text for people goes to `error` when a function fails, unless that is null; otherwise it stays as it was.
 // Texts and paths are UTF-8. No function changes a table that it is given. Tables are used by one thread at a

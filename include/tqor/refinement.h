@@ -10,9 +10,20 @@
 
 // Refinements bring what a press prints to what its profile promises. A host prints the colours of a chart,
 // measures them and hands the colours back; the refinement answers what to print next. After some rounds it
-// is stored by name, and strategies print through it. Tone curves of their own bring a drifted press back.
+// is stored by name, and strategies print through it.
+//
+// Tone curves come first, where the chart of the press was measured: a ramp of each ink brings a press most
+// of the way that has drifted. Rounds of colours on top of them do the rest. The other way round is refused:
+// colours that were refined without tone curves don't fit any.
+//
+// Without a link the colours of the chart stand for all others. So the chart has all inks at several levels,
+// which may differ from ink to ink, in all combinations or fewer where there is more black. With more than
+// four inks that holds for those that print together. Colours beside these levels follow from the others.
 //
 //   auto refinement = TQor_ProcRefinementNew(library, 4, ...);
+//   TQor_ProcRefinementSetLinearizationCurves(refinement, measured ramps, {}, false);  // or go without them
+//   With tone curves, or when it continues another one, print the first chart by TQor_ProcRefinementConvert,
+//   else as it is.
 //   for each colour: TQor_ProcRefinementGenerate(refinement, its device values, its Lab as printed);
 //   TQor_ProcRefinementIterate(refinement, 0);
 //   In each further round, print what the refinement has by now: TQor_ProcRefinementConvert gives the inks of
@@ -71,9 +82,10 @@ struct TProcRefinementPairHistory {
 // paper; without, a paper that is lighter than the process says gets ink, as proofs need it. Ramps for tone
 // curves never are relative. With the name of a link, one of the product "dorvu", the refinement corrects
 // what comes out of it, and changes only the neighbours of its colours. `previous` is a stored refinement
-// that this one continues: colours begin with what that prints for them, and with `loadPrevious` its tone
-// curves are taken, too. Logs tell what was decided for each colour; without a name for them there are none
-// (empty).
+// that this one continues: it prints the same until its first round has ended, or comes nearer by tone curves
+// that are set before. With `loadPrevious` the tone curves of that one stay curves, which new ones can
+// replace later; without, they become part of the colours. Logs tell what was decided for each colour;
+// without a name for them there are none (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNew(
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* chart,
     const char* strategy, const char* process, const char* link, bool relative, const char* cycleLog,
@@ -98,7 +110,8 @@ TQOR_EXPORT TQor::InkSet TQor_ProcRefinementGetInkSet(std::shared_ptr<TProcRefin
 
 // ---- storing ----
 
-// In the place of what the name stood for. Colours are stored from the third round on.
+// In the place of what the name stood for. -1 before the first round has ended, and when the name stands for
+// colours that were decided on three times or more, and these were not: remove that one first.
 TQOR_EXPORT int TQor_ProcRefinementSave(std::shared_ptr<TProcRefinement> refinement, const char* name);
 // Also -1 when there is none.
 TQOR_EXPORT int TQor_ProcRefinementRemove(std::shared_ptr<TQorLibrary> library, const char* name);
@@ -111,7 +124,8 @@ TQOR_EXPORT int TQor_ProcRefinementSetLogPath(const char* path);
 // ---- rounds ----
 
 // The grids of a chart, with less than `patches` patches. It can be set once, and comes before other colours,
-// which are counted after it.
+// which are counted after it. Also -1 for a chart that can't stand for all colours; an error message tells
+// what lacks.
 TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement> refinement,
                                                 const std::shared_ptr<TCgats>& chart, int patches);
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
@@ -151,7 +165,8 @@ TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinem
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 
-// Ends a round. With a mode other than 0 no neighbours are printed in the next one.
+// Ends a round. With a mode other than 0 no neighbours are printed in the next one. Also -1, and a message,
+// for colours that can't stand for all others: the round goes on.
 TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode);
 // Answers for how many colours neighbours are printed next. For each of them the lists tell its number, how
 // many neighbours, and the device values of each. The host frees every list by delete[].
@@ -167,7 +182,7 @@ TQOR_EXPORT int TQor_ProcRefinementGetHistory(std::shared_ptr<TProcRefinement> r
 // ---- converting ----
 
 // Makes ready what the refinement prints by now. The bytes stand for no ink and for solid. -1 without colours
-// and curves, and when the colours are no whole chart where one is needed.
+// and curves, and when the colours can't stand for all others where they have to.
 TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue,
                                                int fullValue, int pixels);
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels. Planes may be converted in
@@ -186,10 +201,11 @@ TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> 
 
 // ---- tone curves ----
 
-// From a chart with a ramp of each ink in steps of two percent, in any order. A refinement with a process
-// needs one whose chart was measured, and prints what it says. One without makes even curves that end so many
-// percent below solid as the target of the ink tells, or curves of equal steps up to there. Without targets
-// those of the refinement count.
+// From a chart with a ramp of each ink in steps of two percent, in any order, printed without a refinement.
+// -1 when colours were refined without tone curves, here or in the refinement that this one continues. The
+// process has to be one whose chart was measured; inks then print what it says. A refinement of tone curves
+// alone makes even ones that end so many percent below solid as the target of the ink tells, or curves of
+// equal steps up to there. Without targets those of the refinement count.
 TQOR_EXPORT int TQor_ProcRefinementSetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
                                                           const std::shared_ptr<TCgats>& chart,
                                                           const std::vector<double>& targets, bool equalize);

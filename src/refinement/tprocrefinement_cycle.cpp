@@ -66,55 +66,52 @@ int TProcRefinement::FindPair(std::span<const double> device) const {
 
 int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   using Patches = TProcDataStructure::Patches;
-  std::string ignored;
   const PairCorrector* const corrector = GetCorrector();
-  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, ignored);
-  if (!corrector || baseChart_ || !columns) return -1;
+  if (!corrector || baseChart_) return -1;
+  std::string reason;
+  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, reason);
+  if (!columns) return Refuse("SetBaseChart", reason);
   const std::vector<TQor::InkSetInk> inks = GetInks();
   TCgats chart = OrderColumns(table, columns->inks, inks);
   if (inks == GetInkSetInksInInkSet(what_.inkSet)) chart.SetInkSet(what_.inkSet);
-  auto grid = Chart::FindGrid(*GetLibrary(), {table}, ignored);
-  if (!grid || grid->grid.GetNrOfInks() != what_.inks || !grid->ThinOut(patches, Patches::ofNewInks))
-    return -1;
+  auto grid = Chart::FindGrid(*GetLibrary(), {.table = table, .requested = what_.inkSet}, reason);
+  if (!grid) return Refuse("SetBaseChart", reason);
+  if (grid->grid.GetNrOfInks() != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
+  if (!grid->ThinOut(patches, Patches::ofNewInks))
+    return Refuse("SetBaseChart", "The chart needs more than " + std::to_string(patches) + " patches.");
   auto base = std::make_shared<const TCgats>(chart, grid->GetRows(Patches::ofNewInks));
   if (base->GetErrorCode() != TCgats::kSound) return -1;
 
-  // Other colours follow from these. They go before those that the host has made by now.
-  std::vector<TRefinementPair> pairs;
-  for (const int row : grid->GetRows(Patches::betweenLevels)) {
+  const auto deviceOf = [&chart](int row) {
     Device device;
     for (const double percent : chart.GetCoordinates(row)) device.push_back(1 - percent / 100);
+    return device;
+  };
+  // Other colours follow from these. They go before those that the host has made by now.
+  std::vector<TRefinementPair> pairs;
+  std::vector<std::vector<std::uint8_t>> all;
+  for (const int row : grid->GetRows(Patches::betweenLevels)) {
+    Device device = deviceOf(row);
     const auto target = corrector->Predict(device);
     if (!target) return -1;
-    const auto inks = GetInput(device);
+    const auto inks = all.emplace_back(GetInput(device));
     pairs.emplace_back(inks, inks, *target,
                        RefinementRound{.device = std::move(device), .aim = *target, .action = Eclipsed});
   }
+  for (const int row : grid->GetRows(Patches::ofNewInks)) all.push_back(GetInput(deviceOf(row)));
+  RefinedColours colours{.colours = {}, .inkSet = what_.inkSet, .inks = inks};
+  for (const auto& patch : all) colours.colours.push_back({patch, patch});
+  if (MakeCorrectionSections(colours, reason).empty()) return Refuse("SetBaseChart", reason);
+
   baseChart_ = std::move(base);
   basePairs_ = pairs.size();
   pairs_.insert(pairs_.begin(), std::make_move_iterator(pairs.begin()), std::make_move_iterator(pairs.end()));
   return 0;
 }
 
-std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
-  auto bytes = InkBytes(device);
-  if (!previous_) {
-    const auto previous = Load(GetLibrary(), what_.previous);
-    if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
-    if (previous->GetPairs().empty()) return DeviceValues(bytes);
-    previous_ = previous->GetConverter(0, 255, ToneCurves::leftOut);
-    if (!previous_) return std::nullopt;
-  }
-  const auto planes = PlanesOf(bytes.data(), what_.inks);
-  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-  if (previous_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
-    return std::nullopt;
-  return DeviceValues(bytes);
-}
-
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (iteration_ > 0)
     return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
@@ -143,10 +140,10 @@ int TProcRefinement::GetNrSourceInks() const {
 
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_) return -1;
+  if (!corrector) return -1;
   if (!link_) return -2;
   TProc& source = *link_->GetProcLinkPar().source;
-  if (!corrector || std::ssize(device) != source.GetNrInks()) return -1;
+  if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
   const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
   if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;
@@ -171,7 +168,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
 int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs,
                                       int mode) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (index < 0) return -2;
   const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
@@ -180,35 +177,30 @@ int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<
 
 int TProcRefinement::Finalize(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
 }
 
 int TProcRefinement::Iterate(int mode) {
-  if (mode == 0 && what_.isGlobal && what_.inks > 4) {
-    const auto sections = SettleSections();
-    if (!sections) return -1;
-    MakeGridCharts(&sections->GetStructure());
-  } else if (mode == 0) {
-    MakeGridCharts(nullptr);
+  std::shared_ptr<const SectionConverter> sections;
+  if (what_.isGlobal && !pairs_.empty()) {
+    std::vector<std::vector<std::uint8_t>> printed;
+    for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
+    const RefinedColours refined = GetColours(printed);
+    std::string reason;
+    sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
+    if (!sections) return Refuse("Iterate", reason);
+    // Where sections meet, some colours follow from others, and so do all that lie beside the grids.
+    if (mode == 0)
+      for (const auto& [number, follows] : FindMissedColours(*sections, refined.colours))
+        pairs_[number].SetEclipsedOutput(follows);
   }
+  if (mode == 0) MakeGridCharts(sections ? &sections->GetStructure() : nullptr);
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
   iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
   return 0;
-}
-
-// Where sections of a chart meet, some colours follow from others.
-std::shared_ptr<const SectionConverter> TProcRefinement::SettleSections() {
-  std::vector<RefinedColour> colours;
-  for (const TRefinementPair& pair : pairs_) colours.push_back({pair.GetInput(), pair.GetOutput()});
-  auto sections =
-      SectionConverter::Make(*GetLibrary(), what_.inkSet, GetInks(), colours, ImageCurves::Plain(what_.inks));
-  if (!sections) return nullptr;
-  for (const auto& [number, printed] : FindMissedColours(*sections, colours))
-    pairs_[number].SetEclipsedOutput(printed);
-  return sections;
 }
 
 // Colours that need no patch any more, or get no nearer, leave room for the neighbours of others. Those that

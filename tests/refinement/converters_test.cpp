@@ -7,10 +7,9 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
-#include "refinement/grid_converter.h"
+#include "refinement/correction_sections.h"
 #include "refinement/local_converter.h"
 #include "refinement/refinement_converter.h"
-#include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -92,8 +91,7 @@ class RefinementConverters : public testing::Test {
  protected:
   std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal, ImageCurves curves) const {
     auto converter = MakeColourConverter(
-        *opened_->Get(), {.colours = colours.Get(), .inkSet = TQor::InkSet::CMYKOGV, .isGlobal = isGlobal},
-        std::move(curves));
+        {.colours = colours.Get(), .inkSet = TQor::InkSet::CMYKOGV, .isGlobal = isGlobal}, std::move(curves));
     return converter && converter->Prepare() ? converter : nullptr;
   }
   std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal = true) const {
@@ -119,10 +117,17 @@ struct Case {
   bool isGlobal;
 };
 std::vector<Case> AllKinds() {
-  Colours three;
-  three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 80, 255}, {0, 128, 255}});
+  Colours one, two, three, blackFirst;
+  one.AddGrid(1, {0}, {{0, 30, 120, 255}});
+  two.AddGrid(2, {0, 1}, {{0, 80, 255}, {0, 40, 128, 255}});
+  three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 50, 120, 255}, {0, 128, 255}});
+  blackFirst.AddGrid(4, {0, 1, 2, 3}, {{0}, {0, 64, 128, 255}, {0, 85, 170, 255}, {0, 102, 255}});
+  blackFirst.AddGrid(4, {0, 1, 2, 3}, {{100, 255}, {0, 128, 255}, {0, 170, 255}, {0, 255}});
   return {{"single colours", SingleColours(), false},
+          {"one ink", one, true},
+          {"two inks", two, true},
           {"three inks", three, true},
+          {"four inks, black first, and other levels of each", blackFirst, true},
           {"four inks", FourInks(), true},
           {"seven inks", SevenInks(), true}};
 }
@@ -193,21 +198,49 @@ TEST_F(RefinementConverters, ChangeOnlyNeighboursOfSingleColours) {
   for (const auto& [inks, expected] : cases) EXPECT_EQ(Print(*converter, inks, 4), expected);
 }
 
-TEST_F(RefinementConverters, NeedAWholeChartForAllColours) {
-  Colours twoInks, holes = FourInks(), sections;
-  twoInks.AddGrid(2, {0, 1}, {{0, 255}, {0, 255}});
-  EXPECT_FALSE(Make(twoInks));
-  Colours withoutSolid;
-  withoutSolid.AddGrid(4, {0, 1, 2, 3}, {{0, 128, 250}, {0, 128, 250}, {0, 128, 250}, {0, 128, 250}});
-  EXPECT_FALSE(Make(withoutSolid));
-  sections.AddGrid(7, {0, 1, 2, 3}, {{0, 128, 255}, {0, 128, 255}, {0, 128, 255}, {0, 128, 255}});
-  EXPECT_FALSE(Make(sections));
+TEST_F(RefinementConverters, TellWhatAChartLacks) {
+  const Levels levels{0, 128, 255};
+  Colours withoutSolid, withoutBlack, fourOfSeven, scattered;
+  withoutSolid.AddGrid(2, {0, 1}, {levels, {0, 128, 250}});
+  withoutBlack.AddGrid(4, {0, 1, 2}, {levels, levels, levels});
+  fourOfSeven.AddGrid(7, {0, 1, 2, 3}, {levels, levels, levels, levels});
+  scattered.AddGrid(3, {0, 1, 2}, {{0, 255}, {0, 255}, {0, 255}});
+  std::mt19937 random(1);
+  for (int i = 0; i < 20; ++i) scattered.Add({Limited(random() % 256), Limited(random() % 256), 77});
+  const struct {
+    Colours colours;
+    TQor::InkSet inkSet;
+    const char* lacks;
+  } cases[] = {{withoutSolid, TQor::InkSet::DuoTone, "with solid ink 2"},
+               {withoutBlack, TQor::InkSet::CMYK, "with solid Black"},
+               {fourOfSeven, TQor::InkSet::CMYKOGV, "with solid Orange"},
+               {fourOfSeven, TQor::InkSet::Unknown, "ink set"},
+               {scattered, TQor::InkSet::CMY, "only 8 of 28 patches"}};
+  for (const auto& [colours, inkSet, lacks] : cases) {
+    std::string reason;
+    EXPECT_TRUE(MakeCorrectionSections({.colours = colours.Get(), .inkSet = inkSet}, reason).empty());
+    EXPECT_NE(reason.find(lacks), reason.npos) << reason;
+  }
+}
 
-  // Others may be there, too.
-  holes.Add({130, 90, 220, 100});
-  const auto converter = Make(holes);
+// Also without some patches, which then follow from others.
+TEST_F(RefinementConverters, LeaveOutColoursBesideTheGrid) {
+  Colours colours;
+  const Levels levels{0, 64, 128, 191, 255};
+  for (const int black : levels)
+    for (const int cyan : levels)
+      if (black < 255 || cyan < 255) colours.AddGrid(4, {0, 1, 2, 3}, {{cyan}, levels, levels, {black}});
+  Colours missing;
+  missing.Add({255, 255, 255, 255});
+  missing.Add({255, 64, 128, 255});
+  colours.Add({130, 90, 220, 100});
+  const auto converter = Make(colours);
   ASSERT_TRUE(converter);
-  EXPECT_EQ(FindMissedColours(*converter, holes.Get()).size(), 1);
+  EXPECT_EQ(FindMissedColours(*converter, colours.Get()).size(), 1);
+  for (const auto& [inks, expected] : missing.Get()) {
+    const Bytes printed = Print(*converter, {inks.begin(), inks.end()}, 4);
+    for (std::size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(printed[ink], expected[ink], 6);
+  }
 }
 
 // A press has no corners where a chart has levels.
