@@ -20,9 +20,6 @@ class SectionConverter : public LinkConverter {
   static std::shared_ptr<const SectionConverter> Make(const RefinedColours& refined, ImageCurves curves,
                                                       std::string& error);
 
-  // Which inks vary together, of more than four.
-  const TProcDataStructure& GetStructure() const { return structure_; }
-
   // Joins the sections into one table, unless that would be too large.
   bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
