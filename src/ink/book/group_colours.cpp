@@ -234,11 +234,7 @@ bool HasColours(CDB_DATA& folder, const TIdbGroup::Ink& ink) {
     if (channels > 0 && found->colour->GetStoredValues().size() != static_cast<std::size_t>(channels))
       return false;
   }
-  if (!ink.IsMeasured()) return true;
-  if (ink.tints) return cdb_gr_group_exists(folder, ink.grounds->colourGroup);
-  // Tints that the files have lost would go with the next change.
-  const auto tints = FindColourGroup(folder, ink.grounds->colourGroup);
-  return tints && !tints->Find(NamesOf(ink, 1, 3).onWhite);
+  return !ink.IsMeasured() || cdb_gr_group_exists(folder, ink.grounds->colourGroup);
 }
 
 ColourHandle GetSolid(CDB_DATA& folder, const TIdbGroup::Ink& ink) {

@@ -233,8 +233,8 @@ bool ReadTints(const RdbTopic& topic, std::string_view book, Ink& ink) {
 }
 
 void WriteTints(const Ink& ink, RdbTopic& topic) {
-  if (!ink.IsMeasured()) return;
-  const TIdbGroup::Tints tints = ink.tints.value_or(TIdbGroup::Tints());
+  if (!ink.IsMeasured() || !ink.tints) return;
+  const TIdbGroup::Tints& tints = *ink.tints;
   topic.Set(kTintCount, std::to_string(tints.fractions.size()));
   for (std::size_t i = 0; i < tints.fractions.size(); ++i)
     topic.Set(Numbered("rp", 3, i), PercentageOf(tints.fractions[i]));
