@@ -94,6 +94,8 @@ TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
 // is set.
 TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* book, int page, int row,
                             int column, std::shared_ptr<TInk> ink, const char* name, bool replace);
+// Saved presses that are made of the ink take over its new name with TIDB_SaveBook, and keep its last colour
+// when it is removed. -1, too, when the ink would be removed and such a press can only be read.
 TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
                                const char* newName);
 TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,

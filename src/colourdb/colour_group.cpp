@@ -97,7 +97,8 @@ void WriteGroupSettings(const ColourGroupSettings& settings, RdbTopic& topic) {
   topic.Remove(kProcesses);
   if (!settings.processes) return;
   std::string list;
-  for (const std::string& process : *settings.processes) list.append(" ").append(TQor_EncodeIllegalCharacters(process));
+  for (const std::string& process : *settings.processes)
+    list.append(" ").append(TQor_EncodeIllegalCharacters(process));
   topic.Set(kProcesses, list);
 }
 

@@ -19,7 +19,8 @@ std::vector<std::shared_ptr<TProc>> FindPresses(const TLibrary& library, const U
   const auto processes = library.GetProcFac();
   if (!processes) return presses;
   for (const auto& proc : processes->ScanProcObjects())
-    if (proc->IsInkDefined() && proc->IsDatabaseProc() && std::ranges::any_of(proc->GetHeader().inks, usesInk))
+    if (proc->IsInkDefined() && proc->IsDatabaseProc() &&
+        std::ranges::any_of(proc->GetHeader().inks, usesInk))
       if (auto press = processes->MakeProc(proc->GetName()); press && press->Load() == 0)
         presses.push_back(std::move(press));
   return presses;
@@ -40,7 +41,7 @@ bool SaveAgain(TProc& press) {
 }  // namespace
 
 bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink) {
-  const std::string book = ink.GetBookName(), name = ink.GetInkName();
+  const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
   bool areKept = true;
   for (const auto& press : FindPresses(library, [&](const ProcHeader::Ink& used) {
          return EqualsCi(used.group, book) && (name.empty() || EqualsCi(used.name, name));

@@ -218,8 +218,9 @@ TEST_F(OlderInkBooks, CanBeChangedAndMigratedWithoutWhatHasADefault) {
     spectrum.fill(value);
     return spectrum;
   };
-  const TInk plain(handle->Get(), {.type = TInk::Type::Raster},
-                   TRealInk::Make({{0, flat(0.2), flat(0.1), flat(0.01)}, {1, flat(0.9), flat(0.4), flat(0.01)}}));
+  const TInk plain(
+      handle->Get(), {.type = TInk::Type::Raster},
+      TRealInk::Make({{0, flat(0.2), flat(0.1), flat(0.01)}, {1, flat(0.9), flat(0.4), flat(0.01)}}));
   for (const auto& [file, from, to] : cases) {
     SCOPED_TRACE(to);
     ASSERT_TRUE(inks->CreateBook("Spots", {1, 3, 1}, InkBookType::Local, {}, {},

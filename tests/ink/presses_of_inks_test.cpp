@@ -32,20 +32,19 @@ TEST(PressOfInks, GoesOnWithTheLastColourOfItsInk) {
     const char* what;
     int (*change)(const Library&);
     bool follows;  // the ink under its new name
-  } cases[] = {
-      {"renamed",
-       [](const Library& library) {
-         return TIDB_RenameInk(library, "Mine", "Brand", "Between") |
-                TIDB_RenameInk(library, "Mine", "Between", "New") | TIDB_SaveBook(library, "Mine");
-       },
-       true},
-      {"removed",
-       [](const Library& library) {
-         return TIDB_RemoveInk(library, "Mine", "Brand") | TIDB_SaveBook(library, "Mine");
-       },
-       false},
-      {"without a book", [](const Library& library) { return TIDB_RemoveBook(library, "Mine", true); },
-       false}};
+  } cases[] = {{"renamed",
+                [](const Library& library) {
+                  return TIDB_RenameInk(library, "Mine", "Brand", "Between") |
+                         TIDB_RenameInk(library, "Mine", "Between", "New") | TIDB_SaveBook(library, "Mine");
+                },
+                true},
+               {"removed",
+                [](const Library& library) {
+                  return TIDB_RemoveInk(library, "Mine", "Brand") | TIDB_SaveBook(library, "Mine");
+                },
+                false},
+               {"without a book",
+                [](const Library& library) { return TIDB_RemoveBook(library, "Mine", true); }, false}};
   for (const bool isJson : {true, false})
     for (const auto& [what, change, follows] : cases) {
       SCOPED_TRACE(what);

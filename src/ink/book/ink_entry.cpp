@@ -115,9 +115,10 @@ InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view boo
     std::copy_n(values.begin(), solid.size(), solid.begin());
     description.type = GetMeasuredType(book, definition);
     // They are numbers only when somebody wants them: most inks of a book are looked at for their solids.
-    return std::make_shared<TInk>(
-        library, std::move(description), solid,
-        [definition, opacity, tints = std::move(tintEntry)] { return ReadTints(definition, opacity, tints); });
+    return std::make_shared<TInk>(library, std::move(description), solid,
+                                  [definition, opacity, tints = std::move(tintEntry)] {
+                                    return ReadTints(definition, opacity, tints);
+                                  });
   }
   description.opacity = opacity;
   return std::make_shared<TInk>(

@@ -75,7 +75,8 @@ struct TIdbGroup {
   // that lacks something; the inks before that place then have what it tells.
   bool Read(File file, std::string_view text, std::string_view book);
   std::string Format(File file) const;
-  // Whether the files told of every ink what has no default. What was read of damaged ones must not be stored.
+  // Whether the files told of every ink what has no default. What was read of damaged ones must not be
+  // stored.
   bool IsWhole() const;
 
   bool operator==(const TIdbGroup&) const = default;

@@ -141,8 +141,8 @@ void TInkBookRdb::ReadInks(Content& content) {
                               placed == positions.end() ? TBookPosition() : placed->second);
     hasColours = hasColours && colours_ && HasColours(*colours_, ink);
   }
-  content.isWhole = content.isWhole && content.positions.isWhole && group.IsWhole() && hasAll &&
-                    arePlaced && hasColours;
+  content.isWhole =
+      content.isWhole && content.positions.isWhole && group.IsWhole() && hasAll && arePlaced && hasColours;
 }
 
 InkHandle TInkBookRdb::MakeInk(const TIdbGroup& group, const TIdbGroup::Ink& stored) {

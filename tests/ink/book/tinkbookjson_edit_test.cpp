@@ -63,9 +63,13 @@ TEST_F(EditedInkBook, HasTheValuesOfPressesWithTheirInks) {
       {"another one in its place",
        [&](auto& b) { return b.RenameInk("Red", "Rouge") && b.AddInk(*Colour(9), {}, "Red"); },
        {"Rouge"}},
-      {"removed, and another one", [&](auto& b) { return b.RemoveInk("R1") && b.AddInk(*Colour(9), {}, "Red"); }, {}},
+      {"removed, and another one",
+       [&](auto& b) { return b.RemoveInk("R1") && b.AddInk(*Colour(9), {}, "Red"); },
+       {}},
       {"another colour", [&](auto& b) { return b.ReplaceInk("Red", *Colour(9)); }, {}},
-      {"another opacity", [&](auto& b) { return b.ReplaceInk("Red", *Colour(50, {.opacity = 0.5})); }, {"Red"}},
+      {"another opacity",
+       [&](auto& b) { return b.ReplaceInk("Red", *Colour(50, {.opacity = 0.5})); },
+       {"Red"}},
   };
   for (const auto& [what, edit, haveValues] : cases) {
     SCOPED_TRACE(what);

@@ -167,7 +167,8 @@ TEST_F(OlderBook, ChangesAsItIsToldOrStaysAsItWas) {
 }
 
 TEST_F(OlderBook, FollowsOtherPrograms) {
-  const Book mine = MakeOlderSpots(), theirs = OpenBook("Spots"), third = OpenBook("Spots"), fourth = OpenBook("Spots");
+  const Book mine = MakeOlderSpots(), theirs = OpenBook("Spots"), third = OpenBook("Spots"),
+             fourth = OpenBook("Spots");
   EXPECT_EQ(fourth->GetNumberOfInks(), 3);
   const InkHandle kept = theirs->GetInk("Blue"), listed = third->FindInk({0, 1, 0});
   EXPECT_TRUE(mine->RenameInk("Red", "Rouge"));
