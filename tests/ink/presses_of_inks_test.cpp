@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/filesystem/operations.hpp>
+
 #include "support/library_tree.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
@@ -15,6 +17,15 @@ void PutInk(const Library& library, const char* name, double lightness) {
   const auto ink = TIDB_GetColorInk(library, "lab", lab, 1, nullptr, nullptr, nullptr);
   EXPECT_EQ(TIDB_AddInk(library, "Mine", -1, 0, 0, ink, name, true), 0);
   EXPECT_EQ(TIDB_SaveBook(library, "Mine"), 0);
+}
+
+// With a press that is made of the ink "Brand" alone.
+void MakeBookAndPress(const Library& library, bool isJson) {
+  ASSERT_EQ(TIDB_CreateInkBook(library, "Mine", "", 1, 2, 2, TQor::InkBookType::Local, isJson, ""), 0);
+  PutInk(library, "Brand", 30);
+  const auto press =
+      TQor_ProcNew(library, {TIDB_GetInk(library, "Mine", "Brand")}, -1, "", nullptr, 0, nullptr, true);
+  ASSERT_EQ(TQor_ProcSave(press, "Press", true, nullptr, nullptr), 0);
 }
 
 double LightnessOfPress(const Library& library) {
@@ -50,11 +61,7 @@ TEST(PressOfInks, GoesOnWithTheLastColourOfItsInk) {
       SCOPED_TRACE(what);
       const LibraryTree tree;
       Library library = tree.Open();
-      ASSERT_EQ(TIDB_CreateInkBook(library, "Mine", "", 1, 2, 2, TQor::InkBookType::Local, isJson, ""), 0);
-      PutInk(library, "Brand", 30);
-      const auto press =
-          TQor_ProcNew(library, {TIDB_GetInk(library, "Mine", "Brand")}, -1, "", nullptr, 0, nullptr, true);
-      ASSERT_EQ(TQor_ProcSave(press, "Press", true, nullptr, nullptr), 0);
+      MakeBookAndPress(library, isJson);
       PutInk(library, "Brand", 60);
       ASSERT_EQ(change(library), 0);
       EXPECT_NEAR(LightnessOfPress(library), 60, 0.1);
@@ -64,4 +71,19 @@ TEST(PressOfInks, GoesOnWithTheLastColourOfItsInk) {
       EXPECT_NEAR(LightnessOfPress(library), 80, 0.1);
       EXPECT_NEAR(LightnessOfPress(tree.Open()), 80, 0.1);
     }
+}
+
+TEST(PressOfInks, KeepsItsInkWhenItCanOnlyBeRead) {
+  const LibraryTree tree;
+  MakeBookAndPress(tree.Open(), true);
+  for (const auto& folder : fs::directory_iterator(tree.root / "w")) {
+    if (folder.path().filename() == "idb") continue;
+    const fs::path shipped = tree.root / "r" / folder.path().filename();
+    fs::copy(folder.path(), shipped, fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+    fs::remove_all(folder.path());
+  }
+  const Library library = tree.Open();
+  ASSERT_TRUE(TQor_ProcDBNew(library, "Press"));
+  EXPECT_EQ(TIDB_RemoveInk(library, "Mine", "Brand"), -1);
+  EXPECT_TRUE(TIDB_GetInk(library, "Mine", "Brand"));
 }

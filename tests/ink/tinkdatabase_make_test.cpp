@@ -69,6 +69,7 @@ TEST_F(MadeInks, TakeAnotherOpacity) {
   const auto lab = inks_->NewColorInk("lab", std::array{50.0, 20.0, -30.0}, 0.1);
   EXPECT_EQ(inks_->NewChangedOpacity(*lab, 0.6)->GetOpacity(), 0.6);
   EXPECT_EQ(inks_->NewColorInk("No press", std::array{50.0}, 0), nullptr);
+  EXPECT_EQ(inks_->NewColorInk("lab", std::array{50.0, 20.0, -30.0}, std::nan("")), nullptr);
 }
 
 TEST_F(MadeInks, CopiesOfLooseInksAreInksOfTheirOwn) {

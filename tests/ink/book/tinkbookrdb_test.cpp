@@ -153,6 +153,7 @@ TEST_F(OlderBook, ChangesAsItIsToldOrStaysAsItWas) {
   EXPECT_FALSE(book->AddInk(*gold, {}, "warm RED"));  // which would have the same colours
   EXPECT_TRUE(book->ReplaceInk("White", *Measured(0.8)));
   EXPECT_TRUE(book->AddInk(*gold, {}, "Gold") && book->AddInk(*gold, {}, "Gold 2"));
+  EXPECT_EQ(book->GetInk("Gold "), book->GetInk("gold"));
   EXPECT_EQ(book->GetDimensions().pages, 2);
   EXPECT_TRUE(book->RemoveInk("gold"));
   EXPECT_TRUE(book->IsBeingEdited());
