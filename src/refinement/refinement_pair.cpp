@@ -174,6 +174,11 @@ std::vector<double> TRefinementPair::BlendLastIterations(double part) const {
   return blend;
 }
 
+void TRefinementPair::SetPrinted(std::span<const std::uint8_t> bytes) {
+  RefinementRound& next = rounds_.back();
+  if (!next.device.empty() && !next.measured) next.device = DeviceValues(bytes);
+}
+
 int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {
   output_.assign(bytes.begin(), bytes.end());
   RefinementRound& last = rounds_.back();

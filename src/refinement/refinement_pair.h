@@ -120,6 +120,8 @@ class TRefinementPair {
   int UseInputMeasurement(const RefinementRules& rules);
   // What lies between the last two rounds, or beyond them: 0 for the former, 1 for the last. Empty with one.
   std::vector<double> BlendLastIterations(double part) const;
+  // What is printed next, since other colours have their part in it.
+  void SetPrinted(std::span<const std::uint8_t> bytes);
   int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
 
   // ---- neighbours are printed: grid_charts.cpp ----

@@ -23,6 +23,10 @@ class SectionConverter : public LinkConverter {
   // Which inks vary together, of more than four.
   const TProcDataStructure& GetStructure() const { return structure_; }
 
+  // Whether other colours alone decide what is printed for one that lies beside all levels: those around it,
+  // or several sections.
+  bool IsSettled(std::span<const std::uint8_t> inks) const;
+
   // Joins the sections into one table, unless that would be too large.
   bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
