@@ -188,7 +188,7 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
   if (!fits(set)) set = requested;
   const auto has = [&](InkSetInk ink) { return std::ranges::find(recognised, ink) != recognised.end(); };
   const bool lacksBlack = black == BlackInk::needed && !has(InkSetInk::Black) && !has(InkSetInk::None);
-  if (!fits(set) || lacksBlack) {
+  if (!fits(set) || (set == InkSet::CMY ? has(InkSetInk::Black) : lacksBlack)) {
     error = table.ContainsLab() || table.ContainsWaveLengths() ? kNoInkSet : kNoColours;
     return std::nullopt;
   }

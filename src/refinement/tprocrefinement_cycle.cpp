@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <utility>
 
 #include "cgats/chart.h"
@@ -11,7 +10,6 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
-#include "platform/text/messages.h"
 #include "process/tproc.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -47,14 +45,8 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
   return device;
 }
 
-// Tells people why.
-int Refuse(const char* function, const std::string& reason) {
-  error_mess_fl(std::string("TProcRefinement::") + function + " : " + reason);
-  return -1;
-}
-
 bool IsUnused(RefinementAction action) {
-  return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
+  return action == GridChart || action == BadRefinement || action == OutOfGamut ||
          action == NothingLeft || action == Eclipsed;
 }
 
@@ -140,25 +132,9 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   return 0;
 }
 
-std::optional<Device> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
-  auto bytes = InkBytes(device);
-  if (!previous_) {
-    const auto previous = Load(GetLibrary(), what_.previous);
-    if (!previous || previous->GetNrInks() != what_.inks) return std::nullopt;
-    if (previous->GetPairs().empty()) return DeviceValues(bytes);
-    previous_ = previous->GetConverter(0, 255, ToneCurves::leftOut);
-    if (!previous_) return std::nullopt;
-  }
-  const auto planes = PlanesOf(bytes.data(), what_.inks);
-  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-  if (previous_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
-    return std::nullopt;
-  return DeviceValues(bytes);
-}
-
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (iteration_ > 0)
     return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
@@ -187,10 +163,10 @@ int TProcRefinement::GetNrSourceInks() const {
 
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_) return -1;
+  if (!corrector) return -1;
   if (!link_) return -2;
   TProc& source = *link_->GetProcLinkPar().source;
-  if (!corrector || std::ssize(device) != source.GetNrInks()) return -1;
+  if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
   const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
   if (source.ToLab(device, wanted, {.intent = intent}) != 0) return -1;
@@ -215,7 +191,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
 int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs,
                                       int mode) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   if (index < 0) return -2;
   const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
@@ -224,19 +200,18 @@ int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<
 
 int TProcRefinement::Finalize(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (isLinearizationOnly_ || !corrector) return -1;
+  if (!corrector) return -1;
   const int index = FindPair(device);
   return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
 }
 
 int TProcRefinement::Iterate(int mode) {
-  std::shared_ptr<const SectionConverter> sections;
   if (what_.isGlobal && !pairs_.empty()) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
     const RefinedColours refined = GetColours(printed);
     std::string reason;
-    sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
+    const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
     if (!sections) return Refuse("Iterate", reason);
     for (const auto& [number, printed] : FindMissedColours(*sections, refined.colours)) {
       TRefinementPair& pair = pairs_[number];
@@ -246,34 +221,10 @@ int TProcRefinement::Iterate(int mode) {
         pair.SetEclipsedOutput(printed);
     }
   }
-  if (mode == 0) MakeGridCharts(sections ? &sections->GetStructure() : nullptr);
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
   iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
   return 0;
-}
-
-// Colours that need no patch any more, or get no nearer, leave room for the neighbours of others. Those that
-// are off most come first.
-void TProcRefinement::MakeGridCharts(const TProcDataStructure* chart) {
-  const RefinementRules rules = GetRules();
-  const int least = what_.inks < 5 ? what_.inks - 1 : what_.inks;
-  int room = 0;
-  std::vector<std::pair<double, std::size_t>> wanting;
-  for (std::size_t i = 0; i < pairs_.size(); ++i) {
-    const TRefinementPair& pair = pairs_[i];
-    const bool isDone = pair.GetLast().isWithinTolerance;
-    if (!isDone && pair.NeedsRefinement()) wanting.emplace_back(pair.GetBestDeltaE(difference_), i);
-    room += isDone || (pair.NeedsRefinement() && pair.LastStepFailed());
-  }
-  std::ranges::sort(wanting, std::greater());
-  for (const auto& [difference, index] : wanting) {
-    if (room < least) break;
-    TRefinementPair& pair = pairs_[index];
-    const int points = pair.CountGridPoints(chart, rules);
-    const bool hadPatch = !pair.LastStepFailed();
-    if (room >= points && pair.GenerateGridChart(chart, rules) == 0) room += (hadPatch ? 1 : 0) - points;
-  }
 }
 
 std::vector<int> TProcRefinement::GetIndicesToRefine() const {
