@@ -1,6 +1,7 @@
 #include "refinement/printed_points.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "refinement/ink_changes.h"
@@ -61,7 +62,7 @@ void PrintedPoints::FillIn(const InkChanges& changes) {
   const std::vector<double> told = changes.Apply(amounts);
   const std::size_t inks = held_.size();
   for (std::size_t i = 0; i < told.size(); ++i)
-    printed_[unknown[i / inks] * inks + i % inks] = static_cast<std::uint8_t>(told[i] * 255 + 0.5);
+    printed_[unknown[i / inks] * inks + i % inks] = static_cast<std::uint8_t>(std::lround(told[i] * 255));
 }
 
 std::size_t PrintedPoints::GetLevel(std::size_t point, std::size_t input) const {
