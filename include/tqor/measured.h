@@ -145,8 +145,11 @@ TQOR_EXPORT bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double 
 
 // ---- measured tables and averages ----
 
-// A saved press of a table. `inkSet` counts where the table doesn't tell its inks. `sourceRows` gets the row
-// of each patch, and `error` why the answer is empty, unless they are null.
+// A saved press of a table. Any chart will do that has the paper, each ink alone, tints of it, and many
+// patches of inks that print together; a whole grid of them is kept as it is. Repeated patches count by their
+// mean. `inkSet` counts where the table doesn't tell its inks. `sourceRows` gets the row of each patch of the
+// press, -1 for one that was computed from those around it. `error` tells why the answer is empty, or else
+// which rows were left out, since all patches around contradict them. Both may be null.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportCGATS(std::shared_ptr<TQorLibrary> library,
                                                            const std::shared_ptr<TCgats>& table, bool isProof,
                                                            const char* name, bool replace,

@@ -4,6 +4,8 @@
 
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
+#include "cgats/patch_model.h"
+#include "cgats/patch_order.h"
 #include "cgats/table_patch.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -20,16 +22,21 @@ constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile for
 
 using Keys = std::vector<int>;
 
+// The inks that print together: four of them, or all of fewer.
+std::vector<std::vector<int>> ListGroups(InkSet set) {
+  if (set == InkSet::CMY) return {{0, 1, 2}};
+  return GetExtraInkChannelSubstitutions(set);
+}
+
 // The keys of a series from a list of the places that the inks of the set take in it.
 Keys MakeKeys(const TableInks& columns, const std::vector<int>& places) {
   const std::vector<InkSetInk> set = GetInkSetInksInInkSet(columns.inkSet);
+  const InkSetInk primary = columns.Find(InkSetInk::Black) >= 0 ? InkSetInk::Black : set.front();
   Keys keys;
   int secondary = 0;
   for (const InkSetInk ink : columns.inks) {
     const int place = places[std::ranges::find(set, ink) - set.begin()];
-    keys.push_back(place < 0                 ? place
-                   : ink == InkSetInk::Black ? int(TProcDataStructure::kPrimary)
-                                             : ++secondary);
+    keys.push_back(place < 0 ? place : ink == primary ? int(TProcDataStructure::kPrimary) : ++secondary);
   }
   return keys;
 }
@@ -40,16 +47,111 @@ std::vector<Keys> MakeKeys(const TableInks& columns, const std::vector<std::vect
   return keys;
 }
 
-// Four inks are one grid. More are grids of black with three others each, or else with two.
+// Up to four inks are one grid. More are grids of black with three others each, or else with two.
 std::optional<ChartGrid> FindGrids(const TCgats& table, const TableInks& columns, bool needsOverprints) {
-  const auto groups = GetExtraInkChannelSubstitutions(columns.inkSet);
-  if (auto grid = ChartGrid::Find(table, MakeKeys(columns, groups));
-      grid && (columns.inks.size() == 4 || grid->IsFine()))
+  if (auto grid = ChartGrid::Find(table, MakeKeys(columns, ListGroups(columns.inkSet)));
+      grid && (columns.inks.size() <= 4 || grid->IsFine()))
     return grid;
   if (columns.inks.size() <= 4) return std::nullopt;
   const auto sectors = GetExtraInkChannelSubstitutions2(
       columns.inkSet, needsOverprints ? LastGroup::allChannels : LastGroup::none);
   return ChartGrid::Find(table, MakeKeys(columns, sectors));
+}
+
+// ---- charts of any patches
+
+std::string NameInk(InkSetInk ink, int column) {
+  return ink == InkSetInk::None ? "Ink " + std::to_string(column + 1) : GetInkNameFromInkSetInk(ink);
+}
+
+// What to print to make a press of the table; empty when it suffices.
+std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
+  constexpr int kPatchesForInk = 12;
+  constexpr double kNone = 2, kDark = 70;  // percent
+  const std::vector<int> rows = PatchOrder(table).GetFirstRows();
+  const int inks = static_cast<int>(columns.inks.size()), least = inks * kPatchesForInk;
+  if (std::ssize(rows) < least)
+    return "A press of " + std::to_string(inks) + " inks needs " + std::to_string(least) +
+           " different patches or more, and the chart has " + std::to_string(rows.size()) + ".";
+  const auto has = [&](const auto& fits) {
+    return std::ranges::any_of(rows, [&](int row) { return fits(table.GetCoordinates(row)); });
+  };
+  const auto isPaperBut = [&](std::span<const double> patch, int ink) {
+    for (int other = 0; other < inks; ++other)
+      if (other != ink && patch[other] > kNone) return false;
+    return true;
+  };
+  if (!has([&](auto patch) { return isPaperBut(patch, -1); })) return "The chart lacks a patch without ink.";
+  for (int ink = 0; ink < inks; ++ink) {
+    const std::string name = NameInk(columns.inks[ink], ink);
+    if (!has([&](auto patch) { return patch[ink] > kDark && isPaperBut(patch, ink); }))
+      return name + " never prints alone: the chart lacks its solid, and should have a few tints of it.";
+    if (!has([&](auto patch) { return patch[ink] > kNone && patch[ink] <= kDark; }))
+      return name + " never prints light: the chart needs tints of it.";
+  }
+  return {};
+}
+
+// Whether the inks of each series were printed together, in as many patches as the smallest grid has.
+bool PrintsTogether(const TCgats& table, std::span<const Keys> series) {
+  constexpr double kLeastInk = 2;  // percent
+  return std::ranges::all_of(series, [&](const Keys& keys) {
+    const auto varied = std::ranges::count_if(keys, [](int key) { return key >= 0; });
+    int together = 0;
+    for (int row = 0; row < table.GetNrSamples(); ++row) {
+      const auto patch = table.GetCoordinates(row);
+      bool fits = true;
+      for (std::size_t ink = 0; ink < keys.size() && fits; ++ink)
+        fits = keys[ink] == TProcDataStructure::kAbsent ? patch[ink] < kLeastInk : patch[ink] >= kLeastInk;
+      together += fits;
+    }
+    return together >= 1 << varied;
+  });
+}
+
+// Whether a chart's own grids hold all its patches, or are fine enough to do without the others.
+bool Suffices(const ChartGrid& whole, const TCgats& table) {
+  constexpr double kFine = 0.16;
+  const auto isFine = [](const TProcDataStructure::Series& series) {
+    const auto& values = series.levels.front().secondary;
+    const auto gap =
+        std::ranges::adjacent_find(values, [](double from, double to) { return from - to > kFine; });
+    return gap == values.end();
+  };
+  if (std::ranges::all_of(whole.grid.GetSeries(), isFine)) return true;
+  std::vector<int> used = whole.rows;
+  std::ranges::sort(used);
+  used.erase(std::unique(used.begin(), used.end()), used.end());
+  return used.size() == PatchOrder(table).GetFirstRows().size();
+}
+
+std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& columns, bool needsOverprints,
+                                    std::string& error) {
+  if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
+    error = kNoColours;
+    return std::nullopt;
+  }
+  if (auto whole = FindGrids(table, columns, needsOverprints); whole && Suffices(*whole, table)) return whole;
+  error = FindWhatIsMissing(table, columns);
+  if (!error.empty()) return std::nullopt;
+  auto keys = MakeKeys(columns, ListGroups(columns.inkSet));
+  if (columns.inks.size() > 4 && !PrintsTogether(table, keys)) {
+    keys = MakeKeys(columns, GetExtraInkChannelSubstitutions2(columns.inkSet, LastGroup::none));
+    if (!PrintsTogether(table, keys)) {
+      error = "Neighbouring colours must print together with black, in all amounts.";
+      return std::nullopt;
+    }
+  }
+  return ChartGrid::Place(table, keys);
+}
+
+// What a model of the table tells.
+std::unique_ptr<TOneMeasurement> MakeMeasurement(TLibrary& library, const TCgats& table, bool isSpectral,
+                                                 std::span<const double> values) {
+  if (!table.ContainsWaveLengths()) return MakeLab(library, values.first<3>());
+  auto spectrum = std::make_unique<TReflectionSpectrum>(MakeSpectrum(library, table, values));
+  if (isSpectral) return spectrum;
+  return MakeLab(library, GetLabOfMeasurement(library, *spectrum));
 }
 
 // The measurements of the grid's patches. Their device values are the grid's own.
@@ -58,13 +160,36 @@ void AddPatches(TLibrary& library, const TCgats& table, std::span<const int> row
   constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
+  const PatchModel model(table);
+  for (const int slip : model.GetSlips()) chart.slips.push_back(rowsBefore + slip);
+
+  const auto isMeasured = [&](int row) {
+    return row >= 0 && !std::ranges::binary_search(model.GetSlips(), row);
+  };
   chart.patches.resize(before + rows.size());
   const auto measure = [&](int first, int end) {
+    std::vector<double> percents;
+    for (int i = first; i < end; ++i)
+      if (!isMeasured(rows[i]))
+        for (const double value : std::span(device).subspan((before + i) * inks, inks))
+          percents.push_back(100 * (1 - value));
+    const std::vector<double> computed = model.At(percents);
+    const std::size_t count = percents.empty() ? 0 : computed.size() / (percents.size() / inks);
+    std::span<const double> next(computed);
     for (int i = first; i < end; ++i) {
-      auto measurement = chart.isSpectral ? GetMeasurementOfRow(library, table, rows[i])
-                                          : GetLabOfRow(library, table, rows[i]);
-      measurement->SetCoord(std::span(device).subspan((before + i) * inks, inks));
-      chart.patches[before + i] = {std::move(measurement), rowsBefore + rows[i]};
+      auto& [measurement, row] = chart.patches[before + i];
+      std::unique_ptr<TOneMeasurement> colour;
+      if (isMeasured(rows[i])) {
+        row = rowsBefore + rows[i];
+        colour = chart.isSpectral ? GetMeasurementOfRow(library, table, rows[i])
+                                  : GetLabOfRow(library, table, rows[i]);
+      } else {
+        row = -1;
+        colour = MakeMeasurement(library, table, chart.isSpectral, next.first(count));
+        next = next.subspan(count);
+      }
+      colour->SetCoord(std::span(device).subspan((before + i) * inks, inks));
+      measurement = std::move(colour);
     }
     return 0;
   };
@@ -95,20 +220,19 @@ std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source
   return found;
 }
 
+bool Chart::IsIn(TLibrary& library, const Source& source) {
+  std::string reason;
+  const auto columns = FindTableInks(library, source.table, source.requested, reason);
+  return columns && PlaceGrids(source.table, *columns, source.needsOverprints, reason);
+}
+
 std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, std::string& error) {
   const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
   TCgats table = source.table;
   table.AverageRepeats();
-  if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
-    error = kNoColours;
-    return std::nullopt;
-  }
-  const auto found = FindGrids(table, *columns, source.needsOverprints);
-  if (!found) {
-    error = kNoGrid;
-    return std::nullopt;
-  }
+  const auto found = PlaceGrids(table, *columns, source.needsOverprints, error);
+  if (!found) return std::nullopt;
   Chart chart{.inks = NameInks(library, table, *columns),
               .inkSet = columns->inkSet,
               .black = columns->Find(InkSetInk::Black),
@@ -136,8 +260,16 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
     table->AverageRepeats();
-    auto grid = ChartGrid::Find(*table, std::vector<Keys>{MakeKeys(inks, columns[i])});
-    if (!grid) return fail(kNoGrid);
+    const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
+    auto grid = ChartGrid::Find(*table, keys);
+    if (!grid || !Suffices(*grid, *table)) {
+      TableInks ofTable{inkSet, std::vector<InkSetInk>(4)};
+      for (std::size_t ink = 0; ink < inks.inks.size(); ++ink)
+        if (columns[i][ink] >= 0) ofTable.inks[columns[i][ink]] = inks.inks[ink];
+      error = FindWhatIsMissing(*tables[i], ofTable);
+      if (!error.empty()) return std::nullopt;
+      grid = ChartGrid::Place(*table, keys);
+    }
     isSpectral = isSpectral && table->ContainsWaveLengths();
     series.push_back(grid->grid.GetSeries()[0]);
     grids.push_back(std::move(*grid));

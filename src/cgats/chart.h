@@ -14,20 +14,22 @@ class TLibrary;
 class TOneMeasurement;
 struct ChartGrid;
 
-// What a measured press is made of: the grids that stand in one or several tables of measured patches.
+// What a measured press is made of: grids of patches, from one or several tables of measured ones. Where
+// these are no grids, and lack some of their patches, all others around them tell their colours.
 struct Chart {
   struct Patch {
     // With its device values, one for each ink, 1.0 for none.
     std::shared_ptr<const TOneMeasurement> measurement;
-    int row;  // of the table, or of all tables one after the other
+    int row;  // of the table, or of all tables one after the other; -1 for one that wasn't printed
   };
 
   std::vector<TQor::InkInfo> inks{};  // in the order of the table's columns
   TQor::InkSet inkSet = TQor::InkSet::Unknown;
-  int black = -1;           // among the inks
+  int black = -1;           // among the inks; -1 without it
   bool isSpectral = false;  // every measurement has a spectrum; otherwise they are Labs
   TProcDataStructure grid{};
   std::vector<Patch> patches{};  // in the order of the grid
+  std::vector<int> slips{};      // rows of patches that were left out, since their neighbours contradict them
 
   // The lightest patch of the first series. The last patch of all may lie on a solid ink.
   const Patch& GetPaper() const { return patches[grid.GetSeriesEnd(0) - 1]; }
@@ -41,7 +43,9 @@ struct Chart {
     bool needsOverprints = false;
   };
   static std::optional<Chart> FromTable(TLibrary& library, const Source& source, std::string& error);
-  // Only where its grids stand, which needs no measurements.
+  // Whether there is one, which is told much faster.
+  static bool IsIn(TLibrary& library, const Source& source);
+  // Only where whole grids stand, which needs no measurements.
   static std::optional<ChartGrid> FindGrid(TLibrary& library, const Source& source, std::string& error);
 
   // Tables of four columns each, which are inks of `inkSet`: column columns[t][i] of table t is its ink i, -1

@@ -179,23 +179,39 @@ std::vector<int> SelectRows(const TCgats& table, std::span<const int> keys) {
   return rows;
 }
 
-std::optional<FoundSeries> FindSeries(const TCgats& table, const std::vector<int>& keys) {
+struct VariedInks {
+  explicit VariedInks(const std::vector<int>& keys) {
+    for (int ink = 0; ink < std::ssize(keys); ++ink) {
+      if (keys[ink] == TProcDataStructure::kPrimary) primary = ink;
+      if (keys[ink] > TProcDataStructure::kPrimary) secondary.push_back(ink);
+    }
+  }
   int primary = -1;
   std::vector<int> secondary;
-  for (int ink = 0; ink < std::ssize(keys); ++ink) {
-    if (keys[ink] == TProcDataStructure::kPrimary) primary = ink;
-    if (keys[ink] > TProcDataStructure::kPrimary) secondary.push_back(ink);
-  }
-  if (primary < 0 || secondary.empty()) return std::nullopt;
+};
 
-  const std::vector<int> rows = SelectRows(table, keys);
-  std::vector<double> primaryValues;
-  for (const int row : rows) primaryValues.push_back(table.GetCoordinates(row)[primary]);
-  const Values levels(std::move(primaryValues));
-  std::vector<std::vector<int>> rowsOfLevel(levels.Count());
+std::vector<double> GetValues(const TCgats& table, std::span<const int> rows, std::span<const int> inks) {
+  std::vector<double> values;
   for (const int row : rows)
-    if (const int level = levels.Find(table.GetCoordinates(row)[primary]); level >= 0)
-      rowsOfLevel[level].push_back(row);
+    for (const int ink : inks) values.push_back(table.GetCoordinates(row)[ink]);
+  return values;
+}
+
+struct PrimaryLevels {
+  PrimaryLevels(const TCgats& table, std::span<const int> all, int primary)
+      : values(GetValues(table, all, std::span(&primary, 1))), rows(values.Count()) {
+    for (const int row : all)
+      if (const int level = values.Find(table.GetCoordinates(row)[primary]); level >= 0)
+        rows[level].push_back(row);
+  }
+  Values values;
+  std::vector<std::vector<int>> rows;  // of each
+};
+
+std::optional<FoundSeries> FindSeries(const TCgats& table, const std::vector<int>& keys) {
+  const auto [primary, secondary] = VariedInks(keys);
+  if (primary < 0 || secondary.empty()) return std::nullopt;
+  const auto [levels, rowsOfLevel] = PrimaryLevels(table, SelectRows(table, keys), primary);
 
   FoundSeries found{{keys, {}}, {}};
   for (int level = 0; level < levels.Count(); ++level) {
@@ -212,7 +228,95 @@ std::optional<FoundSeries> FindSeries(const TCgats& table, const std::vector<int
   return isWhole ? std::optional(std::move(found)) : std::nullopt;
 }
 
+// ---- grids for patches that lie anywhere
+
+std::vector<double> ToDevice(const Values& percents) {
+  std::vector<double> device;
+  for (int i = 0; i < percents.Count(); ++i) device.push_back(PercentToDevice(percents[i]));
+  return device;
+}
+
+// The levels of a grid that lacks half of its patches at most, as where too much ink was left out.
+std::vector<TProcDataStructure::Level> FindLevelsWithGaps(const TCgats& table, const PrimaryLevels& found,
+                                                          std::span<const int> inks) {
+  std::vector<TProcDataStructure::Level> levels;
+  const auto reachesFromNoneToSolid = [](const Values& values) {
+    return values.Count() >= 2 && values[0] == 0 && values[values.Count() - 1] == 100;
+  };
+  if (!reachesFromNoneToSolid(found.values)) return levels;
+  for (int level = 0; level < found.values.Count(); ++level) {
+    const Values values(GetValues(table, found.rows[level], inks));
+    if (!reachesFromNoneToSolid(values) ||
+        Power(values.Count(), inks.size()) > 2 * std::ssize(found.rows[level]))
+      return {};
+    levels.push_back({PercentToDevice(found.values[level]), ToDevice(values)});
+  }
+  return levels;
+}
+
+// From none to solid, in percent: first the values that most patches have, then others between them.
+std::vector<double> SpreadLevels(std::vector<double> all, double widest) {
+  constexpr std::size_t kFewPatches = 50;  // one in so many doesn't make a level
+  const std::size_t least = 1 + all.size() / kFewPatches;
+  const Values different(all);
+  std::vector<std::pair<std::size_t, int>> common(different.Count());
+  for (int i = 0; i < different.Count(); ++i) common[i].second = i;
+  for (const double value : all)
+    if (const int found = different.Find(value); found >= 0) ++common[found].first;
+  std::ranges::stable_sort(common, std::greater(), [](const auto& value) { return value.first; });
+
+  std::vector<double> levels{0, 100};
+  for (const auto& [patches, i] : common) {
+    const auto next = std::ranges::upper_bound(levels, different[i]);
+    if (patches < least || next == levels.begin() || next == levels.end()) continue;
+    if (std::min(different[i] - *(next - 1), *next - different[i]) >= widest / 2)
+      levels.insert(next, different[i]);
+  }
+  std::vector<double> spread{100};
+  for (std::size_t i = levels.size() - 1; i-- > 0;) {
+    const double gap = levels[i + 1] - levels[i];
+    const int steps = static_cast<int>(std::ceil(gap / (1.25 * widest)));
+    for (int step = steps; step-- > 0;) spread.push_back(levels[i] + gap * step / steps);
+  }
+  std::ranges::reverse(spread);
+  return spread;
+}
+
+std::vector<TProcDataStructure::Level> PlaceLevels(const TCgats& table, const std::vector<int>& keys,
+                                                   double widest) {
+  constexpr double kDark = 50;  // under so much black colours differ less
+  const bool hasBlack = keys.size() > 3;
+  const auto [primary, secondary] = VariedInks(keys);
+  const std::vector<int> rows = SelectRows(table, keys);
+  auto levels = FindLevelsWithGaps(table, {table, rows, primary}, secondary);
+  if (!levels.empty()) return levels;
+  const std::vector<double> amounts = GetValues(table, rows, secondary);
+  const auto place = [&](double gap) {
+    std::vector<double> values = SpreadLevels(amounts, gap);
+    std::ranges::transform(values, values.begin(), PercentToDevice);
+    return values;
+  };
+  const std::vector<double> fine = place(widest), coarse = place(2 * widest);
+  for (const double level : SpreadLevels(GetValues(table, rows, std::span(&primary, 1)), widest))
+    levels.push_back({PercentToDevice(level), hasBlack && level >= kDark ? coarse : fine});
+  return levels;
+}
+
 }  // namespace
+
+ChartGrid ChartGrid::Place(const TCgats& table, std::span<const std::vector<int>> keys) {
+  // In percent. More inks have more series, which would make a press large.
+  const double widest = keys[0].size() > 4 ? 16 : 12;
+  std::vector<Series> series;
+  for (const auto& ofSeries : keys) series.push_back({ofSeries, PlaceLevels(table, ofSeries, widest)});
+  ChartGrid chart{*TProcDataStructure::Make(static_cast<int>(keys[0].size()), std::move(series)), {}};
+  chart.rows.assign(chart.grid.CountPatches(), -1);
+  for (int i = 0; i < std::ssize(keys); ++i)
+    for (const int row : SelectRows(table, keys[i]))
+      if (const int patch = chart.grid.FindPatch(i, GetDeviceOfRow(table, row)); patch >= 0)
+        chart.rows[patch] = row;
+  return chart;
+}
 
 std::optional<ChartGrid> ChartGrid::Find(const TCgats& table, std::span<const std::vector<int>> keys) {
   ChartGrid chart;

@@ -11,12 +11,17 @@ class TCgats;
 // The grids that stand in a table of measured patches, beside whatever else was printed.
 struct ChartGrid {
   TProcDataStructure grid;
-  std::vector<int> rows;  // of the table, in the order of the grid's patches
+  std::vector<int> rows;  // of the table, in the order of the grid's patches; -1 for one that wasn't printed
 
   // A series for each list of keys, which has one for every column. At each level of the primary ink it has
   // the values of which all combinations were printed. Of a patch that was printed twice the first row
   // counts; percentages match within 0.09. Nothing unless every series reaches from no ink to solid.
   static std::optional<ChartGrid> Find(const TCgats& table, std::span<const std::vector<int>> keys);
+
+  // The same for patches that lie anywhere. Where they leave a grid no more than half empty it is theirs.
+  // Otherwise there are levels where many patches are, and others between them wherever these are far from
+  // each other. Every series must vary two inks or more.
+  static ChartGrid Place(const TCgats& table, std::span<const std::vector<int>> keys);
 
   // Each series has three levels or more, and as many values at the lightest one.
   bool IsFine() const;

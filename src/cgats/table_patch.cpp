@@ -64,12 +64,17 @@ std::unique_ptr<TOneMeasurement> GetLabOfRow(TLibrary& library, const TCgats& ta
     lab = GetLabOfMeasurement(library, *GetMeasurementOfRow(library, table, row));
   else
     return nullptr;
+  return MakeLab(library, lab, GetDeviceOfRow(table, row));
+}
+
+std::unique_ptr<TOneMeasurement> MakeLab(TLibrary& library, std::span<const double, 3> lab,
+                                         std::span<const double> device) {
   const TIlluminant& illuminant = *library.GetDefaultIlluminant();
   const TObserver& observer = *library.GetDefaultObserver();
   std::array<double, 3> white;
   library.GetWhiteXYZ(&illuminant, &observer, white);
   return std::make_unique<TLABMeasurement>(lab[0], lab[1], lab[2], white, *library.GetDefaultGeometry(),
-                                           illuminant, observer, GetDeviceOfRow(table, row));
+                                           illuminant, observer, device);
 }
 
 std::array<double, 3> GetLabOfMeasurement(TLibrary& library, const TOneMeasurement& measurement) {

@@ -35,5 +35,8 @@ std::unique_ptr<TOneMeasurement> GetMeasurementOfRow(TLibrary& library, const TC
 // The same as a Lab, also for a table with spectra alone.
 std::unique_ptr<TOneMeasurement> GetLabOfRow(TLibrary& library, const TCgats& table, int row);
 
+// Under the library's defaults.
+std::unique_ptr<TOneMeasurement> MakeLab(TLibrary& library, std::span<const double, 3> lab,
+                                         std::span<const double> device = {});
 // The Lab of a measurement under the library's defaults.
 std::array<double, 3> GetLabOfMeasurement(TLibrary& library, const TOneMeasurement& measurement);

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <sstream>
@@ -79,6 +80,20 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
 
 // ---- measured tables ----
 
+namespace {
+
+std::string TellSlips(std::span<const int> rows) {
+  constexpr std::size_t kMost = 20;
+  if (rows.empty()) return {};
+  std::string text = rows.size() == 1 ? "Row " : "Rows ";
+  for (std::size_t i = 0; i < std::min(rows.size(), kMost); ++i)
+    text.append(i == 0 ? "" : ", ").append(std::to_string(rows[i] + 1));
+  if (rows.size() > kMost) text.append(" and ").append(std::to_string(rows.size() - kMost)).append(" more");
+  return text + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
+}
+
+}  // namespace
+
 std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& library,
                                          const TProcFac::Charts& charts, std::vector<int>* sourceRows,
                                          std::string* error) {
@@ -119,6 +134,7 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
                        chart->grid.GetPrimaryInk(0) == chart->black;
   const auto proc = MakeKind(isNAndK, std::move(header), data);
   Describe(*proc, charts.info);
+  if (error) *error = TellSlips(chart->slips);
   if (sourceRows) {
     sourceRows->clear();
     for (const auto& patch : chart->patches) sourceRows->push_back(patch.row);

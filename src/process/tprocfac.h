@@ -133,7 +133,8 @@ class TProcFac : public TQorObjFac {
     bool isProof = false, replaces = false;
     TQor::ProcInfo info{};
   };
-  // `sourceRows` gets the row of each patch. Empty when that fails, and `error` tells why.
+  // `sourceRows` gets the row of each patch, -1 for a computed one. Empty when that fails, and `error` tells
+  // why; otherwise it tells the rows that were left out.
   std::shared_ptr<TProc> MakeProcFromCGATS(const Charts& charts, std::vector<int>* sourceRows,
                                            std::string* error);
   // The weighted mean of presses with the same chart, saved under a free name; 0 or -1.

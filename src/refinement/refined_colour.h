@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "devicelink/table/table_sampling.h"
+#include "tqor/inkset.h"
 
 class LinkConverter;
 
@@ -15,6 +16,15 @@ class LinkConverter;
 // A colour that was refined: the inks that a job asks for, and those that are printed for it.
 struct RefinedColour {
   std::span<const std::uint8_t> inks, printed;
+  bool follows = false;  // from others, which tell what is printed for it
+};
+
+// The colours of a refinement.
+struct RefinedColours {
+  std::vector<RefinedColour> colours;
+  TQor::InkSet inkSet{};
+  std::vector<TQor::InkSetInk> inks{};  // their order; empty for that of the set
+  bool isGlobal = true;                 // they stand for all colours, not just for their neighbours
 };
 
 // Between the bytes of an image and ink bytes.

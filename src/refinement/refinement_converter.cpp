@@ -8,7 +8,6 @@
 #include "platform/files/files.h"
 #include "platform/numeric/bytes.h"
 #include "platform/text/numbers.h"
-#include "refinement/grid_converter.h"
 #include "refinement/local_converter.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -62,26 +61,23 @@ std::string DescribeMissedColours(const LinkConverter& converter, std::span<cons
 }
 
 // Tells people which colours are not printed as they were refined, if they have named a folder for that.
-void LogConversion(TLibrary& library, const RefinedColours& refined, int iteration) {
+void LogConversion(const RefinedColours& refined, int iteration) {
   const std::string folder = lognam("ZEL_TMP");
   if (folder.empty()) return;
   std::string text = "Initializing conversion for " + std::to_string(refined.colours.size()) + " samples\n";
   if (!refined.isGlobal) text += DescribePoints(refined.colours);
   const int inks = static_cast<int>(refined.colours[0].inks.size());
-  if (const auto converter = MakeColourConverter(library, refined, ImageCurves::Plain(inks)))
+  if (const auto converter = MakeColourConverter(refined, ImageCurves::Plain(inks)))
     text += DescribeMissedColours(*converter, refined.colours);
   SaveFile(fs::path(folder) / ("initconvert_" + std::to_string(iteration) + ".txt"), text);
 }
 
 }  // namespace
 
-std::shared_ptr<const LinkConverter> MakeColourConverter(TLibrary& library, const RefinedColours& refined,
-                                                         ImageCurves curves) {
-  constexpr std::size_t kFewInks = 4;
-  const auto& [colours, inkSet, inks, isGlobal] = refined;
-  if (!isGlobal) return MakeLocalConverter(colours, std::move(curves));
-  if (curves.out.size() <= kFewInks) return GridConverter::Make(colours, curves);
-  return SectionConverter::Make(library, inkSet, inks, colours, std::move(curves));
+std::shared_ptr<const LinkConverter> MakeColourConverter(const RefinedColours& refined, ImageCurves curves) {
+  if (!refined.isGlobal) return MakeLocalConverter(refined.colours, std::move(curves));
+  std::string ignored;
+  return SectionConverter::Make(refined, std::move(curves), ignored);
 }
 
 std::shared_ptr<const LinkConverter> MakeCurveConverter(const ImageCurves& curves) {
@@ -103,23 +99,30 @@ ImageCurves TProcRefinement::MakeImageCurves(int zero, int full, ToneCurves tone
   const EncodingCurves encoding({.inNoInk = zero, .inSolid = full, .outNoInk = zero, .outSolid = full});
   ImageCurves curves{encoding.in, std::vector(what_.inks, encoding.out)};
   if (tones == ToneCurves::leftOut) return curves;
-  for (std::size_t ink = 0; ink < std::min(curves_.size(), curves.out.size()); ++ink)
-    curves.out[ink] = Join(MakeToneTable(curves_[ink]), encoding.out);
+  for (std::size_t ink = 0; ink < tones_.curves.size(); ++ink)
+    curves.out[ink] = Join(MakeToneTable(tones_.curves[ink]), encoding.out);
   return curves;
+}
+
+// `printed` is what the colours print.
+RefinedColours TProcRefinement::GetColours(std::span<const std::vector<std::uint8_t>> printed) const {
+  RefinedColours refined{
+      .colours = {}, .inkSet = what_.inkSet, .inks = GetInks(), .isGlobal = what_.isGlobal};
+  for (std::size_t i = 0; i < pairs_.size(); ++i)
+    refined.colours.push_back(
+        {pairs_[i].GetInput(), printed[i], pairs_[i].GetAction() == RefinementAction::Eclipsed});
+  return refined;
 }
 
 std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, ToneCurves tones,
                                                                    std::span<const int> barredInks) const {
-  if (pairs_.empty() && curves_.empty()) return nullptr;
+  if (pairs_.empty() && tones_.IsEmpty()) return nullptr;
   ImageCurves curves = MakeImageCurves(zero, full, tones);
   if (pairs_.empty()) return MakeCurveConverter(curves);
 
-  RefinedColours refined{
-      .colours = {}, .inkSet = what_.inkSet, .inks = GetInks(), .isGlobal = what_.isGlobal};
   std::vector<std::vector<std::uint8_t>> printed;
   for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutputWithout(barredInks));
-  for (std::size_t i = 0; i < pairs_.size(); ++i)
-    refined.colours.push_back({pairs_[i].GetInput(), printed[i]});
-  LogConversion(*GetLibrary(), refined, iteration_);
-  return MakeColourConverter(*GetLibrary(), refined, std::move(curves));
+  const RefinedColours refined = GetColours(printed);
+  LogConversion(refined, iteration_);
+  return MakeColourConverter(refined, std::move(curves));
 }

@@ -3,76 +3,80 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <string>
+#include <iterator>
 #include <utility>
 
-#include "cgats/chart.h"
-#include "platform/colour/tcgats.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
-#include "refinement/grid_converter.h"
+#include "refinement/printed_points.h"
 
 namespace {
 
 constexpr std::size_t kMostPixels = 1024;
 
-}  // namespace
+using Levels = std::vector<std::uint8_t>;
 
-std::shared_ptr<const SectionConverter> SectionConverter::Make(TLibrary& library, TQor::InkSet inkSet,
-                                                               std::span<const TQor::InkSetInk> inks,
-                                                               std::span<const RefinedColour> colours,
-                                                               ImageCurves curves) {
-  if (colours.empty()) return nullptr;
-  TCgats table = MakeChart(colours, inks);
-  table.SetInkSet(inkSet);
-  std::string reason;
-  auto chart = Chart::FindGrid(library, {.table = table, .requested = inkSet}, reason);
-  if (!chart) return nullptr;
-  const ImageCurves plain = ImageCurves::Plain(chart->grid.GetNrOfInks());
-  std::vector<md_tetrab> sections;
-  for (std::size_t series = 0; series < chart->grid.GetSeries().size(); ++series) {
-    auto section = MakeChartTable(*chart, static_cast<int>(series), colours, plain);
-    if (!section) return nullptr;
-    sections.push_back(std::move(*section));
-  }
-  return std::shared_ptr<const SectionConverter>(
-      new SectionConverter(std::move(*chart), std::move(sections), std::move(curves)));
+// Only which inks vary together is asked for; the sections have their own levels.
+TProcDataStructure MakeStructure(std::span<const CorrectionSection> sections) {
+  const std::vector<double> ends{1, 0};
+  std::vector<TProcDataStructure::Series> series;
+  for (const CorrectionSection& section : sections)
+    series.push_back({section.keys, {{.primary = 1, .secondary = ends}, {.primary = 0, .secondary = ends}}});
+  return TProcDataStructure::Make(static_cast<int>(sections[0].keys.size()), std::move(series)).value();
 }
 
-SectionConverter::SectionConverter(ChartGrid chart, std::vector<md_tetrab> sections, ImageCurves curves)
-    : chart_(std::move(chart)), sections_(std::move(sections)), curves_(std::move(curves)) {}
+// For each ink those of all sections, rising.
+std::vector<Levels> CollectLevels(std::span<const CorrectionSection> sections) {
+  std::vector<Levels> levels(sections[0].keys.size());
+  for (const CorrectionSection& section : sections)
+    for (std::size_t ink = 0, input = 0; ink < levels.size(); ++ink)
+      if (section.keys[ink] >= TProcDataStructure::kPrimary) {
+        const Levels known = std::exchange(levels[ink], {});
+        std::ranges::set_union(known, section.points.GetLevels()[input++], std::back_inserter(levels[ink]));
+      }
+  return levels;
+}
+
+}  // namespace
+
+std::shared_ptr<const SectionConverter> SectionConverter::Make(const RefinedColours& refined,
+                                                               ImageCurves curves, std::string& error) {
+  std::vector<CorrectionSection> sections = MakeCorrectionSections(refined, error);
+  if (sections.empty()) return nullptr;
+  const std::shared_ptr<const SectionConverter> converter(
+      new SectionConverter(std::move(sections), std::move(curves)));
+  if (converter->sections_.size() == 1) converter->Prepare();
+  return converter;
+}
+
+SectionConverter::SectionConverter(std::vector<CorrectionSection> sections, ImageCurves curves)
+    : sections_(std::move(sections)), structure_(MakeStructure(sections_)), curves_(std::move(curves)) {}
+
+bool SectionConverter::IsSettled(std::span<const std::uint8_t> inks) const {
+  const auto section = std::ranges::find_if(
+      sections_, [&](const CorrectionSection& section) { return HasInks(section.keys, inks); });
+  return section == sections_.end() || section->points.AreAllKnownAround(inks);
+}
 
 bool SectionConverter::Prepare() const {
   std::call_once(isPrepared_, [this] { joined_ = JoinSections(); });
   return true;
 }
 
-// For each ink those of all sections, rising.
-std::vector<SectionConverter::Levels> SectionConverter::CollectLevels() const {
-  std::vector<Levels> levels(chart_.grid.GetNrOfInks(), {0, 255});
-  for (std::size_t section = 0; section < sections_.size(); ++section)
-    for (std::size_t ink = 0, input = 0; ink < levels.size(); ++ink) {
-      if (chart_.grid.GetSeries()[section].keys[ink] < TProcDataStructure::kPrimary) continue;
-      const auto& positions = sections_[section].positions[input++];
-      for (int byte = 0; byte < 256; ++byte)
-        if (positions[byte] % 255 == 0) levels[ink].push_back(static_cast<std::uint8_t>(byte));
-    }
-  for (Levels& ofInk : levels) {
-    std::ranges::sort(ofInk);
-    ofInk.erase(std::unique(ofInk.begin(), ofInk.end()), ofInk.end());
-  }
-  return levels;
-}
-
 std::unique_ptr<md_tetrab> SectionConverter::JoinSections() const {
   constexpr double kMostBytes = 1 << 26;
-  const std::vector<Levels> levels = CollectLevels();
-  const int inks = chart_.grid.GetNrOfInks();
+  const std::vector<Levels> levels = CollectLevels(sections_);
+  if (sections_.size() == 1) {
+    auto table = std::make_unique<md_tetrab>(sections_[0].table);
+    SetLevels(*table, levels, curves_);
+    return table;
+  }
+  const int inks = structure_.GetNrOfInks();
   const std::size_t points = std::ranges::max(levels, {}, &Levels::size).size();
   if (std::pow(points, inks) * inks > kMostBytes) return nullptr;
 
   auto table = std::make_unique<md_tetrab>(inks, inks, static_cast<int>(points));
-  const SectionConverter plain(chart_, sections_, ImageCurves::Plain(inks));
+  const SectionConverter plain(sections_, ImageCurves::Plain(inks));
   const auto fill = [&](int first, int end) {
     std::vector<std::uint8_t> colours;  // of the vertices, side by side
     for (int vertex = first; vertex < end; ++vertex) {
@@ -121,7 +125,7 @@ void SectionConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
     LookUpBytes(in[ink], inStep, room.asked[ink].data(), 1, count, curves_.in.data());
     planes.push_back(room.asked[ink].data());
   }
-  const std::vector<double> weights = chart_.grid.GetSeriesWeights8(planes, count);
+  const std::vector<double> weights = structure_.GetSeriesWeights8(planes, count);
   // What no section corrects stays as it is. Sums are cut off in the end.
   constexpr double kRounding = 0.5;
   for (std::size_t i = 0; i < count; ++i) {
@@ -145,7 +149,7 @@ void SectionConverter::AddSection(std::size_t section, std::span<const double> w
     if (weights[i] > 0) pixels.push_back(static_cast<std::uint16_t>(i));
   if (pixels.empty()) return;
 
-  const std::vector<int>& keys = chart_.grid.GetSeries()[section].keys;
+  const std::vector<int>& keys = sections_[section].keys;
   std::vector<const std::uint8_t*> in;
   std::vector<std::uint8_t*> out;
   for (std::size_t ink = 0; ink < keys.size(); ++ink) {
@@ -154,7 +158,7 @@ void SectionConverter::AddSection(std::size_t section, std::span<const double> w
     for (std::size_t i = 0; i < pixels.size(); ++i) room.taken[ink][i] = room.asked[ink][pixels[i]];
     in.push_back(room.taken[ink].data());
   }
-  md_tetrab_interp(sections_[section], in.data(), 1, out.data(), 1, pixels.size());
+  md_tetrab_interp(sections_[section].table, in.data(), 1, out.data(), 1, pixels.size());
   for (std::size_t ink = 0; ink < keys.size(); ++ink) {
     const bool isVaried = keys[ink] >= TProcDataStructure::kPrimary;
     const int held = keys[ink] == TProcDataStructure::kSolid ? 255 : 0;

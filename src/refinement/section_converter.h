@@ -4,45 +4,40 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <string>
 #include <vector>
 
-#include "cgats/chart_grid.h"
+#include "colourdb/patch_grid.h"
 #include "devicelink/link_pixels.h"
 #include "platform/numeric/tetrab.h"
-#include "refinement/refined_colour.h"
+#include "refinement/correction_sections.h"
 
-class TLibrary;
-
-// Corrects all colours of many inks, by colours that make a chart of sections: in each of them three or four
-// inks vary. Colours between the sections are mixed of them.
+// Corrects all colours of a press, by those that were refined. Colours of more than four inks, which lie
+// between the sections that were printed, are mixed of them.
 class SectionConverter : public LinkConverter {
  public:
-  // Null without such a chart. Other colours beside it are left out. Without `inks` they have those of the
-  // set in its order.
-  static std::shared_ptr<const SectionConverter> Make(TLibrary& library, TQor::InkSet inkSet,
-                                                      std::span<const TQor::InkSetInk> inks,
-                                                      std::span<const RefinedColour> colours,
-                                                      ImageCurves curves);
+  // Null when the colours make no chart that serves for all others: `error` tells people why.
+  static std::shared_ptr<const SectionConverter> Make(const RefinedColours& refined, ImageCurves curves,
+                                                      std::string& error);
 
-  // Which inks vary together.
-  const TProcDataStructure& GetStructure() const { return chart_.grid; }
+  // Whether other colours alone decide what is printed for one that lies beside all levels: those around it,
+  // or several sections.
+  bool IsSettled(std::span<const std::uint8_t> inks) const;
 
   // Joins the sections into one table, unless that would be too large.
   bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
 
  private:
-  using Levels = std::vector<std::uint8_t>;
   struct Room;
 
-  SectionConverter(ChartGrid chart, std::vector<md_tetrab> sections, ImageCurves curves);
-  std::vector<Levels> CollectLevels() const;
+  SectionConverter(std::vector<CorrectionSection> sections, ImageCurves curves);
   std::unique_ptr<md_tetrab> JoinSections() const;
   void ConvertSome(const LinkPixels& pixels, Room& room) const;
   void AddSection(std::size_t section, std::span<const double> weights, Room& room) const;
 
-  const ChartGrid chart_;
-  const std::vector<md_tetrab> sections_;  // over ink bytes, one for each series of the chart
+  const std::vector<CorrectionSection> sections_;
+  const TProcDataStructure structure_;  // with a series for each section
   const ImageCurves curves_;
   mutable std::once_flag isPrepared_;
   mutable std::unique_ptr<const md_tetrab> joined_;  // over all inks; null without one

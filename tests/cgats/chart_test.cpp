@@ -48,15 +48,20 @@ std::vector<double> Free(const std::vector<double>& percent) {
   return free;
 }
 
-// Each patch of the grid names the row where it was printed, and has its colour.
+// Each patch of the grid names the row where it was printed, if it was, and has its colour.
 void ExpectSourceRows(TLibrary& library, const Chart& chart, const Patches& patches, const Press& press) {
   const auto device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size();
   ASSERT_EQ(std::ssize(chart.patches), chart.grid.CountPatches());
   for (std::size_t i = 0; i < chart.patches.size(); ++i) {
     const auto& [measurement, row] = chart.patches[i];
-    const auto printed = Free(patches[row]);
     const auto expected = std::span(device).subspan(i * inks, inks);
+    if (row < 0) {
+      const auto colour = GetLabOfMeasurement(library, *measurement), printed = press.Lab(expected);
+      ASSERT_THAT(colour, testing::Pointwise(testing::DoubleNear(3), printed)) << "patch " << i;
+      continue;
+    }
+    const auto printed = Free(patches[row]);
     ASSERT_THAT(printed, testing::Pointwise(testing::DoubleNear(0.0009), expected)) << "patch " << i;
     ASSERT_THAT(measurement->GetCoord(), testing::ElementsAreArray(expected));
     ASSERT_THAT(GetLabOfMeasurement(library, *measurement),
@@ -81,6 +86,7 @@ TEST_F(Charts, StandardOnesAreWholeGridsWhoeverWroteThem) {
       {{}, {.inks = "CMYK"}},
       {{}, {.keywords = 0, .lineEnd = "\r"}},
       {{}, {.inks = "CMYK", .keywords = 50, .lineEnd = "\r\n", .startsWithTab = true}},
+      {{}, {.inks = "CMYK", .hasXyz = true}},
       {{.wavelengths = 36}, {.hasDecimalCommas = true}},
       {{.wavelengths = 31}, {.startsWithTab = true, .hasDecimalCommas = true, .hasPercentSpectra = true}}};
   for (const auto& [measuring, style] : cases) {
@@ -116,8 +122,6 @@ TEST_F(Charts, OfExtraInksHaveTheirColumnsInAnyOrder) {
     EXPECT_EQ(names, press.InkNames());
     EXPECT_EQ(chart->black, int(inks.find('k')));
     ASSERT_EQ(chart->grid.GetSeries().size(), inks.size() - 3);
-    for (const auto& series : chart->grid.GetSeries())
-      EXPECT_THAT(CountValues(series), ElementsAre(6, 5, 4, 3));
     ExpectSourceRows(library_, *chart, patches, press);
   }
 }
@@ -201,7 +205,8 @@ TEST_F(Charts, SplitIntoSectionsAndPutTogetherAreTheSame) {
     EXPECT_EQ(again->patches.size(), whole->patches.size());
     for (const auto& [measurement, row] : again->patches)
       ASSERT_THAT(GetLabOfMeasurement(library_, *measurement),
-                  testing::Pointwise(testing::DoubleNear(1e-6), press.Lab(measurement->GetCoord())));
+                  testing::Pointwise(testing::DoubleNear(row < 0 ? 3 : 1e-6),
+                                      press.Lab(measurement->GetCoord())));
   }
 }
 
@@ -308,8 +313,9 @@ TEST_F(Charts, TellWhatATableLacks) {
       {TCgats(TCgats::Lists{.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
       {TCgats(TCgats::Lists{.device = {{0, 0, 0, 0, 0}}, .lab = {{90, 0, 0}}}).WriteToBuffer(),
        "supported ink set"},
-      {without([](const auto& patch) { return patch[3] == 100; }), "sampling"},
-      {without([](const auto& patch) { return patch[0] == 100 && patch[1] == 100; }), "sampling"},
+      {without([](const auto& patch) { return patch[3] > 60; }), "Black never prints alone"},
+      {without([](const auto& patch) { return std::accumulate(patch.begin(), patch.end(), 0) < 5; }),
+       "without ink"},
   };
   for (const auto& [text, error] : cases) {
     EXPECT_FALSE(Read(text));

@@ -427,7 +427,7 @@ TEST_F(MeasuredPresses, ComeFromTablesAndBecomeTables) {
   EXPECT_FALSE(error.empty());
 
   // Nor does a damaged chart take its place.
-  lists = Measure(offset, FullGrid(4, {0, 50, 100}));
+  lists = Measure(offset, FullGrid(4, {0, 100}));
   lists.lab[0] = {0, 0, 0};
   const TCgats withoutPaper(lists);
   charts.tables = {&withoutPaper};

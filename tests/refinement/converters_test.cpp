@@ -7,10 +7,9 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
-#include "refinement/grid_converter.h"
+#include "refinement/correction_sections.h"
 #include "refinement/local_converter.h"
 #include "refinement/refinement_converter.h"
-#include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -92,8 +91,7 @@ class RefinementConverters : public testing::Test {
  protected:
   std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal, ImageCurves curves) const {
     auto converter = MakeColourConverter(
-        *opened_->Get(), {.colours = colours.Get(), .inkSet = TQor::InkSet::CMYKOGV, .isGlobal = isGlobal},
-        std::move(curves));
+        {.colours = colours.Get(), .inkSet = TQor::InkSet::CMYKOGV, .isGlobal = isGlobal}, std::move(curves));
     return converter && converter->Prepare() ? converter : nullptr;
   }
   std::shared_ptr<const LinkConverter> Make(const Colours& colours, bool isGlobal = true) const {
@@ -119,10 +117,17 @@ struct Case {
   bool isGlobal;
 };
 std::vector<Case> AllKinds() {
-  Colours three;
-  three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 80, 255}, {0, 128, 255}});
+  Colours one, two, three, blackFirst;
+  one.AddGrid(1, {0}, {{0, 30, 120, 255}});
+  two.AddGrid(2, {0, 1}, {{0, 80, 255}, {0, 40, 128, 255}});
+  three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 50, 120, 255}, {0, 128, 255}});
+  blackFirst.AddGrid(4, {0, 1, 2, 3}, {{0}, {0, 64, 128, 255}, {0, 85, 170, 255}, {0, 102, 255}});
+  blackFirst.AddGrid(4, {0, 1, 2, 3}, {{100, 255}, {0, 128, 255}, {0, 170, 255}, {0, 255}});
   return {{"single colours", SingleColours(), false},
+          {"one ink", one, true},
+          {"two inks", two, true},
           {"three inks", three, true},
+          {"four inks, black first, and other levels of each", blackFirst, true},
           {"four inks", FourInks(), true},
           {"seven inks", SevenInks(), true}};
 }
@@ -193,21 +198,49 @@ TEST_F(RefinementConverters, ChangeOnlyNeighboursOfSingleColours) {
   for (const auto& [inks, expected] : cases) EXPECT_EQ(Print(*converter, inks, 4), expected);
 }
 
-TEST_F(RefinementConverters, NeedAWholeChartForAllColours) {
-  Colours twoInks, holes = FourInks(), sections;
-  twoInks.AddGrid(2, {0, 1}, {{0, 255}, {0, 255}});
-  EXPECT_FALSE(Make(twoInks));
-  Colours withoutSolid;
-  withoutSolid.AddGrid(4, {0, 1, 2, 3}, {{0, 128, 250}, {0, 128, 250}, {0, 128, 250}, {0, 128, 250}});
-  EXPECT_FALSE(Make(withoutSolid));
-  sections.AddGrid(7, {0, 1, 2, 3}, {{0, 128, 255}, {0, 128, 255}, {0, 128, 255}, {0, 128, 255}});
-  EXPECT_FALSE(Make(sections));
+TEST_F(RefinementConverters, TellWhatAChartLacks) {
+  const Levels levels{0, 128, 255};
+  Colours withoutSolid, withoutBlack, fourOfSeven, single, few;
+  withoutSolid.AddGrid(2, {0, 1}, {levels, {0, 128, 250}});
+  withoutBlack.AddGrid(4, {0, 1, 2}, {levels, levels, levels});
+  fourOfSeven.AddGrid(7, {0, 1, 2, 3}, {levels, levels, levels, levels});
+  single.AddGrid(2, {0}, {levels});
+  single.AddGrid(2, {1}, {levels});
+  few.AddGrid(3, {0, 1, 2}, {{0, 255}, {0, 255}, {0}});
+  few.Add({255, 255, 255});
+  const struct {
+    Colours colours;
+    TQor::InkSet inkSet;
+    const char* lacks;
+  } cases[] = {{withoutSolid, TQor::InkSet::DuoTone, "with solid ink 2"},
+               {withoutBlack, TQor::InkSet::CMYK, "with solid Black"},
+               {fourOfSeven, TQor::InkSet::CMYKOGV, "with solid Orange"},
+               {fourOfSeven, TQor::InkSet::Unknown, "ink set"},
+               {single, TQor::InkSet::DuoTone, "ink 1 and ink 2 print much together"},
+               {few, TQor::InkSet::CMY, "5 patches where 6 are needed"}};
+  for (const auto& [colours, inkSet, lacks] : cases) {
+    std::string reason;
+    EXPECT_TRUE(MakeCorrectionSections({.colours = colours.Get(), .inkSet = inkSet}, reason).empty());
+    EXPECT_NE(reason.find(lacks), reason.npos) << reason;
+  }
+}
 
-  // Others may be there, too.
-  holes.Add({130, 90, 220, 100});
-  const auto converter = Make(holes);
+TEST_F(RefinementConverters, TellPatchesThatAreMissing) {
+  Colours colours;
+  const Levels levels{0, 51, 102, 153, 204, 255};
+  for (const int black : levels)
+    for (const int cyan : levels)
+      if (black < 255 || cyan < 255) colours.AddGrid(4, {0, 1, 2, 3}, {{cyan}, levels, levels, {black}});
+  Colours missing;
+  missing.Add({255, 255, 255, 255});
+  missing.Add({255, 51, 153, 255});
+  const auto converter = Make(colours);
   ASSERT_TRUE(converter);
-  EXPECT_EQ(FindMissedColours(*converter, holes.Get()).size(), 1);
+  EXPECT_TRUE(FindMissedColours(*converter, colours.Get()).empty());
+  for (const auto& [inks, expected, follows] : missing.Get()) {
+    const Bytes printed = Print(*converter, {inks.begin(), inks.end()}, 4);
+    for (std::size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(printed[ink], expected[ink], 3);
+  }
 }
 
 // A press has no corners where a chart has levels.
@@ -219,7 +252,7 @@ TEST_F(RefinementConverters, FollowTheCourseBetweenTheLevelsOfAChart) {
   const auto converter = Make(chart);
   ASSERT_TRUE(converter);
   std::uint8_t before = 0;
-  for (const auto& [inks, expected] : ramp.Get()) {
+  for (const auto& [inks, expected, follows] : ramp.Get()) {
     const std::uint8_t printed = Print(*converter, {inks.begin(), inks.end()}, 4)[3];
     EXPECT_NEAR(printed, expected[3], 2) << "at " << int{inks[3]};
     EXPECT_GE(printed, before);
@@ -265,7 +298,7 @@ TEST_F(RefinementConverters, PrintToneCurvesAfterTheColours) {
   const Colours colours = SingleColours();
   ImageCurves curves = ImageCurves::Plain(4);
   curves.out[1] = MakeToneTable(tooMuch);
-  const auto [inks, printed] = colours.Get()[1];
+  const auto [inks, printed, follows] = colours.Get()[1];
   const Bytes expected{printed[0], curves.out[1][printed[1]], printed[2], printed[3]};
   EXPECT_EQ(Print(*Make(colours, false, curves), {inks.begin(), inks.end()}, 4), expected);
   EXPECT_EQ(Print(*MakeCurveConverter(curves), {9, 100, 7, 8}, 4), (Bytes{9, 101, 7, 8}));

@@ -3,7 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <limits>
+#include <numeric>
 #include <random>
+
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
 
 namespace {
 
@@ -63,6 +68,50 @@ void AddNoiseToSpectrum(std::vector<double>& spectrum, double noise, std::mt1993
   }
 }
 
+// Inks that print together, black last: the process inks, and each extra ink in the place of its complement.
+using Group = std::vector<std::size_t>;
+std::vector<Group> GroupsOf(std::string_view inks) {
+  constexpr std::pair<char, int> kPlaces[] = {{'r', 0}, {'o', 0}, {'g', 1}, {'b', 2}, {'v', 2}};
+  std::vector<Group> groups{{inks.find('c'), inks.find('m'), inks.find('y')}};
+  if (const auto black = inks.find('k'); black != inks.npos) groups[0].push_back(black);
+  for (const auto& [extra, place] : kPlaces) {
+    if (inks.find(extra) == inks.npos) continue;
+    groups.push_back(groups[0]);
+    groups.back()[place] = inks.find(extra);
+  }
+  return groups;
+}
+
+// The values of a group among all inks.
+std::vector<double> Spread(const std::vector<double>& values, const Group& group, std::size_t inkCount) {
+  std::vector<double> patch(inkCount, 0);
+  for (std::size_t i = 0; i < group.size(); ++i) patch[group[i]] = values[i];
+  return patch;
+}
+
+double SumOf(const std::vector<double>& patch) { return std::accumulate(patch.begin(), patch.end(), 0.0); }
+
+std::vector<double> AnyPatch(std::size_t inkCount, const Group& group, double mostInk, double beyond,
+                             std::mt19937& random) {
+  std::uniform_real_distribution<double> any(-beyond, 100 + beyond);
+  std::vector<double> values(group.size());
+  do {
+    for (double& value : values) value = std::round(std::clamp(any(random), 0.0, 100.0) * 100) / 100;
+  } while (SumOf(values) > mostInk);
+  return Spread(values, group, inkCount);
+}
+
+// To the nearest of the patches.
+double SquareDistance(const std::vector<double>& patch, const Patches& patches) {
+  double least = std::numeric_limits<double>::infinity();
+  for (const auto& other : patches) {
+    double sum = 0;
+    for (std::size_t i = 0; i < patch.size(); ++i) sum += (patch[i] - other[i]) * (patch[i] - other[i]);
+    least = std::min(least, sum);
+  }
+  return least;
+}
+
 }  // namespace
 
 Patches StandardChart() {
@@ -77,18 +126,53 @@ Patches StandardChart() {
 }
 
 Patches ExtendedChart(std::string_view inks) {
-  constexpr std::pair<char, int> kPlaces[] = {{'r', 0}, {'o', 0}, {'g', 1}, {'b', 2}, {'v', 2}};
-  const std::vector<std::size_t> process{inks.find('c'), inks.find('m'), inks.find('y'), inks.find('k')};
   Patches patches;
-  AddGrids(patches, inks.size(), process, kExtendedGrids);
-  for (const auto& [extra, place] : kPlaces) {
-    if (inks.find(extra) == inks.npos) continue;
-    auto group = process;
-    group[place] = inks.find(extra);
-    AddGrids(patches, inks.size(), group, kExtendedGrids);
-  }
+  for (const auto& group : GroupsOf(inks)) AddGrids(patches, inks.size(), group, kExtendedGrids);
   AddRamps(patches, inks.size());
   RepeatSome(patches);
+  return patches;
+}
+
+Patches ScatteredChart(std::string_view inks, std::size_t count, double mostInk) {
+  Patches patches{std::vector<double>(inks.size(), 0)};
+  for (std::size_t ink = 0; ink < inks.size(); ++ink)
+    for (const double value : {5, 10, 20, 30, 45, 60, 75, 90}) {
+      patches.push_back(patches[0]);
+      patches.back()[ink] = value;
+    }
+  const auto groups = GroupsOf(inks);
+  for (const auto& group : groups)
+    for (const auto& solids : FullGrid(static_cast<int>(group.size()), {0, 100})) {
+      const auto patch = Spread(solids, group, inks.size());
+      if (SumOf(patch) <= mostInk && std::ranges::find(patches, patch) == patches.end())
+        patches.push_back(patch);
+    }
+
+  // Some values lie beyond the ends and come to stand on them, since presses are made from their edges, too.
+  constexpr double kBeyond = 5;
+  constexpr int kCandidates = 20;
+  std::mt19937 random(1);
+  while (patches.size() < count) {
+    std::vector<double> farthest;
+    double distance = -1;
+    for (int i = 0; i < kCandidates; ++i) {
+      auto patch = AnyPatch(inks.size(), groups[patches.size() % groups.size()], mostInk, kBeyond, random);
+      const double nearest = SquareDistance(patch, patches);
+      if (nearest <= distance) continue;
+      distance = nearest;
+      farthest = std::move(patch);
+    }
+    patches.push_back(std::move(farthest));
+  }
+  return patches;
+}
+
+Patches AnyPatches(std::string_view inks, std::size_t count, double mostInk) {
+  std::mt19937 random(2);
+  const auto groups = GroupsOf(inks);
+  Patches patches;
+  while (patches.size() < count)
+    patches.push_back(AnyPatch(inks.size(), groups[patches.size() % groups.size()], mostInk, 0, random));
   return patches;
 }
 
@@ -145,7 +229,10 @@ std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
     else
       fields.append(style.inks).append("_").append(1, style.inks[i]);
   }
-  if (!chart.lab.empty()) fields += "\tLAB_L\tLAB_A\tLAB_B";
+  Patches colours = chart.lab;
+  if (style.hasXyz)
+    for (auto& colour : colours) TLabSpace(WhiteOfD50()).LabToXYZ(colour, colour);
+  if (!colours.empty()) fields += style.hasXyz ? "\tXYZ_X\tXYZ_Y\tXYZ_Z" : "\tLAB_L\tLAB_A\tLAB_B";
   for (const double wavelength : chart.wavelengths)
     fields += "\tSPECTRAL_NM_" + std::to_string(static_cast<int>(wavelength));
   addLine("BEGIN_DATA_FORMAT"), addLine(fields), addLine("END_DATA_FORMAT"), addLine("BEGIN_DATA");
@@ -162,7 +249,7 @@ std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
   for (std::size_t row = 0; row < chart.device.size(); ++row) {
     line = (style.startsWithTab ? "\t" : "") + std::to_string(row + 1);
     addNumbers(chart.device, row, 2, 1);
-    addNumbers(chart.lab, row, 2, 1);
+    addNumbers(colours, row, style.hasXyz ? 4 : 2, 1);
     addNumbers(chart.spectra, row, style.hasPercentSpectra ? 2 : 4, style.hasPercentSpectra ? 100 : 1);
     if (style.hasDecimalCommas) std::ranges::replace(line, '.', ',');
     addLine(line);

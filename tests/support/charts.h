@@ -22,6 +22,12 @@ constexpr int kStandardGridPatches = 729 + 216 + 125 + 125 + 64 + 27;
 Patches ExtendedChart(std::string_view inks);
 constexpr int kExtendedGridPatches = 216 + 125 + 64 + 27;  // of each
 
+// Without a grid: the paper, ramps, solids over each other, and patches that are far from all others. Up to
+// four inks print together, which are at most so many percent.
+Patches ScatteredChart(std::string_view inks, std::size_t count, double mostInk = 400);
+// Colours of such inks to judge a press by.
+Patches AnyPatches(std::string_view inks, std::size_t count, double mostInk = 400);
+
 // Every combination of the given percentages.
 Patches FullGrid(int inks, const std::vector<double>& values);
 
@@ -32,7 +38,8 @@ struct Measuring {
 };
 TCgats::Lists Measure(const Press& press, const Patches& patches, const Measuring& measuring = {});
 
-// The file of some program. Numbers have as many digits as usual: two for inks and Lab, four for spectra.
+// The file of some program. Numbers have as many digits as usual: two for inks and Lab, four for
+// XYZ and spectra.
 struct FileStyle {
   std::string_view inks{};  // letters that name the fields; otherwise they only count
   int keywords = 3;
@@ -40,5 +47,6 @@ struct FileStyle {
   bool startsWithTab = false;
   bool hasDecimalCommas = false;
   bool hasPercentSpectra = false;
+  bool hasXyz = false;  // in the place of Lab
 };
 std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style = {});

@@ -1,0 +1,193 @@
+#include "platform/numeric/scattered_values.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "platform/parallel/parallel_for.h"
+
+namespace {
+
+using Eigen::MatrixXd;
+using Eigen::VectorXd;
+
+// More points tell hardly anything new, and solving takes eight times as long for twice as many.
+constexpr int kMostPoints = 2500;
+
+// No noise is that many times as large as usual.
+constexpr double kImpossible = 6;
+
+double GetMedian(VectorXd values) {
+  const auto middle = values.begin() + values.size() / 2;
+  std::nth_element(values.begin(), middle, values.end());
+  return *middle;
+}
+
+// How alike two points are: the product over all dimensions of 1 for what is constant, of what grows evenly,
+// and of what bends (the covariance of an integrated random walk).
+MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b) {
+  MatrixXd alike = MatrixXd::Ones(a.cols(), b.cols());
+  for (Eigen::Index j = 0; j < b.cols(); ++j)
+    for (Eigen::Index d = 0; d < a.rows(); ++d) {
+      const double y = b(d, j);
+      for (Eigen::Index i = 0; i < a.cols(); ++i) {
+        const double x = a(d, i), least = std::min(x, y);
+        alike(i, j) *= 1 + x * y + least * least * (std::max(x, y) / 2 - least / 6);
+      }
+    }
+  return alike;
+}
+
+Eigen::LLT<MatrixXd> Solve(const MatrixXd& points, double noise) {
+  MatrixXd alike = Compare(points, points);
+  alike.diagonal().array() += noise;
+  return Eigen::LLT<MatrixXd>(alike);
+}
+
+// The diagonal of the inverse.
+VectorXd GetPrecisions(const Eigen::LLT<MatrixXd>& solver) {
+  constexpr int kTogether = 64;
+  const MatrixXd& lower = solver.matrixLLT();
+  const int count = static_cast<int>(lower.cols());
+  VectorXd precisions(count);
+  const auto invert = [&](int first, int end) {
+    for (int begin = first * kTogether; begin < std::min(end * kTogether, count); begin += kTogether) {
+      const int left = count - begin, columns = std::min(left, kTogether);
+      MatrixXd inverse = MatrixXd::Identity(left, columns);
+      lower.bottomRightCorner(left, left).triangularView<Eigen::Lower>().solveInPlace(inverse);
+      precisions.segment(begin, columns) = inverse.colwise().squaredNorm();
+    }
+    return 0;
+  };
+  TQor::ParallelFor(invert, (count + kTogether - 1) / kTogether, 1);
+  return precisions;
+}
+
+// Of many points those that lie farthest from each other.
+std::vector<int> ChoosePoints(const MatrixXd& points, int most) {
+  std::vector<int> chosen(std::min<std::size_t>(points.cols(), most));
+  if (std::ssize(chosen) == points.cols()) {
+    std::iota(chosen.begin(), chosen.end(), 0);
+    return chosen;
+  }
+  std::vector<double> distances(points.cols(), static_cast<double>(points.rows()));
+  Eigen::Index next = 0;
+  for (int& point : chosen) {
+    point = static_cast<int>(next);
+    for (Eigen::Index i = 0; i < points.cols(); ++i)
+      distances[i] = std::min(distances[i], (points.col(i) - points.col(next)).squaredNorm());
+    next = std::ranges::max_element(distances) - distances.begin();
+  }
+  std::ranges::sort(chosen);
+  return chosen;
+}
+
+// How much less than their neighbours single points count: what tells points best that are left out. The
+// worst ones may be slips.
+double FindNoise(const MatrixXd& points, const MatrixXd& values) {
+  constexpr int kEnoughPoints = 500;
+  const std::vector<int> chosen = ChoosePoints(points, kEnoughPoints);
+  const MatrixXd at = points(Eigen::all, chosen), known = values(chosen, Eigen::all);
+  double best = 0, least = 0;
+  for (const double noise : {1e-5, 1e-4, 1e-3, 1e-2}) {
+    const auto solver = Solve(at, noise);
+    VectorXd errors = solver.solve(known).rowwise().norm().cwiseQuotient(GetPrecisions(solver));
+    std::ranges::sort(errors);
+    const double error = errors.head(errors.size() - errors.size() / 20).sum();
+    if (best == 0 || error < least) {
+      best = noise;
+      least = error;
+    }
+  }
+  return best;
+}
+
+}  // namespace
+
+ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points, int count,
+                                 std::span<const double> values, double leastSlip) {
+  const Eigen::Map<const MatrixXd> all(points.data(), dimensions, std::ssize(points) / dimensions);
+  const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
+  const std::vector<int> chosen = ChoosePoints(all, kMostPoints);
+  points_ = all(Eigen::all, chosen);
+  weights_ = known(chosen, Eigen::all);
+  const auto solver = Solve(points_, FindNoise(points_, weights_));
+  weights_ = solver.solve(weights_);
+  for (const int slip : LeaveSlipsOut(solver, leastSlip)) slips_.push_back(chosen[slip]);
+  if (std::ssize(chosen) == all.cols()) return;
+
+  // What was not needed is looked at all the same.
+  std::vector<int> left;
+  for (int i = 0; i < all.cols(); ++i)
+    if (!std::ranges::binary_search(chosen, i)) left.push_back(i);
+  const MatrixXd at = all(Eigen::all, left);
+  MatrixXd told(count, at.cols());
+  At(std::span(at.data(), at.size()), std::span(told.data(), told.size()));
+  const VectorXd errors = (told.transpose() - known(left, Eigen::all)).rowwise().norm();
+  const double most = std::max(leastSlip, kImpossible * GetMedian(errors));
+  for (std::size_t i = 0; i < left.size(); ++i)
+    if (errors[i] > most) slips_.push_back(left[i]);
+  std::ranges::sort(slips_);
+}
+
+std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip) {
+  constexpr double kSuspicious = 3;  // neighbours of slips are, too
+  constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
+  const VectorXd precisions = GetPrecisions(solver);
+  const VectorXd errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
+  const double usual = GetMedian(errors), leastPrecision = kLonely * GetMedian(precisions);
+
+  std::vector<int> suspects;
+  for (int i = 0; i < errors.size(); ++i)
+    if (errors[i] > kSuspicious * usual && precisions[i] > leastPrecision) suspects.push_back(i);
+  std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
+  suspects.resize(std::min<std::size_t>(suspects.size(), errors.size() / 10));
+
+  MatrixXd inverse = MatrixXd::Zero(points_.cols(), std::ssize(suspects));
+  for (int i = 0; i < std::ssize(suspects); ++i) inverse(suspects[i], i) = 1;
+  solver.solveInPlace(inverse);
+  MatrixXd among = inverse(suspects, Eigen::all), weights = weights_(suspects, Eigen::all);
+  std::vector<int> slips, places;
+  while (places.size() < suspects.size()) {
+    int worst = -1;
+    double most = kImpossible * usual;
+    for (int i = 0; i < std::ssize(suspects); ++i) {
+      const double weight = weights.row(i).norm(), error = weight / std::sqrt(among(i, i));
+      if (among(i, i) <= 1e-9 || error <= most || weight / among(i, i) < leastSlip) continue;
+      worst = i;
+      most = error;
+    }
+    if (worst < 0) break;
+    const VectorXd column = among.col(worst) / among(worst, worst);
+    const MatrixXd row = among.row(worst), weight = weights.row(worst);
+    weights -= column * weight;
+    among -= column * row;
+    among.row(worst).setZero();
+    among.col(worst).setZero();
+    weights.row(worst).setZero();
+    places.push_back(worst);
+    slips.push_back(suspects[worst]);
+  }
+  if (slips.empty()) return slips;
+  const MatrixXd ofSlips = inverse(slips, places);
+  weights_ -= inverse(Eigen::all, places) * ofSlips.ldlt().solve(MatrixXd(weights_(slips, Eigen::all)));
+  std::ranges::sort(slips);
+  return slips;
+}
+
+void ScatteredValues::At(std::span<const double> points, std::span<double> values) const {
+  constexpr int kTogether = 64;
+  const int dimensions = static_cast<int>(points_.rows());
+  const int count = static_cast<int>(std::ssize(points)) / dimensions;
+  const Eigen::Map<const MatrixXd> at(points.data(), dimensions, count);
+  Eigen::Map<MatrixXd> all(values.data(), weights_.cols(), count);
+  const auto tell = [&](int first, int end) {
+    for (int begin = first; begin < end; begin += kTogether) {
+      const int together = std::min(kTogether, end - begin);
+      all.middleCols(begin, together).noalias() =
+          weights_.transpose() * Compare(points_, at.middleCols(begin, together));
+    }
+    return 0;
+  };
+  TQor::ParallelFor(tell, count, kTogether);
+}

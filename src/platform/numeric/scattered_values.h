@@ -1,0 +1,34 @@
+#pragma once
+
+#include <Eigen/Dense>
+#include <span>
+#include <vector>
+
+// Smooth values between points that lie anywhere, each of which knows its own about as well as the others.
+//
+// A spline in every dimension, and in all products of them: exact for what grows evenly in each dimension,
+// whatever the others do, and as smooth as the points allow. How far it follows each one is found by leaving
+// points out and looking how well the others tell them.
+class ScatteredValues {
+ public:
+  // Points of `dimensions` numbers from 0 to 1, one after the other, and `count` values for each. A slip is a
+  // point that the others contradict, by at least `leastSlip` as the length of a difference of values. Slips
+  // don't count.
+  ScatteredValues(int dimensions, std::span<const double> points, int count, std::span<const double> values,
+                  double leastSlip);
+
+  const std::vector<int>& GetSlips() const { return slips_; }  // rising
+
+  int GetDimensions() const { return static_cast<int>(points_.rows()); }
+  // For any number of points. Good for many threads at once.
+  void At(std::span<const double> points, std::span<double> values) const;
+
+ private:
+  using Matrix = Eigen::MatrixXd;
+
+  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip);
+
+  Matrix points_;   // a column for each
+  Matrix weights_;  // a row for each
+  std::vector<int> slips_;
+};

@@ -1,0 +1,226 @@
+#include "refinement/correction_sections.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <ranges>
+#include <utility>
+
+#include "colourdb/patch_grid.h"
+#include "inkset/inksettable.h"
+#include "refinement/ink_changes.h"
+
+namespace {
+
+using Levels = std::vector<std::uint8_t>;
+using Keys = std::vector<int>;
+using Colours = std::vector<RefinedColour>;
+
+Colours SelectColours(const Colours& all, const Keys& keys) {
+  Colours selected;
+  std::ranges::copy_if(all, std::back_inserter(selected),
+                       [&](const RefinedColour& colour) { return HasInks(keys, colour.inks); });
+  return selected;
+}
+
+// Those that were printed with the other inks at none and solid. Of three inks or more another one may stay
+// as it is: charts have fewer levels where there is more black. One patch in four may lack.
+std::vector<Levels> FindLevels(const Colours& colours, const std::vector<int>& inks) {
+  struct Line {  // a level of an ink, and another ink that stays
+    int ink;
+    std::uint8_t level;
+    int held = -1;
+    std::uint8_t heldLevel = 0;
+    auto operator<=>(const Line&) const = default;
+  };
+  const bool isOneHeld = inks.size() > 2;
+  std::map<Line, int> ends;
+  for (const RefinedColour& colour : colours) {
+    const auto isBetween = [&](int ink) { return colour.inks[ink] % 255 != 0; };
+    const auto between = std::ranges::count_if(inks, isBetween);
+    for (const int ink : inks) {
+      const auto others = between - isBetween(ink);
+      if (!isOneHeld && others == 0) ++ends[{ink, colour.inks[ink]}];
+      for (const int held : inks)
+        if (isOneHeld && held != ink && others == isBetween(held))
+          ++ends[{ink, colour.inks[ink], held, colour.inks[held]}];
+    }
+  }
+
+  const int all = 1 << (inks.size() - (isOneHeld ? 2 : 1));
+  std::vector<Levels> levels;
+  for (const int ink : inks) {
+    Levels& ofInk = levels.emplace_back();
+    for (const auto& [line, count] : ends)
+      if (line.ink == ink && count >= all - all / 4 && (ofInk.empty() || ofInk.back() != line.level))
+        ofInk.push_back(line.level);
+  }
+  return levels;
+}
+
+// Tables are linear between their points, so these are near each other.
+Levels Spread(const Levels& levels) {
+  constexpr int kWidest = 52;
+  Levels spread{0};
+  const auto add = [&](int level) {
+    const int from = spread.back(), steps = (level - from + kWidest - 1) / kWidest;
+    for (int step = 1; step <= steps; ++step)
+      spread.push_back(static_cast<std::uint8_t>(from + (level - from) * step / steps));
+  };
+  std::ranges::for_each(levels, add);
+  add(255);
+  return spread;
+}
+
+// ---- which inks vary together ----
+
+// By the places that the inks of the set take in a group.
+Keys MakeKeys(const RefinedColours& refined, const std::vector<int>& places) {
+  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(refined.inkSet);
+  Keys keys;
+  int varied = TProcDataStructure::kPrimary;
+  for (const TQor::InkSetInk ink : refined.inks.empty() ? set : refined.inks) {
+    const int place = places[std::ranges::find(set, ink) - set.begin()];
+    keys.push_back(place < 0 ? place : varied++);
+  }
+  return keys;
+}
+
+struct Section {
+  Keys keys;
+  std::vector<int> inks;  // that vary
+};
+
+using Division = std::vector<Keys>;  // into sections
+std::vector<Division> FindDivisions(const RefinedColours& refined) {
+  constexpr std::size_t kMostTogether = 4;
+  const std::size_t inks = refined.colours[0].inks.size();
+  if (inks <= kMostTogether) {
+    Keys all(inks);
+    std::iota(all.begin(), all.end(), int(TProcDataStructure::kPrimary));
+    return {{all}};
+  }
+  if (GetInkSetInksInInkSet(refined.inkSet).size() != inks) return {};
+  std::vector<Division> divisions;
+  for (const auto& groups : {GetExtraInkChannelSubstitutions(refined.inkSet),
+                             GetExtraInkChannelSubstitutions2(refined.inkSet, LastGroup::none)}) {
+    Division& division = divisions.emplace_back();
+    for (const auto& places : groups) division.push_back(MakeKeys(refined, places));
+  }
+  return divisions;
+}
+
+std::string NameInk(const RefinedColours& refined, int ink) {
+  const auto inks = refined.inks.empty() ? GetInkSetInksInInkSet(refined.inkSet) : refined.inks;
+  return inks.size() == refined.colours[0].inks.size() ? GetInkNameFromInkSetInk(inks[ink])
+                                                       : "ink " + std::to_string(ink + 1);
+}
+
+// Why the colours don't tell what the inks of a section print; empty when they do.
+std::string DescribeLack(const RefinedColours& refined, const Section& section) {
+  constexpr std::uint8_t kHalf = 128;
+  const Colours colours = SelectColours(refined.colours, section.keys);
+  const auto has = [&](const auto& fits) {
+    return std::ranges::any_of(colours, [&](const RefinedColour& colour) { return fits(colour.inks); });
+  };
+  for (const int ink : section.inks)
+    for (const auto& [end, text] : {std::pair{0, "without "}, {255, "with solid "}})
+      if (!has([&](auto inks) { return inks[ink] == end; }))
+        return std::string("The chart has no patches ") + text + NameInk(refined, ink) + ".";
+  for (const int ink : section.inks)
+    for (const int other : section.inks)
+      if (!has([&](auto inks) { return inks[ink] >= kHalf && inks[other] >= kHalf; }))
+        return "The chart has no patches where " + NameInk(refined, ink) + " and " + NameInk(refined, other) +
+               " print much together.";
+  const int corners = 1 << section.inks.size(), least = corners - corners / 4;
+  const auto count = std::ranges::count(colours, false, &RefinedColour::follows);
+  if (count >= least) return {};
+  return "The chart has " + std::to_string(count) + " patches where " + std::to_string(least) +
+         " are needed.";
+}
+
+// Empty when the colours don't tell what each of them prints.
+std::vector<Section> FindSections(const RefinedColours& refined, const Division& division,
+                                  std::string& error) {
+  std::vector<Section> sections;
+  for (const Keys& keys : division) {
+    Section& section = sections.emplace_back(Section{.keys = keys, .inks = {}});
+    for (int ink = 0; ink < std::ssize(keys); ++ink)
+      if (keys[ink] >= TProcDataStructure::kPrimary) section.inks.push_back(ink);
+    error = DescribeLack(refined, section);
+    if (!error.empty()) return {};
+  }
+  return sections;
+}
+
+// Those that have most of the colours.
+std::vector<Section> ChooseSections(const RefinedColours& refined, std::string& error) {
+  const std::vector<Division> divisions = FindDivisions(refined);
+  if (divisions.empty()) error = "The ink set doesn't tell which inks print together.";
+  std::vector<Section> best;
+  std::ptrdiff_t most = 0;
+  // The usual ones come last, and tell what lacks.
+  for (const Division& division : divisions | std::views::reverse) {
+    std::vector<Section> sections = FindSections(refined, division, error);
+    const auto isIn = [&](const RefinedColour& colour) {
+      return std::ranges::any_of(sections,
+                                 [&](const Section& section) { return HasInks(section.keys, colour.inks); });
+    };
+    const auto count = std::ranges::count_if(refined.colours, isIn);
+    if (sections.empty() || count < most) continue;
+    best = std::move(sections);
+    most = count;
+  }
+  return best;
+}
+
+// Empty when it would be too large.
+std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& section) {
+  constexpr double kMostBytes = 1 << 26;
+  const std::vector<Levels> found = FindLevels(colours, section.inks);
+  std::vector<std::uint8_t> held;
+  std::vector<Levels> levels(section.keys.size());
+  for (const int key : section.keys) held.push_back(key == TProcDataStructure::kSolid ? 255 : 0);
+  std::size_t most = 0;
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    levels[section.inks[i]] = Spread(found[i]);
+    most = std::max(most, levels[section.inks[i]].size());
+  }
+  if (std::pow(most, found.size()) * static_cast<double>(held.size()) > kMostBytes) return std::nullopt;
+  PrintedPoints points(std::move(held), std::move(levels));
+  for (const RefinedColour& colour : colours)
+    if (!colour.follows) points.Add(colour);
+  if (!points.AreAllKnown()) points.FillIn(InkChanges(colours));
+  return points;
+}
+
+}  // namespace
+
+bool HasInks(std::span<const int> keys, std::span<const std::uint8_t> inks) {
+  for (std::size_t ink = 0; ink < keys.size(); ++ink) {
+    if (keys[ink] == TProcDataStructure::kAbsent && inks[ink] > 0) return false;
+    if (keys[ink] == TProcDataStructure::kSolid && inks[ink] < 255) return false;
+  }
+  return true;
+}
+
+std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refined, std::string& error) {
+  if (refined.colours.empty()) {
+    error = "There are no colours.";
+    return {};
+  }
+  std::vector<CorrectionSection> made;
+  for (const Section& section : ChooseSections(refined, error)) {
+    auto points = MakePoints(SelectColours(refined.colours, section.keys), section);
+    if (!points) {
+      error = "The chart has too many levels of ink.";
+      return {};
+    }
+    md_tetrab table = points->MakeTable();
+    made.push_back({section.keys, *std::move(points), std::move(table)});
+  }
+  return made;
+}

@@ -1,0 +1,92 @@
+#include "refinement/printed_points.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "refinement/ink_changes.h"
+
+PrintedPoints::PrintedPoints(std::vector<std::uint8_t> held, std::vector<Levels> levels)
+    : held_(std::move(held)) {
+  for (std::size_t ink = 0; ink < levels.size(); ++ink) {
+    if (levels[ink].empty()) continue;
+    inks_.push_back(static_cast<int>(ink));
+    levels_.push_back(std::move(levels[ink]));
+  }
+  std::size_t points = 1;
+  steps_.resize(levels_.size());
+  for (std::size_t input = levels_.size(); input-- > 0; points *= levels_[input].size())
+    steps_[input] = points;
+  printed_.resize(points * held_.size());
+  isKnown_.resize(points);
+}
+
+void PrintedPoints::Add(const RefinedColour& colour) {
+  std::size_t point = 0;
+  for (std::size_t input = 0; input < levels_.size(); ++input) {
+    const std::uint8_t byte = colour.inks[inks_[input]];
+    const auto level = std::ranges::lower_bound(levels_[input], byte);
+    if (*level != byte) return;
+    point += steps_[input] * (level - levels_[input].begin());
+  }
+  std::ranges::copy(colour.printed, &printed_[point * held_.size()]);
+  isKnown_[point] = true;
+}
+
+bool PrintedPoints::AreAllKnown() const { return std::ranges::find(isKnown_, false) == isKnown_.end(); }
+
+bool PrintedPoints::AreAllKnownAround(std::span<const std::uint8_t> inks) const {
+  std::vector<std::size_t> points{0};
+  for (std::size_t input = 0; input < levels_.size(); ++input) {
+    const std::uint8_t byte = inks[inks_[input]];
+    const auto upper = std::ranges::lower_bound(levels_[input], byte);
+    const std::size_t step = steps_[input];
+    for (std::size_t& point : points) point += step * (upper - levels_[input].begin());
+    if (*upper == byte) continue;
+    for (std::size_t i = points.size(); i-- > 0;) points.push_back(points[i] - step);
+  }
+  return std::ranges::all_of(points, [this](std::size_t point) { return isKnown_[point]; });
+}
+
+void PrintedPoints::FillIn(const InkChanges& changes) {
+  std::vector<std::size_t> unknown;
+  std::vector<double> amounts;
+  for (std::size_t point = 0; point < isKnown_.size(); ++point) {
+    if (isKnown_[point]) continue;
+    unknown.push_back(point);
+    std::vector<std::uint8_t> inks = held_;
+    for (std::size_t input = 0; input < levels_.size(); ++input)
+      inks[inks_[input]] = levels_[input][GetLevel(point, input)];
+    for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
+  }
+  const std::vector<double> told = changes.Apply(amounts);
+  const std::size_t inks = held_.size();
+  for (std::size_t i = 0; i < told.size(); ++i)
+    printed_[unknown[i / inks] * inks + i % inks] = static_cast<std::uint8_t>(std::lround(told[i] * 255));
+}
+
+std::size_t PrintedPoints::GetLevel(std::size_t point, std::size_t input) const {
+  return point / steps_[input] % levels_[input].size();
+}
+
+md_tetrab PrintedPoints::MakeTable() const {
+  const auto most = static_cast<int>(std::ranges::max(levels_, {}, &Levels::size).size());
+  const std::size_t inks = held_.size();
+  md_tetrab table(static_cast<int>(levels_.size()), static_cast<int>(inks), most);
+  std::vector<std::int32_t> index(levels_.size());
+  for (std::size_t point = 0; point < isKnown_.size(); ++point) {
+    for (std::size_t input = 0; input < index.size(); ++input)
+      index[input] = static_cast<std::int32_t>(GetLevel(point, input));
+    std::copy_n(&printed_[point * inks], inks, md_tetrab_vertex_get(table, index.data()));
+  }
+  SetLevels(table, levels_, ImageCurves::Plain(static_cast<int>(inks)));
+  return table;
+}
+
+void SetLevels(md_tetrab& table, std::span<const PrintedPoints::Levels> levels, const ImageCurves& curves) {
+  std::vector<const std::uint8_t*> outputs;
+  for (const ByteCurve& curve : curves.out) outputs.push_back(curve.data());
+  md_tetrab_LUT(table, {}, outputs);
+  for (int input = 0; input < table.inputs; ++input)
+    md_tetrab_place_points(table, input, levels[input], curves.in.data());
+}

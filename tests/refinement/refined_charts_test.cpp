@@ -1,0 +1,251 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <set>
+#include <string_view>
+
+#include "library/tlibrary.h"
+#include "platform/text/messages.h"
+#include "process/tproc.h"
+#include "refinement/tprocrefinement.h"
+#include "support/charts.h"
+#include "support/measuring.h"
+#include "support/sample_library.h"
+#include "tqor/process.h"
+
+namespace {
+
+using Device = std::vector<double>;
+using Bytes = std::vector<std::uint8_t>;
+using Levels = std::vector<int>;  // percent
+
+// Prints more of each ink than the process says, and is measured a little off.
+class ChangedPress {
+ public:
+  explicit ChangedPress(TProc& process) : process_(process) {}
+
+  LabColour LabOf(const Bytes& inks) const {
+    Device device;
+    for (const std::uint8_t byte : inks) {
+      const double ink = byte / 255.0;
+      device.push_back(1 - ink - 0.4 * ink * (1 - ink));
+    }
+    LabColour lab;
+    EXPECT_EQ(process_.ToLab(device, lab, {}), 0);
+    return lab;
+  }
+
+  LabColour Measure(const Bytes& inks) {
+    constexpr double kNoise = 0.3, kMeanLength = 1.596;  // of three normal deviations of 1 together
+    std::normal_distribution<double> deviation(0, kNoise / kMeanLength);
+    LabColour lab = LabOf(inks);
+    for (double& value : lab) value += deviation(random_);
+    return lab;
+  }
+
+ private:
+  TProc& process_;
+  std::mt19937 random_{1};
+};
+
+struct Case {
+  std::string_view inks;  // in the order of the press
+  TQor::InkSet inkSet;
+  std::vector<Levels> levels;  // of cyan, magenta, yellow and black, as far as the press has them
+};
+
+// All combinations of the levels; then with each extra ink in the place of the one opposite.
+std::set<Bytes> MakeChart(const Case& press) {
+  std::string grid;
+  for (const char ink : std::string_view("cmyk"))
+    if (press.inks.find(ink) != press.inks.npos) grid += ink;
+  std::set<Bytes> chart;
+  const auto add = [&](auto& add, Bytes& colour, std::size_t ink) -> void {
+    if (ink == grid.size()) {
+      chart.insert(colour);
+      return;
+    }
+    for (const int percent : press.levels[ink]) {
+      colour[press.inks.find(grid[ink])] = static_cast<std::uint8_t>(percent * 255 / 100);
+      add(add, colour, ink + 1);
+    }
+  };
+  for (const auto& [opposite, extra] : {std::pair{' ', ' '}, {'c', 'o'}, {'m', 'g'}, {'y', 'v'}}) {
+    if (extra != ' ' && press.inks.find(extra) == press.inks.npos) continue;
+    const std::string before = grid;
+    std::ranges::replace(grid, opposite, extra);
+    Bytes colour(press.inks.size());
+    add(add, colour, 0);
+    grid = before;
+  }
+  return chart;
+}
+
+class RefinedCharts : public testing::Test {
+ protected:
+  // Of some inks of the press with seven.
+  std::shared_ptr<TProc> MakePress(std::string_view inks, const char* name) const {
+    const auto all = TQor_ProcGetInks(TQor_ProcDBNew(opened_, "Seven inks.icc"));
+    std::vector<std::shared_ptr<TInk>> some;
+    for (const char ink : inks) some.push_back(all[std::string_view("cmykogv").find(ink)]);
+    const auto black = inks.find('k');
+    const auto process = TQor_ProcNew(opened_, some, black == inks.npos ? -1 : static_cast<int>(black), name,
+                                      nullptr, 0, nullptr, true);
+    EXPECT_EQ(TQor_ProcSave(process, name, true, nullptr, nullptr), 0);
+    return TQor_ProcDBNew(opened_, name);
+  }
+
+  const SampleCopy copy_;
+  const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(copy_.root.string());
+
+  // Averages after four rounds: of all colours of the chart, and of others.
+  struct Differences {
+    double ofChart, ofOthers;
+  };
+  Differences Refine(std::string_view inks, TQor::InkSet inkSet, const std::set<Bytes>& chart,
+                     const std::set<Bytes>& others) const {
+    const auto process = MakePress(inks, "Press");
+    ChangedPress print(*process);
+    TProcRefinement refinement(opened_->Get(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
+    EXPECT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+    for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), print.Measure(colour));
+    EXPECT_GT(MeanDifference(print, *process, chart, nullptr), 3);
+    for (int round = 0; round < 4; ++round) {
+      EXPECT_EQ(refinement.Iterate(1), 0);
+      const auto converter = refinement.GetConverter(0, 255);
+      if (!converter) return {INFINITY, INFINITY};
+      for (const Bytes& colour : chart)
+        refinement.Generate(DeviceValues(colour), print.Measure(Print(converter.get(), colour)));
+    }
+    const auto converter = refinement.GetConverter(0, 255);
+    return {MeanDifference(print, *process, chart, converter.get()),
+            MeanDifference(print, *process, others, converter.get())};
+  }
+
+ private:
+  static Bytes Print(const LinkConverter* converter, Bytes colour) {
+    const auto planes = PlanesOf(colour.data(), static_cast<int>(colour.size()));
+    const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+    if (converter) converter->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1});
+    return colour;
+  }
+
+  static double MeanDifference(const ChangedPress& press, TProc& process, const std::set<Bytes>& chart,
+                               const LinkConverter* converter) {
+    double sum = 0;
+    for (const Bytes& colour : chart) {
+      LabColour wanted;
+      process.ToLab(DeviceValues(colour), wanted, {});
+      sum += Distance(press.LabOf(Print(converter, colour)), wanted);
+    }
+    return sum / static_cast<double>(chart.size());
+  }
+};
+
+std::set<Bytes> ToBytes(const Patches& patches) {
+  std::set<Bytes> colours;
+  for (const auto& patch : patches) {
+    Bytes colour;
+    for (const double percent : patch) colour.push_back(static_cast<std::uint8_t>(percent * 2.55 + 0.5));
+    colours.insert(std::move(colour));
+  }
+  return colours;
+}
+
+// Whatever inks a press has, in any order, and whatever levels its chart has of each.
+TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
+  const Levels three{0, 50, 100}, four{0, 30, 65, 100};
+  const Case cases[] = {{"k", TQor::InkSet::MonoChrome, {{0, 20, 40, 60, 80, 100}}},
+                        {"ck", TQor::InkSet::DuoTone, {four, {0, 25, 50, 75, 100}}},
+                        {"ymc", TQor::InkSet::CMY, {four, four, three}},
+                        {"cmyk", TQor::InkSet::CMYK, {three, four, three, {0, 60, 100}}},
+                        {"kcmy", TQor::InkSet::CMYK, {three, three, four, {0, 60, 100}}},
+                        {"cmyko", TQor::InkSet::CMYKO, {three, three, three, {0, 100}}},
+                        {"cmykogv", TQor::InkSet::CMYKOGV, {three, three, {0, 40, 100}, {0, 100}}}};
+  for (const Case& press : cases) {
+    SCOPED_TRACE(press.inks);
+    const std::set<Bytes> chart = MakeChart(press);
+    EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart).ofChart, 0.5);
+  }
+}
+
+// Other colours, too, follow from patches that lie anywhere.
+TEST_F(RefinedCharts, NeedNoGrid) {
+  const struct {
+    std::string_view inks;
+    TQor::InkSet inkSet;
+    std::size_t patches;
+    double most;
+  } cases[] = {{"cmyk", TQor::InkSet::CMYK, 150, 1}, {"cmykogv", TQor::InkSet::CMYKOGV, 300, 2}};
+  for (const auto& [inks, inkSet, patches, most] : cases) {
+    SCOPED_TRACE(inks);
+    const auto [ofChart, ofOthers] =
+        Refine(inks, inkSet, ToBytes(ScatteredChart(inks, patches)), ToBytes(AnyPatches(inks, 100)));
+    EXPECT_LT(ofChart, most);
+    EXPECT_LT(ofOthers, most);
+  }
+}
+
+// Before somebody prints the next one.
+TEST_F(RefinedCharts, AreRefusedWithAReason) {
+  TProcRefinement refinement(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK});
+  ASSERT_EQ(refinement.InitForProfile("ISOCoated_v2_eci.icc", false, "", ""), 0);
+  const auto add = [&](std::string_view inks, const std::vector<Levels>& levels) {
+    for (const Bytes& colour : MakeChart({inks, TQor::InkSet::CMYK, levels}))
+      refinement.Generate(DeviceValues(colour), {50, 0, 0});
+  };
+  const Levels ends{0, 100};
+  add("cmyk", {ends, ends, ends, {0, 50}});
+  add("cmyk", {{30}, {60}, {0}, {0}});
+  TakeMessages();
+  EXPECT_EQ(refinement.Iterate(0), -1);
+  const auto messages = TakeMessages();
+  ASSERT_EQ(messages.size(), 1u);
+  EXPECT_NE(messages[0].text.find("no patches with solid Black"), std::string::npos) << messages[0].text;
+
+  add("cmyk", {ends, ends, ends, {100}});
+  EXPECT_EQ(refinement.Iterate(0), 0);
+}
+
+// Only those need patches that decide what is printed.
+TEST_F(RefinedCharts, HaveColoursThatFollowFromOthersAround) {
+  TProcRefinement refinement(opened_->Get(), {.inks = 2, .inkSet = TQor::InkSet::DuoTone});
+  MakePress("ck", "Press");
+  ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+  const Bytes surrounded{25, 25}, free{150, 150};
+  std::set<Bytes> chart = MakeChart({"ck", TQor::InkSet::DuoTone, {{0, 20, 100}, {0, 20, 100}}});
+  chart.insert({surrounded, free});
+  for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), {50, 0, 0});
+  ASSERT_EQ(refinement.Iterate(0), 0);
+  const auto actionOf = [&](const Bytes& colour) {
+    return refinement.GetPairs()[refinement.FindPair(DeviceValues(colour))].GetAction();
+  };
+  EXPECT_EQ(actionOf(surrounded), RefinementAction::Eclipsed);
+  EXPECT_NE(actionOf(free), RefinementAction::Eclipsed);
+}
+
+TEST_F(RefinedCharts, MayHaveNeitherNamesNorColours) {
+  const Patches grids = ExtendedChart("cmykogv"), scattered = ScatteredChart("cmykogv", 200),
+                withoutBlack = FullGrid(3, {0, 40, 100});
+  const struct {
+    std::string_view inks;
+    TQor::InkSet inkSet;
+    const Patches& chart;
+    int patches, answer;
+  } cases[] = {{"cmykogv", TQor::InkSet::CMYKOGV, grids, 10, -1},
+               {"cmykogv", TQor::InkSet::CMYKOGV, grids, 100, 0},
+               {"cmykogv", TQor::InkSet::CMYKOGV, grids, 10'000, 0},
+               {"cmykogv", TQor::InkSet::CMYKOGV, scattered, 100, -1},
+               {"cmykogv", TQor::InkSet::CMYKOGV, scattered, 200, 0},
+               {"cmy", TQor::InkSet::CMY, withoutBlack, 27, 0}};
+  for (const auto& [inks, inkSet, chart, patches, answer] : cases) {
+    SCOPED_TRACE(testing::Message() << inks << ' ' << chart.size() << ' ' << patches);
+    MakePress(inks, "Press");
+    TProcRefinement refinement(opened_->Get(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
+    refinement.InitForProfile("Press", false, "", "");
+    EXPECT_EQ(refinement.SetBaseChart(TCgats(TCgats::Lists{.device = chart}), patches), answer);
+  }
+}
+
+}  // namespace
