@@ -42,16 +42,16 @@ int Convert(const RefinementHandle& refinement, const unsigned char* const* in, 
 
 // The refinement goes on with its own table.
 std::shared_ptr<TCgats> CopyTable(const RefinementHandle& refinement,
-                                  std::shared_ptr<const TCgats> (TProcRefinement::*get)() const) {
+                                  std::shared_ptr<const TCgats> (*get)(const TProcRefinement&)) {
   return Exported(refinement, std::shared_ptr<TCgats>(), [&](TProcRefinement& r) {
-    const auto table = (r.*get)();
+    const auto table = get(r);
     return table ? std::make_shared<TCgats>(*table) : nullptr;
   });
 }
 
 int CopyCurves(const RefinementHandle& refinement, std::vector<std::vector<double>>* curves,
-               const std::vector<std::vector<double>>& (TProcRefinement::*get)() const) {
-  return Do(curves ? refinement : nullptr, [&](TProcRefinement& r) { *curves = (r.*get)(); });
+               std::vector<std::vector<double>> ToneCorrection::*which) {
+  return Do(curves ? refinement : nullptr, [&](TProcRefinement& r) { *curves = r.GetTones().*which; });
 }
 
 // A list that the host frees.
@@ -95,13 +95,13 @@ RefinementHandle TQor_ProcRefinementNewLinearization(LibraryHandle library, int 
                                                      const char* logSubFolder) {
   return Exported(library, RefinementHandle(), [&](TLibrary& tree) -> RefinementHandle {
     if (!TProcRefinement::CanHaveInks(nrInks)) return nullptr;
-    auto refinement =
-        TProcRefinement::MakeLinearization(tree.GetSharedPtr(),
-                                           {.inks = nrInks,
-                                            .inkSet = inkSet,
-                                            .description = {.proofer = std::string(View(proofer))},
-                                            .logSubFolder = std::string(View(logSubFolder))},
-                                           targets);
+    auto refinement = std::make_shared<TProcRefinement>(
+        tree.GetSharedPtr(),
+        TProcRefinement::NewRefinement{.inks = nrInks,
+                                       .inkSet = inkSet,
+                                       .description = {.proofer = std::string(View(proofer))},
+                                       .logSubFolder = std::string(View(logSubFolder)),
+                                       .toneTargets = targets});
     refinement->InitLinearization(View(cycleLog));
     return refinement;
   });
@@ -157,7 +157,7 @@ int TQor_ProcRefinementSetBaseChart(RefinementHandle refinement, const std::shar
 }
 
 std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(RefinementHandle refinement) {
-  return CopyTable(refinement, &TProcRefinement::GetBaseChart);
+  return CopyTable(refinement, [](const TProcRefinement& r) { return r.GetBaseChart(); });
 }
 
 int TQor_ProcRefinementGenerate(RefinementHandle refinement, const double* deviceValues,
@@ -192,7 +192,7 @@ int TQor_ProcRefinementGetGridPoints(RefinementHandle refinement, int* nrChannel
                                      int** gridPointCounts, double**** gridPoints) {
   const bool isAsked = nrChannels && pairIndices && gridPointCounts && gridPoints;
   return Exported(isAsked ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    if (r.IsLinearizationOnly()) return -1;
+    if (r.HasOnlyTones()) return -1;
     using PrintedGrid = TProcRefinement::PrintedGrid;
     const std::vector<PrintedGrid> grids = r.GetGridPoints();
     *nrChannels = r.GetNrInks();
@@ -210,7 +210,7 @@ int TQor_ProcRefinementGetGridPoints(RefinementHandle refinement, int* nrChannel
 
 int TQor_ProcRefinementGetIndicesToRefine(RefinementHandle refinement, int** indices) {
   return Exported(indices ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    if (r.IsLinearizationOnly()) return -1;
+    if (r.HasOnlyTones()) return -1;
     const std::vector<int> found = r.GetIndicesToRefine();
     *indices = MakeList<int>(found, std::identity());
     return static_cast<int>(found.size());
@@ -279,14 +279,14 @@ int TQor_GetLinearizationStatus(RefinementHandle refinement,
 
 int TQor_ProcRefinementGetLinearizationCurves(RefinementHandle refinement,
                                               std::vector<std::vector<double>>* curves) {
-  return CopyCurves(refinement, curves, &TProcRefinement::GetLinearizationCurves);
+  return CopyCurves(refinement, curves, &ToneCorrection::curves);
 }
 
 int TQor_ProcRefinementGetLinearizationMeasuredCurves(RefinementHandle refinement,
                                                       std::vector<std::vector<double>>* curves) {
-  return CopyCurves(refinement, curves, &TProcRefinement::GetMeasuredCurves);
+  return CopyCurves(refinement, curves, &ToneCorrection::measured);
 }
 
 std::shared_ptr<TCgats> TQor_GetRelinearizationMeasurements(RefinementHandle refinement) {
-  return CopyTable(refinement, &TProcRefinement::GetRelinearizationMeasurements);
+  return CopyTable(refinement, [](const TProcRefinement& r) { return r.GetTones().ramps; });
 }

@@ -8,8 +8,8 @@
 #include "tqor/colour.h"
 
 // Predicts the colour of a print from the measured combinations of its solids, and from a wedge of each
-// channel alone that tells its dot gain. Whether 0 or 1 is the paper is up to the caller. Converts on many
-// threads at once.
+// channel alone that tells its dot gain, to X, Y and Z each, so that the wedges print as measured. Whether 0
+// or 1 is the paper is up to the caller. Converts on many threads at once.
 class neugeb_model_t {
  public:
   // All are XYZ, three numbers each. Of the 2^n primaries, number p has those channels at 0 whose bit is set
@@ -20,14 +20,22 @@ class neugeb_model_t {
 
   void eval(std::span<const double> device, ColorOut xyz) const;
 
-  // How much of each channel prints like its 1 end.
+  using XYZ = std::array<double, 3>;
+  // How much of a channel prints like its 1 end, as X, Y and Z each see it. One that hardly changes sees what
+  // the strongest one does.
+  XYZ GetAreas(int channel, double device) const;
+  // The same of each channel as one number: of the component that changes most, of equal ones the last.
   void dot_areas(std::span<const double> device, std::span<double> areas) const;
 
  private:
-  using XYZ = std::array<double, 3>;
+  struct Channel {
+    std::array<lin_interp_double, 3> curves;  // of X, Y and Z, from device value to area
+    int strongest = 0;                        // of them
+  };
+  static Channel MakeChannel(std::span<const double> steps, std::span<const double> wedge);
   // Of the primaries from `first` on that differ in these channels.
-  XYZ Mix(std::span<const double> areas, std::size_t first) const;
+  XYZ Mix(std::span<const XYZ> areas, std::size_t first) const;
 
   std::vector<XYZ> primaries_;
-  std::vector<lin_interp_double> curves_;  // of each channel
+  std::vector<Channel> channels_;
 };

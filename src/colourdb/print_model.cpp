@@ -123,11 +123,12 @@ void PrintModel::ToXYZ(std::span<const double> device, ColorOut xyz) const {
   if (!overprints_ || device.back() >= 1) return;
 
   // The grid lacks black. Where that covers the paper, the overprints tell what is under it.
-  std::array<double, MeasurementChart::kMostInks> areas, underBlack;
-  overprints_->dot_areas(device, areas);
+  const int black = inks_ - 1;
+  const auto uncovered = overprints_->GetAreas(black, device[black]);
+  std::array<double, MeasurementChart::kMostInks> underBlack;
   std::ranges::copy(device, underBlack.begin());
-  underBlack[device.size() - 1] = 0;
+  underBlack[black] = 0;
   std::array<double, 3> covered;
   overprints_->eval(std::span(underBlack).first(device.size()), covered);
-  for (int i = 0; i < 3; ++i) xyz[i] = std::lerp(covered[i], xyz[i], areas[device.size() - 1]);
+  for (int i = 0; i < 3; ++i) xyz[i] = std::lerp(covered[i], xyz[i], uncovered[i]);
 }

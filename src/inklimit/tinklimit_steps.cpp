@@ -3,10 +3,11 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
+#include "cgats/ramps.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
-#include "inklimit/ramps.h"
 #include "inklimit/reference_charts.h"
+#include "inklimit/single_limits.h"
 #include "inklimit/tinklimit.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -26,6 +27,11 @@ TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
       OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
 }
 
+// Spot colours are none of the inks that are limited.
+std::optional<Ramps> FindRamps(const TCgats& chart, int inkCount) {
+  return chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, inkCount);
+}
+
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
 
 // A step that is set takes back the tones and the total: they were measured with what it changes.
@@ -40,7 +46,7 @@ InkLimitValues BeginStep(Step step, InkLimitValues values) {
 }
 
 std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, int inkCount, SolidBlack solidBlack) {
-  const auto ramps = ReadRamps(chart, inkCount);
+  const auto ramps = FindRamps(chart, inkCount);
   return ramps ? FindToneCurves(*ramps, solidBlack) : std::nullopt;
 }
 
@@ -90,7 +96,7 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
 
 int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
   const Chart measured = Arrange(chart, values_.inkSet);
-  const auto ramps = ReadRamps(*measured, InkCount());
+  const auto ramps = FindRamps(*measured, InkCount());
   if (!ramps) return kRefused;
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   found.singleLimits = FindSingleLimits(*ramps);
@@ -177,7 +183,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   if (values.white != 1) RaiseVersion(values, 4);
 
   if (values.singleLimits.empty() && charts.singleInks) {
-    const auto ramps = ReadRamps(*charts.singleInks, InkCount());
+    const auto ramps = FindRamps(*charts.singleInks, InkCount());
     if (!ramps) return fail("InitIL_SinglefromMeas");
     values.singleLimits = FindSingleLimits(*ramps);
   }

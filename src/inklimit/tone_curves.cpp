@@ -4,8 +4,8 @@
 #include <cmath>
 #include <ranges>
 
+#include "cgats/ramps.h"
 #include "inklimit/fitted_curve.h"
-#include "inklimit/ramps.h"
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
 

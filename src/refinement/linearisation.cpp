@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "cgats/ramps.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/tonecurve.h"
@@ -14,23 +15,6 @@ using Status = TQor::TLinearizationChannelStatus;
 namespace {
 
 constexpr std::size_t kSteps = std::tuple_size_v<InkRamp>;
-
-// What repeated measurements have in the mean.
-class Mean {
- public:
-  void Add(std::span<const double> lab) {
-    for (std::size_t i = 0; i < sum_.size(); ++i) sum_[i] += lab[i];
-    ++count_;
-  }
-  std::optional<LabColour> Get() const {
-    if (count_ == 0) return std::nullopt;
-    return LabColour{sum_[0] / count_, sum_[1] / count_, sum_[2] / count_};
-  }
-
- private:
-  LabColour sum_{};
-  int count_ = 0;
-};
 
 double Distance(const LabColour& a, const LabColour& b,
                 TQor::DifferenceFunction difference = TQor::DifferenceFunction::CIE1976) {
@@ -117,27 +101,17 @@ std::vector<double> ReadCurve(const ToneCurve& curve, double end = 100) {
 }  // namespace
 
 std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks) {
-  if (measured.GetErrorCode() != 0 || !measured.ContainsLab()) return std::nullopt;
-  if (measured.GetNrProcessColors() + measured.GetNrSpotColors() != inks) return std::nullopt;
-  std::vector<std::array<Mean, kSteps>> means(inks);
-  for (int row = 0; row < measured.GetNrSamples(); ++row) {
-    const auto percents = measured.GetCoordinates(row), lab = measured.GetLab(row);
-    const auto printing = std::ranges::count_if(percents, [](double percent) { return percent != 0; });
-    if (printing == 0)
-      for (auto& steps : means) steps[0].Add(lab);
-    if (printing != 1) continue;
-    const auto ink = std::ranges::find_if(percents, [](double percent) { return percent != 0; });
-    const auto step = static_cast<std::size_t>(std::max(0.0, *ink / 2 + 0.5));
-    if (step < kSteps && std::abs(PercentOfStep(step) - *ink) < 1)
-      means[ink - percents.begin()][step].Add(lab);
-  }
+  const auto found = ReadRamps(measured, inks, PercentOfStep(1));
+  if (!found) return std::nullopt;
   std::vector<InkRamp> ramps(inks);
-  for (int ink = 0; ink < inks; ++ink)
-    for (std::size_t step = 0; step < kSteps; ++step) {
-      const auto mean = means[ink][step].Get();
-      if (!mean) return std::nullopt;
-      ramps[ink][step] = *mean;
+  for (int ink = 0; ink < inks; ++ink) {
+    const auto& patches = found->inks[ink];
+    ramps[ink][0] = found->paper;
+    for (std::size_t step = 1; step < kSteps; ++step) {
+      if (step > patches.size() || patches[step - 1].amount != PercentOfStep(step)) return std::nullopt;
+      ramps[ink][step] = patches[step - 1].lab;
     }
+  }
   return ramps;
 }
 

@@ -99,8 +99,8 @@ ImageCurves TProcRefinement::MakeImageCurves(int zero, int full, ToneCurves tone
   const EncodingCurves encoding({.inNoInk = zero, .inSolid = full, .outNoInk = zero, .outSolid = full});
   ImageCurves curves{encoding.in, std::vector(what_.inks, encoding.out)};
   if (tones == ToneCurves::leftOut) return curves;
-  for (std::size_t ink = 0; ink < std::min(curves_.size(), curves.out.size()); ++ink)
-    curves.out[ink] = Join(MakeToneTable(curves_[ink]), encoding.out);
+  for (std::size_t ink = 0; ink < tones_.curves.size(); ++ink)
+    curves.out[ink] = Join(MakeToneTable(tones_.curves[ink]), encoding.out);
   return curves;
 }
 
@@ -109,13 +109,14 @@ RefinedColours TProcRefinement::GetColours(std::span<const std::vector<std::uint
   RefinedColours refined{
       .colours = {}, .inkSet = what_.inkSet, .inks = GetInks(), .isGlobal = what_.isGlobal};
   for (std::size_t i = 0; i < pairs_.size(); ++i)
-    refined.colours.push_back({pairs_[i].GetInput(), printed[i]});
+    refined.colours.push_back(
+        {pairs_[i].GetInput(), printed[i], pairs_[i].GetAction() == RefinementAction::Eclipsed});
   return refined;
 }
 
 std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, ToneCurves tones,
                                                                    std::span<const int> barredInks) const {
-  if (pairs_.empty() && curves_.empty()) return nullptr;
+  if (pairs_.empty() && tones_.IsEmpty()) return nullptr;
   ImageCurves curves = MakeImageCurves(zero, full, tones);
   if (pairs_.empty()) return MakeCurveConverter(curves);
 

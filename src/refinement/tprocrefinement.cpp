@@ -6,17 +6,15 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/text/messages.h"
 #include "process/gamut_surface.h"
 #include "process/tprocfac.h"
 #include "refinement/refinement_converter.h"
 
 TProcRefinement::TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what, PreviousCurves curves)
     : TQorObj(std::move(library)), what_(std::move(what)) {
-  const auto previous = curves == PreviousCurves::taken ? Load(GetLibrary(), what_.previous) : nullptr;
-  if (!previous) return;
-  measuredCurves_ = previous->measuredCurves_;
-  curves_ = previous->curves_;
-  linearisationChart_ = previous->linearisationChart_;
+  previous_ = GetPrevious();
+  if (previous_ && curves == PreviousCurves::taken) tones_ = previous_->tones_;
 }
 
 TProcRefinement::TProcRefinement(const TProcRefinement& other)
@@ -26,26 +24,17 @@ TProcRefinement::TProcRefinement(const TProcRefinement& other)
       pairs_(other.pairs_),
       baseChart_(other.baseChart_),
       difference_(other.difference_),
-      linearisationChart_(other.linearisationChart_),
-      measuredCurves_(other.measuredCurves_),
-      curves_(other.curves_) {
+      previous_(other.previous_),
+      tones_(other.tones_) {
   what_.logSubFolder.clear();
-}
-
-std::shared_ptr<TProcRefinement> TProcRefinement::MakeLinearization(std::shared_ptr<TLibrary> library,
-                                                                    NewRefinement what,
-                                                                    std::vector<double> targets) {
-  auto refinement = std::make_shared<TProcRefinement>(std::move(library), std::move(what));
-  refinement->isLinearizationOnly_ = true;
-  refinement->linearizationTargets_ = std::move(targets);
-  return refinement;
+  what_.toneTargets.reset();
 }
 
 TProcRefinement::~TProcRefinement() = default;
 
 int TProcRefinement::InitForProfile(std::string_view process, bool relative, std::string_view link,
                                     std::string_view cycleLog) {
-  if (isLinearizationOnly_) return -1;
+  if (HasOnlyTones()) return -1;
   const auto processes = GetLibrary()->GetProcFac();
   const auto links = GetLibrary()->GetProcLinkFac();
   if (!processes || !links) return -1;
@@ -79,7 +68,7 @@ void TProcRefinement::SetProcess(std::shared_ptr<TProc> process) {
 
 // Made when the first colour needs it: images are converted without the process.
 const PairCorrector* TProcRefinement::GetCorrector() {
-  const bool fits = process_ && process_->GetNrInks() == what_.inks;
+  const bool fits = process_ && process_->GetNrInks() == what_.inks && !HasOnlyTones();
   if (!corrector_ && fits)
     corrector_ = PairCorrector::Make({.process = process_, .isRelative = isRelative_, .rules = GetRules()});
   return corrector_.get();
@@ -104,12 +93,64 @@ RefinementRules TProcRefinement::GetRules() const {
   return rules;
 }
 
+int TProcRefinement::Refuse(std::string_view function, std::string_view reason) {
+  error_mess_fl("TProcRefinement::" + std::string(function) + " : " + std::string(reason));
+  return -1;
+}
+
+int TProcRefinement::CountRounds() const {
+  int rounds = iteration_;
+  for (const TRefinementPair& pair : pairs_)
+    rounds = std::max(rounds, static_cast<int>(pair.GetRounds().size()));
+  return rounds;
+}
+
+// ---- what it continues ----
+
+std::shared_ptr<const TProcRefinement> TProcRefinement::GetPrevious() const {
+  if (previous_ || what_.previous.empty()) return previous_;
+  auto previous = Load(GetLibrary(), what_.previous);
+  return previous && previous->what_.inks == what_.inks ? previous : nullptr;
+}
+
+std::shared_ptr<const TProcRefinement> TProcRefinement::MakeBeginning() const {
+  const auto previous = GetPrevious();
+  if (!previous) return nullptr;
+  auto beginning = std::make_shared<TProcRefinement>(*previous);
+  beginning->what_ = what_;
+  beginning->what_.isGlobal = previous->what_.isGlobal;
+  beginning->SetProcess(process_ ? process_ : previous->process_);
+  if (!tones_.IsEmpty()) beginning->tones_ = tones_;
+  return beginning;
+}
+
+std::optional<std::vector<double>> TProcRefinement::ConvertThroughPrevious(std::span<const double> device) {
+  auto bytes = InkBytes(device);
+  if (!throughPrevious_) {
+    const auto beginning = MakeBeginning();
+    if (!beginning) return std::nullopt;
+    if (beginning->pairs_.empty() && beginning->tones_.IsEmpty()) return DeviceValues(bytes);
+    // The own curves follow when the colour is printed.
+    throughPrevious_ =
+        beginning->GetConverter(0, 255, tones_.IsEmpty() ? ToneCurves::applied : ToneCurves::leftOut);
+    if (!throughPrevious_) return std::nullopt;
+  }
+  const auto planes = PlanesOf(bytes.data(), what_.inks);
+  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+  if (throughPrevious_->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}) != 0)
+    return std::nullopt;
+  return DeviceValues(bytes);
+}
+
 // ---- for hosts that convert with the refinement itself ----
 
 int TProcRefinement::InitConvert(int zero, int full) {
-  converter_ = GetConverter(zero, full);
-  linearizer_ =
-      curves_.empty() ? nullptr : MakeCurveConverter(MakeImageCurves(zero, full, ToneCurves::applied));
+  const auto standIn = GetStandIn();
+  const TProcRefinement& printing = standIn ? *standIn : *this;
+  converter_ = printing.GetConverter(zero, full);
+  linearizer_ = printing.tones_.IsEmpty()
+                    ? nullptr
+                    : MakeCurveConverter(printing.MakeImageCurves(zero, full, ToneCurves::applied));
   return converter_ && converter_->Prepare() ? 0 : -1;
 }
 
@@ -119,7 +160,7 @@ int TProcRefinement::Convert(const LinkPixels& pixels) const {
 
 int TProcRefinement::Linearize(const LinkPixels& pixels) const {
   if (linearizer_) return ConvertPixels(*linearizer_, pixels);
-  if (!curves_.empty()) return -1;
+  if (!tones_.IsEmpty()) return -1;
   for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
     for (std::size_t i = 0; i < pixels.count; ++i) {
       const auto pixel = static_cast<std::ptrdiff_t>(i);

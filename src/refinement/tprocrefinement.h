@@ -10,15 +10,14 @@
 #include "devicelink/link_pixels.h"
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
-#include "refinement/linearisation.h"
 #include "refinement/pair_corrector.h"
 #include "refinement/refinement_pair.h"
+#include "refinement/tone_correction.h"
 #include "tqor/inkset.h"
 #include "tqor/refinement.h"
 
 class TCgats;
 class TProc;
-class TProcDataStructure;
 class TProcLink;
 class TopicText;
 struct ImageCurves;
@@ -44,6 +43,8 @@ class TProcRefinement : public TQorObj {
     std::string previous{};  // the stored refinement that this one continues; empty for none
     std::string logSubFolder{};
     bool isGlobal = true;  // false for one behind a device link: only neighbours of its colours change
+    // For one of tone curves alone: how many percent below solid each ink ends.
+    std::optional<std::vector<double>> toneTargets{};
   };
 
   enum class PreviousCurves { ignored, taken };
@@ -51,16 +52,13 @@ class TProcRefinement : public TQorObj {
                   PreviousCurves curves = PreviousCurves::ignored);
   // Has the colours, curves and texts. InitForProfile tells what it goes on with.
   TProcRefinement(const TProcRefinement& other);
-  // Of curves alone, which end `targets` percent below solid.
-  static std::shared_ptr<TProcRefinement> MakeLinearization(std::shared_ptr<TLibrary> library,
-                                                            NewRefinement what, std::vector<double> targets);
   ~TProcRefinement() override;
 
   int GetNrInks() const { return what_.inks; }
   TQor::InkSet GetInkSet() const { return what_.inkSet; }
   int GetIteration() const { return iteration_; }
   const std::vector<TRefinementPair>& GetPairs() const { return pairs_; }
-  bool IsLinearizationOnly() const { return isLinearizationOnly_; }
+  bool HasOnlyTones() const { return what_.toneTargets.has_value(); }
 
   // What the press is said to print, and the registered link before a proofer; empty for none. An unknown
   // process leaves the refinement without one.
@@ -72,7 +70,7 @@ class TProcRefinement : public TQorObj {
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   // Null for a name without a sound file, and for one of a newer program.
   static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name);
-  // 0 or -1, like the next ones. Colours are stored from the third round on.
+  // 0 or -1, like the next ones. Refined colours are replaced only by others that are as far.
   int Save(std::string_view name) const;
   static int Remove(const TLibrary& library, std::string_view name);
   // What is stored of one, for archives.
@@ -114,9 +112,7 @@ class TProcRefinement : public TQorObj {
   int GetLinearizationStatus(std::vector<TQor::TLinearizationChannelStatus>& channels,
                              TQor::TLinearizationChannelStatus& paper, double paperTolerance,
                              double hueTolerance, double solidTolerance) const;
-  const std::vector<std::vector<double>>& GetLinearizationCurves() const { return curves_; }
-  const std::vector<std::vector<double>>& GetMeasuredCurves() const { return measuredCurves_; }
-  std::shared_ptr<const TCgats> GetRelinearizationMeasurements() const { return linearisationChart_; }
+  const ToneCorrection& GetTones() const { return tones_; }
 
   // ---- for images: refinement_converter.cpp, tprocrefinement.cpp ----
   // From the inks that a job has to those that are printed, in place, with the curves or without them. `zero`
@@ -135,7 +131,7 @@ class TProcRefinement : public TQorObj {
 
  private:
   void SetProcess(std::shared_ptr<TProc> process);
-  const PairCorrector* GetCorrector();  // null without a process of these inks
+  const PairCorrector* GetCorrector();  // null without a process of these inks, and for tone curves alone
   RefinementRules GetRules() const;
   ImageCurves MakeImageCurves(int zero, int full, ToneCurves tones) const;
   std::vector<TQor::InkSetInk> GetInks() const;                              // of each device value
@@ -143,15 +139,27 @@ class TProcRefinement : public TQorObj {
 
   std::string FormatFile() const;
   bool ReadFrom(const TopicText& file);
-  bool ReadCurves(const TopicText& file);
   void WriteCycleLog() const;
 
+  // Tells people why, and answers -1.
+  static int Refuse(std::string_view function, std::string_view reason);
+
+  bool HasColours() const { return pairs_.size() > basePairs_; }
+  int CountRounds() const;  // with one that was decided and has not ended
+
+  // ---- what it continues: tprocrefinement.cpp ----
+  // Null without one of these inks.
+  std::shared_ptr<const TProcRefinement> GetPrevious() const;
+  // As the first round prints it: the colours of the previous one, with the own tone curves if there are any.
+  std::shared_ptr<const TProcRefinement> MakeBeginning() const;
+  // What was begun here and has no colours yet prints and is stored as its beginning; else null.
+  std::shared_ptr<const TProcRefinement> GetStandIn() const {
+    return previous_ && !HasColours() ? MakeBeginning() : nullptr;
+  }
   // Nothing when the previous refinement is missing or can't convert.
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
-  // The curves by which inks print what the process says of them; 0 or -1.
-  int MatchProcess(const std::vector<InkRamp>& measured);
+
   RefinedColours GetColours(std::span<const std::vector<std::uint8_t>> printed) const;
-  void MakeGridCharts(const TProcDataStructure* chart);
 
   NewRefinement what_;
   int iteration_ = 0;
@@ -165,14 +173,11 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<TProcLink> link_;  // before a proofer
   // Made when they are needed.
   std::unique_ptr<const PairCorrector> corrector_;
-  std::shared_ptr<const LinkConverter> previous_;
+  std::shared_ptr<const LinkConverter> throughPrevious_;
   std::string cycleLog_;
 
-  bool isLinearizationOnly_ = false;
-  std::vector<double> linearizationTargets_;
-  std::shared_ptr<const TCgats> linearisationChart_;
-  std::vector<std::vector<double>> measuredCurves_;
-  std::vector<std::vector<double>> curves_;  // for each ink 101 percentages to print
+  std::shared_ptr<const TProcRefinement> previous_;  // as it was when this one was begun
+  ToneCorrection tones_;
 
   std::shared_ptr<const LinkConverter> converter_;  // between InitConvert and EndConvert
   std::shared_ptr<const LinkConverter> linearizer_;

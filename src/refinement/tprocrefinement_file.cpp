@@ -70,38 +70,14 @@ class StoredRefinement {
 
 // ---- what stands in a file ----
 
+// Colours that were printed and corrected so often are near their aims.
+constexpr int kSettledRounds = 3;
+
 constexpr int kPlainVersion = 100, kInkSetVersion = 101, kCurvesVersion = 102;
-// Colours have settled by then; what was measured before is lost.
-constexpr int kFirstStoredRound = 3;
 
 using Description = TProcRefinement::Description;
 constexpr std::pair<const char*, std::string Description::*> kTexts[] = {
     {"Strategy", &Description::strategy}, {"Proofer", &Description::proofer}, {"Chart", &Description::chart}};
-
-std::string TopicOfCurve(char ink) { return std::string("LinearizationForInk_") + ink; }
-
-// Each item holds a part of the curve. The first value, that without ink, is always 0.
-constexpr std::size_t kValuesInItem = 20;
-std::string ItemOfCurve(std::size_t first) {
-  return "MappingForPercentages_" + std::to_string(first) + "-" + std::to_string(first + kValuesInItem - 1);
-}
-
-void WriteCurve(std::span<const double> curve, RdbTopic& topic) {
-  constexpr std::size_t kLongest = 255;  // that older programs read
-  for (std::size_t first = 1; first < kCurveValues; first += kValuesInItem)
-    topic.Set(ItemOfCurve(first), str_itemstr_from_double(curve.subspan(first, kValuesInItem), kLongest));
-}
-
-// Nothing for a damaged one.
-std::optional<std::vector<double>> ReadCurve(const RdbTopic& topic) {
-  std::vector<double> curve(kCurveValues);
-  for (std::size_t first = 1; first < kCurveValues; first += kValuesInItem) {
-    const std::string* const text = topic.Find(ItemOfCurve(first));
-    if (!text || !str_double_from_itemstr(*text, std::span(curve).subspan(first, kValuesInItem)))
-      return std::nullopt;
-  }
-  return curve;
-}
 
 // Nothing for a damaged item.
 std::optional<int> ReadNumber(const RdbTopic& topic, std::string_view item, std::optional<int> ifMissing) {
@@ -119,8 +95,7 @@ std::string TProcRefinement::FormatFile() const {
   const auto setNumber = [&](std::string_view item, auto value) {
     general.Set(item, std::to_string(static_cast<int>(value)));
   };
-  const bool areStored = iteration_ >= kFirstStoredRound;
-  setNumber("Version", !curves_.empty()                     ? kCurvesVersion
+  setNumber("Version", !tones_.IsEmpty()                    ? kCurvesVersion
                        : what_.inkSet != TQor::InkSet::CMYK ? kInkSetVersion
                                                             : kPlainVersion);
   general.Set("RefinementVersion", "10.1 EP");
@@ -131,12 +106,10 @@ std::string TProcRefinement::FormatFile() const {
   setNumber("Global", what_.isGlobal);
   setNumber("NrInks", what_.inks);
   setNumber("InkSet", what_.inkSet);
-  setNumber("NrPairs", areStored ? pairs_.size() : 0);
+  setNumber("NrPairs", pairs_.size());
   setNumber("DifferenceFunction", difference_);
-  if (areStored) WritePairs(pairs_, file);
-  const std::string letters = GetInkAbbreviationsInInkSet(what_.inkSet);
-  for (std::size_t ink = 0; ink < std::min(letters.size(), curves_.size()); ++ink)
-    WriteCurve(curves_[ink], file.Add(TopicOfCurve(letters[ink])));
+  WritePairs(pairs_, file);
+  tones_.WriteTo(file, what_.inkSet);
   return file.Format("=\t");
 }
 
@@ -144,10 +117,19 @@ int TProcRefinement::Save(std::string_view name) const {
   const StoredRefinement stored(*GetLibrary(), name);
   if (stored.GetFile().empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
     return -1;
+  if (!pairs_.empty() && iteration_ == 0) return Refuse("Save", "The first round has not ended.");
+
+  const auto standIn = GetStandIn();
+  const TProcRefinement& saved = standIn ? *standIn : *this;
   const auto lock = stored.Lock();
-  const auto measurements =
-      linearisationChart_ ? std::optional(linearisationChart_->WriteToBuffer()) : std::nullopt;
-  return lock && stored.Replace(FormatFile(), measurements) ? 0 : -1;
+  if (!lock) return -1;
+  if (saved.CountRounds() < kSettledRounds)
+    if (const auto old = Load(GetLibrary(), name); old && old->CountRounds() >= kSettledRounds)
+      return Refuse("Save",
+                    "The stored one has colours of more rounds. Remove it first, or take another name.");
+  const auto& ramps = saved.tones_.ramps;
+  const auto measurements = ramps ? std::optional(ramps->WriteToBuffer()) : std::nullopt;
+  return stored.Replace(saved.FormatFile(), measurements) ? 0 : -1;
 }
 
 std::vector<TProcRefinement::StoredFiles> TProcRefinement::ListForStrategy(const TLibrary& library,
@@ -195,9 +177,11 @@ std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary>
   const auto [text, measurements] = stored.Read();
   auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
   if (!text || !refinement->ReadFrom(TopicText::Parse(*text))) return nullptr;
-  if (!refinement->curves_.empty() && measurements) {
+  // It took the place of the one that it continues.
+  if (EqualsCi(refinement->what_.previous, name)) refinement->what_.previous.clear();
+  if (!refinement->tones_.IsEmpty() && measurements) {
     auto chart = std::make_shared<const TCgats>(TCgats::FromText(*measurements));
-    if (chart->GetErrorCode() == TCgats::kSound) refinement->linearisationChart_ = std::move(chart);
+    if (chart->GetErrorCode() == TCgats::kSound) refinement->tones_.ramps = std::move(chart);
   }
   return refinement;
 }
@@ -231,19 +215,12 @@ bool TProcRefinement::ReadFrom(const TopicText& file) {
   auto stored = ReadPairs(file, *pairs, *inks, GetRules());
   if (!stored) return false;
   pairs_ = std::move(*stored);
-  for (const TRefinementPair& pair : pairs_)
-    iteration_ = std::max(iteration_, static_cast<int>(pair.GetRounds().size()));
-  return *version < kCurvesVersion || ReadCurves(file);
-}
-
-bool TProcRefinement::ReadCurves(const TopicText& file) {
-  for (const char ink : GetInkAbbreviationsInInkSet(what_.inkSet)) {
-    const RdbTopic* const topic = file.Find(TopicOfCurve(ink), NameCase::any);
-    auto curve = topic ? ReadCurve(*topic) : std::nullopt;
-    if (!curve) return false;
-    curves_.push_back(std::move(*curve));
-  }
-  return std::ssize(curves_) == what_.inks;
+  iteration_ = CountRounds();
+  if (*version < kCurvesVersion) return true;
+  auto tones = ToneCorrection::ReadFrom(file, what_.inkSet, *inks);
+  if (!tones) return false;
+  tones_ = *std::move(tones);
+  return true;
 }
 
 // ---- for people ----

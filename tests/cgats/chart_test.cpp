@@ -86,6 +86,7 @@ TEST_F(Charts, StandardOnesAreWholeGridsWhoeverWroteThem) {
       {{}, {.inks = "CMYK"}},
       {{}, {.keywords = 0, .lineEnd = "\r"}},
       {{}, {.inks = "CMYK", .keywords = 50, .lineEnd = "\r\n", .startsWithTab = true}},
+      {{}, {.inks = "CMYK", .hasXyz = true}},
       {{.wavelengths = 36}, {.hasDecimalCommas = true}},
       {{.wavelengths = 31}, {.startsWithTab = true, .hasDecimalCommas = true, .hasPercentSpectra = true}}};
   for (const auto& [measuring, style] : cases) {

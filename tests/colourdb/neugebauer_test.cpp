@@ -42,23 +42,26 @@ TEST(Neugebauer, TakesTheDotGainFromTheWedge) {
   const struct {
     std::vector<double> steps, wedge;
     double device, area;
+    XYZ seen;  // by X, Y and Z
   } cases[] = {
-      {{1, 0.5, 0}, Join({kPaper, Tint(0.3), kSolid}), 0.5, 0.3},
-      {{1, 0.5, 0}, Join({kPaper, Tint(0.3), kSolid}), 0.75, 0.65},
-      {{0, 0.5, 1}, Join({kSolid, Tint(0.3), kPaper}), 0.5, 0.3},
-      {{0, 0.5, 1}, Join({kSolid, Tint(1.2), kPaper}), 0.5, 1},
-      {{0, 0.5, 1}, Join({kSolid, Tint(-0.2), kPaper}), 0.5, 0},
+      {{1, 0.5, 0}, Join({kPaper, Tint(0.3), kSolid}), 0.5, 0.3, {0.3, 0.3, 0.3}},
+      {{1, 0.5, 0}, Join({kPaper, Tint(0.3), kSolid}), 0.75, 0.65, {0.65, 0.65, 0.65}},
+      {{0, 0.5, 1}, Join({kSolid, Tint(0.3), kPaper}), 0.5, 0.3, {0.3, 0.3, 0.3}},
+      {{0, 0.5, 1}, Join({kSolid, Tint(1.2), kPaper}), 0.5, 1, {1, 1, 1}},
+      {{0, 0.5, 1}, Join({kSolid, Tint(-0.2), kPaper}), 0.5, 0, {0, 0, 0}},
       // Changes of 4 and less tell nothing.
-      {{0, 0.5, 1}, Join({{50, 50, 50}, {50, 50, 50}, {54, 53, 46}}), 0.5, 0.5},
+      {{0, 0.5, 1}, Join({{50, 50, 50}, {50, 50, 50}, {54, 53, 46}}), 0.5, 0.5, {0.5, 0.5, 0.5}},
+      {{0, 0.5, 1}, Join({{50, 50, 50}, {54, 60, 50}, {54, 90, 60}}), 0.5, 0.25, {0.25, 0.25, 0}},
       // Y and Z change as much: Z counts.
-      {{0, 0.5, 1}, Join({{50, 50, 50}, {50, 55, 60}, {50, 70, 70}}), 0.5, 0.5},
+      {{0, 0.5, 1}, Join({{50, 50, 50}, {50, 55, 60}, {50, 70, 70}}), 0.5, 0.5, {0.5, 0.25, 0.5}},
   };
-  for (const auto& [steps, wedge, device, area] : cases) {
+  for (const auto& [steps, wedge, device, area, seen] : cases) {
     const neugeb_model_t model(Join({kPaper, kSolid}), steps, wedge);
     double found = -1;
     model.dot_areas(std::array{device}, std::span(&found, 1));
     EXPECT_NEAR(found, area, 1e-9);
-    EXPECT_THAT(Eval(model, {device}), IsNear(Tint(area)));
+    EXPECT_THAT(model.GetAreas(0, device), IsNear(seen));
+    EXPECT_THAT(Eval(model, {device}), IsNear({Tint(seen[0])[0], Tint(seen[1])[1], Tint(seen[2])[2]}));
   }
 }
 

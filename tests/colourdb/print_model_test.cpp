@@ -34,8 +34,8 @@ TEST_F(PrintModels, PrintWhatWasMeasuredAndWhatLiesBetween) {
     const char* inks;
     int gridSteps, samples;
     double mean;
-  } cases[] = {{"cmy", 0, 71, 2.6},
-               {"cmyk", 0, 100, 2.3},
+  } cases[] = {{"cmy", 0, 71, 1.5},
+               {"cmyk", 0, 100, 1.7},
                {"cmyk", 5, 225, 1.3},
                {"cmy", 5, 125, 0.7},
                {"cmy", 9, 729, 0.2}};
@@ -56,11 +56,13 @@ TEST_F(PrintModels, PrintWhatWasMeasuredAndWhatLiesBetween) {
       for (int ink = 0; ink < channels; ++ink) device[ink] = overprint >> ink & 1 ? 0 : 1;
       EXPECT_LT(Miss(press, *model, device), 1e-4) << overprint;
     }
-    for (int step = 0; step <= 40 && press.InkNames().back() == "Black"; ++step) {
-      std::ranges::fill(device, 1.0);
-      device.back() = step / 40.0;
-      EXPECT_LT(Miss(press, *model, device), 0.2) << step;
-    }
+    // A grid has other steps than the wedges, and lacks black.
+    for (int ink = gridSteps > 0 ? 3 : 0; ink < channels; ++ink)
+      for (int step = 0; step <= 40; ++step) {
+        std::ranges::fill(device, 1.0);
+        device[ink] = step / 40.0;
+        EXPECT_LT(Miss(press, *model, device), step % 2 == 0 ? 0.001 : 0.2) << ink << ' ' << step;
+      }
     constexpr int kColours = 1000;
     double sum = 0;
     for (int i = 0; i < kColours; ++i) {

@@ -4,9 +4,10 @@
 #include <cmath>
 #include <numeric>
 
+#include "cgats/ramps.h"
 #include "inklimit/overprint_limits.h"
-#include "inklimit/ramps.h"
 #include "inklimit/reference_charts.h"
+#include "inklimit/single_limits.h"
 #include "inklimit/tone_curves.h"
 #include "library/tlibrary.h"
 #include "printed_chart.h"
@@ -67,7 +68,6 @@ TEST_F(MeasuredLimits, RampsThatDontDoAreRefused) {
   };
   auto isBlank = ramps(4, {0, 50, 75, 100}), hasNoLab = isBlank;
   for (int patch = 4; patch < 8; ++patch) isBlank.lab[patch] = isBlank.lab[0];
-  hasNoLab.xyz = std::move(hasNoLab.lab);
   hasNoLab.lab.clear();
   const struct {
     const char* what;

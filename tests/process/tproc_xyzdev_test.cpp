@@ -95,6 +95,12 @@ TEST_F(OlderPresses, PrintLikeTheMeasuredPress) {
     for (int ink = 0; ink < 4; ++ink) device[ink] = solids >> ink & 1 ? 0 : 1;
     EXPECT_LT(Distance(ToLab(*proc, device), press.Lab(device)), 0.01) << solids;
   }
+  for (int ink = 0; ink < 4; ++ink)
+    for (int step = 0; step <= 20; ++step) {
+      std::vector device(4, 1.0);
+      device[ink] = step / 20.0;
+      EXPECT_LT(Distance(ToLab(*proc, device), press.Lab(device)), 0.1) << ink << ' ' << step;
+    }
   EXPECT_EQ(proc->DoGetGridCombinations(), std::vector(4, [] {
               std::vector<double> levels;
               for (int i = 0; i < 21; ++i) levels.push_back(1 - i / 20.0);

@@ -81,7 +81,7 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
   ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
   EXPECT_THAT(GetStatus(*refinement), Each(testing::Ne(Status::InTolerance)));
 
-  const Curves& curves = refinement->GetLinearizationCurves();
+  const Curves& curves = refinement->GetTones().curves;
   const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
   for (int ink = 0; ink < 4; ++ink) {
     EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
@@ -234,27 +234,27 @@ TEST(InkRamps, AreJudged) {
 TEST_F(Linearisation, WorksWithoutAProcess) {
   MeasuredPrint press(Press("cmyk"), 0);
   const TCgats chart = PrintChart(press);
-  const auto curves =
-      TProcRefinement::MakeLinearization(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK}, {10, 20});
-  ASSERT_EQ(curves->SetLinearizationCurves(chart, {}, false), 0);
-  EXPECT_EQ(curves->GetLinearizationCurves()[1], MakeEvenCurve(80));
-  EXPECT_EQ(curves->GetLinearizationCurves()[3], MakeEvenCurve());
-  EXPECT_TRUE(curves->GetMeasuredCurves().empty());
-  ASSERT_EQ(curves->SetLinearizationCurves(chart, {30}, true), 0);
-  EXPECT_NEAR(curves->GetLinearizationCurves()[0].back(), 70, 1e-6);
-  EXPECT_EQ(curves->GetMeasuredCurves().size(), 4);
-  EXPECT_THAT(GetStatus(*curves), Each(Status::InTolerance));
+  TProcRefinement refinement(opened_->Get(), {.inks = 4, .toneTargets = {{10, 20}}});
+  const ToneCorrection& tones = refinement.GetTones();
+  ASSERT_EQ(refinement.SetLinearizationCurves(chart, {}, false), 0);
+  EXPECT_EQ(tones.curves[1], MakeEvenCurve(80));
+  EXPECT_EQ(tones.curves[3], MakeEvenCurve());
+  EXPECT_TRUE(tones.measured.empty());
+  ASSERT_EQ(refinement.SetLinearizationCurves(chart, {30}, true), 0);
+  EXPECT_NEAR(tones.curves[0].back(), 70, 1e-6);
+  EXPECT_EQ(tones.measured.size(), 4);
+  EXPECT_THAT(GetStatus(refinement), Each(Status::InTolerance));
 
   // One that corrects a process needs it, and its measured chart.
   const auto profile = MakeRefinement("ISOCoated_v2_eci.icc"), none = MakeRefinement("");
   std::vector<Status> channels;
   Status paper{};
-  for (const auto& refinement : {profile, none}) {
-    EXPECT_EQ(refinement->SetLinearizationCurves(chart, {}, false), -1);
-    EXPECT_EQ(refinement->GetLinearizationCurves(), std::vector(4, MakeEvenCurve()));
+  for (const auto& refused : {profile, none}) {
+    EXPECT_EQ(refused->SetLinearizationCurves(chart, {}, false), -1);
+    EXPECT_TRUE(refused->GetTones().IsEmpty());
+    EXPECT_EQ(refused->GetLinearizationStatus(channels, paper, 2, 2, 2), -1);
+    EXPECT_EQ(paper, Status::NotChecked);
   }
-  EXPECT_EQ(none->GetLinearizationStatus(channels, paper, 2, 2, 2), -1);
-  EXPECT_EQ(paper, Status::NotChecked);
 }
 
 // Colours that were refined, too, don't count.
@@ -270,11 +270,11 @@ TEST_F(Linearisation, IsPrintedAlone) {
     EXPECT_EQ((refinement.*convert)({.in = in, .inStep = 4, .out = out, .outStep = 4, .count = 1}), 0);
     return printed;
   };
-  ASSERT_GT(refinement.Generate(DeviceValues(colour), press.Measure(colour)), 0);
   EXPECT_EQ(print(&TProcRefinement::Linearize), colour) << "there are no curves";
   ASSERT_EQ(refinement.SetLinearizationCurves(PrintChart(press), {}, false), 0);
+  ASSERT_GT(refinement.Generate(DeviceValues(colour), press.Measure(colour)), 0);
   ASSERT_EQ(refinement.InitConvert(0, 255), 0);
-  const std::uint8_t cyan = MakeToneTable(refinement.GetLinearizationCurves()[0])[102];
+  const std::uint8_t cyan = MakeToneTable(refinement.GetTones().curves[0])[102];
   EXPECT_LT(cyan, 102);
   EXPECT_THAT(print(&TProcRefinement::Linearize), testing::ElementsAre(cyan, 0, 0, 0));
   EXPECT_NE(print(&TProcRefinement::Convert)[0], cyan);
@@ -286,28 +286,38 @@ TEST_F(Linearisation, TellsInksByTheirNames) {
     for (std::size_t ink = 0; ink < inks.size(); ++ink)
       for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(inks.size())[ink] = percent;
     const Press press(inks, {.gain = 0.1, .mostOfInk = {{'o', 0.6}}});
-    const auto refinement =
-        TProcRefinement::MakeLinearization(opened_->Get(), {.inks = 7, .inkSet = TQor::InkSet::CMYKOGV}, {});
+    TProcRefinement refinement(
+        opened_->Get(), {.inks = 7, .inkSet = TQor::InkSet::CMYKOGV, .toneTargets = std::vector<double>()});
     const TCgats chart = TCgats::FromText(WriteFile(Measure(press, ramps), {.inks = inks}));
-    EXPECT_EQ(refinement->SetLinearizationCurves(chart, {}, true), 0);
-    return refinement->GetLinearizationCurves();
+    EXPECT_EQ(refinement.SetLinearizationCurves(chart, {}, true), 0);
+    return refinement.GetTones().curves;
   };
   EXPECT_EQ(findCurves("cmykvgo"), findCurves("cmykogv"));
 }
 
+// Also where no letters stand for the inks.
 TEST_F(Linearisation, ComesBackEqualFromAFile) {
-  MeasuredPrint press(Press("cmyk"), 0.3);
   const LibraryTree tree;
   const auto library = tree.Open();
-  const auto curves =
-      TProcRefinement::MakeLinearization(library->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK}, {});
-  ASSERT_EQ(curves->SetLinearizationCurves(PrintChart(press), {}, true), 0);
-  ASSERT_EQ(curves->Save("Tones"), 0);
-  const auto read = TProcRefinement::Load(library->Get(), "Tones");
-  ASSERT_TRUE(read);
-  EXPECT_EQ(read->GetLinearizationCurves(), curves->GetLinearizationCurves());
-  EXPECT_TRUE(read->GetRelinearizationMeasurements()->HasSameMeasurementsAs(
-      *curves->GetRelinearizationMeasurements()));
+  const std::pair<int, TQor::InkSet> cases[] = {{4, TQor::InkSet::CMYK},
+                                                {1, TQor::InkSet::MonoChrome},
+                                                {3, TQor::InkSet::UserDefined},
+                                                {2, TQor::InkSet::Unknown}};
+  for (const auto& [inks, inkSet] : cases) {
+    TProcRefinement refinement(library->Get(),
+                               {.inks = inks, .inkSet = inkSet, .toneTargets = std::vector<double>()});
+    std::vector<InkRamp> ramps;
+    for (int ink = 1; ink <= inks; ++ink)
+      ramps.push_back(MakeRamp([=](double percent) {
+        return LabColour{95 - std::sqrt(percent) * ink, 0, 0};
+      }));
+    ASSERT_EQ(refinement.SetLinearizationCurves(MakeRampChart(ramps), {}, true), 0) << inks;
+    ASSERT_EQ(refinement.Save("Tones"), 0);
+    const auto read = TProcRefinement::Load(library->Get(), "Tones");
+    ASSERT_TRUE(read) << inks;
+    EXPECT_EQ(read->GetTones().curves, refinement.GetTones().curves);
+    EXPECT_TRUE(read->GetTones().ramps->HasSameMeasurementsAs(*refinement.GetTones().ramps));
+  }
 }
 
 }  // namespace

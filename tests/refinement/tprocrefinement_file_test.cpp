@@ -62,7 +62,7 @@ TEST_F(StoredRefinements, KeepColoursCurvesAndTexts) {
   const auto refinement = Load("May/June");
   ASSERT_TRUE(refinement);
   EXPECT_EQ(refinement->GetIteration(), 3);
-  EXPECT_EQ(refinement->GetLinearizationCurves().at(2).at(100), 100);
+  EXPECT_EQ(refinement->GetTones().curves.at(2).at(100), 100);
   const auto before = tree_.Content();
   EXPECT_EQ(refinement->Save("../July"), 0);
   EXPECT_EQ(tree_.Content().size(), before.size() + 1);
@@ -120,8 +120,8 @@ TEST_F(StoredRefinements, StayWholeWhenProgramsAreKilled) {
   ASSERT_EQ(one->Save("Shared"), 0);
   const auto expectWhole = [&] {
     const auto read = Load("Shared");
-    ASSERT_TRUE(read && read->GetRelinearizationMeasurements());
-    EXPECT_EQ(read->GetLinearizationCurves()[0][100], read->GetRelinearizationMeasurements()->GetLab(0)[0]);
+    ASSERT_TRUE(read && read->GetTones().ramps);
+    EXPECT_EQ(read->GetTones().curves[0][100], read->GetTones().ramps->GetLab(0)[0]);
   };
   for (int round = 0; round < 50; ++round) {
     std::vector<pid_t> programs;

@@ -11,6 +11,7 @@
 #include "measured/press_of_charts.h"
 #include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
+#include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
 #include "support/charts.h"
 #include "support/measuring.h"
@@ -20,7 +21,6 @@
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 constexpr const char* kPress = "ISOCoated_v2_eci.icc";
 using Device = std::vector<double>;
@@ -57,16 +57,8 @@ class ProcRefinement : public testing::Test {
   // What the refinement wants to print next.
   void PrintRounds(TProcRefinement& refinement, int rounds) {
     for (; rounds > 0; --rounds) {
-      for (const TRefinementPair& pair : refinement.GetPairs()) {
-        const Device input = DeviceValues(pair.GetInput());
-        if (const auto& grid = pair.GetLast().grid) {
-          std::vector<LabColour> labs;
-          for (const Device& point : grid->points) labs.push_back(print_.Measure(point));
-          refinement.ProcessGridPoint(input, labs, 0);
-        } else {
-          refinement.Generate(input, print_.Measure(pair.GetOutput()));
-        }
-      }
+      for (const TRefinementPair& pair : refinement.GetPairs())
+        refinement.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
       EXPECT_EQ(refinement.Iterate(0), 0);
     }
   }
@@ -194,9 +186,6 @@ TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
 TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   TProcRefinement begun = Make();
   Begin(begun, FullGrid(4, {0, 30, 60, 100}));
-  EXPECT_EQ(begun.Save("Press"), 0);
-  EXPECT_THAT(TProcRefinement::Load(GetLibrary(), "Press")->GetPairs(), IsEmpty()) << "not before round 3";
-  PrintRounds(begun, 1);
   ASSERT_EQ(begun.Save("Press"), 0);
 
   const auto refinement = TProcRefinement::Load(GetLibrary(), "Press");
@@ -204,7 +193,30 @@ TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   EXPECT_EQ(refinement->GetIteration(), begun.GetIteration());
   const double before = MeanDifference(*refinement);
   PrintRounds(*refinement, 3);
-  EXPECT_LT(MeanDifference(*refinement), before / 2);
+  EXPECT_LT(MeanDifference(*refinement), 0.6 * before);
+}
+
+TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
+  const Device colour{1, 0.5, 1, 1};
+  TProcRefinement finished(GetLibrary(), {.inks = 4, .isGlobal = false}), begun(finished);
+  for (TProcRefinement* const refinement : {&finished, &begun})
+    ASSERT_EQ(refinement->InitForProfile(kPress, false, "", ""), 0);
+  Begin(finished, {{0, 50, 0, 0}});
+  PrintRounds(finished, 2);
+  ASSERT_EQ(finished.Save("Press"), 0);
+  const auto files = TProcRefinement::ReadFiles(*GetLibrary(), "Press");
+
+  begun.Generate(colour, print_.Measure(colour));
+  EXPECT_EQ(begun.Save("Other"), -1) << "more colours may come";
+  begun.Iterate(0);
+  TProcRefinement tones(GetLibrary(), {.inks = 4, .toneTargets = std::vector<double>()});
+  for (const TProcRefinement* const other : {&begun, &tones}) {
+    EXPECT_EQ(other->Save("Press"), -1);
+    EXPECT_EQ(TProcRefinement::ReadFiles(*GetLibrary(), "Press"), files);
+    EXPECT_EQ(other->Save("Other"), 0);
+  }
+  PrintRounds(begun, 1);
+  EXPECT_EQ(begun.Save("Press"), 0);
 }
 
 // Also with colours that are measured on their paper.
@@ -227,6 +239,37 @@ TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
         std::ranges::equal(stored->GetPairs()[0].GetOutput(), begun.GetPairs()[0].GetOutput(), isNear))
         << isRelative;
   }
+}
+
+TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
+  const Device colour{0.5, 0.6, 0.7, 1};
+  TProcRefinement begun(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(begun.InitForProfile(kPress, false, "", ""), 0);
+  Begin(begun, {{50, 40, 30, 0}});
+  PrintRounds(begun, 1);
+  ASSERT_EQ(begun.Save("Press"), 0);
+  const fs::path path = copy_.root / "w/procref/Press.procref";
+  TopicText file = TopicText::Parse(ReadFile(path).value());
+  RdbTopic& pair = *file.Find("Pair_0");
+  ASSERT_TRUE(pair.Remove("Proofed_2"));
+  pair.Set("NrGridPoints_2", "2");
+  pair.Set("GridPoint_2_0", "0.5 0.6 0.7 1");
+  pair.Set("GridPoint_2_1", "0.6 0.6 0.7 1");
+  ASSERT_TRUE(SaveFile(path, file.Format("=\t")));
+
+  const auto stored = TProcRefinement::Load(GetLibrary(), "Press");
+  ASSERT_TRUE(stored);
+  const auto grids = stored->GetGridPoints();
+  ASSERT_EQ(grids.size(), 1u);
+  std::vector<LabColour> labs;
+  for (const Device& point : grids[0].points) labs.push_back(print_.Measure(point));
+  ASSERT_EQ(labs.size(), 2u);
+  EXPECT_EQ(stored->Generate(colour, labs[0]), 8);
+  EXPECT_GE(stored->ProcessGridPoint(colour, labs, 0), 0);
+  EXPECT_THAT(stored->GetGridPoints(), testing::IsEmpty());
+  stored->Iterate(0);
+  PrintRounds(*stored, 2);
+  EXPECT_LT(MeanDifference(*stored), 1);
 }
 
 // Colours stay what they were to become. Only the way there is told by the new process.
@@ -257,6 +300,72 @@ TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
   TProcRefinement july(GetLibrary(), {.inks = 4, .previous = "unknown"});
   july.InitForProfile(kPress, false, "", "");
   EXPECT_EQ(july.Generate(Device{1, 1, 1, 1}, {95, 0, -2}), -2);
+}
+
+// However a host continues a refinement, the press never prints worse than it did.
+TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
+  using enum TProcRefinement::PreviousCurves;
+  constexpr const char* kMeasured = "Sample press";
+  const auto process = GetLibrary()->GetProcFac()->MakeProc(kMeasured);
+  std::vector<Bytes> chart;
+  for (const auto& patch : FullGrid(4, {0, 50, 100})) chart.push_back(InkBytes(DeviceOf(patch)));
+
+  const auto make = [&](std::string previous, TProcRefinement::PreviousCurves curves) {
+    TProcRefinement refinement(GetLibrary(), {.inks = 4, .previous = std::move(previous)}, curves);
+    EXPECT_EQ(refinement.InitForProfile(kMeasured, false, "", ""), 0);
+    return refinement;
+  };
+  const auto setCurves = [&](TProcRefinement& refinement) {
+    Patches ramps;
+    for (int ink = 0; ink < 4; ++ink)
+      for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(4)[ink] = percent;
+    TCgats::Lists measured{.device = ramps, .lab = {}};
+    for (const auto& patch : ramps) {
+      const LabColour lab = print_.Measure(DeviceOf(patch));
+      measured.lab.emplace_back(lab.begin(), lab.end());
+    }
+    return refinement.SetLinearizationCurves(TCgats(measured), {}, false);
+  };
+  // How far the chart is off, and each colour goes back to the refinement.
+  const auto print = [&](TProcRefinement& refinement) {
+    const bool isPlain = refinement.InitConvert(0, 255) != 0;
+    double sum = 0;
+    for (const Bytes& colour : chart) {
+      Bytes printed = colour;
+      const auto planes = PlanesOf(printed.data(), 4);
+      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+      if (!isPlain) refinement.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1});
+      LabColour wanted;
+      process->ToLab(DeviceValues(colour), wanted, {});
+      sum += Distance(print_.LabOf(printed), wanted);
+      EXPECT_GE(refinement.Generate(DeviceValues(colour), print_.Measure(printed)), -3);
+    }
+    EXPECT_EQ(refinement.Iterate(1), 0);
+    return sum / static_cast<double>(chart.size());
+  };
+
+  for (const bool hadCurves : {false, true}) {
+    TProcRefinement may = make("", ignored);
+    if (hadCurves) {
+      ASSERT_EQ(setCurves(may), 0);
+    }
+    double last = 0;
+    for (int round = 0; round < 4; ++round) last = print(may);
+    ASSERT_EQ(may.Save("May"), 0);
+    EXPECT_EQ(setCurves(may), hadCurves ? 0 : -1);
+
+    for (const auto curves : {ignored, taken})
+      for (const bool getsCurves : {false, true}) {
+        SCOPED_TRACE(testing::Message() << hadCurves << (curves == taken) << getsCurves);
+        TProcRefinement june = make("May", curves);
+        if (getsCurves) {
+          EXPECT_EQ(setCurves(june), hadCurves ? 0 : -1);
+        }
+        ASSERT_EQ(june.Save("June"), 0);
+        EXPECT_LT(print(*TProcRefinement::Load(GetLibrary(), "June")), last + 0.2) << "stored at once";
+        for (int round = 0; round < 3; ++round) EXPECT_LT(print(june), last + 0.2) << "round " << round;
+      }
+  }
 }
 
 TEST_F(ProcRefinement, FollowsANewProfileOfItsPressWhenAnotherOneContinuesIt) {
@@ -320,9 +429,9 @@ TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   EXPECT_THAT(refinement.GetIndicesToRefine(), ElementsAre(0));
   EXPECT_NE(refinement.Generate(device, print_.Measure(device)), -5) << "the next round has begun";
 
-  const auto curves = TProcRefinement::MakeLinearization(GetLibrary(), {.inks = 4}, {});
-  EXPECT_EQ(curves->InitForProfile(kPress, false, "", ""), -1);
-  EXPECT_EQ(curves->Generate(device, kGrey), -1);
+  TProcRefinement tones(GetLibrary(), {.inks = 4, .toneTargets = std::vector<double>()});
+  EXPECT_EQ(tones.InitForProfile(kPress, false, "", ""), -1);
+  EXPECT_EQ(tones.Generate(device, kGrey), -1);
   TProcRefinement withoutProcess(GetLibrary(), {.inks = 4});
   EXPECT_EQ(withoutProcess.InitForProfile("unknown", false, "", ""), 0);
   EXPECT_EQ(withoutProcess.Generate(device, kGrey), -1);

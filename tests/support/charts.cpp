@@ -7,6 +7,9 @@
 #include <numeric>
 #include <random>
 
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
+
 namespace {
 
 // A level of black, and the values of the other inks there.
@@ -69,7 +72,8 @@ void AddNoiseToSpectrum(std::vector<double>& spectrum, double noise, std::mt1993
 using Group = std::vector<std::size_t>;
 std::vector<Group> GroupsOf(std::string_view inks) {
   constexpr std::pair<char, int> kPlaces[] = {{'r', 0}, {'o', 0}, {'g', 1}, {'b', 2}, {'v', 2}};
-  std::vector<Group> groups{{inks.find('c'), inks.find('m'), inks.find('y'), inks.find('k')}};
+  std::vector<Group> groups{{inks.find('c'), inks.find('m'), inks.find('y')}};
+  if (const auto black = inks.find('k'); black != inks.npos) groups[0].push_back(black);
   for (const auto& [extra, place] : kPlaces) {
     if (inks.find(extra) == inks.npos) continue;
     groups.push_back(groups[0]);
@@ -138,7 +142,7 @@ Patches ScatteredChart(std::string_view inks, std::size_t count, double mostInk)
     }
   const auto groups = GroupsOf(inks);
   for (const auto& group : groups)
-    for (const auto& solids : FullGrid(4, {0, 100})) {
+    for (const auto& solids : FullGrid(static_cast<int>(group.size()), {0, 100})) {
       const auto patch = Spread(solids, group, inks.size());
       if (SumOf(patch) <= mostInk && std::ranges::find(patches, patch) == patches.end())
         patches.push_back(patch);
@@ -225,7 +229,10 @@ std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
     else
       fields.append(style.inks).append("_").append(1, style.inks[i]);
   }
-  if (!chart.lab.empty()) fields += "\tLAB_L\tLAB_A\tLAB_B";
+  Patches colours = chart.lab;
+  if (style.hasXyz)
+    for (auto& colour : colours) TLabSpace(WhiteOfD50()).LabToXYZ(colour, colour);
+  if (!colours.empty()) fields += style.hasXyz ? "\tXYZ_X\tXYZ_Y\tXYZ_Z" : "\tLAB_L\tLAB_A\tLAB_B";
   for (const double wavelength : chart.wavelengths)
     fields += "\tSPECTRAL_NM_" + std::to_string(static_cast<int>(wavelength));
   addLine("BEGIN_DATA_FORMAT"), addLine(fields), addLine("END_DATA_FORMAT"), addLine("BEGIN_DATA");
@@ -242,7 +249,7 @@ std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style) {
   for (std::size_t row = 0; row < chart.device.size(); ++row) {
     line = (style.startsWithTab ? "\t" : "") + std::to_string(row + 1);
     addNumbers(chart.device, row, 2, 1);
-    addNumbers(chart.lab, row, 2, 1);
+    addNumbers(colours, row, style.hasXyz ? 4 : 2, 1);
     addNumbers(chart.spectra, row, style.hasPercentSpectra ? 2 : 4, style.hasPercentSpectra ? 100 : 1);
     if (style.hasDecimalCommas) std::ranges::replace(line, '.', ',');
     addLine(line);

@@ -38,7 +38,8 @@ struct Measuring {
 };
 TCgats::Lists Measure(const Press& press, const Patches& patches, const Measuring& measuring = {});
 
-// The file of some program. Numbers have as many digits as usual: two for inks and Lab, four for spectra.
+// The file of some program. Numbers have as many digits as usual: two for inks and Lab, four for
+// XYZ and spectra.
 struct FileStyle {
   std::string_view inks{};  // letters that name the fields; otherwise they only count
   int keywords = 3;
@@ -46,5 +47,6 @@ struct FileStyle {
   bool startsWithTab = false;
   bool hasDecimalCommas = false;
   bool hasPercentSpectra = false;
+  bool hasXyz = false;  // in the place of Lab
 };
 std::string WriteFile(const TCgats::Lists& chart, const FileStyle& style = {});

@@ -5,6 +5,8 @@
 #include <functional>
 #include <numeric>
 
+#include "platform/colour/cie.h"
+#include "platform/colour/labspace.h"
 #include "platform/files/files.h"
 #include "platform/numeric/finite.h"
 #include "platform/text/words.h"
@@ -91,6 +93,7 @@ TCgats::TCgats(const Lists& lists) {
   inks_ = lists.inks;
   fit = fit && (inks_.empty() || std::ssize(inks_) == device_.width);
   if (!fit) SetError(kUnfitLists, kUnfit);
+  FindLabOfXyz(WhiteOfD50());
 }
 
 TCgats::TCgats(Samples samples) {
@@ -107,6 +110,7 @@ TCgats::TCgats(Samples samples) {
                    take(samples.lab, 3, lab_) && take(samples.xyz, 3, xyz_) &&
                    (colorants_.empty() || std::ssize(colorants_) == device_.width);
   if (!fit) SetError(kUnfitLists, kUnfit);
+  FindLabOfXyz(WhiteOfD50());
 }
 
 TCgats::TCgats(const fs::path& file) {
@@ -243,6 +247,12 @@ void TCgats::AverageRepeats() {
 bool TCgats::HasSameMeasurementsAs(const TCgats& other) const {
   return nrSamples_ == other.nrSamples_ && device_ == other.device_ && lab_ == other.lab_ &&
          xyz_ == other.xyz_ && spectra_ == other.spectra_ && wavelengths_ == other.wavelengths_;
+}
+
+void TCgats::FindLabOfXyz(ColorIn white) {
+  if (ContainsLab() || !ContainsXyz()) return;
+  lab_ = {3, std::vector<double>(xyz_.all.size())};
+  TLabSpace(white).XYZToLab(xyz_.all, lab_.all);
 }
 
 void TCgats::SetError(ErrorCode code, std::string_view text) {

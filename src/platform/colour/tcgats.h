@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/files/paths.h"
+#include "tqor/colour.h"
 #include "tqor/inkset.h"
 
 namespace TQor {
@@ -29,7 +30,8 @@ struct TLayoutInfo {
 // A table of measured samples, as CGATS.17 files hold it.
 //
 // Values of a sample come as spans into the table, which are empty when the sample is missing or the table
-// has no such values.
+// has no such values. Samples with XYZ always have Lab: unless it was measured, too, that of the XYZ in the
+// light that the file tells, which is D50 for 2 degrees without a word.
 class TCgats {
  public:
   // What a table is made of. An empty list is absent; the others have one row for each sample.
@@ -146,6 +148,7 @@ class TCgats {
 
   TCgats() = default;
   void ReadText(std::string_view text);
+  void FindLabOfXyz(ColorIn white);                      // for a table that has no Lab
   void SetError(ErrorCode code, std::string_view text);  // the table is then empty
 
   bool HasSample(int sample) const { return sample >= 0 && sample < nrSamples_; }

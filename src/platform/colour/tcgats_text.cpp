@@ -1,10 +1,12 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <set>
 #include <type_traits>
 #include <variant>
 
+#include "platform/colour/cie.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
 #include "platform/text/numbers.h"
@@ -126,6 +128,7 @@ struct Fields {
 
 struct Header {
   std::map<std::string, std::string, LessCi> keywords;
+  std::string light;  // whatever tells of it
   Fields fields;
   bool hasData = false;
 
@@ -147,6 +150,12 @@ Fields ReadFields(Lines& lines) {
   return fields;
 }
 
+// Standard tables tell both in lines like WEIGHTING_FUNCTION "ILLUMINANT, D50", others by a keyword for each.
+bool TellsLight(std::string_view keyword) {
+  return EqualsCi(keyword, "WEIGHTING_FUNCTION") || EqualsCi(keyword, "ILLUMINATION_NAME") ||
+         EqualsCi(keyword, "OBSERVER_ANGLE");
+}
+
 // Everything up to the first sample.
 Header ReadHeader(Lines& lines) {
   Header header;
@@ -159,10 +168,30 @@ Header ReadHeader(Lines& lines) {
       header.fields = ReadFields(lines);
     else if (EqualsCi(words[0], "BEGIN_DATA"))
       header.hasData = true;
-    else if (words.size() > 1)
+    else if (words.size() > 1) {
       header.keywords.emplace(words[0], Unquote(words[1]));
+      if (TellsLight(words[0])) header.light += Unquote(words[1]) + ' ';
+    }
   }
   return header;
+}
+
+// D50 for 2 degrees unless the header tells another standard light, or 10 degrees.
+std::array<double, 3> FindWhite(std::string light) {
+  static const std::vector<IlluminantData> standard = StandardIlluminants();
+  std::ranges::replace(light, ',', ' ');
+  Words words;
+  SplitLine(light, Split::words, words);
+  const auto isTold = [&words](const IlluminantData& illuminant) {
+    const std::string_view name = std::string_view(illuminant.name).substr(illuminant.name.rfind(' ') + 1);
+    return std::ranges::any_of(words, [name](std::string_view word) { return EqualsCi(word, name); });
+  };
+  const bool is10Degree = std::ranges::any_of(words, [](auto word) { return word.starts_with("10"); });
+  const auto told = std::ranges::find_if(standard, isTold);
+  const IlluminantData& illuminant = told == standard.end() ? standard.front() : *told;
+  std::array<double, 3> white;
+  (is10Degree ? illuminant.weights10Degree : illuminant.weights2Degree).GetWhite(white);
+  return white;
 }
 
 TQor::TLayoutInfo ReadLayout(const Header& header) {
@@ -365,6 +394,7 @@ void TCgats::ReadText(std::string_view bytes) {
   if (header.Find("ORIGINATOR") != kOriginator && 10 * beyond > nrSamples_)
     for (double& value : spectra_.all) value /= 100;
 
+  FindLabOfXyz(FindWhite(header.light));
   layout_ = ReadLayout(header);
   const std::string_view kind = header.Find("TQOR_COLORANTS");
   if (device_.width > 0 && (kind == kProcessColorants || kind == kSpotColorants)) {

@@ -114,18 +114,19 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const auto solver = Solve(points_, FindNoise(points_, weights_));
   weights_ = solver.solve(weights_);
   for (const int slip : LeaveSlipsOut(solver, leastSlip)) slips_.push_back(chosen[slip]);
-  if (std::ssize(chosen) < all.cols()) FindFurtherSlips(all, known, chosen, leastSlip);
-}
+  if (std::ssize(chosen) == all.cols()) return;
 
-// Among the points that were not needed.
-void ScatteredValues::FindFurtherSlips(const Matrix& points, const Matrix& values,
-                                       const std::vector<int>& chosen, double leastSlip) {
-  Matrix told(values.cols(), values.rows());
-  At(std::span(points.data(), points.size()), std::span(told.data(), told.size()));
-  const VectorXd errors = (told.transpose() - values).rowwise().norm();
+  // What was not needed is looked at all the same.
+  std::vector<int> left;
+  for (int i = 0; i < all.cols(); ++i)
+    if (!std::ranges::binary_search(chosen, i)) left.push_back(i);
+  const MatrixXd at = all(Eigen::all, left);
+  MatrixXd told(count, at.cols());
+  At(std::span(at.data(), at.size()), std::span(told.data(), told.size()));
+  const VectorXd errors = (told.transpose() - known(left, Eigen::all)).rowwise().norm();
   const double most = std::max(leastSlip, kImpossible * GetMedian(errors));
-  for (int i = 0; i < errors.size(); ++i)
-    if (errors[i] > most && !std::ranges::binary_search(chosen, i)) slips_.push_back(i);
+  for (std::size_t i = 0; i < left.size(); ++i)
+    if (errors[i] > most) slips_.push_back(left[i]);
   std::ranges::sort(slips_);
 }
 

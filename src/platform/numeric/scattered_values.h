@@ -27,8 +27,6 @@ class ScatteredValues {
   using Matrix = Eigen::MatrixXd;
 
   std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip);
-  void FindFurtherSlips(const Matrix& points, const Matrix& values, const std::vector<int>& chosen,
-                        double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each

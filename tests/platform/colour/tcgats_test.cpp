@@ -12,10 +12,12 @@
 
 namespace {
 
+using testing::DoubleNear;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Pointwise;
 using Rows = std::vector<std::vector<double>>;
 using Names = std::vector<std::string>;
 
@@ -192,6 +194,27 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
   EXPECT_EQ(table.GetSampleName(1), "Paper White");
   EXPECT_EQ(table.GetSampleName(2), "Warm Red");
   EXPECT_EQ(table.GetSampleName(3), "Warm Grey 2");
+}
+
+TEST(Cgats, ColoursInXyzHaveTheLabOfTheirLight) {
+  const struct {
+    std::string keywords, fields, values;
+    double b;
+  } cases[] = {
+      {"", "XYZ_X XYZ_Y XYZ_Z", "96.42 100 82.49", 0},
+      {"WEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0},
+      {"WEIGHTING_FUNCTION \"OBSERVER, 10 degree\"\nWEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n",
+       "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0},
+      {"ILLUMINATION_NAME \"D65\"\nOBSERVER_ANGLE \"10\"\n", "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0},
+      {"", "XYZ_X XYZ_Y XYZ_Z LAB_L LAB_A LAB_B", "96.42 100 82.49 100 0 7", 7},
+  };
+  for (const auto& [keywords, fields, values, b] : cases) {
+    const TCgats table = TCgats::FromText(keywords + "BEGIN_DATA_FORMAT\n" + fields +
+                                          "\nEND_DATA_FORMAT\nBEGIN_DATA\n" + values + "\nEND_DATA\n");
+    ASSERT_TRUE(table.ContainsXyz()) << table.GetErrorText();
+    EXPECT_THAT(table.GetLab(0), Pointwise(DoubleNear(0.1), {100.0, 0.0, b})) << keywords << fields;
+    EXPECT_THAT(TCgats::FromText(table.WriteToBuffer()).GetLab(0), ElementsAreArray(table.GetLab(0)));
+  }
 }
 
 TEST(Cgats, AreNotDarkenedByOneDamagedValue) {

@@ -109,10 +109,9 @@ struct TableThroughStrategy : testing::Test {
         chart.lab.emplace_back(lab.begin(), lab.end());
         chart.device.emplace_back(4)[ink] = percent;
       }
-    const auto refinement = TProcRefinement::MakeLinearization(
-        library.Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK}, {20, 20, 20, 20});
-    ASSERT_EQ(refinement->SetLinearizationCurves(TCgats(chart), {}, false), 0);
-    ASSERT_EQ(refinement->Save(name), 0);
+    TProcRefinement refinement(library.Get(), {.inks = 4, .toneTargets = std::vector(4, 20.0)});
+    ASSERT_EQ(refinement.SetLinearizationCurves(TCgats(chart), {}, false), 0);
+    ASSERT_EQ(refinement.Save(name), 0);
   }
 
   const StrategyLibrary library;

@@ -1,4 +1,4 @@
-#include "inklimit/ramps.h"
+#include "cgats/ramps.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr std::size_t kBlack = 3, kFewestPatches = 3;
+constexpr std::size_t kFewestPatches = 3;
 constexpr double kNoInk = 1;            // percent: less than that is paper
 constexpr double kLeastDifference = 1;  // from paper, of the strongest patch
 
@@ -31,6 +31,13 @@ struct MeanLab {
   std::array<double, 3> Get() const { return {sum[0] / count, sum[1] / count, sum[2] / count}; }
 };
 
+// Nothing in the middle between two steps.
+std::optional<double> RoundToStep(double amount, double step) {
+  if (step == 0) return amount;
+  const double rounded = std::round(amount / step) * step;
+  return std::abs(rounded - amount) < step / 2 ? std::optional(rounded) : std::nullopt;
+}
+
 bool IsUsable(const std::vector<Ramps::Patch>& ramp, const std::array<double, 3>& paper) {
   return ramp.size() >= kFewestPatches && std::ranges::any_of(ramp, [&](const Ramps::Patch& patch) {
            return DifferenceFrom(paper, patch.lab) >= kLeastDifference;
@@ -39,8 +46,9 @@ bool IsUsable(const std::vector<Ramps::Patch>& ramp, const std::array<double, 3>
 
 }  // namespace
 
-std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount) {
-  if (chart.GetErrorCode() != 0 || !chart.ContainsLab() || chart.GetNrProcessColors() != inkCount)
+std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step) {
+  if (chart.GetErrorCode() != 0 || !chart.ContainsLab() ||
+      chart.GetNrProcessColors() + chart.GetNrSpotColors() != inkCount)
     return std::nullopt;
   MeanLab paper;
   std::vector<std::map<double, MeanLab>> inks(inkCount);  // by amount
@@ -51,7 +59,8 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount) {
     const auto count = std::ranges::count_if(amounts, prints);
     const auto first = std::ranges::find_if(amounts, prints);
     if (count == 0) paper.Add(lab);
-    if (count == 1) inks[first - amounts.begin()][*first].Add(lab);
+    if (count != 1) continue;
+    if (const auto amount = RoundToStep(*first, step)) inks[first - amounts.begin()][*amount].Add(lab);
   }
   if (paper.count == 0) return std::nullopt;
 
@@ -62,16 +71,4 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount) {
     if (!IsUsable(ramp, ramps.paper)) return std::nullopt;
   }
   return ramps;
-}
-
-std::vector<double> FindSingleLimits(const Ramps& ramps) {
-  std::vector<double> limits;
-  for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink) {
-    const auto strength = [ink](const Ramps::Patch& patch) {
-      return ink == kBlack ? -patch.lab[0] : std::hypot(patch.lab[1], patch.lab[2]);
-    };
-    // The smallest of equal amounts.
-    limits.push_back(std::ranges::max_element(ramps.inks[ink], {}, strength)->amount / 100);
-  }
-  return limits;
 }
