@@ -128,8 +128,7 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveGetCompensationValue(std::shared_ptr<TQ
                                                               const char* book, const char* ink,
                                                               const char* dot, double ruling, double angle,
                                                               TQor::CurveGraphicDataType data);
-// Converts so many percentages with a dot-gain curve: 0, or 1 with a message
-// (1). Throws nothing.
+// Converts so many percentages with a dot-gain curve: 0, or 1 with a message (1). Throws nothing.
 TQOR_EXPORT int TQor_DGCConvert(std::shared_ptr<TQorLibrary> library, const char* name, const double* input,
                                 double* output, double count);
 
@@ -150,8 +149,7 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSaveAsASCII(std::shared_ptr<TQorLibr
 TQOR_EXPORT bool TQor_CurveDGCIsRef(std::shared_ptr<TQorLibrary> library, TQor::CurveResourceHandle curve);
 
 // A dot-gain curve with a desired curve, which is a reference curve, was measured on the press; it corrects
-// so that the press prints the desired one. The name has its ".dgc" when got; empty for
-// none.
+// so that the press prints the desired one. The name has its ".dgc" when got; empty for none.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetDesiredCurve(std::shared_ptr<TQorLibrary> library,
                                                             const std::string& name, const char* desired);
 TQOR_EXPORT TQor::CurveWarning TQor_CurveGetDesiredCurve(std::shared_ptr<TQorLibrary> library,
