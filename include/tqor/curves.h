@@ -19,12 +19,18 @@
 //   TQor_CurveDGCAddMeasuredValue(library, "Press.dgc", TQor::CurveType::DotGain, 50, 65, 0);
 //   TQor_CurveResourceSaveAs(library, "Press.dgc", TQor::CurveType::DotGain, "");
 //
-// A curve is named by its file name, in any letter case, and its type; an empty name makes a new curve
-// without one. Edits change the open curve, and its file with a save. Curves are edited by one thread at a
-// time.
+// A curve is named by its file name, in any letter case, and its type, whose extension the name may lack:
+// ".dgc", ".icpro" for strategies or ".calvset" for calibration sets. A file gets that extension, whatever
+// other one its name has. An empty name makes a new curve without one.
 //
-// What can't be done is thrown as a TQor::CurveException: NoLibrary for an empty library, NoCurve for an
-// unknown curve, Failed where there is nothing more to tell, and below that
+// The first call that needs what a curve says opens it. From then on everybody finds it as it is there: jobs,
+// combiners, strategies and archives see its unsaved edits, and what other programs do to its file counts
+// after TQor_Synchronize, which leaves unsaved edits alone. Its own file changes with a save. Curves are
+// edited by one thread at a time.
+//
+// What can't be done is thrown as a TQor::CurveException: NoLibrary for an empty library, and when a curve is
+// saved in one without a folder for curves; NoCurve for an unknown curve, Failed where there is nothing more
+// to tell, and below that
 //
 //   -2  the curve cannot be read, or is of another kind
 //   -3  a value out of its range
@@ -52,7 +58,7 @@ TQOR_EXPORT int TQor_CurveGetMavelType(std::shared_ptr<TQorLibrary> library, con
 // means (null).
 TQOR_EXPORT TQor::CurveResourceHandle TQor_CurveGetMavelHandle(std::shared_ptr<TQorLibrary> library,
                                                                const std::string& name, TQor::CurveType type);
-// The same by the content of the file, among the reference curves or the others (null).
+// The same among the reference curves, or among the others (null).
 TQOR_EXPORT TQor::CurveResourceHandle TQor_InitCurveResource(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& name, bool reference);
 // The name, in lower case, by which the other functions know the curve, also one made without a name.
@@ -122,8 +128,7 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveGetCompensationValue(std::shared_ptr<TQ
                                                               const char* book, const char* ink,
                                                               const char* dot, double ruling, double angle,
                                                               TQor::CurveGraphicDataType data);
-// Converts so many percentages with a dot-gain curve, whose name may lack its ".dgc": 0, or 1 with a message
-// (1). Throws nothing.
+// Converts so many percentages with a dot-gain curve: 0, or 1 with a message (1). Throws nothing.
 TQOR_EXPORT int TQor_DGCConvert(std::shared_ptr<TQorLibrary> library, const char* name, const double* input,
                                 double* output, double count);
 
@@ -133,7 +138,7 @@ TQOR_EXPORT int TQor_DGCConvert(std::shared_ptr<TQorLibrary> library, const char
 TQOR_EXPORT TQor::CurveResourceHandle TQor_CurveDGCNew(std::shared_ptr<TQorLibrary> library,
                                                        const std::string& name);
 // From a text of two percentages a line, after the skipped lines; the separator, blanks and tabs stand
-// between them. Without a name the curve takes the file's, as ".dgc".
+// between them. Without a name the curve takes the file's.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCNewFromASCIIFile(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& file, int skippedLines,
                                                              char separator, const char* name);
@@ -144,8 +149,7 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSaveAsASCII(std::shared_ptr<TQorLibr
 TQOR_EXPORT bool TQor_CurveDGCIsRef(std::shared_ptr<TQorLibrary> library, TQor::CurveResourceHandle curve);
 
 // A dot-gain curve with a desired curve, which is a reference curve, was measured on the press; it corrects
-// so that the press prints the desired one. Names may lack the ".dgc" when set, and have it when got; empty
-// for none.
+// so that the press prints the desired one. The name has its ".dgc" when got; empty for none.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetDesiredCurve(std::shared_ptr<TQorLibrary> library,
                                                             const std::string& name, const char* desired);
 TQOR_EXPORT TQor::CurveWarning TQor_CurveGetDesiredCurve(std::shared_ptr<TQorLibrary> library,

@@ -16,9 +16,10 @@
 // of the way that has drifted. Rounds of colours on top of them do the rest. The other way round is refused:
 // colours that were refined without tone curves don't fit any.
 //
-// Without a link the colours of the chart stand for all others. So the chart has all inks at several levels,
-// which may differ from ink to ink, in all combinations or fewer where there is more black. With more than
-// four inks that holds for those that print together. Colours beside these levels follow from the others.
+// Without a link the colours of the chart stand for all others. They may lie anywhere, and best make grids:
+// all inks at several levels, in all combinations or fewer where there is more black. Each ink is there
+// without and at solid, and prints together with the others; of more than four inks, with those that belong
+// together. Colours that lie between others on all sides follow from these.
 //
 //   auto refinement = TQor_ProcRefinementNew(library, 4, ...);
 //   TQor_ProcRefinementSetLinearizationCurves(refinement, measured ramps, {}, false);  // or go without them
@@ -123,9 +124,9 @@ TQOR_EXPORT int TQor_ProcRefinementSetLogPath(const char* path);
 
 // ---- rounds ----
 
-// The grids of a chart, with less than `patches` patches. It can be set once, and comes before other colours,
-// which are counted after it. Also -1 for a chart that can't stand for all colours; an error message tells
-// what lacks.
+// The grids of a chart, with less than `patches` patches, or all patches of a chart without grids, if they
+// are no more. It can be set once, and comes before other colours, which are counted after it. Also -1 for a
+// chart that can't stand for all colours; an error message tells what lacks.
 TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement> refinement,
                                                 const std::shared_ptr<TCgats>& chart, int patches);
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(

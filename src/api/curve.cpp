@@ -2,7 +2,7 @@
 
 #include "api/exported_curve.h"
 
-bool TQor_CurveIsCalvoraCurveName(const std::string& name) { return TQor::IsCalibrationName(name); }
+bool TQor_CurveIsCalvoraCurveName(const std::string& name) { return IsCalibrationName(name); }
 
 CurveError TQor_CurveGetLastError(LibraryHandle library) {
   return Exported(library, CurveError::NoLibrary, [](TLibrary& tree) {

@@ -28,11 +28,13 @@ CurveResourceHandle HandleOf(const TCurveFactory::CurvePtr& curve) {
   return curve ? MavelHandleOf(curve->GetResourceHandle()) : nullptr;
 }
 
-// Lists the curve that `make` makes of the curve files, and answers its handle.
-template <class Make>
-CurveResourceHandle New(const LibraryHandle& library, const std::string& name, const Make& make) {
+// Keeps open what a function makes, and answers its handle.
+template <class Make, class... Arguments>
+CurveResourceHandle New(const LibraryHandle& library, const Make& make, const Arguments&... arguments) {
   return WithCurves(library, [&](TCurveFactory& curves) {
-    return HandleOf(curves.MakeCurve(name, make(curves.GetMavelLibrary())));
+    const auto& files = curves.GetMavelLibrary();
+    if (!files) error_mess_fl("The library has no folder for curves");
+    return HandleOf(curves.MakeCurve(make(files, arguments...)));
   });
 }
 
@@ -72,7 +74,7 @@ CurveResourceHandle TQor_CurveGetMavelHandle(LibraryHandle library, const std::s
 
 CurveResourceHandle TQor_InitCurveResource(LibraryHandle library, const std::string& name, bool reference) {
   return WithCurves(library,
-                    [&](TCurveFactory& curves) { return HandleOf(curves.FindByContent(name, reference)); });
+                    [&](TCurveFactory& curves) { return HandleOf(curves.FindByName(name, reference)); });
 }
 
 CurveWarning TQor_CurveGetNameAndTypeByHandle(LibraryHandle library, CurveResourceHandle curve,
@@ -221,17 +223,14 @@ int WithArrays(int count, const Function& function, Arrays*... arrays) {
 }  // namespace
 
 CurveResourceHandle TQor_CurveDGCNew(LibraryHandle library, const std::string& name) {
-  return New(library, name, [&](const auto& files) { return MavelDGCNew(files, name); });
+  return New(library, MavelDGCNew, name);
 }
 
 CurveWarning TQor_CurveDGCNewFromASCIIFile(LibraryHandle library, const std::string& file, int skippedLines,
                                            char separator, const char* name) {
   const auto made = WithCurves(library, [&](TCurveFactory& curves) {
-    const auto curve =
-        MavelDGCNewFromASCIIFile(curves.GetMavelLibrary(), Path(file), skippedLines, separator, Text(name));
-    std::string ownName;
-    MavelResourceGetName(curve, ownName);
-    return curves.MakeCurve(ownName, curve);
+    return curves.MakeCurve(
+        MavelDGCNewFromASCIIFile(curves.GetMavelLibrary(), Path(file), skippedLines, separator, Text(name)));
   });
   return Require(made != nullptr, "NewDGCFromASCIIFile error");
 }
@@ -437,7 +436,7 @@ CurveWarning FindCurve(const LibraryHandle& library, const std::string& name, co
 }  // namespace
 
 CurveResourceHandle TQor_CurveStrategyNew(LibraryHandle library, const std::string& name) {
-  return New(library, name, [&](const auto& files) { return MavelStrategyNew(files, name); });
+  return New(library, MavelStrategyNew, name);
 }
 
 CurveWarning TQor_CurveStrategyGetInfoOfRoot(LibraryHandle library, const std::string& name,
@@ -560,7 +559,7 @@ Mavel::Inks TQor_CurveStrategyGetUsedInks(LibraryHandle library, const std::stri
 // ---- calibration curve sets ----
 
 CurveResourceHandle TQor_CurveCalvoraStratNew(LibraryHandle library, const std::string& name) {
-  return New(library, name, [&](const auto& files) { return MavelCalvoraStratNew(files, name); });
+  return New(library, MavelCalvoraStratNew, name);
 }
 
 Mavel::Inks TQor_CurveCalvoraStrategyGetUsedInks(LibraryHandle library, const std::string& name) {
@@ -593,7 +592,7 @@ CurveResourceHandle TQor_CurveCombinerNew(LibraryHandle library, const char* con
 
 CurveResourceHandle TQor_CurveCombinerNewAdvanced(LibraryHandle library, const char* const* names, int count,
                                                   int* refused) {
-  return New(library, {}, [&](const auto& files) {
+  return New(library, [&](const auto& files) {
     return MavelCombinerNew(files, ReadList(names, count, Text), refused);
   });
 }
@@ -601,7 +600,7 @@ CurveResourceHandle TQor_CurveCombinerNewAdvanced(LibraryHandle library, const c
 CurveResourceHandle TQor_CurveCombinerNewFromResources(LibraryHandle library,
                                                        const CurveResourceHandle* handles, int count,
                                                        int* refused) {
-  return New(library, {}, [&](const auto& files) {
+  return New(library, [&](const auto& files) {
     const auto open = [&](CurveResourceHandle handle) { return MavelResourceByHandle(files, handle); };
     return MavelCombinerNewFromResources(files, ReadList(handles, count, open), refused);
   });
@@ -635,9 +634,8 @@ CurveWarning TQor_CurveResourceExport(LibraryHandle library, const std::string& 
 
 CurveWarning TQor_CurveResourceImport(LibraryHandle library, const std::string& archive, const char* newName,
                                       TQorCurveStreams* streams) {
-  const int status = WithCurves(
-      library, [&](TCurveFactory& curves) { return curves.Import(Path(archive), Text(newName), streams); });
-  return Warning(status, "ImportCurve error");
+  return Warning(WithFiles(library, MavelResourceImport, Path(archive), Text(newName), streams),
+                 "ImportCurve error");
 }
 
 std::shared_ptr<TQor::CurveInfo> TQor_CurveResourceGetImportInfo(LibraryHandle library,
@@ -668,9 +666,7 @@ CurveWarning TQor_CurveFilePackerPack(LibraryHandle library, CurvePackHandle pac
 }
 
 CurveWarning TQor_CurveFilePackerUnpack(LibraryHandle library, CurvePackHandle pack, bool overwrite) {
-  const int status =
-      WithCurves(library, [&](TCurveFactory& curves) { return curves.Unpack(pack, overwrite); });
-  return Warning(status, "MavelFilePackerUnpack error");
+  return Warning(WithFiles(library, MavelFilePackerUnpack, pack, overwrite), "MavelFilePackerUnpack error");
 }
 
 CurveWarning TQor_CurveFilePackerClose(LibraryHandle library, CurvePackHandle pack) {

@@ -8,8 +8,8 @@ namespace TQor {
 
 std::string TDotGainCurve::GetDesiredCurveName() {
   std::string name;
-  MavelDGCGetReference(GetResourceHandle(), name);
-  return name.empty() ? name : name + ".dgc";
+  MavelDGCGetReference(Look(), name);
+  return Mavel::FileNameOf(name, Mavel::kReferenceType);
 }
 
 TCurve::References TDotGainCurve::GetReferencedResourcesList() {
@@ -20,14 +20,15 @@ TCurve::References TDotGainCurve::GetReferencedResourcesList() {
 
 TCurve::References TCalvoraCurveSet::GetReferencedResourcesList() {
   References references;
-  for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(GetResourceHandle())) {
+  for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(Look())) {
     if (name.empty()) continue;
     const bool isReferenceCurve = kind == 0 || kind == 2;
     // A dot at the beginning is part of the name.
     const bool isMeasured = name.rfind('.') != 0 && (name.ends_with(".it8") || name.ends_with(".txt"));
-    references.emplace(name, isReferenceCurve ? ReferencedObjectType::ReferenceCurve
-                             : isMeasured     ? ReferencedObjectType::CGATSFile
-                                              : ReferencedObjectType::TargetProfile);
+    references.emplace(isReferenceCurve ? Mavel::FileNameOf(name, Mavel::kReferenceType) : name,
+                       isReferenceCurve ? ReferencedObjectType::ReferenceCurve
+                       : isMeasured     ? ReferencedObjectType::CGATSFile
+                                        : ReferencedObjectType::TargetProfile);
   }
   return references;
 }
@@ -36,15 +37,15 @@ TCurve::References TCurveStrategy::GetReferencedResourcesList() {
   References references;
   const auto curves = GetLibrary()->GetCurveFactory();
   if (!curves) return references;
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(GetResourceHandle())) {
+  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look())) {
     const auto used = curves->FindUsedCurve(name);
     if (!used) continue;
-    references.emplace(name, CurveTypeToReferencedObjectType(used->GetType()));
+    references.emplace(used->GetName(), CurveTypeToReferencedObjectType(used->GetType()));
     // One strategy does not apply another, so nothing runs in circles.
     if (used->GetType() == CurveType::Strategy) continue;
     for (const auto& reference : used->GetReferencedResourcesList())
       if (reference.second != ReferencedObjectType::CGATSFile) references.insert(reference);
-    for (const auto& [book, ink] : MavelCalvoraStratGetInks(used->GetResourceHandle()))
+    for (const auto& [book, ink] : MavelCalvoraStratGetInks(used->Look()))
       if (!book.empty()) references.emplace(book, ReferencedObjectType::InkBook);
   }
   return references;

@@ -12,61 +12,16 @@
 
 namespace TQor {
 
-bool IsCalibrationName(std::string_view name) {
-  std::string calibration;
-  return ParseCalibrationName(name, calibration) != kNoCalibrationName;
+TCurve::TCurve(std::shared_ptr<TLibrary> library, std::string name)
+    : TQorObj(std::move(library)), name_(std::move(name)) {}
+
+Mavel::ResourcePtr TCurve::GetResourceHandle() const {
+  const auto& files = GetLibrary()->GetCurveFiles();
+  return files ? files->KeepOpen({name_, IsReference()}) : nullptr;
 }
 
-TCurve::TCurve(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, std::string name,
-               Mavel::ResourcePtr open)
-    : TQorObj(std::move(library)),
-      files_(std::move(files)),
-      name_(std::move(name)),
-      resource_(std::move(open)) {}
-
-Mavel::ResourcePtr TCurve::GetResourceHandle() {
-  const auto lock = GetLibrary()->LockLoading();
-  if (!resource_) {
-    if (files_) seen_ = GetFileState(GetPathToCurveResource());
-    resource_ = MavelResourceOpen(files_, name_, IsReference());
-  }
-  return resource_;
-}
-
-bool TCurve::Holds(const Mavel::ResourcePtr& open) const {
-  const auto lock = GetLibrary()->LockLoading();
-  return resource_ == open;
-}
-
-void TCurve::CloseResource() {
-  const auto lock = GetLibrary()->LockLoading();
-  if (!name_.empty()) resource_.reset();
-}
-
-bool TCurve::HasFileChanged() {
-  const auto lock = GetLibrary()->LockLoading();
-  if (!resource_ || name_.empty() || MavelResourceIsChanged(resource_)) return false;
-  const fs::path path = GetPathToCurveResource();
-  const auto state = GetFileState(path);
-  // Nobody may have seen the file of a curve that was made here. Calibration names need none.
-  const bool isMissed = !state && !IsCalibrationName(name_);
-  if (state == seen_ && !isMissed) return false;
-  // It may have been saved here.
-  const auto bytes = ReadFile(path);
-  Mavel::Content content;
-  const bool saysTheSame = bytes && Parse({name_, IsReference()}, *bytes, content) == Mavel::Done &&
-                           Format(content) == resource_->stored;
-  if (saysTheSame) seen_ = state;
-  return !saysTheSame;
-}
-
-int TCurve::ReloadResource() {
-  const auto lock = GetLibrary()->LockLoading();
-  if (name_.empty() || MavelResourceIsChanged(resource_)) return 0;
-  const auto read = MavelResourceOpen(files_, name_, IsReference());
-  // Whoever holds an unchanged curve keeps it.
-  if (!read || !resource_ || read->stored != resource_->stored) resource_ = read;
-  return read ? 0 : -1;
+Mavel::ResourcePtr TCurve::Look() const {
+  return OpenFile(GetLibrary()->GetCurveFiles(), {name_, IsReference()});
 }
 
 std::optional<ByteTable> TCurve::GetByteTable(const Mavel::Question& question, int noInk, int solid) {
@@ -89,7 +44,7 @@ int TCurve::GetCompensationValue(double value, double& corrected, const Mavel::Q
 }
 
 fs::path TCurve::GetPathToCurveResource() const {
-  if (files_) return files_->PathOf({name_, IsReference()});
+  if (const auto& files = GetLibrary()->GetCurveFiles()) return files->PathOf({name_, IsReference()});
   error_mess_fl("TCurve::GetPathToCurveResource : path to curve " + name_ + " not found.");
   return {};
 }

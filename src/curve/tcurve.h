@@ -28,30 +28,21 @@ class CloudState;
 class TReferencedObjectsVersionInfo;
 struct TCloudColorObjectMetaData;
 
-// Whether a name such as "Press <D50>" tells all of a calibration curve, which then needs no file.
-bool IsCalibrationName(std::string_view name);
-
 // A curve of a library, and what the library keeps beside its file. The file is read on first use. Any thread
-// may ask; whoever edits a curve is the only one to use it.
+// may ask; one at a time edits a curve.
 class TCurve : public TQorObj {
  public:
-  // An open curve may come along; without a name there is no other.
-  TCurve(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, std::string name,
-         Mavel::ResourcePtr open);
+  TCurve(std::shared_ptr<TLibrary> library, std::string name);
 
   virtual CurveType GetType() const = 0;
   // With its extension, as it was asked for.
   const std::string& GetName() const { return name_; }
 
-  // What the curve says, for the functions of mavel.h. Null when there is no such file, or a damaged one.
-  Mavel::ResourcePtr GetResourceHandle();
-  bool Holds(const Mavel::ResourcePtr& open) const;
-  // Reads the file again on next use, without unsaved changes.
-  void CloseResource();
-  // Whether others changed the file, and taking that over; not where there are unsaved changes. 0, or -1 when
-  // the file cannot be read.
-  bool HasFileChanged();
-  int ReloadResource();
+  // What the curve says, for the functions of mavel.h: from now on it is open. Null when there is no such
+  // file, or a damaged one.
+  Mavel::ResourcePtr GetResourceHandle() const;
+  // The same for a look at it: a closed curve stays closed.
+  Mavel::ResourcePtr Look() const;
 
   // What the curve makes of each byte of an image: the correction to print with. Strategies and sets hold one
   // for each ink, and ask for it. Nothing when there is none.
@@ -112,12 +103,7 @@ class TCurve : public TQorObj {
   virtual std::vector<::Cloud::Property> GetTypeSpecificCloudProperties();
   fs::path GetUsedToBeCloudMarkerPath() const;
 
-  const Mavel::LibraryPtr files_;
   const std::string name_;
-
-  // Under the lock of loading.
-  Mavel::ResourcePtr resource_;
-  std::optional<FileState> seen_;  // of the file that says the same
 };
 
 // Corrects one ink, or was measured on a press that is to print as a reference curve.

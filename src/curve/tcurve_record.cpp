@@ -104,22 +104,22 @@ bool TCurve::HasIntegrityIssues(bool looksAnew) const {
 }
 
 Mavel::Inks TCurveStrategy::GetUsedInks() {
-  Mavel::Inks inks = MavelStrategyGetUsedInks(GetResourceHandle());
+  Mavel::Inks inks = MavelStrategyGetUsedInks(Look());
   const auto curves = GetLibrary()->GetCurveFactory();
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(GetResourceHandle()))
+  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look()))
     if (const auto used = curves->FindUsedCurve(name); used && used->GetType() == CurveType::CalibrationSet)
       inks.merge(used->GetUsedInks());
   return inks;
 }
 
-Mavel::Inks TCalvoraCurveSet::GetUsedInks() { return MavelCalvoraStratGetInks(GetResourceHandle()); }
+Mavel::Inks TCalvoraCurveSet::GetUsedInks() { return MavelCalvoraStratGetInks(Look()); }
 
 // ---- the properties of its node ----
 
 std::vector<::Cloud::Property> TCurve::GetCloudProperties() {
   std::vector<::Cloud::Property> properties{
       {"caseSensitiveName", name_}, {"descriptiveName", Ostrel::ToUTF8String(fs::path(name_).stem())}};
-  if (std::string text; MavelGetAnnotation(GetResourceHandle(), text) == Mavel::Done)
+  if (std::string text; MavelGetAnnotation(Look(), text) == Mavel::Done)
     properties.push_back({"description", text});
   std::ranges::move(GetTypeSpecificCloudProperties(), std::back_inserter(properties));
   return properties;
@@ -135,17 +135,17 @@ std::vector<::Cloud::Property> TDotGainCurve::GetTypeSpecificCloudProperties() {
 }
 
 std::vector<::Cloud::Property> TCurveStrategy::GetTypeSpecificCloudProperties() {
-  const auto inks = MavelStrategyGetUsedInks(GetResourceHandle());
+  const auto inks = MavelStrategyGetUsedInks(Look());
   const bool isProcess = std::ranges::all_of(inks, [](const auto& ink) { return ink.first == "process"; });
   Named sets, curves;
   const auto factory = GetLibrary()->GetCurveFactory();
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(GetResourceHandle())) {
+  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look())) {
     const auto used = factory->FindUsedCurve(name);
     if (!used) continue;
     if (used->GetType() == CurveType::CalibrationSet)
-      sets.Add(*GetLibrary(), name, ColorObjectType::CalvoraCurveSet);
+      sets.Add(*GetLibrary(), used->GetName(), ColorObjectType::CalvoraCurveSet);
     else if (used->GetType() == CurveType::DotGain)
-      curves.Add(*GetLibrary(), name, ColorObjectType::DotGainCurve);
+      curves.Add(*GetLibrary(), used->GetName(), ColorObjectType::DotGainCurve);
   }
   return {{"inkList", ListOf(inks)},
           {"inkSet", isProcess ? "CMYK" : "Unknown"},
@@ -158,7 +158,7 @@ std::vector<::Cloud::Property> TCurveStrategy::GetTypeSpecificCloudProperties() 
 std::vector<::Cloud::Property> TCalvoraCurveSet::GetTypeSpecificCloudProperties() {
   constexpr int kDesiredCondition = 3;
   std::string condition;
-  for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(GetResourceHandle()))
+  for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(Look()))
     if (kind == kDesiredCondition && condition.empty()) condition = name;
   Named curves, profiles;
   for (const auto& [name, type] : GetReferencedResourcesList()) {

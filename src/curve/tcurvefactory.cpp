@@ -21,9 +21,8 @@ namespace {
 using CurvePtr = TCurveFactory::CurvePtr;
 
 template <class Curve>
-CurvePtr New(std::shared_ptr<TLibrary> library, Mavel::LibraryPtr files, const std::string& name,
-             Mavel::ResourcePtr open) {
-  return std::make_shared<Curve>(std::move(library), std::move(files), name, std::move(open));
+CurvePtr New(std::shared_ptr<TLibrary> library, const std::string& name) {
+  return std::make_shared<Curve>(std::move(library), name);
 }
 
 struct Kind {
@@ -31,7 +30,7 @@ struct Kind {
   int code;  // of mavel.h
   std::optional<ReferencedObjectType> referenced;
   std::optional<ColorObjectType> shared;
-  CurvePtr (*make)(std::shared_ptr<TLibrary>, Mavel::LibraryPtr, const std::string&, Mavel::ResourcePtr);
+  CurvePtr (*make)(std::shared_ptr<TLibrary>, const std::string& name);
 };
 constexpr Kind kKinds[] = {{CurveType::DotGain, 2, ReferencedObjectType::DotGainCurve,
                             ColorObjectType::DotGainCurve, New<TQor::TDotGainCurve>},
@@ -57,6 +56,7 @@ CurveType TypeWith(Value Kind::*member, const Value& value) {
 }
 
 constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCurve);
+constexpr int kNoLibrary = static_cast<int>(TQor::CurveException::ErrorCode::NoLibrary);
 
 // The answer to a save, once what is shared of the curve knows of it.
 int TellCloud(const CurvePtr& saved, int status) {
@@ -92,59 +92,49 @@ ColorObjectType CurveTypeToCloudColorObjectType(CurveType type) {
 CurveType CloudColorObjectTypeToCurveType(ColorObjectType type) { return TypeWith(&Kind::shared, {type}); }
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
-    : TQorObj(std::move(library)), files_(MavelInitByRootDir(GetLibrary()->GetCurveRoot())) {
+    : TQorObj(std::move(library)), files_(GetLibrary()->GetCurveFiles()) {
   FinishDownloads();
 }
 
-TCurveFactory::ListKey TCurveFactory::KeyOf(std::string_view name, CurveType type) {
-  return {JsonHelpers::ToLower(name), type};
-}
-
-CurvePtr TCurveFactory::FindListed(std::string_view name, CurveType type) const {
-  const auto entry = curves_.find(KeyOf(name, type));
-  return entry == curves_.end() ? nullptr : entry->second;
-}
-
-CurvePtr TCurveFactory::List(const std::string& name, CurveType type, Mavel::ResourcePtr open) {
+CurvePtr TCurveFactory::Describe(const std::string& name, CurveType type) const {
   const Kind* const kind = FindKind(&Kind::type, type);
-  if (!kind) return nullptr;
-  const auto temporaryName = [] { return "_tmp_" + to_string(boost::uuids::random_generator()()); };
-  CurvePtr curve = kind->make(GetLibrary(), files_, name, std::move(open));
-  curves_[KeyOf(name.empty() ? temporaryName() : name, type)] = curve;
-  return curve;
+  return kind ? kind->make(GetLibrary(), name) : nullptr;
+}
+
+Mavel::CurveFile TCurveFactory::FileOf(const std::string& name, CurveType type) const {
+  return files_ ? files_->FileOf(name, CurveTypeToMavelType(type)) : Mavel::CurveFile{name};
 }
 
 CurvePtr TCurveFactory::GetCurve(const std::string& name, CurveType type) {
-  const auto lock = GetLibrary()->LockLoading();
   FinishDownloads();
-  if (name.empty()) return List(name, type, MavelDGCNew(files_));
-  if (CurvePtr listed = FindListed(name, type)) return listed;
-  return TQor::IsCalibrationName(name) || DoesCurveExist(name, type) ? List(name, type, {}) : nullptr;
+  if (name.empty()) return files_ ? MakeCurve(MavelDGCNew(files_)) : Describe(name, type);
+  const Mavel::CurveFile file = FileOf(name, type);
+  const bool isKnown = (files_ && files_->IsThere(file)) || IsCalibrationName(name);
+  return isKnown ? Describe(file.name, type) : nullptr;
 }
 
 bool TCurveFactory::DoesCurveExist(const std::string& name, CurveType type) const {
-  const auto lock = GetLibrary()->LockLoading();
-  return FindListed(name, type) || (files_ && files_->Has({name, type == CurveType::Reference}));
+  return files_ && files_->IsThere(FileOf(name, type));
 }
 
 CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
-  const auto lock = GetLibrary()->LockLoading();
   FinishDownloads();
-  for (const CurveType type : {CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy})
-    if (const CurvePtr listed = FindListed(name, type))
-      if (MavelResourceGetType(listed->GetResourceHandle()) == CurveTypeToMavelType(type)) return listed;
-  const CurvePtr read = MakeCurve(name, MavelResourceOpen(files_, name, false));
-  return read ? read : GetCurve(name, CurveType::Reference);
+  return Describe(OpenNamed(files_, name));
 }
 
-CurvePtr TCurveFactory::FindByContent(const std::string& name, bool isReference) {
-  const auto read = MavelResourceOpen(files_, name, isReference);
-  return read ? GetCurve(name, MavelTypeToCurveType(MavelResourceGetType(read))) : nullptr;
+CurvePtr TCurveFactory::FindByName(const std::string& name, bool isReference) {
+  return Describe(MavelResourceOpen(files_, name, isReference));
+}
+
+CurvePtr TCurveFactory::Describe(const Mavel::ResourcePtr& open) const {
+  return open ? Describe(open->file.name, MavelTypeToCurveType(MavelResourceGetType(open))) : nullptr;
 }
 
 bool TCurveFactory::IsOfNewerVersion(const std::string& name, CurveType type) const {
-  return !MavelResourceOpen(files_, name, type == CurveType::Reference) &&
-         MavelGetLastError(files_) == Mavel::NewerVersion;
+  Mavel::Status status = Mavel::Done;
+  if (!files_ || files_->Read(FileOf(name, type), status)) return false;
+  files_->lastError = status;
+  return status == Mavel::NewerVersion;
 }
 
 std::vector<std::string> TCurveFactory::ListResources(CurveType type, WithIssues curves) {
@@ -171,63 +161,40 @@ std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllWithIntegrityIssue
   return found;
 }
 
-CurvePtr TCurveFactory::MakeCurve(const std::string& name, const Mavel::ResourcePtr& made) {
-  const auto lock = GetLibrary()->LockLoading();
-  return made ? List(name, MavelTypeToCurveType(MavelResourceGetType(made)), made) : nullptr;
+CurvePtr TCurveFactory::MakeCurve(const Mavel::ResourcePtr& made) {
+  return made ? Describe(files_->KeepOpen(made).name, MavelTypeToCurveType(MavelResourceGetType(made)))
+              : nullptr;
 }
 
 std::optional<TCurveFactory::NameAndType> TCurveFactory::FindName(TQor::CurveResourceHandle handle) const {
-  const auto lock = GetLibrary()->LockLoading();
   const Mavel::ResourcePtr wanted = MavelResourceByHandle(files_, handle);
-  const auto entry = std::ranges::find_if(
-      curves_, [&](const auto& listed) { return wanted && listed.second->Holds(wanted); });
-  return entry == curves_.end() ? std::nullopt : std::optional(entry->first);
+  if (!wanted) return std::nullopt;
+  for (const auto& [file, open] : files_->ListOpen())
+    if (open == wanted)
+      return NameAndType{JsonHelpers::ToLower(file.name), MavelTypeToCurveType(MavelResourceGetType(open))};
+  return std::nullopt;
 }
 
 bool TCurveFactory::RemoveFromCache(const std::string& name, CurveType type) {
-  const auto lock = GetLibrary()->LockLoading();
-  const CurvePtr listed = FindListed(name, type);
-  if (listed) listed->CloseResource();
-  return curves_.erase(KeyOf(name, type)) > 0;
-}
-
-CurvePtr TCurveFactory::TakeOver(const std::string& name, CurveType type) {
-  if (const CurvePtr listed = FindListed(name, type)) listed->CloseResource();
-  return GetCurve(name, type);
+  return files_ && files_->Close(FileOf(name, type));
 }
 
 int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const std::string& newName) {
   const auto lock = GetLibrary()->LockLoading();
+  if (!files_) return kNoLibrary;
   const CurvePtr curve = GetCurve(name, type);
   if (!curve) return kNoCurve;
   const int status = MavelResourceSaveAs(curve->GetResourceHandle(), newName);
-  if (status < 0) return status;
-  const bool isCopy = !newName.empty() && !EqualsCi(newName, name);
-  return TellCloud(isCopy ? TakeOver(newName, type) : curve, status);
+  return status < 0 ? status : TellCloud(newName.empty() ? curve : GetCurve(newName, type), status);
 }
 
 int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired) {
   const auto lock = GetLibrary()->LockLoading();
+  if (!files_) return kNoLibrary;
   const CurvePtr curve = GetCurve(name, CurveType::DotGain);
   if (!curve) return kNoCurve;
   const int status = MavelDGCSaveAsRef(curve->GetResourceHandle(), desired);
-  return status < 0 ? status : TellCloud(TakeOver(desired, CurveType::Reference), status);
-}
-
-int TCurveFactory::Import(const fs::path& archive, const std::string& newName, Mavel::Streams* streams) {
-  const MavelImportInfo info = MavelResourceGetImportInfo(files_, archive);
-  const std::string& name = newName.empty() ? info.name : newName;
-  const int status = MavelResourceImport(files_, archive, name, streams);
-  if (status >= 0) RemoveFromCache(name, MavelTypeToCurveType(info.type));
-  return status;
-}
-
-int TCurveFactory::Unpack(TQor::CurvePackHandle pack, bool overwrite) {
-  const int status = MavelFilePackerUnpack(files_, pack, overwrite);
-  if (status >= 0 && overwrite)
-    for (const auto& [name, code] : MavelFilePackerListTypes(files_, pack))
-      RemoveFromCache(name, MavelTypeToCurveType(code));
-  return status;
+  return status < 0 ? status : TellCloud(GetCurve(desired, CurveType::Reference), status);
 }
 
 bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::string_view bytes) const {
@@ -245,37 +212,36 @@ bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type
   if (!CheckContent(name, type, bytes)) return false;
   FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
-  if (files_->Save({name, type == CurveType::Reference}, bytes) != Mavel::Done) return false;
-  const CurvePtr written = TakeOver(name, type);
+  if (files_->Save(FileOf(name, type), bytes) != Mavel::Done) return false;
+  const CurvePtr written = GetCurve(name, type);
   return written && written->GetResourceHandle();
 }
 
 bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
   const auto lock = GetLibrary()->LockLoading();
-  const CurvePtr curve = name.empty() ? nullptr : GetCurve(name, type);
+  const CurvePtr curve = files_ && !name.empty() ? GetCurve(name, type) : nullptr;
   if (!curve) return false;
   const fs::path file = curve->GetPathToCurveResource();
   if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return false;
-  const bool isClean =
-      curve->RemoveObjectsVersionInfo() && curve->RemoveCloudMetaData() && curve->SetUsedToBeCloud(false);
-  return RemoveFromCache(name, type) && isClean;
+  files_->Close({curve->GetName(), type == CurveType::Reference});
+  return curve->RemoveObjectsVersionInfo() && curve->RemoveCloudMetaData() && curve->SetUsedToBeCloud(false);
 }
 
 bool TCurveFactory::HaveFilesChanged() const {
   const auto lock = GetLibrary()->LockLoading();
-  return std::ranges::any_of(curves_, [](const auto& entry) { return entry.second->HasFileChanged(); });
+  return files_ && std::ranges::any_of(files_->ListOpen(), Mavel::HasFileChanged,
+                                       &std::pair<Mavel::CurveFile, Mavel::ResourcePtr>::second);
 }
 
 int TCurveFactory::ReloadCurves() {
   const auto lock = GetLibrary()->LockLoading();
   int status = 0;
-  std::erase_if(curves_, [&](const auto& entry) {
-    const auto& [key, curve] = entry;
-    if (curve->ReloadResource() == 0) return false;
-    const bool isThere = files_ && files_->Has({curve->GetName(), key.second == CurveType::Reference});
-    if (isThere) status = -1;
-    return !isThere;
-  });
+  if (!files_) return status;
+  for (const auto& [file, open] : files_->ListOpen()) {
+    if (!Mavel::HasFileChanged(open)) continue;
+    files_->Close(file);
+    if (files_->Has(file) && !files_->KeepOpen(file)) status = -1;
+  }
   return status;
 }
 
@@ -294,11 +260,12 @@ std::set<TCurveFactory::NameAndType> TCurveFactory::FindReferencingCurves(const 
   return found;
 }
 
-bool TCurveFactory::CurveReferences(const std::string& name, CurveType type, std::string_view object,
+bool TCurveFactory::CurveReferences(const std::string& name, CurveType type, const std::string& object,
                                     ReferencedObjectType objectType) {
   const CurvePtr curve = GetCurve(name, type);
+  const std::string file = FileOf(object, ReferencedObjectTypeToCurveType(objectType)).name;
   return curve && std::ranges::any_of(curve->GetReferencedResourcesList(), [&](const auto& reference) {
-           return reference.second == objectType && EqualsCi(reference.first, object);
+           return reference.second == objectType && EqualsCi(reference.first, file);
          });
 }
 
@@ -312,9 +279,10 @@ int TCurveFactory::DGCConvert(std::string_view name, std::span<const double> inp
   if (name.empty()) return fail("Invalid DGC curve name given.");
   if (input.empty() || output.size() < input.size())
     return fail("Invalid input data given or output buffer not allocated.");
-  const fs::path path = GetLibrary()->GetCurvePath(name, "dgc");
+  const fs::path path =
+      files_ ? files_->PathOf({Mavel::FileNameOf(curveName, Mavel::kDotGainType)}) : fs::path();
   if (path.empty()) return fail("Error creating path for DGC curve " + curveName);
-  const ToneCurve curve = dgcif_load(path);
+  const ToneCurve curve = MavelDGCGetCourse(files_, curveName);
   if (!curve) return fail("Could not load DGC curve " + curveName + " at " + Ostrel::ToUTF8String(path));
   for (std::size_t i = 0; i < input.size(); ++i)
     if (dgcif_correct(curve, input[i], &output[i]) != 0) return fail("Error applying DGC curve " + curveName);

@@ -28,8 +28,8 @@ TQor::CurveType ReferencedObjectTypeToCurveType(TQor::ReferencedObjectType type)
 TQor::Cloud::ColorObjectType CurveTypeToCloudColorObjectType(TQor::CurveType type);
 TQor::CurveType CloudColorObjectTypeToCurveType(TQor::Cloud::ColorObjectType type);
 
-// The curves of a library, by name and kind: letter case does not matter. Those that were asked for stay
-// open. Any thread may ask.
+// The curves of a library, by name and kind: neither letter case nor the extension matters. Those whose
+// content a host asked for stay open. Any thread may ask.
 class TCurveFactory : public TQorObj {
  public:
   using CurvePtr = std::shared_ptr<TQor::TCurve>;
@@ -46,8 +46,8 @@ class TCurveFactory : public TQorObj {
   bool DoesCurveExist(const std::string& name, TQor::CurveType type) const;
   // The curve of any kind that a strategy means; a reference curve only when there is no other.
   CurvePtr FindUsedCurve(const std::string& name);
-  // The curve of the kind that its file tells, among the reference curves or the others.
-  CurvePtr FindByContent(const std::string& name, bool isReference);
+  // The same among the reference curves, or among the others.
+  CurvePtr FindByName(const std::string& name, bool isReference);
   // Whether a newer version has made it, so that it cannot be read.
   bool IsOfNewerVersion(const std::string& name, TQor::CurveType type) const;
 
@@ -58,12 +58,12 @@ class TCurveFactory : public TQorObj {
   // Dot-gain curves, then calibration sets and strategies.
   std::vector<NameAndType> ListAllWithIntegrityIssues();
 
-  // Lists a curve just made, in the place of one of the same name and kind. One without a name gets the key
-  // of a temporary one. Null without a curve.
-  CurvePtr MakeCurve(const std::string& name, const Mavel::ResourcePtr& made);
+  // Keeps a curve just made open, in the place of one of the same name and kind. One without a name gets a
+  // temporary one. Null without a curve.
+  CurvePtr MakeCurve(const Mavel::ResourcePtr& made);
   // What GetCurve finds this open curve by; nothing for an unknown or closed one.
   std::optional<NameAndType> FindName(TQor::CurveResourceHandle curve) const;
-  // Forgets the curve until it is asked for again, with its unsaved changes. False when it was not listed.
+  // Closes the curve, without its unsaved changes. False when it was not open.
   bool RemoveFromCache(const std::string& name, TQor::CurveType type);
 
   // Without a new name the curve itself is saved, else a copy of it. 0 or more when done; else a status of
@@ -71,10 +71,6 @@ class TCurveFactory : public TQorObj {
   int ResourceSaveAs(const std::string& name, TQor::CurveType type, const std::string& newName = {});
   // Saves a dot-gain curve as a reference curve. The same answers.
   int SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired);
-  // Install the curves of an archive, as the functions of mavel.h do. Open curves give way to those that take
-  // their place.
-  int Import(const fs::path& archive, const std::string& newName, Mavel::Streams* streams);
-  int Unpack(TQor::CurvePackHandle pack, bool overwrite);
   // Takes the bytes of a curve file over. False, with the old file unchanged, when they are none of that
   // kind.
   bool WriteCurveFromStream(const std::string& name, TQor::CurveType type, std::istream& in);
@@ -88,7 +84,7 @@ class TCurveFactory : public TQorObj {
 
   // The curves that need this one.
   std::set<NameAndType> FindReferencingCurves(const std::string& name, TQor::CurveType type);
-  bool CurveReferences(const std::string& name, TQor::CurveType type, std::string_view object,
+  bool CurveReferences(const std::string& name, TQor::CurveType type, const std::string& object,
                        TQor::ReferencedObjectType objectType);
 
   // ---- copies of shared curves: tcurvefactory_cloud.cpp. Hold no lock: these ask the repository ----
@@ -119,12 +115,9 @@ class TCurveFactory : public TQorObj {
   int DGCConvert(std::string_view name, std::span<const double> input, std::span<double> output) const;
 
  private:
-  using ListKey = NameAndType;  // in lower case
-  static ListKey KeyOf(std::string_view name, TQor::CurveType type);
-  CurvePtr FindListed(std::string_view name, TQor::CurveType type) const;
-  CurvePtr List(const std::string& name, TQor::CurveType type, Mavel::ResourcePtr open);
-  // The curve whose file was written, to be read again.
-  CurvePtr TakeOver(const std::string& name, TQor::CurveType type);
+  CurvePtr Describe(const std::string& name, TQor::CurveType type) const;
+  CurvePtr Describe(const Mavel::ResourcePtr& open) const;
+  Mavel::CurveFile FileOf(const std::string& name, TQor::CurveType type) const;
   // With a message when the bytes are no curve file of that kind.
   bool CheckContent(const std::string& name, TQor::CurveType type, std::string_view bytes) const;
 
@@ -140,5 +133,4 @@ class TCurveFactory : public TQorObj {
   void FinishDownloads() const;
 
   const Mavel::LibraryPtr files_;
-  std::map<ListKey, CurvePtr> curves_;  // under the lock of loading
 };

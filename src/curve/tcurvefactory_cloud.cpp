@@ -12,6 +12,7 @@
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
+#include "platform/curves/resource.h"
 #include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
@@ -280,14 +281,10 @@ bool TCurveFactory::StoreCopy(const std::string& name, CurveType type, const std
   const fs::path& root = GetLibrary()->GetCurveRoot();
   const auto lock = CheckContent(name, type, bytes) ? LockArrivals(root) : nullptr;
   if (!lock) return false;
-  const bool isNew = !DoesCurveExist(name, type);
-  const CurvePtr curve = isNew ? List(name, type, {}) : GetCurve(name, type);
-  const bool isStored = GetArrivals(root).Replace(curve->ChangeToCopy(bytes, metaData));
-  if (isStored)
-    curve->CloseResource();
-  else if (isNew)
-    RemoveFromCache(name, type);
-  return isStored;
+  const Mavel::CurveFile file = FileOf(name, type);
+  if (!GetArrivals(root).Replace(Describe(file.name, type)->ChangeToCopy(bytes, metaData))) return false;
+  files_->Close(file);
+  return true;
 }
 
 Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const CurvePtr& local,

@@ -10,6 +10,7 @@
 #include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
+#include "platform/curves/mavel.h"
 #include "platform/curves/pondi.h"
 #include "platform/icc/iccmake.h"
 #include "platform/icc/iccprofile.h"
@@ -101,7 +102,7 @@ std::optional<Curve> ReadCurve(const TLibrary& library, const std::string& name)
   Curve curve, nominal, printed;
   for (std::size_t i = 0; i < curve.size(); ++i) curve[i] = static_cast<double>(i) / (curve.size() - 1);
   if (name.empty()) return curve;
-  if (dgcif_get_perc_double(dgcif_load(library.GetCurvePath(name, "dgc")), nominal, printed) != 0) {
+  if (dgcif_get_perc_double(MavelDGCGetCourse(library.GetCurveFiles(), name), nominal, printed) != 0) {
     error_mess_fl("TProcICCDev::TProcICCDev : dgc file " + name + " could not be loaded");
     return std::nullopt;
   }

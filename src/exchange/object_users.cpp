@@ -21,8 +21,6 @@ using Key = ReferencedObjectExtraMetaDataKey;
 using Names = std::vector<std::string>;
 using enum ReferencedObjectType;
 
-constexpr const char* kCurveExtension = ".dgc";
-
 bool Contains(const Names& names, std::string_view name) {
   return std::ranges::any_of(names, [&](const std::string& each) { return EqualsCi(each, name); });
 }
@@ -44,8 +42,7 @@ Names ListStrategies(const TLibrary& library, const ReferencedObjectInfo& info) 
     case DotGainCurve:
     case CalvoraCurveSet:
     case CurveStrategy:
-      return strategies->ListForDGC(
-          EqualsCi(fs::path(name).extension().string(), kCurveExtension) ? name : name + kCurveExtension);
+      return strategies->ListForDGC(Mavel::FileNameOf(name, Mavel::kDotGainType));
     default:
       return {};
   }

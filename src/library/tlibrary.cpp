@@ -7,6 +7,7 @@
 
 #include "cloud/cloud_state.h"
 #include "library/json_files.h"
+#include "platform/curves/mavel.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
@@ -52,6 +53,7 @@ fs::path NormalizeRootPath(const fs::path& path) {
 TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
     : root_(NormalizeRootPath(root)),
       curveRoot_(NormalizeRootPath(curveRoot)),
+      curveFiles_(MavelInitByRootDir(curveRoot_)),
       cloudStates_(std::make_unique<TQor::CloudStates>(*this)) {
   InitLogging();
   if (!IsDirectory(GetPath({}, {}, {}, "r")) || !IsDirectory(GetPath({}, {}, {}, "w"))) {
@@ -67,6 +69,7 @@ TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
 }
 
 TLibrary::~TLibrary() {
+  MavelExit(curveFiles_);
   if (reopened_) reopened_->Unload();
 }
 

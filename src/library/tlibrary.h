@@ -27,6 +27,9 @@ class TProcLinkFac;
 class TProcLinkGCRParFac;
 class TProcLinkRefinementFactory;
 class TRealPitCache;
+namespace Mavel {
+class Library;
+}
 namespace TQor {
 class CloudStates;
 }
@@ -88,6 +91,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // ---- paths ----
   const fs::path& GetRoot() const { return root_; }
   const fs::path& GetCurveRoot() const { return curveRoot_; }
+  // The curves there, also those that hosts have open; null without that folder.
+  const std::shared_ptr<Mavel::Library>& GetCurveFiles() const { return curveFiles_; }
   // The default place of the curves of a library; empty when there is no such folder.
   static fs::path GetCurveRootPath(const fs::path& root);
 
@@ -169,6 +174,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   bool IsSynchronizationBlocked() const;
 
   const fs::path root_, curveRoot_;
+  const std::shared_ptr<Mavel::Library> curveFiles_;
   TQor::InitError status_ = TQor::InitError::None;
   const std::unique_ptr<TQor::CloudStates> cloudStates_;
 

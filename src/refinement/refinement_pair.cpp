@@ -143,6 +143,11 @@ int TRefinementPair::UseInputMeasurement(const RefinementRules& rules) {
   return Append(std::move(held));
 }
 
+void TRefinementPair::SetPrinted(std::span<const std::uint8_t> bytes) {
+  RefinementRound& next = rounds_.back();
+  if (!next.device.empty() && !next.measured) next.device = DeviceValues(bytes);
+}
+
 int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {
   output_.assign(bytes.begin(), bytes.end());
   RefinementRound& last = rounds_.back();

@@ -115,6 +115,8 @@ class TRefinementPair {
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.
   int UseInputMeasurement(const RefinementRules& rules);
+  // What is printed next, since other colours have their part in it.
+  void SetPrinted(std::span<const std::uint8_t> bytes);
   int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
 
   // ---- neighbours are printed: grid_charts.cpp ----

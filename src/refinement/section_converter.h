@@ -20,6 +20,10 @@ class SectionConverter : public LinkConverter {
   static std::shared_ptr<const SectionConverter> Make(const RefinedColours& refined, ImageCurves curves,
                                                       std::string& error);
 
+  // Whether other colours alone decide what is printed for one that lies beside all levels: those around it,
+  // or several sections.
+  bool IsSettled(std::span<const std::uint8_t> inks) const;
+
   // Joins the sections into one table, unless that would be too large.
   bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;

@@ -6,6 +6,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/curves/resource.h"
 #include "platform/files/files.h"
 #include "platform/resourcedb/resource_file.h"
 #include "platform/text/fold.h"
@@ -209,13 +210,13 @@ class Packing {
     Report(percent_ + 5);
     return true;
   }
-  bool PackCurve(std::string name) {
-    constexpr std::string_view kExtension = ".dgc";
-    if (EndsWithCi(name, kExtension)) name.resize(name.size() - kExtension.size());
+  bool PackCurve(const std::string& curve) {
+    const std::string file = Mavel::FileNameOf(curve, Mavel::kDotGainType);
+    const std::string name = file.substr(0, file.rfind('.'));
     archive_.curveNames->push_back(name);
-    const std::string file = name + std::string(kExtension);
     if (name.empty() || std::ranges::count(archive_.curves, file, &PackedFile::name) > 0) return true;
-    auto bytes = ReadFile(library_.GetCurvePath(name, "dgc"));
+    const auto& files = library_.GetCurveFiles();
+    auto bytes = files ? files->BytesOf({file}) : std::nullopt;
     if (!bytes) return Fail("dgc file " + name + " could not be found");
     archive_.curves.push_back({file, *std::move(bytes)});
     return true;

@@ -11,8 +11,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
-#include "platform/curves/mavel.h"
-#include "platform/curves/pondi.h"
+#include "platform/curves/resource.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
 #include "process/tprocfac.h"
@@ -336,7 +335,8 @@ class Importing {
   bool CheckCurves() {
     for (const PackedFile& file : archive_.curves) {
       const std::string name = WithoutExtension(file.name);
-      const fs::path path = library_.GetCurvePath(name, "dgc");
+      const std::string curve = Mavel::FileNameOf(name, Mavel::kDotGainType);
+      const auto& files = library_.GetCurveFiles();
       static constexpr std::array kTypes{CurveType::DotGain, CurveType::CalibrationSet, CurveType::Strategy};
       const auto isDamaged = [](const std::string& bytes) {
         return std::ranges::all_of(kTypes, [&](CurveType type) {
@@ -344,15 +344,15 @@ class Importing {
         });
       };
       // Curves of all these types have one folder.
-      if (const auto own = ReadFile(path); own && !isDamaged(*own)) {
+      if (const auto own = files ? files->BytesOf({curve}) : std::nullopt; own && !isDamaged(*own)) {
         Keep("curve " + name, *own == file.bytes);
         continue;
       }
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {
         return MavelCheckContent(file.bytes, CurveTypeToMavelType(t)) == Mavel::Done;
       });
-      if (name.empty() || path.empty() || type == kTypes.end()) return FailAbout("curve", file.name);
-      curves_.push_back({name + ".dgc", *type, &file.bytes});
+      if (!files || !IsPlainName(name) || type == kTypes.end()) return FailAbout("curve", file.name);
+      curves_.push_back({curve, *type, &file.bytes});
     }
     return true;
   }

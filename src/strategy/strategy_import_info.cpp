@@ -5,7 +5,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
-#include "platform/curves/pondi.h"
+#include "platform/curves/mavel.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -83,7 +83,7 @@ std::shared_ptr<ColTransfImportInfo> TColTransfFac::GetImportInfo(const fs::path
     info->profiles.emplace_back(name,
                                 TProcFac::AddProcReference(library.GetProcFac()->FindProc(name)) != nullptr);
   for (const std::string& name : archive->curveNames.value_or(std::vector<std::string>()))
-    info->curves.emplace_back(name, bool{dgcif_load(library.GetCurvePath(name, "dgc"))});
+    info->curves.emplace_back(name, bool{MavelDGCGetCourse(library.GetCurveFiles(), name)});
   TellInks(library, *archive, *info);
   for (const auto& [product, name] : archive->linkNames.value_or(std::vector<StrategyArchive::Link>()))
     info->deviceLinks.emplace_back(name, product, library.GetProcLinkFac()->IsProcLinkPresent(product, name));

@@ -2,7 +2,7 @@
 
 #include "curve/tcorrectionpit.h"
 #include "library/tlibrary.h"
-#include "platform/curves/pondi.h"
+#include "platform/curves/mavel.h"
 #include "platform/text/fold.h"
 #include "strategy/tcoltransf.h"
 
@@ -10,10 +10,7 @@
 
 namespace {
 
-std::string WithExtension(const std::string& curve) {
-  constexpr std::string_view kExtension = ".dgc";
-  return EndsWithCi(curve, kExtension) ? curve : curve + std::string(kExtension);
-}
+std::string WithExtension(const std::string& curve) { return Mavel::FileNameOf(curve, Mavel::kDotGainType); }
 
 // Replaces what the ink has. Without a name it has no curve. False, with nothing changed, when there is no
 // such curve.
@@ -70,9 +67,10 @@ bool TColTransf::UsesDGC(std::string_view curve) const {
 std::optional<std::vector<std::string>> TColTransf::GetMissingDGCs() {
   std::vector<std::string> missing;
   const auto look = [&](const std::string& curve) {
-    const fs::path file = GetLibrary()->GetCurvePath(curve, "dgc");
-    if (!file.empty() && !dgcif_load(file)) missing.push_back(curve);
-    return !file.empty();
+    const auto& files = GetLibrary()->GetCurveFiles();
+    const bool canBeThere = files && IsPlainName(curve);
+    if (canBeThere && !MavelDGCGetCourse(files, curve)) missing.push_back(curve);
+    return canBeThere;
   };
   if (!settings_.defaultDgc.empty() && !look(settings_.defaultDgc)) {
     Fail(

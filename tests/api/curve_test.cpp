@@ -15,7 +15,7 @@ TEST(LatestCurve, TellsWhyItIsNotOpen) {
   using enum TQor::CurveException::ErrorCode;
   const CurveTree tree;
   tree.Write("damaged.dgc", "{");
-  EXPECT_FALSE(tree.curves.FindByContent("damaged.dgc", false));
+  EXPECT_FALSE(tree.curves.FindByName("damaged.dgc", false));
   EXPECT_EQ(static_cast<int>(TQor_CurveGetLastError(tree.opened)), Mavel::Damaged);
   EXPECT_EQ(TQor_CurveGetLastError(LibraryTree().Open()), NoLibrary) << "which has no curves";
   EXPECT_EQ(TQor_CurveGetLastError(nullptr), NoLibrary);

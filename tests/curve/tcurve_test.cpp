@@ -52,7 +52,7 @@ TEST(Curve, ChangesBytesAsItTells) {
   const auto both = MavelCombinerNew(tree.curves.GetMavelLibrary(), {});
   ASSERT_EQ(MavelCombinerAddResource(both, gain, 0), Mavel::Done);
   ASSERT_EQ(MavelCombinerAddResource(both, gain, 1), Mavel::Done);
-  const auto combiner = tree.curves.MakeCurve("", both);
+  const auto combiner = tree.curves.MakeCurve(both);
   ASSERT_TRUE(combiner);
   EXPECT_EQ(combiner->GetType(), Combiner);
   EXPECT_EQ(combiner->GetByteTable(), Identity());

@@ -38,7 +38,7 @@ TEST(CurveFactory, FindsWhatAnotherProgramSaved) {
   auto& curves = tree.curves;
   const auto& files = curves.GetMavelLibrary();
 
-  const auto dotGain = curves.MakeCurve("Press.dgc", MavelDGCNew(files, "Press.dgc"));
+  const auto dotGain = curves.MakeCurve(MavelDGCNew(files, "Press.dgc"));
   AddPair(dotGain, 40, 53.21);
   MavelSetAnnotation(dotGain->GetResourceHandle(),
                      "Gr\xC3\xBC\xC3\x9F"
@@ -53,7 +53,7 @@ TEST(CurveFactory, FindsWhatAnotherProgramSaved) {
   std::stringstream set(
       R"({"type":"calvset","annotation":"a","inks":[{"book":"","ink":"","curve":"<D50>"}]})");
   ASSERT_TRUE(curves.WriteCurveFromStream("All.calvset", CalibrationSet, set));
-  const auto strategy = curves.MakeCurve("Inks.icpro", MavelStrategyNew(files, "Inks.icpro"));
+  const auto strategy = curves.MakeCurve(MavelStrategyNew(files, "Inks.icpro"));
   std::string node;
   ASSERT_EQ(MavelStrategySetCVCurveSetNode(strategy->GetResourceHandle(), "0", "", "", "All.calvset", node),
             0);
@@ -91,9 +91,12 @@ TEST(CurveFactory, HoldsOneCurveOfANameAndKind) {
   tree.Write("Gain.dgc", kGain);
   tree.Write("refdgc/Gain.dgc", kIdentity);
   auto& curves = tree.curves;
-  EXPECT_EQ(curves.GetCurve("gain.DGC", DotGain), curves.GetCurve("Gain.dgc", DotGain));
-  EXPECT_NE(curves.GetCurve("Gain.dgc", DotGain), curves.GetCurve("Gain.dgc", Reference));
-  EXPECT_NE(curves.GetCurve("", DotGain), curves.GetCurve("", DotGain));
+  const auto open = [&](const char* name, TQor::CurveType type) {
+    return curves.GetCurve(name, type)->GetResourceHandle();
+  };
+  EXPECT_EQ(open("gain.DGC", DotGain), open("Gain.dgc", DotGain));
+  EXPECT_NE(open("Gain.dgc", DotGain), open("Gain.dgc", Reference));
+  EXPECT_NE(open("", DotGain), open("", DotGain));
   EXPECT_TRUE(curves.GetCurve("", DotGain)->GetByteTable());
   EXPECT_TRUE(curves.GetCurve("Press <D50>", DotGain)->GetByteTable());
   for (const char* const name : {"gone.dgc", "refdgc", "../library"})
@@ -105,7 +108,7 @@ TEST(CurveFactory, HoldsOneCurveOfANameAndKind) {
   const auto before = copy->GetByteTable();
   AddPair(curves.GetCurve("Gain.dgc", DotGain), 20, 40);
   ASSERT_EQ(curves.ResourceSaveAs("Gain.dgc", DotGain, "copy.dgc"), 0);
-  EXPECT_EQ(curves.GetCurve("Copy.dgc", DotGain), copy);
+  EXPECT_EQ(open("Copy.dgc", DotGain), copy->GetResourceHandle());
   EXPECT_NE(copy->GetByteTable(), before);
 }
 
@@ -127,7 +130,7 @@ TEST(CurveFactory, LeavesTheOldCurveWhenASaveFails) {
   }
   EXPECT_EQ(tree.Read("Gain.dgc"), kGain);
   EXPECT_EQ(tree.curves.ResourceSaveAs("gone.dgc", DotGain), -50);
-  const auto combiner = tree.curves.MakeCurve("", MavelCombinerNew(tree.curves.GetMavelLibrary(), {}));
+  const auto combiner = tree.curves.MakeCurve(MavelCombinerNew(tree.curves.GetMavelLibrary(), {}));
   EXPECT_EQ(MavelResourceSaveAs(combiner->GetResourceHandle(), "Both.dgc"), Mavel::NoCurve);
 }
 
@@ -140,7 +143,7 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
              edited = curves.GetCurve("edited.dgc", DotGain), same = curves.GetCurve("same.dgc", DotGain),
              gone = curves.GetCurve("gone.dgc", DotGain);
   const auto sameResource = same->GetResourceHandle();
-  const auto made = curves.MakeCurve("new.dgc", MavelDGCNew(curves.GetMavelLibrary(), "new.dgc"));
+  const auto made = curves.MakeCurve(MavelDGCNew(curves.GetMavelLibrary(), "new.dgc"));
   AddPair(made, 50, 60);
   AddPair(edited, 20, 40);
   const auto madeBytes = made->GetByteTable(), editedBytes = edited->GetByteTable();
@@ -155,7 +158,7 @@ TEST(CurveFactory, TakesOverWhatOthersChangedButNoUnsavedWork) {
 
   EXPECT_EQ((*changed->GetByteTable())[128], 128);
   EXPECT_EQ(edited->GetByteTable(), editedBytes);
-  EXPECT_EQ(curves.GetCurve("new.dgc", DotGain), made);
+  EXPECT_EQ(curves.GetCurve("new.dgc", DotGain)->GetResourceHandle(), made->GetResourceHandle());
   EXPECT_EQ(made->GetByteTable(), madeBytes);
   EXPECT_EQ(same->GetResourceHandle(), sameResource);
   EXPECT_FALSE(curves.GetCurve("gone.dgc", DotGain));

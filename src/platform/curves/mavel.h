@@ -49,6 +49,15 @@ struct Exception {
   int code = 0;
 };
 
+// The type codes of curves.
+inline constexpr int kDotGainType = 2, kStrategyType = 8, kReferenceType = 16, kSetType = 64,
+                     kCombinerType = 256;
+
+// The file name of a curve of this type: the name with the extension of the type, which it may have already.
+// What can be no file's name stays.
+std::string FileNameOf(const std::string& name, int type);
+
+struct CurveFile;
 class Library;   // one curve root
 class Resource;  // one open curve
 using LibraryPtr = std::shared_ptr<Library>;
@@ -70,6 +79,8 @@ struct Question {
 
 // Null only for an empty path; reads nothing.
 Mavel::LibraryPtr MavelInitByRootDir(const fs::path& root);
+// Closes all curves that hosts have open. They keep the library until then.
+void MavelExit(const Mavel::LibraryPtr& library);
 // Of the latest open; -13 without library.
 int MavelGetLastError(const Mavel::LibraryPtr& library);
 // Gets a text for each failed open, save or import: a warning when there is no such curve, else an error.
@@ -77,8 +88,8 @@ void MavelSetLogFunction(const Mavel::LibraryPtr& library, TQor::CurveLogFunctio
 // Whether calibration names such as "<D50>" open without a file; on at first. True when done.
 bool MavelSetCalvoraSupport(const Mavel::LibraryPtr& library, bool on);
 // File names with extension, ascending. The mask adds type codes: 2 or 3 dot-gain curves, 8 strategies, 16
-// reference curves, 64 calibration curve sets. The extension decides, in any letter case: a curve saved
-// without one opens but is not listed.
+// reference curves, 64 calibration curve sets. The extension decides, in any letter case: a file without one
+// opens but is not listed.
 std::vector<std::string> MavelListResources(const Mavel::LibraryPtr& library, int mask);
 // Every curve with its type code: the codes 2, 8, 64 and 16, in this order.
 std::vector<std::pair<std::string, int>> MavelListAllResources(const Mavel::LibraryPtr& library);
@@ -87,8 +98,8 @@ char** MavelMakeNameList(std::span<const std::string> names);
 
 // ---- Any curve.
 
-// A file of this name decides, in any letter case; reference curves have a folder of their own. Without a
-// file the calibration name in the text is the curve, from its '<' on.
+// An open curve or a file of this name decides; reference curves have a folder of their own. Without them the
+// calibration name in the text is the curve, from its '<' on.
 Mavel::ResourcePtr MavelResourceOpen(const Mavel::LibraryPtr& library, const std::string& name,
                                      bool reference);
 TQor::CurveResourceHandle MavelHandleOf(const Mavel::ResourcePtr& curve);
@@ -101,7 +112,8 @@ int MavelResourceGetName(const Mavel::ResourcePtr& curve, std::string& name);
 bool MavelResourceIsChanged(const Mavel::ResourcePtr& curve);
 // Before bytes from outside replace a curve of this type code: 0, Damaged or NewerVersion.
 int MavelCheckContent(std::string_view bytes, int type);
-// Empty name: in place. Another name: a further file; the curve keeps its own name.
+// Empty name: in place. Another name: a further file; the curve keeps its own name. An open curve of that
+// file is closed.
 int MavelResourceSaveAs(const Mavel::ResourcePtr& curve, const std::string& newName);
 int MavelGetAnnotation(const Mavel::ResourcePtr& curve, std::string& text);
 int MavelSetAnnotation(const Mavel::ResourcePtr& curve, const std::string& text);
@@ -122,10 +134,13 @@ int MavelResourceGetCompensationName(const Mavel::ResourcePtr& curve, const Mave
 
 // ---- Dot-gain and reference curves.
 
+// The course of a dot-gain curve, without regard to its desired curve, for those who correct inks with it.
+// Empty, silently, when there is none; a calibration name is none.
+ToneCurve MavelDGCGetCourse(const Mavel::LibraryPtr& library, const std::string& name);
 Mavel::ResourcePtr MavelDGCNew(const Mavel::LibraryPtr& library,
                                const std::string& name = {});  // the identity
 // Two numbers a line, in percent, after the skipped lines; the separator, blanks and tabs stand between them.
-// Without a name it is the file's, with ".dgc" as extension. Null when a line holds anything else.
+// Without a name it is the file's. Null when a line holds anything else.
 Mavel::ResourcePtr MavelDGCNewFromASCIIFile(const Mavel::LibraryPtr& library, const fs::path& file,
                                             int skippedLines, char separator, const std::string& name);
 // The measured pairs in percent, or the curve at 0, 1, ... 100 when it has none. Separator 0 is a tab.
@@ -162,7 +177,7 @@ int MavelDGCGetDotGainValue(const Mavel::ResourcePtr& curve, double input, doubl
 int MavelDGCGetBumpParams(const Mavel::ResourcePtr& curve, double* joint);  // the output where the bump ends
 
 namespace Mavel {
-const DotGainData* DotGainOf(const ResourcePtr& curve);  // null for other kinds
+std::shared_ptr<const DotGainData> DotGainOf(const ResourcePtr& curve);  // null for other kinds
 // Changes a copy and keeps it when `change` answers 0 or more and the settings are in their ranges; BadValue
 // also for the curve of a calibration name, which has none.
 int Edit(const ResourcePtr& curve, const std::function<int(DotGainData&)>& change);
@@ -173,9 +188,9 @@ using ValueOf = std::remove_cvref_t<decltype(std::declval<DotGainData>().*Member
 
 template <auto Member>
 int MavelDGCGet(const Mavel::ResourcePtr& curve, Mavel::ValueOf<Member>* value) {
-  const DotGainData* data = Mavel::DotGainOf(curve);
+  const auto data = Mavel::DotGainOf(curve);
   if (!data || !value) return Mavel::NoCurve;
-  *value = data->*Member;
+  *value = (*data).*Member;
   return Mavel::Done;
 }
 
@@ -312,9 +327,6 @@ int MavelFilePackerUnpack(const Mavel::LibraryPtr& library, TQor::CurvePackHandl
 int MavelFilePackerClose(const Mavel::LibraryPtr& library, TQor::CurvePackHandle pack);
 std::vector<std::string> MavelFilePackerListAllResourcesInPack(const Mavel::LibraryPtr& library,
                                                                TQor::CurvePackHandle pack);
-// The same of an opened one, with their type codes.
-std::vector<std::pair<std::string, int>> MavelFilePackerListTypes(const Mavel::LibraryPtr& library,
-                                                                  TQor::CurvePackHandle pack);
 // Those that the library has, and those that it lacks.
 std::vector<std::string> MavelFilePackerListExistingResources(const Mavel::LibraryPtr& library,
                                                               TQor::CurvePackHandle pack);

@@ -36,7 +36,7 @@ int MavelCombinerAdd(const ResourcePtr& combiner, const std::string& name, int i
 }
 
 int MavelCombinerAddResource(const ResourcePtr& combiner, const ResourcePtr& curve, int inverse) {
-  return With<CombinerData>(combiner, [&](CombinerData& data) -> int {
+  return Edit<CombinerData>(combiner, [&](CombinerData& data) -> int {
     const ToneCurve course = CourseOf(curve);
     if (!course) return NoCurve;
     const auto backwards = [course](double value) { return InverseOf(course, value); };

@@ -7,13 +7,13 @@
 namespace Mavel {
 
 ToneCurve CourseOf(const ResourcePtr& curve) {
-  if (const auto* data = DotGainOf(curve)) return MakeToneCurve(*data);
-  const auto* combiner = curve ? std::get_if<CombinerData>(&curve->content) : nullptr;
-  if (!combiner) return {};
-  return [curves = combiner->curves](double value) {
-    for (const auto& next : curves) value = next(value);
-    return value;
-  };
+  if (const auto data = DotGainOf(curve)) return MakeToneCurve(*data);
+  return With<CombinerData>(curve, [](const CombinerData& combiner) -> ToneCurve {
+    return [curves = combiner.curves](double value) {
+      for (const auto& next : curves) value = next(value);
+      return value;
+    };
+  });
 }
 
 namespace {
@@ -28,34 +28,35 @@ std::string NameFor(const SetData& set, const Question& question) {
   return own.empty() ? curveOf("", "") : own;
 }
 
-// The curve, or the name of the one that it hands the question on to.
-std::string NameFor(const ResourcePtr& curve, const Question& question) {
-  if (const auto* strategy = std::get_if<StrategyData>(&curve->content)) return NameFor(*strategy, question);
-  if (const auto* set = std::get_if<SetData>(&curve->content)) return NameFor(*set, question);
-  return curve->file.name;
+bool HandsOn(const Content& content) {
+  return std::holds_alternative<StrategyData>(content) || std::holds_alternative<SetData>(content);
 }
 
-bool HandsOn(const ResourcePtr& curve) {
-  return std::holds_alternative<StrategyData>(curve->content) ||
-         std::holds_alternative<SetData>(curve->content);
+// Of the curve that a strategy or set hands the question on to.
+std::string NameFor(const Content& content, const Question& question) {
+  if (const auto* strategy = std::get_if<StrategyData>(&content)) return NameFor(*strategy, question);
+  return NameFor(std::get<SetData>(content), question);
 }
 
 // Strategies hand on to sets and curves, sets to curves alone: so nothing runs in circles.
 ResourcePtr CurveFor(const ResourcePtr& curve, const Question& question) {
-  if (!HandsOn(curve)) return curve;
-  const std::string name = NameFor(curve, question);
+  const auto content = curve->GetContent();
+  if (!HandsOn(*content)) return curve;
+  const std::string name = NameFor(*content, question);
   const ResourcePtr next = name.empty() ? nullptr : OpenNamed(curve->library, name);
-  const bool handsOnToSet = next && std::holds_alternative<StrategyData>(curve->content) &&
-                            std::holds_alternative<SetData>(next->content);
-  return next && (!HandsOn(next) || handsOnToSet) ? CurveFor(next, question) : nullptr;
+  if (!next) return nullptr;
+  const auto nextContent = next->GetContent();
+  const bool handsOnToSet =
+      std::holds_alternative<StrategyData>(*content) && std::holds_alternative<SetData>(*nextContent);
+  return !HandsOn(*nextContent) || handsOnToSet ? CurveFor(next, question) : nullptr;
 }
 
 // What to print for a wanted percentage; empty when the desired curve is missing.
 ToneCurve CorrectionBy(const ResourcePtr& curve) {
   ToneCurve course = CourseOf(curve);
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   if (!data || data->desiredCurve.empty() || curve->file.reference) return course;
-  const ToneCurve desired = CourseOf(MavelResourceOpen(curve->library, data->desiredCurve + ".dgc", true));
+  const ToneCurve desired = CourseOf(MavelResourceOpen(curve->library, data->desiredCurve, true));
   if (!course || !desired) return {};
   return [course, desired](double value) { return InverseOf(course, desired(value)); };
 }
@@ -105,8 +106,10 @@ int MavelResourceGetCompensationValue(const ResourcePtr& curve, const Question& 
 
 int MavelResourceGetCompensationName(const ResourcePtr& curve, const Question& question, std::string& name) {
   if (!curve) return NoCurve;
-  const std::string answer = NameFor(curve, question);
-  if (answer.empty() && HandsOn(curve)) return NotThere;
+  const auto content = curve->GetContent();
+  const bool handsOn = HandsOn(*content);
+  const std::string answer = handsOn ? NameFor(*content, question) : curve->file.name;
+  if (answer.empty() && handsOn) return NotThere;
   name = answer;
   return Done;
 }

@@ -9,19 +9,18 @@
 
 namespace Mavel {
 
-const DotGainData* DotGainOf(const ResourcePtr& curve) {
-  return curve ? std::get_if<DotGainData>(&curve->content) : nullptr;
+std::shared_ptr<const DotGainData> DotGainOf(const ResourcePtr& curve) {
+  const auto content = curve ? curve->GetContent() : nullptr;
+  return {content, content ? std::get_if<DotGainData>(content.get()) : nullptr};
 }
 
 int Edit(const ResourcePtr& curve, const std::function<int(DotGainData&)>& change) {
-  return With<DotGainData>(curve, [&](DotGainData& data) -> int {
+  return Edit<DotGainData>(curve, [&](DotGainData& data) -> int {
     if (!data.calibration.empty()) return BadValue;
-    DotGainData edited = data;
-    const int status = change(edited);
+    const int status = change(data);
     if (status < 0) return status;
-    if (!IsSound(edited)) return BadValue;
-    std::ranges::sort(edited.pairs);
-    data = std::move(edited);
+    if (!IsSound(data)) return BadValue;
+    std::ranges::sort(data.pairs);
     return status;
   });
 }
@@ -82,18 +81,21 @@ int SetType(const ResourcePtr& curve, int side, int type) {
 
 std::string Shortest(double value) { return str_itemstr_from_double({&value, 1}); }
 
-std::string WithoutExtension(const std::string& name) {
-  constexpr std::string_view kExtension = ".dgc";
-  return EndsWithCi(name, kExtension) ? name.substr(0, name.size() - kExtension.size()) : name;
-}
-
 }  // namespace
 }  // namespace Mavel
 
 using namespace Mavel;
 
+ToneCurve MavelDGCGetCourse(const LibraryPtr& library, const std::string& name) {
+  const CurveFile file{FileNameOf(name, kDotGainType)};
+  Status status = Done;
+  return library && library->IsThere(file) ? CourseOf(library->Open(file, status)) : ToneCurve();
+}
+
 ResourcePtr MavelDGCNew(const LibraryPtr& library, const std::string& name) {
-  return library ? std::make_shared<Resource>(library, CurveFile{name}, DotGainData{}) : nullptr;
+  return library
+             ? std::make_shared<Resource>(library, CurveFile{FileNameOf(name, kDotGainType)}, DotGainData{})
+             : nullptr;
 }
 
 ResourcePtr MavelDGCNewFromASCIIFile(const LibraryPtr& library, const fs::path& file, int skippedLines,
@@ -105,7 +107,7 @@ ResourcePtr MavelDGCNewFromASCIIFile(const LibraryPtr& library, const fs::path& 
     library->Report(text ? Damaged : Missing, Ostrel::ToUTF8String(file));
     return nullptr;
   }
-  auto curve = MavelDGCNew(library, name.empty() ? Ostrel::ToUTF8String(file.stem()) + ".dgc" : name);
+  auto curve = MavelDGCNew(library, name.empty() ? Ostrel::ToUTF8String(file.stem()) : name);
   Edit(curve, [&](DotGainData& data) {
     data.pairs = std::move(*pairs);
     return Done;
@@ -114,7 +116,7 @@ ResourcePtr MavelDGCNewFromASCIIFile(const LibraryPtr& library, const fs::path& 
 }
 
 int MavelDGCSaveAsASCII(const ResourcePtr& curve, const fs::path& file, char separator) {
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   if (!data) return NoCurve;
   std::string text;
   const auto addLine = [&](double input, double output) {
@@ -131,23 +133,24 @@ int MavelDGCSaveAsASCII(const ResourcePtr& curve, const fs::path& file, char sep
 }
 
 int MavelDGCSaveAsRef(const ResourcePtr& curve, const std::string& name) {
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   if (!data) return NoCurve;
   DotGainData reference = *data;
   reference.desiredCurve.clear();
-  return curve->library->Save({name, true}, Format(reference));
+  return curve->library->Save({FileNameOf(name, kReferenceType), true}, Format(reference));
 }
 
 int MavelDGCSetReference(const ResourcePtr& curve, const std::string& name) {
   return Edit(curve, [&](DotGainData& data) -> int {
     if (!name.empty() && !IsPlainName(name)) return BadName;
-    data.desiredCurve = WithoutExtension(name);
+    const std::string file = FileNameOf(name, kReferenceType);
+    data.desiredCurve = file.substr(0, file.rfind('.'));
     return Done;
   });
 }
 
 int MavelDGCGetReference(const ResourcePtr& curve, std::string& name) {
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   if (!data) return NoCurve;
   name = data->desiredCurve;
   return Done;
@@ -202,7 +205,7 @@ int MavelDGCDeleteMeasuredValueByIndex(const ResourcePtr& curve, int index) {
 }
 
 int MavelDGCGetMeasuredValue(const ResourcePtr& curve, double* value, int index, int side, int unit) {
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   if (!data) return NoCurve;
   if (!value || (side != 0 && side != 1)) return BadValue;
   if (!HasIndex(*data, index)) return NotThere;
@@ -211,7 +214,7 @@ int MavelDGCGetMeasuredValue(const ResourcePtr& curve, double* value, int index,
 }
 
 int MavelDGCGetNrOfMeasuredValues(const ResourcePtr& curve) {
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   return data ? static_cast<int>(data->pairs.size()) : int{NoCurve};
 }
 
@@ -247,6 +250,6 @@ int MavelDGCGetDotGainValue(const ResourcePtr& curve, double input, double* outp
 }
 
 int MavelDGCGetBumpParams(const ResourcePtr& curve, double* joint) {
-  const auto* data = DotGainOf(curve);
+  const auto data = DotGainOf(curve);
   return data ? MavelDGCGetDotGainValue(curve, data->leftBumpRange, joint) : int{NoCurve};
 }

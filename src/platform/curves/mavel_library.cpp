@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
 #include <cstdlib>
 #include <new>
 
@@ -21,9 +23,34 @@ int TypeOf(const Content& content, bool reference) {
   return kFileKinds[reference ? kFileKinds.size() - 1 : content.index()].type;
 }
 
+namespace {
+
+bool HasExtension(std::string_view name, const FileKind& kind) {
+  return name.size() > kind.extension.size() && EndsWithCi(name, kind.extension);
+}
+bool HasExtension(std::string_view name) {
+  return std::ranges::any_of(kFileKinds, [&](const FileKind& kind) { return HasExtension(name, kind); });
+}
+
+}  // namespace
+
+std::string FileNameOf(const std::string& name, int type) {
+  const auto kind = std::ranges::find(kFileKinds, type, &FileKind::type);
+  if (kind == kFileKinds.end() || !IsPlainName(name) || HasExtension(name, *kind)) return name;
+  return name + std::string(kind->extension);
+}
+
 Status Parse(const CurveFile& file, std::string_view bytes, Content& content) {
-  const Status status = Parse(bytes, content);
-  return status == Done && file.reference && !std::holds_alternative<DotGainData>(content) ? Damaged : status;
+  Content parsed;
+  const Status status = Parse(bytes, parsed);
+  if (status != Done) return status;
+  const int type = TypeOf(parsed, false);
+  const bool isOfItsKind = file.reference
+                               ? type == kDotGainType
+                               : !HasExtension(file.name) || FileNameOf(file.name, type) == file.name;
+  if (!isOfItsKind) return Damaged;
+  content = std::move(parsed);
+  return Done;
 }
 
 fs::path Library::PathOf(const CurveFile& file) const {
@@ -34,10 +61,21 @@ fs::path Library::PathOf(const CurveFile& file) const {
 
 bool Library::Has(const CurveFile& file) const { return IsExistingNonDirectory(PathOf(file)); }
 
-std::optional<CurveFile> Library::Find(const std::string& name) const {
-  for (const bool reference : {false, true})
-    if (const CurveFile file{name, reference}; Has(file)) return file;
-  return std::nullopt;
+CurveFile Library::FileOf(const std::string& name, int type) const {
+  const bool reference = type == kReferenceType;
+  CurveFile file{FileNameOf(name, type), reference}, bare{name, reference};
+  const bool isBare =
+      !HasExtension(name) && !IsThere(file) && (IsThere(bare) || (!reference && IsCalibrationName(name)));
+  return isBare ? bare : file;
+}
+
+CurveFile Library::Find(const std::string& name, References references) const {
+  for (const FileKind& kind : kFileKinds) {
+    if (kind.reference && references == References::no) continue;
+    if (HasExtension(name) && !HasExtension(name, kind)) continue;
+    if (CurveFile file = FileOf(name, kind.type); IsThere(file)) return file;
+  }
+  return {name};
 }
 
 std::vector<std::string> Library::List(const FileKind& kind) const {
@@ -52,12 +90,62 @@ std::vector<std::string> Library::List(const FileKind& kind) const {
   return names;
 }
 
-Status Library::Save(const CurveFile& file, std::string_view bytes) const {
+Status Library::Save(const CurveFile& file, std::string_view bytes, const Resource* saved) {
   const fs::path path = PathOf(file);
   if (path.empty()) return Report(BadName, file.name);
   boost::system::error_code failure;
   if (file.reference) fs::create_directory(path.parent_path(), failure);
-  return SaveFile(path, bytes) ? Done : Report(NotWritten, file.name);
+  if (!SaveFile(path, bytes)) return Report(NotWritten, file.name);
+  if (FindOpen(file).get() != saved) Close(file);
+  return Done;
+}
+
+ResourcePtr Library::FindOpen(const CurveFile& file) const {
+  const std::scoped_lock lock(openMutex_);
+  const auto entry = open_.find(file);
+  return entry == open_.end() ? nullptr : entry->second;
+}
+
+ResourcePtr Library::KeepOpen(const CurveFile& file) {
+  Status status = Done;
+  ResourcePtr curve;
+  {
+    // Who writes the file closes the curve after it: so what was read before doesn't stay.
+    const std::scoped_lock lock(openMutex_);
+    const auto entry = open_.find(file);
+    if (entry != open_.end()) return entry->second;
+    curve = Read(file, status);
+    if (curve) open_.emplace(file, curve);
+  }
+  lastError = status;
+  if (!curve) Report(status, file.name);
+  return curve;
+}
+
+CurveFile Library::KeepOpen(const ResourcePtr& made) {
+  CurveFile file = made->file;
+  if (file.name.empty())
+    file.name =
+        FileNameOf("_tmp_" + to_string(boost::uuids::random_generator()()), MavelResourceGetType(made));
+  ResourcePtr former = made;
+  const std::scoped_lock lock(openMutex_);
+  open_[file].swap(former);
+  return file;
+}
+
+bool Library::Close(const CurveFile& file) {
+  const std::scoped_lock lock(openMutex_);
+  return open_.erase(file) > 0;
+}
+
+void Library::CloseAll() {
+  const std::scoped_lock lock(openMutex_);
+  open_.clear();
+}
+
+std::vector<std::pair<CurveFile, ResourcePtr>> Library::ListOpen() const {
+  const std::scoped_lock lock(openMutex_);
+  return {open_.begin(), open_.end()};
 }
 
 void Library::Tell(TQor::CurveLogMessageType type, const std::string& name, std::string_view what) const {
@@ -92,17 +180,31 @@ std::uintptr_t NextHandleNumber() {
   return ++last;
 }
 
-ResourcePtr OpenNamed(const LibraryPtr& library, const std::string& name) {
-  const auto file = library->Find(name);
-  return MavelResourceOpen(library, name, file && file->reference);
+ResourcePtr Library::Open(const CurveFile& file, Status& status) {
+  status = Done;
+  const ResourcePtr open = FindOpen(file);
+  return open ? open : Read(file, status);
+}
+
+bool HasFileChanged(const ResourcePtr& curve) {
+  if (curve->file.name.empty() || MavelResourceIsChanged(curve)) return false;
+  Library& library = *curve->library;
+  const auto state = GetFileState(library.PathOf(curve->file));
+  if (state && state == curve->seen) return false;
+  // It may have been saved here, or say the same.
+  Status status = Done;
+  const ResourcePtr read = library.Read(curve->file, status);
+  if (!read || read->GetStored() != curve->GetStored()) return true;
+  curve->seen = read->seen;
+  return false;
+}
+
+std::optional<std::string> Library::BytesOf(const CurveFile& file) const {
+  const ResourcePtr open = FindOpen(file);
+  return open && MavelResourceIsChanged(open) ? Format(*open->GetContent()) : ReadFile(PathOf(file));
 }
 
 namespace {
-
-Status ReadCurve(const Library& library, const CurveFile& file, Content& content) {
-  const auto bytes = ReadFile(library.PathOf(file));
-  return bytes ? Parse(file, *bytes, content) : Damaged;
-}
 
 Status ReadCalibrationName(const Library& library, const CurveFile& file, Content& content) {
   if (file.reference || !library.opensCalibrationNames) return Missing;
@@ -114,12 +216,47 @@ Status ReadCalibrationName(const Library& library, const CurveFile& file, Conten
 }
 
 }  // namespace
+
+ResourcePtr OpenFile(const LibraryPtr& library, const CurveFile& file) {
+  if (!library) return nullptr;
+  Status status = Done;
+  ResourcePtr curve = library->Open(file, status);
+  library->lastError = status;
+  if (!curve) library->Report(status, file.name);
+  return curve;
+}
+
+ResourcePtr Library::Read(const CurveFile& file, Status& status) {
+  const fs::path path = PathOf(file);
+  const auto seen = GetFileState(path);
+  Content content;
+  if (IsExistingNonDirectory(path)) {
+    const auto bytes = ReadFile(path);
+    status = bytes ? Parse(file, *bytes, content) : Damaged;
+  } else {
+    status = ReadCalibrationName(*this, file, content);
+  }
+  if (status != Done) return nullptr;
+  const auto curve = std::make_shared<Resource>(shared_from_this(), file, std::move(content));
+  curve->SetStored(Format(*curve->GetContent()));
+  curve->seen = seen;
+  return curve;
+}
+
+ResourcePtr OpenNamed(const LibraryPtr& library, const std::string& name, Library::References references) {
+  return library ? OpenFile(library, library->Find(name, references)) : nullptr;
+}
+
 }  // namespace Mavel
 
 using namespace Mavel;
 
 LibraryPtr MavelInitByRootDir(const fs::path& root) {
   return root.empty() ? nullptr : std::make_shared<Library>(root);
+}
+
+void MavelExit(const LibraryPtr& library) {
+  if (library) library->CloseAll();
 }
 
 int MavelGetLastError(const LibraryPtr& library) { return library ? library->lastError.load() : -13; }
@@ -165,19 +302,8 @@ char** MavelMakeNameList(std::span<const std::string> names) {
 }
 
 ResourcePtr MavelResourceOpen(const LibraryPtr& library, const std::string& name, bool reference) {
-  if (!library) return nullptr;
-  const CurveFile file{name, reference};
-  Content content;
-  const Status status =
-      library->Has(file) ? ReadCurve(*library, file, content) : ReadCalibrationName(*library, file, content);
-  library->lastError = status;
-  if (status != Done) {
-    library->Report(status, name);
-    return nullptr;
-  }
-  auto curve = std::make_shared<Resource>(library, file, std::move(content));
-  curve->stored = Format(curve->content);
-  return curve;
+  if (!library || !reference) return OpenNamed(library, name, Library::References::no);
+  return OpenFile(library, library->FileOf(name, kReferenceType));
 }
 
 TQor::CurveResourceHandle MavelHandleOf(const ResourcePtr& curve) {
@@ -198,7 +324,7 @@ ResourcePtr MavelResourceByHandle(const LibraryPtr& library, TQor::CurveResource
 }
 
 int MavelResourceGetType(const ResourcePtr& curve) {
-  return curve ? TypeOf(curve->content, curve->file.reference) : 0;
+  return curve ? TypeOf(*curve->GetContent(), curve->file.reference) : 0;
 }
 
 int MavelResourceGetName(const ResourcePtr& curve, std::string& name) {
@@ -208,7 +334,9 @@ int MavelResourceGetName(const ResourcePtr& curve, std::string& name) {
 }
 
 bool MavelResourceIsChanged(const ResourcePtr& curve) {
-  return curve && (curve->stored.empty() || curve->stored != Format(curve->content));
+  if (!curve) return false;
+  const std::string stored = curve->GetStored();
+  return stored.empty() || stored != Format(*curve->GetContent());
 }
 
 int MavelCheckContent(std::string_view bytes, int type) {
@@ -218,23 +346,31 @@ int MavelCheckContent(std::string_view bytes, int type) {
 }
 
 int MavelResourceSaveAs(const ResourcePtr& curve, const std::string& newName) {
-  if (!curve || std::holds_alternative<CombinerData>(curve->content)) return NoCurve;
-  const auto& [ownName, reference] = curve->file;
-  const std::string& name = newName.empty() ? ownName : newName;
-  std::string text = Format(curve->content);
-  const Status status = curve->library->Save({name, reference}, text);
-  if (status == Done && EqualsCi(name, ownName)) curve->stored = std::move(text);
+  const int type = MavelResourceGetType(curve);
+  if (!curve || type == kCombinerType) return NoCurve;
+  Library& library = *curve->library;
+  const CurveFile& own = curve->file;
+  const CurveFile file =
+      newName.empty() && library.Has(own)
+          ? own
+          : CurveFile{FileNameOf(newName.empty() ? own.name : newName, type), own.reference};
+  std::string text = Format(*curve->GetContent());
+  const bool isOwn = file == own;
+  const Status status = library.Save(file, text, isOwn ? curve.get() : nullptr);
+  if (status == Done && isOwn) curve->SetStored(std::move(text));
   return status;
 }
 
 int MavelGetAnnotation(const ResourcePtr& curve, std::string& text) {
   if (!curve) return NoCurve;
-  text = std::visit([](const auto& data) { return data.annotation; }, curve->content);
+  text = std::visit([](const auto& data) { return data.annotation; }, *curve->GetContent());
   return Done;
 }
 
 int MavelSetAnnotation(const ResourcePtr& curve, const std::string& text) {
   if (!curve) return NoCurve;
-  std::visit([&](auto& data) { data.annotation = text; }, curve->content);
+  Content content = *curve->GetContent();
+  std::visit([&](auto& data) { data.annotation = text; }, content);
+  curve->SetContent(std::move(content));
   return Done;
 }

@@ -47,6 +47,13 @@ bool Take(PackedFile& item, Archive& archive) {
   return IsPlainName(file.name);
 }
 
+// Gives the curve the extension of its kind. Damaged ones keep their names.
+void Complete(PackedCurve& curve) {
+  Content content;
+  if (Parse(curve.bytes, content) == Done)
+    curve.file.name = FileNameOf(curve.file.name, TypeOf(content, curve.file.reference));
+}
+
 Status Read(const fs::path& path, Archive& archive) {
   if (!IsExistingNonDirectory(path)) return Missing;
   FilePacker packer(path, FilePacker::read);
@@ -59,23 +66,24 @@ Status Read(const fs::path& path, Archive& archive) {
   int status = 0;
   while ((status = packer.UnpackFileAsBuffer(item)) == 0)
     if (!Take(item, archive)) return Damaged;
+  std::ranges::for_each(archive.curves, Complete);
   return status == FilePacker::noneLeft && !archive.curves.empty() ? Done : Damaged;
 }
 
-// The curves that a curve names, as far as they have files.
+// The curves that a curve names, as far as they are there.
 std::vector<CurveFile> FilesNamedBy(const Library& library, const Content& content) {
   std::vector<CurveFile> files;
-  const auto add = [&](const std::optional<CurveFile>& file) {
-    if (file && library.Has(*file)) files.push_back(*file);
+  const auto add = [&](const CurveFile& file) {
+    if (library.IsThere(file)) files.push_back(file);
   };
   if (const auto* curve = std::get_if<DotGainData>(&content))
-    add(CurveFile{curve->desiredCurve + ".dgc", true});
+    add(library.FileOf(curve->desiredCurve, kReferenceType));
   if (const auto* strategy = std::get_if<StrategyData>(&content))
     for (const auto& name : CurvesNamedBy(*strategy)) add(library.Find(name));
   if (const auto* set = std::get_if<SetData>(&content)) {
     for (const auto& entry : set->inks) add(library.Find(entry.curve));
     for (const auto& [name, kind] : set->objects)
-      if (kind == 0 || kind == 2) add(CurveFile{name, true});
+      if (kind == 0 || kind == 2) add(library.FileOf(name, kReferenceType));
   }
   return files;
 }
@@ -89,7 +97,7 @@ Status Collect(const Library& library, std::span<const CurveFile> files, std::ve
   std::ranges::for_each(files, want);
   for (std::size_t i = 0; i < wanted.size(); ++i) {
     const CurveFile file = wanted[i];
-    auto bytes = ReadFile(library.PathOf(file));
+    auto bytes = library.BytesOf(file);
     if (!bytes) return library.Report(NotThere, file.name);
     Content content;
     if (const Status status = Parse(file, *bytes, content); status != Done)
@@ -102,7 +110,7 @@ Status Collect(const Library& library, std::span<const CurveFile> files, std::ve
 
 // Saves the curves when all of them are sound. Only the first ones, so many as told, replace curves that are
 // there.
-Status Install(const Library& library, std::span<const PackedCurve> curves, std::size_t replacing) {
+Status Install(Library& library, std::span<const PackedCurve> curves, std::size_t replacing) {
   for (const auto& [file, bytes] : curves) {
     Content content;
     if (const Status status = Parse(file, bytes, content); status != Done)
@@ -110,8 +118,8 @@ Status Install(const Library& library, std::span<const PackedCurve> curves, std:
   }
   for (const auto& curve : curves) {
     const bool replaces = &curve < curves.data() + replacing;
-    if (!replaces && library.Has(curve.file)) {
-      if (ReadFile(library.PathOf(curve.file)) != curve.bytes)
+    if (!replaces && library.IsThere(curve.file)) {
+      if (library.BytesOf(curve.file) != curve.bytes)
         library.Tell(TQor::CurveLogMessageType::Warning, curve.file.name,
                      "the library uses its own, which is not the same");
       continue;
@@ -123,7 +131,8 @@ Status Install(const Library& library, std::span<const PackedCurve> curves, std:
 
 TQor::CurvePackHandle Keep(Library& library, Pack pack) {
   const auto handle = NextHandle<TQor::CurvePackHandle>();
-  library.packs.emplace(handle, std::move(pack));
+  const std::scoped_lock lock(library.handlesMutex);
+  library.packs.emplace(handle, std::make_shared<const Pack>(std::move(pack)));
   return handle;
 }
 
@@ -132,8 +141,12 @@ template <class Work>
 auto WithPack(const LibraryPtr& library, TQor::CurvePackHandle handle, const Work& work) {
   using Answer = std::invoke_result_t<Work, const Pack&>;
   if (!library) return WithoutCurve<Answer>();
-  const auto pack = library->packs.find(handle);
-  return pack == library->packs.end() ? WithoutCurve<Answer>() : work(pack->second);
+  const auto pack = [&]() -> std::shared_ptr<const Pack> {
+    const std::scoped_lock lock(library->handlesMutex);
+    const auto entry = library->packs.find(handle);
+    return entry == library->packs.end() ? nullptr : entry->second;
+  }();
+  return pack ? work(*pack) : WithoutCurve<Answer>();
 }
 
 template <class Choice>
@@ -160,7 +173,7 @@ std::string MavelGetArchiveHeaderType(int type) {
 int MavelResourceExport(const LibraryPtr& library, const std::string& name, const fs::path& path,
                         const Streams& streams) {
   if (!library) return NoCurve;
-  const CurveFile file = library->Find(name).value_or(CurveFile{name});
+  const CurveFile file = library->Find(name);
   Archive archive;
   archive.streams = streams;
   if (const Status status = Collect(*library, {&file, 1}, archive.curves); status != Done) return status;
@@ -177,7 +190,9 @@ int MavelResourceImport(const LibraryPtr& library, const fs::path& path, const s
   Archive archive;
   if (const Status status = Read(path, archive); status != Done)
     return library->Report(status, Ostrel::ToUTF8String(path));
-  if (!newName.empty()) archive.curves.front().file.name = newName;
+  PackedCurve& curve = archive.curves.front();
+  if (!newName.empty()) curve.file.name = newName;
+  Complete(curve);
   const Status status = Install(*library, archive.curves, 1);
   if (status == Done && streams) *streams = std::move(archive.streams);
   return status;
@@ -193,7 +208,7 @@ MavelImportInfo MavelResourceGetImportInfo(const LibraryPtr& library, const fs::
   return {.readable = true,
           .type = archive.type,
           .name = file.name,
-          .exists = library->Has(file),
+          .exists = library->IsThere(file),
           .annotation = std::visit([](const auto& data) { return data.annotation; }, content),
           .referenceList = {references.begin(), references.end()}};
 }
@@ -203,7 +218,7 @@ TQor::CurvePackHandle MavelFilePackerNew(const LibraryPtr& library, std::span<co
   if (!library) return nullptr;
   Pack pack;
   pack.archive = archive;
-  for (const auto& name : names) pack.files.push_back(library->Find(name).value_or(CurveFile{name}));
+  for (const auto& name : names) pack.files.push_back(library->Find(name));
   return Keep(*library, std::move(pack));
 }
 
@@ -215,8 +230,12 @@ TQor::CurvePackHandle MavelFilePackerOpen(const LibraryPtr& library, const fs::p
     library->Report(status, Ostrel::ToUTF8String(path));
     return nullptr;
   }
-  if (!only.empty())
-    std::erase_if(archive.curves, [&](const auto& curve) { return !EqualsCi(curve.file.name, only); });
+  const auto isWanted = [&](const PackedCurve& curve) {
+    return std::ranges::any_of(kFileKinds, [&](const FileKind& kind) {
+      return EqualsCi(curve.file.name, FileNameOf(only, kind.type));
+    });
+  };
+  if (!only.empty()) std::erase_if(archive.curves, std::not_fn(isWanted));
   Pack pack;
   pack.archive = path;
   for (const auto& curve : archive.curves) pack.files.push_back(curve.file);
@@ -242,7 +261,9 @@ int MavelFilePackerUnpack(const LibraryPtr& library, TQor::CurvePackHandle handl
 }
 
 int MavelFilePackerClose(const LibraryPtr& library, TQor::CurvePackHandle handle) {
-  return library && library->packs.erase(handle) ? Done : NoCurve;
+  if (!library) return NoCurve;
+  const std::scoped_lock lock(library->handlesMutex);
+  return library->packs.erase(handle) ? Done : NoCurve;
 }
 
 std::vector<std::string> MavelFilePackerListAllResourcesInPack(const LibraryPtr& library,
@@ -250,25 +271,12 @@ std::vector<std::string> MavelFilePackerListAllResourcesInPack(const LibraryPtr&
   return ListNames(library, pack, [](const CurveFile&) { return true; });
 }
 
-std::vector<std::pair<std::string, int>> MavelFilePackerListTypes(const LibraryPtr& library,
-                                                                  TQor::CurvePackHandle handle) {
-  return WithPack(library, handle, [](const Pack& pack) {
-    std::vector<std::pair<std::string, int>> types;
-    if (!pack.curves) return types;
-    for (const auto& [file, bytes] : *pack.curves) {
-      Content content;
-      if (Parse(file, bytes, content) == Done) types.emplace_back(file.name, TypeOf(content, file.reference));
-    }
-    return types;
-  });
-}
-
 std::vector<std::string> MavelFilePackerListExistingResources(const LibraryPtr& library,
                                                               TQor::CurvePackHandle pack) {
-  return ListNames(library, pack, [&](const CurveFile& file) { return library->Has(file); });
+  return ListNames(library, pack, [&](const CurveFile& file) { return library->IsThere(file); });
 }
 
 std::vector<std::string> MavelFilePackerListMissingResources(const LibraryPtr& library,
                                                              TQor::CurvePackHandle pack) {
-  return ListNames(library, pack, [&](const CurveFile& file) { return !library->Has(file); });
+  return ListNames(library, pack, [&](const CurveFile& file) { return !library->IsThere(file); });
 }

@@ -91,18 +91,19 @@ TQor::NodeProperties Describe(const StrategyNode& node, std::string identifier) 
 // identifier that goes to `result`.
 template <class Change>
 int EditTree(const ResourcePtr& strategy, std::string& result, const Change& change) {
-  return With<StrategyData>(strategy, [&](StrategyData& data) -> int {
-    StrategyData edited = data;
+  return Edit<StrategyData>(strategy, [&](StrategyData& data) -> int {
     std::string identifier;
-    const int status = change(edited.root, identifier);
+    const int status = change(data.root, identifier);
     if (status < 0 && status != NodeExists) return status;
-    if (status >= 0) {
-      if (!IsSound(edited)) return BadValue;
-      data = std::move(edited);
-    }
+    if (status >= 0 && !IsSound(data)) return BadValue;
     result = identifier;
     return status;
   });
+}
+
+// A node names a set in full: a dot-gain curve may have the same name but for its extension.
+std::string WholeValueOf(const ResourcePtr& strategy, char type, const std::string& value) {
+  return strategy && type == 'C' ? strategy->library->FileOf(value, kSetType).name : value;
 }
 
 // The child that says the same as `wanted`, added when there is none.
@@ -157,7 +158,9 @@ std::vector<std::string> CurvesNamedBy(const StrategyData& strategy) {
 using namespace Mavel;
 
 ResourcePtr MavelStrategyNew(const LibraryPtr& library, const std::string& name) {
-  return library ? std::make_shared<Resource>(library, CurveFile{name}, StrategyData{}) : nullptr;
+  return library
+             ? std::make_shared<Resource>(library, CurveFile{FileNameOf(name, kStrategyType)}, StrategyData{})
+             : nullptr;
 }
 
 int MavelStrategyGetInfoOfRoot(const ResourcePtr& strategy, TQor::NodeProperties* info) {
@@ -203,7 +206,7 @@ int MavelStrategyInsertNode(const ResourcePtr& strategy, const std::string& pare
     const auto path = PathTo(root, parent);
     if (path.empty()) return NotThere;
     const std::size_t children = path.back()->children.size();
-    const std::size_t index = Provide(*path.back(), {type, value, value2});
+    const std::size_t index = Provide(*path.back(), {type, WholeValueOf(strategy, type, value), value2});
     identifier = ChildOf(parent, index);
     return index < children ? NodeExists : Done;
   });
@@ -218,7 +221,7 @@ int MavelStrategyChangeValuesOfNode(const ResourcePtr& strategy, const std::stri
     if (path.size() == 1 || type.size() > 1) return BadValue;
     StrategyNode& changed = *path.back();
     if (!type.empty()) changed.type = type[0];
-    changed.value = value;
+    changed.value = WholeValueOf(strategy, changed.type, value);
     changed.value2 = value2;
 
     const auto& siblings = path[path.size() - 2]->children;
@@ -243,7 +246,7 @@ int MavelStrategyRemoveNode(const ResourcePtr& strategy, std::string& node) {
 }
 
 int MavelStrategySetExpandedStateOfNode(const ResourcePtr& strategy, const std::string& node, int expanded) {
-  return With<StrategyData>(strategy, [&](StrategyData& data) -> int {
+  return Edit<StrategyData>(strategy, [&](StrategyData& data) -> int {
     const auto path = PathTo(data.root, node);
     if (path.empty()) return NotThere;
     path.back()->expanded = expanded;
@@ -259,7 +262,7 @@ int MavelStrategySetDGCNode(const ResourcePtr& strategy, const std::string& pare
 int MavelStrategySetCVCurveSetNode(const ResourcePtr& strategy, const std::string& parent,
                                    const std::string& book, const std::string& ink, const std::string& set,
                                    std::string& result) {
-  return SetCurve(strategy, parent, {'I', book, ink}, {'C', set}, result);
+  return SetCurve(strategy, parent, {'I', book, ink}, {'C', WholeValueOf(strategy, 'C', set)}, result);
 }
 
 std::vector<std::string> MavelStrategyGetReferencedObjects(const ResourcePtr& strategy) {
@@ -268,9 +271,8 @@ std::vector<std::string> MavelStrategyGetReferencedObjects(const ResourcePtr& st
 
 std::set<std::string> MavelStrategyGetAllUsedCurves(const ResourcePtr& strategy) {
   std::set<std::string> files;
-  std::string calibration;
   for (const auto& name : MavelStrategyGetReferencedObjects(strategy))
-    if (strategy->library->Find(name) || ParseCalibrationName(name, calibration) == kNoCalibrationName)
+    if (strategy->library->IsThere(strategy->library->Find(name)) || !IsCalibrationName(name))
       files.insert(name);
   return files;
 }
@@ -307,7 +309,8 @@ std::string MavelStrategyGetCompensationFileNameForRuling(const ResourcePtr& str
 }
 
 ResourcePtr MavelCalvoraStratNew(const LibraryPtr& library, const std::string& name) {
-  return library ? std::make_shared<Resource>(library, CurveFile{name}, SetData{}) : nullptr;
+  return library ? std::make_shared<Resource>(library, CurveFile{FileNameOf(name, kSetType)}, SetData{})
+                 : nullptr;
 }
 
 Inks MavelCalvoraStratGetInks(const ResourcePtr& set) {

@@ -5,24 +5,32 @@
 #include <bit>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <variant>
 #include <vector>
 
 #include "platform/curves/curvecontent.h"
 #include "platform/curves/mavel.h"
+#include "platform/files/files.h"
+#include "platform/text/fold.h"
 
 namespace Mavel {
 
-// Where a curve's file lies: reference curves have a folder of their own.
+// Where a curve's file lies: reference curves have a folder of their own. Letter case does not matter.
 struct CurveFile {
   std::string name;
   bool reference = false;
-  bool operator==(const CurveFile&) const = default;
+  bool operator==(const CurveFile& other) const { return !(*this < other) && !(other < *this); }
+  bool operator<(const CurveFile& other) const {
+    const int order = strcmp_ci(name, other.name);
+    return order < 0 || (order == 0 && reference < other.reference);
+  }
 };
 
 // A kind of curve that has files. The extension tells it in any letter case.
@@ -33,14 +41,14 @@ struct FileKind {
   std::string_view archive;  // description of an archive of one such curve
 };
 // In the order of the alternatives of Content; reference curves, which share the first, are last.
-inline constexpr std::array<FileKind, 4> kFileKinds{{{2, ".dgc", false, "Dot Gain Curve v1.0"},
-                                                     {8, ".icpro", false, "Curve Strategy v1.0"},
-                                                     {64, ".calvset", false, "Calibration Curve Set v1.0"},
-                                                     {16, ".dgc", true, "Reference Curve v1.0"}}};
-inline constexpr int kCombinerType = 256;
+inline constexpr std::array<FileKind, 4> kFileKinds{
+    {{kDotGainType, ".dgc", false, "Dot Gain Curve v1.0"},
+     {kStrategyType, ".icpro", false, "Curve Strategy v1.0"},
+     {kSetType, ".calvset", false, "Calibration Curve Set v1.0"},
+     {kReferenceType, ".dgc", true, "Reference Curve v1.0"}}};
 int TypeOf(const Content& content, bool reference);
 
-// As Parse of the bytes; a reference curve holds what a dot-gain curve does.
+// As Parse of the bytes. The extension tells what they have to be; without one a file may be of any kind.
 Status Parse(const CurveFile& file, std::string_view bytes, Content& content);
 
 struct PackedCurve {
@@ -55,19 +63,46 @@ struct Pack {
   std::optional<std::vector<PackedCurve>> curves;
 };
 
-class Library {
+// Any thread may ask.
+class Library : public std::enable_shared_from_this<Library> {
  public:
   explicit Library(fs::path root) : root_(std::move(root)) {}
 
+  // ---- files ----
   // Empty when the name cannot be a file's.
   fs::path PathOf(const CurveFile& file) const;
   bool Has(const CurveFile& file) const;
-  // The name's file in the curve root, else among the reference curves; nothing when there is neither.
-  std::optional<CurveFile> Find(const std::string& name) const;
   // The names of all files of a kind.
   std::vector<std::string> List(const FileKind& kind) const;
-  // NotWritten leaves the old file.
-  Status Save(const CurveFile& file, std::string_view bytes) const;
+  // NotWritten leaves the old file. An open curve of that file gives way, unless it is the one that was
+  // saved.
+  Status Save(const CurveFile& file, std::string_view bytes, const Resource* saved = nullptr);
+
+  // ---- names ----
+  // The file of the curve of this type that a name means. Some need no extension: a calibration, and a file
+  // that lacks it.
+  CurveFile FileOf(const std::string& name, int type) const;
+  // The same for a name that may mean a curve of any kind, a reference curve only when there is no other.
+  enum class References { no, yes };
+  CurveFile Find(const std::string& name, References references = References::yes) const;
+  bool IsThere(const CurveFile& file) const { return FindOpen(file) || Has(file); }
+
+  // ---- curves that a host has open: every reader gets these, with their unsaved changes ----
+  ResourcePtr FindOpen(const CurveFile& file) const;
+  // Opens the curve until it is closed.
+  ResourcePtr KeepOpen(const CurveFile& file);
+  // The same for one just made, in the place of another of its file. Answers by what it is found: a curve
+  // without a name gets one here.
+  CurveFile KeepOpen(const ResourcePtr& made);
+  bool Close(const CurveFile& file);
+  void CloseAll();
+  std::vector<std::pair<CurveFile, ResourcePtr>> ListOpen() const;
+
+  // The open curve, else what its file says now. Silent.
+  ResourcePtr Open(const CurveFile& file, Status& status);
+  ResourcePtr Read(const CurveFile& file, Status& status);
+  // The bytes of its file, or those that it would get by a save.
+  std::optional<std::string> BytesOf(const CurveFile& file) const;
 
   // Tells the host of a failure, and gives it back.
   Status Report(Status failure, const std::string& name) const;
@@ -76,20 +111,23 @@ class Library {
   std::atomic<int> lastError = 0;
   std::atomic<TQor::CurveLogFunction> log = nullptr;
   std::atomic<bool> opensCalibrationNames = true;
-  // Curves whose handles a host has. Any thread may let go of a curve.
+  // Curves whose handles a host has, and the packs that it has not closed.
   std::mutex handlesMutex;
   std::map<TQor::CurveResourceHandle, std::weak_ptr<Resource>> handles;
-  // The packs that the host has not closed.
-  std::map<TQor::CurvePackHandle, Pack> packs;
+  std::map<TQor::CurvePackHandle, std::shared_ptr<const Pack>> packs;
 
  private:
-  fs::path root_;
+  const fs::path root_;
+  mutable std::mutex openMutex_;  // before that of the handles
+  std::map<CurveFile, ResourcePtr> open_;
 };
 
 class Resource {
  public:
   Resource(LibraryPtr owner, CurveFile origin, Content says)
-      : library(std::move(owner)), file(std::move(origin)), content(std::move(says)) {}
+      : library(std::move(owner)),
+        file(std::move(origin)),
+        content_(std::make_shared<const Content>(std::move(says))) {}
   ~Resource() {
     if (!handle) return;
     const std::scoped_lock lock(library->handlesMutex);
@@ -97,11 +135,35 @@ class Resource {
   }
   Resource(const Resource&) = delete;
 
+  // Jobs read a curve while its host edits it: whoever asks gets one state whole.
+  std::shared_ptr<const Content> GetContent() const {
+    const std::scoped_lock lock(mutex_);
+    return content_;
+  }
+  void SetContent(Content content) {
+    auto changed = std::make_shared<const Content>(std::move(content));
+    const std::scoped_lock lock(mutex_);
+    content_.swap(changed);
+  }
+  // The form last read or written; empty for a new curve.
+  std::string GetStored() const {
+    const std::scoped_lock lock(mutex_);
+    return stored_;
+  }
+  void SetStored(std::string text) {
+    const std::scoped_lock lock(mutex_);
+    stored_ = std::move(text);
+  }
+
   const LibraryPtr library;
-  const CurveFile file;  // may lack a name
-  Content content;
-  std::string stored;                          // the form last read or written; empty for a new curve
+  const CurveFile file;                        // may lack a name
+  std::optional<FileState> seen;               // of the file that says what is stored
   TQor::CurveResourceHandle handle = nullptr;  // once a host asked for it
+
+ private:
+  mutable std::mutex mutex_;
+  std::shared_ptr<const Content> content_;
+  std::string stored_;
 };
 
 // Never null and never the same again.
@@ -121,12 +183,28 @@ Answer WithoutCurve() {
 // What `work` answers to the content of a curve of this kind.
 template <class Data, class Work>
 auto With(const ResourcePtr& curve, const Work& work) {
-  Data* data = curve ? std::get_if<Data>(&curve->content) : nullptr;
-  return data ? work(*data) : WithoutCurve<std::invoke_result_t<Work, Data&>>();
+  const auto content = curve ? curve->GetContent() : nullptr;
+  const Data* data = content ? std::get_if<Data>(content.get()) : nullptr;
+  return data ? work(*data) : WithoutCurve<std::invoke_result_t<Work, const Data&>>();
 }
 
-// A name found by Library::Find, else a calibration name.
-ResourcePtr OpenNamed(const LibraryPtr& library, const std::string& name);
+// Has `change` work on a copy, which is kept when it answers 0 or more.
+template <class Data, class Change>
+int Edit(const ResourcePtr& curve, const Change& change) {
+  return With<Data>(curve, [&](Data data) -> int {
+    const int status = change(data);
+    if (status >= 0) curve->SetContent(std::move(data));
+    return status;
+  });
+}
+
+// As Library::Open, and the curve that a name means by Library::Find. With a message when there is none.
+ResourcePtr OpenFile(const LibraryPtr& library, const CurveFile& file);
+ResourcePtr OpenNamed(const LibraryPtr& library, const std::string& name,
+                      Library::References references = Library::References::yes);
+
+// Whether others changed the file of an open curve; false where there are unsaved changes. One at a time.
+bool HasFileChanged(const ResourcePtr& curve);
 
 // The course of a dot-gain curve, reference curve or combiner; empty for other kinds.
 ToneCurve CourseOf(const ResourcePtr& curve);

@@ -230,6 +230,11 @@ int ParseCalibrationName(std::string_view text, std::string& calibration) {
   return 0;
 }
 
+bool IsCalibrationName(std::string_view text) {
+  std::string calibration;
+  return ParseCalibrationName(text, calibration) != kNoCalibrationName;
+}
+
 ToneCurve MakeToneCurve(const DotGainData& data) {
   if (!data.calibration.empty()) return MakeCalibrationCurve(data.calibration);
   return [curve = std::make_shared<const DotGain>(data)](double input) { return curve->At(input); };

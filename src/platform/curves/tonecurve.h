@@ -47,6 +47,8 @@ inline constexpr int kNoCalibrationName = -200;
 // form. 0, kNoCalibrationName, or the code of a curve that cannot be: its letter, number or another value is
 // out of range.
 int ParseCalibrationName(std::string_view text, std::string& calibration);
+// Whether the text tells all of a curve, which then needs no file; also of one that cannot be.
+bool IsCalibrationName(std::string_view text);
 
 // Empty only when `calibration` is given and cannot be built.
 ToneCurve MakeToneCurve(const DotGainData& data);

@@ -142,6 +142,7 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
     if (errors[i] > kSuspicious * usual && precisions[i] > leastPrecision) suspects.push_back(i);
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
   suspects.resize(std::min<std::size_t>(suspects.size(), errors.size() / 10));
+  if (suspects.empty()) return {};
 
   MatrixXd inverse = MatrixXd::Zero(points_.cols(), std::ssize(suspects));
   for (int i = 0; i < std::ssize(suspects); ++i) inverse(suspects[i], i) = 1;
