@@ -120,9 +120,9 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   std::vector<int> left;
   for (int i = 0; i < all.cols(); ++i)
     if (!std::ranges::binary_search(chosen, i)) left.push_back(i);
-  const MatrixXd points = all(Eigen::all, left);
-  MatrixXd told(count, points.cols());
-  At(std::span(points.data(), points.size()), std::span(told.data(), told.size()));
+  const MatrixXd rest = all(Eigen::all, left);
+  MatrixXd told(count, rest.cols());
+  At(std::span(rest.data(), rest.size()), std::span(told.data(), told.size()));
   const VectorXd errors = (told.transpose() - known(left, Eigen::all)).rowwise().norm();
   const double most = std::max(leastSlip, kImpossible * GetMedian(errors));
   for (std::size_t i = 0; i < left.size(); ++i)
