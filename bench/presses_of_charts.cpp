@@ -225,6 +225,7 @@ void JudgeSyntheticPresses(const Judge& judge) {
                {"cmykog", "grids", ExtendedChart("cmykog"), {0.73, 1.32, 1.9}},
                {"cmykogv", "grids", ExtendedChart("cmykogv"), {0.73, 1.32, 1.9}},
                {"cmyk", "no grid", ScatteredChart("cmyk", 2000), {0.37, 1.0, 1.9}},
+               {"cmy", "no grid", ScatteredChart("cmy", 300), {1, kAny, kAny}},
                {"cmyko", "no grid", ScatteredChart("cmyko", 1200), {1, kAny, kAny}},
                {"cmykog", "no grid", ScatteredChart("cmykog", 1600), {1, kAny, kAny}},
                {"cmykogv", "no grid", ScatteredChart("cmykogv", 2000), {1, kAny, kAny}}};

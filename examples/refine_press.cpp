@@ -69,26 +69,6 @@ Differences Compare(const std::shared_ptr<TProc>& press, const Bytes& asked, con
   return {sum / static_cast<double>(differences.size()), differences[differences.size() * 99 / 100]};
 }
 
-// The neighbours that are printed in the place of a colour, by its number in the chart.
-std::vector<std::vector<std::vector<double>>> GetNeighbours(const Refinement& refinement,
-                                                            std::size_t colours) {
-  std::vector<std::vector<std::vector<double>>> neighbours(colours);
-  int inks = 0, *numbers = nullptr, *counts = nullptr;
-  double*** points = nullptr;
-  const int found = TQor_ProcRefinementGetGridPoints(refinement, &inks, &numbers, &counts, &points);
-  for (int i = 0; i < found; ++i) {
-    for (int k = 0; k < counts[i]; ++k) {
-      neighbours[numbers[i]].emplace_back(points[i][k], points[i][k] + inks);
-      delete[] points[i][k];
-    }
-    delete[] points[i];
-  }
-  delete[] numbers;
-  delete[] counts;
-  delete[] points;
-  return neighbours;
-}
-
 // ---- rounds ----
 
 Bytes Convert(const Refinement& refinement, const Bytes& chart) {
@@ -105,21 +85,9 @@ enum class Decide { correct, keepOrTakeBack };
 
 void PrintAndMeasure(const Refinement& refinement, const Bytes& chart, MeasuredPrint& print, Decide decide) {
   const Bytes inks = Convert(refinement, chart);
-  const auto neighbours = GetNeighbours(refinement, chart.size() / kInks);
   const auto judge = decide == Decide::correct ? TQor_ProcRefinementGenerate : TQor_ProcRefinementFinalize;
-  for (std::size_t i = 0; i < neighbours.size(); ++i) {
-    const auto colour = DeviceOf(&chart[i * kInks]);
-    if (neighbours[i].empty()) {
-      judge(refinement, colour.data(), print.Measure(std::span(inks).subspan(i * kInks, kInks)).data());
-      continue;
-    }
-    std::vector<Lab> labs;
-    for (const auto& device : neighbours[i]) labs.push_back(print.Measure(device));
-    std::vector<const double*> pointers;
-    for (const Lab& lab : labs) pointers.push_back(lab.data());
-    TQor_ProcRefinementProcessGridPoint(refinement, colour.data(), pointers.data(),
-                                        decide == Decide::keepOrTakeBack);
-  }
+  for (std::size_t i = 0; i < chart.size(); i += kInks)
+    judge(refinement, DeviceOf(&chart[i]).data(), print.Measure(std::span(inks).subspan(i, kInks)).data());
 }
 
 void Refine(const std::shared_ptr<TQorLibrary>& library, const std::shared_ptr<TProc>& press,
@@ -139,7 +107,7 @@ void Refine(const std::shared_ptr<TQorLibrary>& library, const std::shared_ptr<T
     TQor_ProcRefinementGenerate(refinement, DeviceOf(&chart[i]).data(),
                                 print.Measure(std::span(chart).subspan(i, kInks)).data());
   for (int round = 1; round <= kRounds; ++round) {
-    TQor_ProcRefinementIterate(refinement, round == kRounds ? 1 : 0);
+    TQor_ProcRefinementIterate(refinement, 0);
     tell(round, Convert(refinement, chart));
     PrintAndMeasure(refinement, chart, print, round == kRounds ? Decide::keepOrTakeBack : Decide::correct);
   }

@@ -96,7 +96,7 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSResample(const std::shared_ptr<TCg
                                                        const std::shared_ptr<TCgats>& reference,
                                                        std::string* error);
 // The grids of a chart with less than `limit` patches, or just as many. Patches that stand in several grids
-// can be counted and listed once.
+// can be counted and listed once. An empty table for a chart without a grid, which needs all its patches.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDownSample(std::shared_ptr<TQorLibrary> library,
                                                          const std::shared_ptr<TCgats>& table, int limit,
                                                          int withoutRepeats);
@@ -118,8 +118,8 @@ TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQor_CGATSResampleToHighestSamp
 TQOR_EXPORT std::vector<double> TQor_CGATSAverageAndCompare(
     std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables);
 // A chart of CMYK with all combinations of the values that cyan, magenta and yellow have at each level of
-// black. Those that weren't printed are computed from their neighbours. The given table when none is missing,
-// or can be computed.
+// black. All measured patches together tell the colours of those that weren't printed, also beyond the most
+// ink that was. The given table when none is missing.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSExtendToRegularGrid(std::shared_ptr<TQorLibrary> library,
                                                                   const std::shared_ptr<TCgats>& table);
 // The mean of several measurements of the same patches in the same order.
@@ -146,7 +146,6 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSCMYKToOrlend(const std::shared_ptr
                                                            TQor::InkSet inkSet);
 // The other way: a table for each four inks that print together, with the samples that print no other ink.
 // Cyan, magenta, yellow and black come first, then the same with each extra ink, in the order in which
-// TQor_ProcNewImportOrlend takes them. Those of which no press can be made, since less than a third of their
-// patches stand in a grid, can be left out.
+// TQor_ProcNewImportOrlend takes them. Those of which no press can be made can be left out.
 TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQor_CGATSSplitIntoOrlendSections(
     std::shared_ptr<TQorLibrary> library, const std::shared_ptr<TCgats>& table, bool onlyCharts);

@@ -16,9 +16,10 @@
 // of the way that has drifted. Rounds of colours on top of them do the rest. The other way round is refused:
 // colours that were refined without tone curves don't fit any.
 //
-// Without a link the colours of the chart stand for all others. So the chart has all inks at several levels,
-// which may differ from ink to ink, in all combinations or fewer where there is more black. With more than
-// four inks that holds for those that print together. Colours beside these levels follow from the others.
+// Without a link the colours of the chart stand for all others. They may lie anywhere, and best make grids:
+// all inks at several levels, in all combinations or fewer where there is more black. Each ink is there
+// without and at solid, and prints together with the others; of more than four inks, with those that belong
+// together. Colours that lie between others on all sides follow from these.
 //
 //   auto refinement = TQor_ProcRefinementNew(library, 4, ...);
 //   TQor_ProcRefinementSetLinearizationCurves(refinement, measured ramps, {}, false);  // or go without them
@@ -27,9 +28,9 @@
 //   for each colour: TQor_ProcRefinementGenerate(refinement, its device values, its Lab as printed);
 //   TQor_ProcRefinementIterate(refinement, 0);
 //   In each further round, print what the refinement has by now: TQor_ProcRefinementConvert gives the inks of
-//   a colour, and TQor_ProcRefinementGetGridPoints the neighbours that are printed in the place of some. Hand
-//   the Labs back under the device values that the colour began with, by TQor_ProcRefinementGenerate or, for
-//   neighbours, TQor_ProcRefinementProcessGridPoint; then call TQor_ProcRefinementIterate again.
+//   a colour. Hand the Labs back under the device values that the colour began with, by
+//   TQor_ProcRefinementGenerate; then call TQor_ProcRefinementIterate again. A press that changes meanwhile is
+//   followed.
 //   After the last print: TQor_ProcRefinementFinalize in the place of Generate, and
 //   TQor_ProcRefinementSave(refinement, name);
 //
@@ -123,9 +124,9 @@ TQOR_EXPORT int TQor_ProcRefinementSetLogPath(const char* path);
 
 // ---- rounds ----
 
-// The grids of a chart, with less than `patches` patches. It can be set once, and comes before other colours,
-// which are counted after it. Also -1 for a chart that can't stand for all colours; an error message tells
-// what lacks.
+// The grids of a chart, with less than `patches` patches, or all patches of a chart without grids, if they
+// are no more. It can be set once, and comes before other colours, which are counted after it. Also -1 for a
+// chart that can't stand for all colours; an error message tells what lacks.
 TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement> refinement,
                                                 const std::shared_ptr<TCgats>& chart, int patches);
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
@@ -142,9 +143,8 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
 //    0  it is on target
 //    1, 2, 3  refined: the colour but not its lightness, its lightness alone, or all of it
 //    4  back to what was printed before
-//    5  the last correction went too far, and was shortened
 //    7  kept
-//    8  its neighbours are printed next
+//    8  its neighbours are to be measured
 //    9  the correction is smaller than a byte
 //
 // They also answer -1 without a usable process, and -2 when the previous refinement can't be read.
@@ -156,20 +156,21 @@ TQOR_EXPORT int TQor_ProcRefinementGenerate(std::shared_ptr<TProcRefinement> ref
 // for device values of its source. Always -5 when that is done; -2 without a link.
 TQOR_EXPORT int TQor_ProcRefinementGenerateForProcLink(std::shared_ptr<TProcRefinement> refinement,
                                                        const double* deviceValues);
-// The Labs of its neighbours, in their order. With a mode other than 0 the best one is printed as it is, else
-// it is refined.
+// For colours of TQor_ProcRefinementGetGridPoints: the Labs of the neighbours, in their order. With a mode
+// other than 0 the best one is printed as it is, else it is refined.
 TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinement> refinement,
                                                     const double* deviceValues, const double** gridLabs,
                                                     int mode);
-// After the last print: what got worse is taken back, without a new correction.
+// After the last print: keeps it, or goes back to an earlier one that is nearer, without a new correction.
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 
-// Ends a round. With a mode other than 0 no neighbours are printed in the next one. Also -1, and a message,
-// for colours that can't stand for all others: the round goes on.
+// Ends a round. With a mode other than 0, colours that follow from others stay as they are. Also -1, and a
+// message, for colours that can't stand for all others: the round goes on.
 TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode);
-// Answers for how many colours neighbours are printed next. For each of them the lists tell its number, how
-// many neighbours, and the device values of each. The host frees every list by delete[].
+// Some stored refinements go on with prints of neighbours, in the place of some colours. Answers for how many
+// colours; 0 for all others. For each of them the lists tell its number, how many neighbours, and the device
+// values of each. The host frees every list by delete[].
 TQOR_EXPORT int TQor_ProcRefinementGetGridPoints(std::shared_ptr<TProcRefinement> refinement, int* nrChannels,
                                                  int** pairIndices, int** gridPointCounts,
                                                  double**** gridPoints);

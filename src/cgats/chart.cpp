@@ -22,16 +22,21 @@ constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile for
 
 using Keys = std::vector<int>;
 
+// The inks that print together: four of them, or all of fewer.
+std::vector<std::vector<int>> ListGroups(InkSet set) {
+  if (set == InkSet::CMY) return {{0, 1, 2}};
+  return GetExtraInkChannelSubstitutions(set);
+}
+
 // The keys of a series from a list of the places that the inks of the set take in it.
 Keys MakeKeys(const TableInks& columns, const std::vector<int>& places) {
   const std::vector<InkSetInk> set = GetInkSetInksInInkSet(columns.inkSet);
+  const InkSetInk primary = columns.Find(InkSetInk::Black) >= 0 ? InkSetInk::Black : set.front();
   Keys keys;
   int secondary = 0;
   for (const InkSetInk ink : columns.inks) {
     const int place = places[std::ranges::find(set, ink) - set.begin()];
-    keys.push_back(place < 0                 ? place
-                   : ink == InkSetInk::Black ? int(TProcDataStructure::kPrimary)
-                                             : ++secondary);
+    keys.push_back(place < 0 ? place : ink == primary ? int(TProcDataStructure::kPrimary) : ++secondary);
   }
   return keys;
 }
@@ -42,11 +47,10 @@ std::vector<Keys> MakeKeys(const TableInks& columns, const std::vector<std::vect
   return keys;
 }
 
-// Four inks are one grid. More are grids of black with three others each, or else with two.
+// Up to four inks are one grid. More are grids of black with three others each, or else with two.
 std::optional<ChartGrid> FindGrids(const TCgats& table, const TableInks& columns, bool needsOverprints) {
-  const auto groups = GetExtraInkChannelSubstitutions(columns.inkSet);
-  if (auto grid = ChartGrid::Find(table, MakeKeys(columns, groups));
-      grid && (columns.inks.size() == 4 || grid->IsFine()))
+  if (auto grid = ChartGrid::Find(table, MakeKeys(columns, ListGroups(columns.inkSet)));
+      grid && (columns.inks.size() <= 4 || grid->IsFine()))
     return grid;
   if (columns.inks.size() <= 4) return std::nullopt;
   const auto sectors = GetExtraInkChannelSubstitutions2(
@@ -123,10 +127,14 @@ bool Suffices(const ChartGrid& whole, const TCgats& table) {
 
 std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& columns, bool needsOverprints,
                                     std::string& error) {
+  if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
+    error = kNoColours;
+    return std::nullopt;
+  }
   if (auto whole = FindGrids(table, columns, needsOverprints); whole && Suffices(*whole, table)) return whole;
   error = FindWhatIsMissing(table, columns);
   if (!error.empty()) return std::nullopt;
-  auto keys = MakeKeys(columns, GetExtraInkChannelSubstitutions(columns.inkSet));
+  auto keys = MakeKeys(columns, ListGroups(columns.inkSet));
   if (columns.inks.size() > 4 && !PrintsTogether(table, keys)) {
     keys = MakeKeys(columns, GetExtraInkChannelSubstitutions2(columns.inkSet, LastGroup::none));
     if (!PrintsTogether(table, keys)) {
@@ -212,15 +220,17 @@ std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source
   return found;
 }
 
+bool Chart::IsIn(TLibrary& library, const Source& source) {
+  std::string reason;
+  const auto columns = FindTableInks(library, source.table, source.requested, reason);
+  return columns && PlaceGrids(source.table, *columns, source.needsOverprints, reason);
+}
+
 std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, std::string& error) {
   const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
   TCgats table = source.table;
   table.AverageRepeats();
-  if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
-    error = kNoColours;
-    return std::nullopt;
-  }
   const auto found = PlaceGrids(table, *columns, source.needsOverprints, error);
   if (!found) return std::nullopt;
   Chart chart{.inks = NameInks(library, table, *columns),

@@ -14,8 +14,8 @@ class TLibrary;
 class TOneMeasurement;
 struct ChartGrid;
 
-// What a measured press is made of: grids of patches, from one or several tables of measured ones. Where these
-// are no grids, and lack some of their patches, all others around them tell their colours.
+// What a measured press is made of: grids of patches, from one or several tables of measured ones. Where
+// these are no grids, and lack some of their patches, all others around them tell their colours.
 struct Chart {
   struct Patch {
     // With its device values, one for each ink, 1.0 for none.
@@ -25,7 +25,7 @@ struct Chart {
 
   std::vector<TQor::InkInfo> inks{};  // in the order of the table's columns
   TQor::InkSet inkSet = TQor::InkSet::Unknown;
-  int black = -1;           // among the inks
+  int black = -1;           // among the inks; -1 without it
   bool isSpectral = false;  // every measurement has a spectrum; otherwise they are Labs
   TProcDataStructure grid{};
   std::vector<Patch> patches{};  // in the order of the grid
@@ -43,6 +43,8 @@ struct Chart {
     bool needsOverprints = false;
   };
   static std::optional<Chart> FromTable(TLibrary& library, const Source& source, std::string& error);
+  // Whether there is one, which is told much faster.
+  static bool IsIn(TLibrary& library, const Source& source);
   // Only where whole grids stand, which needs no measurements.
   static std::optional<ChartGrid> FindGrid(TLibrary& library, const Source& source, std::string& error);
 

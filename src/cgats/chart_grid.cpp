@@ -284,7 +284,8 @@ std::vector<double> SpreadLevels(std::vector<double> all, double widest) {
 
 std::vector<TProcDataStructure::Level> PlaceLevels(const TCgats& table, const std::vector<int>& keys,
                                                    double widest) {
-  constexpr double kDark = 50;  // there colours differ less
+  constexpr double kDark = 50;  // under so much black colours differ less
+  const bool hasBlack = keys.size() > 3;
   const auto [primary, secondary] = VariedInks(keys);
   const std::vector<int> rows = SelectRows(table, keys);
   auto levels = FindLevelsWithGaps(table, {table, rows, primary}, secondary);
@@ -297,7 +298,7 @@ std::vector<TProcDataStructure::Level> PlaceLevels(const TCgats& table, const st
   };
   const std::vector<double> fine = place(widest), coarse = place(2 * widest);
   for (const double level : SpreadLevels(GetValues(table, rows, std::span(&primary, 1)), widest))
-    levels.push_back({PercentToDevice(level), level < kDark ? fine : coarse});
+    levels.push_back({PercentToDevice(level), hasBlack && level >= kDark ? coarse : fine});
   return levels;
 }
 

@@ -170,7 +170,7 @@ int TableInks::Find(InkSetInk ink) const {
 }
 
 std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, InkSet requested,
-                                       std::string& error) {
+                                       std::string& error, BlackInk black) {
   const int count = table.GetNrProcessColors() + table.GetNrSpotColors();
   if (table.GetErrorCode() != 0 || count == 0) {
     error = table.GetErrorCode() != 0 ? table.GetErrorText() : kNoDeviceValues;
@@ -187,8 +187,8 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
   }
   if (!fits(set)) set = requested;
   const auto has = [&](InkSetInk ink) { return std::ranges::find(recognised, ink) != recognised.end(); };
-  const bool lacksBlack = !has(InkSetInk::Black) && !has(InkSetInk::None);
-  if (!fits(set) || lacksBlack) {
+  const bool lacksBlack = black == BlackInk::needed && !has(InkSetInk::Black) && !has(InkSetInk::None);
+  if (!fits(set) || (set == InkSet::CMY ? has(InkSetInk::Black) : lacksBlack)) {
     error = table.ContainsLab() || table.ContainsWaveLengths() ? kNoInkSet : kNoColours;
     return std::nullopt;
   }

@@ -50,6 +50,7 @@ constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral d
 constexpr const char* kNoInkSet = "The channels in the input file don't match any supported ink set.";
 
 // The set that the table or its columns tell, else the requested one. Nothing, and a text, without a set of
-// as many inks, and without black.
+// as many inks, and without black among them where it is needed. Cyan, magenta and yellow always do without.
+enum class BlackInk { needed, optional };
 std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, TQor::InkSet requested,
-                                       std::string& error);
+                                       std::string& error, BlackInk black = BlackInk::needed);

@@ -1,15 +1,17 @@
 #include "cgats/patch_model.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "cgats/patch_order.h"
+#include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
 
 constexpr double kLab = 100;
-constexpr double kLeastSlip = 3 / kLab;
+constexpr double kLeastSlip = 5 / kLab;  // few patches tell less of each other
 
 std::vector<double> ToAmounts(std::span<const double> percents) {
   std::vector<double> amounts;
@@ -36,6 +38,12 @@ ScatteredValues Fit(const TCgats& table, std::span<const int> rows) {
           kLeastSlip * std::sqrt(count / 3.0)};
 }
 
+// Between a Lab and the light that it tells, 1 for all of it.
+const TLabSpace& GetLabSpace() {
+  static const TLabSpace space(std::array{1., 1., 1.});
+  return space;
+}
+
 }  // namespace
 
 PatchModel::PatchModel(const TCgats& table) : PatchModel(table, PatchOrder(table).GetFirstRows()) {}
@@ -45,11 +53,25 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows)
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
       values_(Fit(table, rows)) {
   for (const int slip : values_.GetSlips()) slips_.push_back(rows[slip]);
+  constexpr double kShareOfDarkest = 0.5;
+  leastLight_.assign(count_, 1);
+  std::vector<double> light(count_);
+  for (const int row : rows) {
+    if (std::ranges::binary_search(slips_, row)) continue;
+    if (isSpectral_)
+      std::ranges::copy(table.GetSpectrum(row), light.begin());
+    else
+      GetLabSpace().LabToXYZ(table.GetLab(row), light);
+    for (int i = 0; i < count_; ++i) leastLight_[i] = std::min(leastLight_[i], kShareOfDarkest * light[i]);
+  }
 }
 
 std::vector<double> PatchModel::At(std::span<const double> patches) const {
   std::vector<double> values(patches.size() / values_.GetDimensions() * count_);
   values_.At(ToAmounts(patches), values);
   for (double& value : values) value = isSpectral_ ? std::pow(std::max(value, 0.0), 3) : value * kLab;
+  if (!isSpectral_) GetLabSpace().LabToXYZ(values, values);
+  for (std::size_t i = 0; i < values.size(); ++i) values[i] = std::max(values[i], leastLight_[i % count_]);
+  if (!isSpectral_) GetLabSpace().XYZToLab(values, values);
   return values;
 }

@@ -27,4 +27,7 @@ class PatchModel {
   int count_;  // of the values of a patch
   ScatteredValues values_;
   std::vector<int> slips_;
+  // What any amount of ink reflects of each wavelength, or of X, Y and Z. Beyond the most ink that was
+  // printed nothing else holds colours back.
+  std::vector<double> leastLight_;
 };

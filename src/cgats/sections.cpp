@@ -4,7 +4,6 @@
 #include <array>
 
 #include "cgats/chart.h"
-#include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
 #include "cgats/merge.h"
 #include "cgats/selected_patches.h"
@@ -43,13 +42,6 @@ std::vector<Section> FindSections(std::vector<InkSetInk> inks) {
   return sections;
 }
 
-// Whether a press made of the table keeps a third of its patches.
-bool IsChart(TLibrary& library, const TCgats& table) {
-  std::string reason;
-  const auto chart = Chart::FindGrid(library, {table}, reason);
-  return chart && chart->grid.CountPatches() >= table.GetNrSamples() / 3;
-}
-
 }  // namespace
 
 std::shared_ptr<TCgats> SpreadOverInkSet(const TCgats& table, InkSet inkSet) {
@@ -75,7 +67,7 @@ std::vector<std::shared_ptr<TCgats>> SplitIntoSections(TLibrary& library, const 
   if (!table.ContainsLab() && !table.ContainsWaveLengths()) return tables;
   for (const Section& section : sections) {
     auto part = std::make_shared<TCgats>(TCgats(table, FindRowsOfInks(table, section)), section, 0);
-    if (wanted == Sections::all || IsChart(library, *part)) tables.push_back(std::move(part));
+    if (wanted == Sections::all || Chart::IsIn(library, {*part})) tables.push_back(std::move(part));
   }
   return tables;
 }

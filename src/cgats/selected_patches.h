@@ -29,7 +29,8 @@ NewTable SelectPatchesOf(const std::shared_ptr<TCgats>& reference, const TCgats&
 // isn't there.
 std::shared_ptr<TCgats> SelectPatchesOfInks(const TCgats& table, std::span<const unsigned> columns);
 
-// The grids of a chart with less than `limit` patches, or just as many. Null when that can't be reached.
+// The grids of a chart with less than `limit` patches, or just as many. Null when that can't be reached,
+// and for a chart without a grid.
 std::shared_ptr<TCgats> ThinOut(TLibrary& library, const TCgats& table, int limit,
                                 TProcDataStructure::Patches counted);
 

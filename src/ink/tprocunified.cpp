@@ -134,7 +134,7 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
 int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
                                const ToXYZPar& par) const {
   const auto values = AsPrinted(device);
-  if (request_.base->DoToXYZArray(ForBase(values), xyz, par) != 0) return -1;
+  if (!PrintBase(ForBase(values), xyz, par)) return -1;
   AddSpotInks(*onBackground_, values, xyz, par);
   return 0;
 }
@@ -176,6 +176,24 @@ std::vector<double> TProcUnified::ForBase(std::span<const double> device) const 
   return result;
 }
 
+// Neighbours often differ in their spot inks alone. The base process is asked once for them.
+bool TProcUnified::PrintBase(std::span<const double> device, std::span<double> xyz,
+                             const ToXYZPar& par) const {
+  const std::size_t inks = request_.base->GetNrInks();
+  std::vector<double> different;     // from the colour before
+  std::vector<std::size_t> numbers;  // of each colour among those
+  for (std::size_t at = 0; at < device.size(); at += inks) {
+    const auto colour = device.subspan(at, inks);
+    if (at == 0 || !std::ranges::equal(colour, device.subspan(at - inks, inks)))
+      different.insert(different.end(), colour.begin(), colour.end());
+    numbers.push_back(different.size() / inks - 1);
+  }
+  std::vector<double> printed(3 * different.size() / inks);
+  if (request_.base->DoToXYZArray(different, printed, par) != 0) return false;
+  for (std::size_t i = 0; i < numbers.size(); ++i) std::copy_n(&printed[3 * numbers[i]], 3, &xyz[3 * i]);
+  return true;
+}
+
 // How much of the base process's inks can be seen through the spot inks over them.
 double TProcUnified::GetVisibleShare(std::span<const double> device) const {
   double all = 0, visible = 0;
@@ -201,7 +219,8 @@ void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const doubl
       followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
   Overprint::Printer withSpots(overprint), without(overprint);
-  std::vector<double> all(inks), ofBase(inks);
+  std::vector<double> all(inks), ofBase(inks), before;
+  std::array<double, 3> printed, beneath{};
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
     const auto values = device.first(inks);
     for (std::size_t i = 0; i < inks; ++i) {
@@ -211,11 +230,13 @@ void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const doubl
     }
     if (ofBase == all) continue;
     Spectrum spectrum;
-    std::array<double, 3> printed, beneath;
     withSpots.Print(all, spectrum);
     light.GetXYZ(spectrum, printed);
-    without.Print(ofBase, spectrum);
-    light.GetXYZ(spectrum, beneath);
+    if (ofBase != before) {
+      without.Print(ofBase, spectrum);
+      light.GetXYZ(spectrum, beneath);
+      before = ofBase;
+    }
     const double share = blendsXYZ_ ? 1 : GetVisibleShare(values);
     for (std::size_t k = 0; k < printed.size(); ++k)
       xyz[k] = printed[k] * std::lerp(1.0, beneath[k] > 0 ? xyz[k] / beneath[k] : 1, share);

@@ -71,6 +71,8 @@ class TProcUnified : public TProc {
   InkHandle MakePrintedInk(std::size_t ink) const;
   std::vector<double> AsPrinted(std::span<const double> device) const;
   std::vector<double> ForBase(std::span<const double> device) const;
+  // False when the base process fails.
+  bool PrintBase(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
   // To the colours that the base process prints.
   void AddSpotInks(const Overprint& overprint, std::span<const double> device, std::span<double> xyz,
                    const ToXYZPar& par) const;

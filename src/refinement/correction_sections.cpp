@@ -11,7 +11,7 @@
 
 #include "colourdb/patch_grid.h"
 #include "inkset/inksettable.h"
-#include "refinement/printed_points.h"
+#include "refinement/ink_changes.h"
 
 namespace {
 
@@ -19,30 +19,16 @@ using Levels = std::vector<std::uint8_t>;
 using Keys = std::vector<int>;
 using Colours = std::vector<RefinedColour>;
 
-struct Grid {
-  Keys keys;
-  std::vector<int> inks;  // that vary
-  std::vector<Levels> levels;
-
-  bool HasInks(const RefinedColour& colour) const {
-    for (std::size_t ink = 0; ink < keys.size(); ++ink) {
-      if (keys[ink] == TProcDataStructure::kAbsent && colour.inks[ink] > 0) return false;
-      if (keys[ink] == TProcDataStructure::kSolid && colour.inks[ink] < 255) return false;
-    }
-    return true;
-  }
-
-  bool Has(const RefinedColour& colour) const {
-    if (!HasInks(colour)) return false;
-    for (std::size_t i = 0; i < inks.size(); ++i)
-      if (!std::ranges::binary_search(levels[i], colour.inks[inks[i]])) return false;
-    return true;
-  }
-};
+Colours SelectColours(const Colours& all, const Keys& keys) {
+  Colours selected;
+  std::ranges::copy_if(all, std::back_inserter(selected),
+                       [&](const RefinedColour& colour) { return HasInks(keys, colour.inks); });
+  return selected;
+}
 
 // Those that were printed with the other inks at none and solid. Of three inks or more another one may stay
 // as it is: charts have fewer levels where there is more black. One patch in four may lack.
-std::vector<Levels> FindLevels(const Colours& colours, const Grid& grid) {
+std::vector<Levels> FindLevels(const Colours& colours, const std::vector<int>& inks) {
   struct Line {  // a level of an ink, and another ink that stays
     int ink;
     std::uint8_t level;
@@ -50,24 +36,23 @@ std::vector<Levels> FindLevels(const Colours& colours, const Grid& grid) {
     std::uint8_t heldLevel = 0;
     auto operator<=>(const Line&) const = default;
   };
-  const bool isOneHeld = grid.inks.size() > 2;
+  const bool isOneHeld = inks.size() > 2;
   std::map<Line, int> ends;
   for (const RefinedColour& colour : colours) {
-    if (!grid.HasInks(colour)) continue;
     const auto isBetween = [&](int ink) { return colour.inks[ink] % 255 != 0; };
-    const auto between = std::ranges::count_if(grid.inks, isBetween);
-    for (const int ink : grid.inks) {
+    const auto between = std::ranges::count_if(inks, isBetween);
+    for (const int ink : inks) {
       const auto others = between - isBetween(ink);
       if (!isOneHeld && others == 0) ++ends[{ink, colour.inks[ink]}];
-      for (const int held : grid.inks)
+      for (const int held : inks)
         if (isOneHeld && held != ink && others == isBetween(held))
           ++ends[{ink, colour.inks[ink], held, colour.inks[held]}];
     }
   }
 
-  const int all = 1 << (grid.inks.size() - (isOneHeld ? 2 : 1));
+  const int all = 1 << (inks.size() - (isOneHeld ? 2 : 1));
   std::vector<Levels> levels;
-  for (const int ink : grid.inks) {
+  for (const int ink : inks) {
     Levels& ofInk = levels.emplace_back();
     for (const auto& [line, count] : ends)
       if (line.ink == ink && count >= all - all / 4 && (ofInk.empty() || ofInk.back() != line.level))
@@ -76,16 +61,18 @@ std::vector<Levels> FindLevels(const Colours& colours, const Grid& grid) {
   return levels;
 }
 
-// Tables are linear between their points, so wide steps get one in the middle.
-Levels WithMiddles(const Levels& levels) {
+// Tables are linear between their points, so these are near each other.
+Levels Spread(const Levels& levels) {
   constexpr int kWidest = 52;
-  Levels all;
-  for (const std::uint8_t level : levels) {
-    if (!all.empty() && level - all.back() > kWidest)
-      all.push_back(static_cast<std::uint8_t>((level + all.back()) / 2));
-    all.push_back(level);
-  }
-  return all;
+  Levels spread{0};
+  const auto add = [&](int level) {
+    const int from = spread.back(), steps = (level - from + kWidest - 1) / kWidest;
+    for (int step = 1; step <= steps; ++step)
+      spread.push_back(static_cast<std::uint8_t>(from + (level - from) * step / steps));
+  };
+  std::ranges::for_each(levels, add);
+  add(255);
+  return spread;
 }
 
 // ---- which inks vary together ----
@@ -101,6 +88,11 @@ Keys MakeKeys(const RefinedColours& refined, const std::vector<int>& places) {
   }
   return keys;
 }
+
+struct Section {
+  Keys keys;
+  std::vector<int> inks;  // that vary
+};
 
 using Division = std::vector<Keys>;  // into sections
 std::vector<Division> FindDivisions(const RefinedColours& refined) {
@@ -127,91 +119,108 @@ std::string NameInk(const RefinedColours& refined, int ink) {
                                                        : "ink " + std::to_string(ink + 1);
 }
 
-// Why the colours have no levels from none to solid of each ink.
-std::string DescribeLack(const RefinedColours& refined, const Grid& grid) {
-  for (const int ink : grid.inks) {
-    Levels printed;
-    for (const RefinedColour& colour : refined.colours)
-      if (grid.HasInks(colour)) printed.push_back(colour.inks[ink]);
+// Why the colours don't tell what the inks of a section print; empty when they do.
+std::string DescribeLack(const RefinedColours& refined, const Section& section) {
+  constexpr std::uint8_t kHalf = 128;
+  const Colours colours = SelectColours(refined.colours, section.keys);
+  const auto has = [&](const auto& fits) {
+    return std::ranges::any_of(colours, [&](const RefinedColour& colour) { return fits(colour.inks); });
+  };
+  for (const int ink : section.inks)
     for (const auto& [end, text] : {std::pair{0, "without "}, {255, "with solid "}})
-      if (std::ranges::find(printed, end) == printed.end())
+      if (!has([&](auto inks) { return inks[ink] == end; }))
         return std::string("The chart has no patches ") + text + NameInk(refined, ink) + ".";
-  }
-  return "The chart lacks patches with solids of its inks alone and over each other.";
+  for (const int ink : section.inks)
+    for (const int other : section.inks)
+      if (!has([&](auto inks) { return inks[ink] >= kHalf && inks[other] >= kHalf; }))
+        return "The chart has no patches where " + NameInk(refined, ink) + " and " + NameInk(refined, other) +
+               " print much together.";
+  const int corners = 1 << section.inks.size(), least = corners - corners / 4;
+  const auto count = std::ranges::count(colours, false, &RefinedColour::follows);
+  if (count >= least) return {};
+  return "The chart has " + std::to_string(count) + " patches where " + std::to_string(least) +
+         " are needed.";
 }
 
-// Empty when one doesn't reach from none to solid of each ink.
-std::vector<Grid> FindGrids(const RefinedColours& refined, const Division& division, std::string& error) {
-  std::vector<Grid> grids;
+// Empty when the colours don't tell what each of them prints.
+std::vector<Section> FindSections(const RefinedColours& refined, const Division& division,
+                                  std::string& error) {
+  std::vector<Section> sections;
   for (const Keys& keys : division) {
-    Grid& grid = grids.emplace_back(Grid{.keys = keys, .inks = {}, .levels = {}});
+    Section& section = sections.emplace_back(Section{.keys = keys, .inks = {}});
     for (int ink = 0; ink < std::ssize(keys); ++ink)
-      if (keys[ink] >= TProcDataStructure::kPrimary) grid.inks.push_back(ink);
-    grid.levels = FindLevels(refined.colours, grid);
-    const auto isWhole = [](const Levels& levels) {
-      return levels.size() > 1 && levels.front() == 0 && levels.back() == 255;
-    };
-    if (std::ranges::all_of(grid.levels, isWhole)) continue;
-    error = DescribeLack(refined, grid);
-    return {};
+      if (keys[ink] >= TProcDataStructure::kPrimary) section.inks.push_back(ink);
+    error = DescribeLack(refined, section);
+    if (!error.empty()) return {};
   }
-  return grids;
+  return sections;
 }
 
-std::size_t CountColours(const Colours& colours, const std::vector<Grid>& grids) {
-  return std::ranges::count_if(colours, [&](const RefinedColour& colour) {
-    return std::ranges::any_of(grids, [&](const Grid& grid) { return grid.Has(colour); });
-  });
+// Those that have most of the colours.
+std::vector<Section> ChooseSections(const RefinedColours& refined, std::string& error) {
+  const std::vector<Division> divisions = FindDivisions(refined);
+  if (divisions.empty()) error = "The ink set doesn't tell which inks print together.";
+  std::vector<Section> best;
+  std::ptrdiff_t most = 0;
+  // The usual ones come last, and tell what lacks.
+  for (const Division& division : divisions | std::views::reverse) {
+    std::vector<Section> sections = FindSections(refined, division, error);
+    const auto isIn = [&](const RefinedColour& colour) {
+      return std::ranges::any_of(sections,
+                                 [&](const Section& section) { return HasInks(section.keys, colour.inks); });
+    };
+    const auto count = std::ranges::count_if(refined.colours, isIn);
+    if (sections.empty() || count < most) continue;
+    best = std::move(sections);
+    most = count;
+  }
+  return best;
 }
 
 // Empty when it would be too large.
-std::optional<CorrectionSection> MakeSection(const Colours& colours, Grid grid) {
+std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& section) {
   constexpr double kMostBytes = 1 << 26;
-  const std::size_t outputs = grid.keys.size();
-  std::vector<Levels> levels;
-  std::ranges::transform(grid.levels, std::back_inserter(levels), WithMiddles);
-  const auto most = static_cast<double>(std::ranges::max(levels, {}, &Levels::size).size());
-  if (std::pow(most, levels.size()) * static_cast<double>(outputs) > kMostBytes) return std::nullopt;
-  PrintedPoints points(grid.inks, levels, outputs);
+  const std::vector<Levels> found = FindLevels(colours, section.inks);
+  std::vector<std::uint8_t> held;
+  std::vector<Levels> levels(section.keys.size());
+  for (const int key : section.keys) held.push_back(key == TProcDataStructure::kSolid ? 255 : 0);
+  std::size_t most = 0;
+  for (std::size_t i = 0; i < found.size(); ++i) {
+    levels[section.inks[i]] = Spread(found[i]);
+    most = std::max(most, levels[section.inks[i]].size());
+  }
+  if (std::pow(most, found.size()) * static_cast<double>(held.size()) > kMostBytes) return std::nullopt;
+  PrintedPoints points(std::move(held), std::move(levels));
   for (const RefinedColour& colour : colours)
-    if (grid.Has(colour)) points.Add(colour);
-  points.FillIn();
-  return CorrectionSection{std::move(grid.keys), std::move(levels), points.MakeTable()};
+    if (!colour.follows) points.Add(colour);
+  if (!points.AreAllKnown()) points.FillIn(InkChanges(colours));
+  return points;
 }
 
 }  // namespace
+
+bool HasInks(std::span<const int> keys, std::span<const std::uint8_t> inks) {
+  for (std::size_t ink = 0; ink < keys.size(); ++ink) {
+    if (keys[ink] == TProcDataStructure::kAbsent && inks[ink] > 0) return false;
+    if (keys[ink] == TProcDataStructure::kSolid && inks[ink] < 255) return false;
+  }
+  return true;
+}
 
 std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refined, std::string& error) {
   if (refined.colours.empty()) {
     error = "There are no colours.";
     return {};
   }
-  const std::vector<Division> divisions = FindDivisions(refined);
-  if (divisions.empty()) error = "The ink set doesn't tell which inks print together.";
-  std::vector<Grid> best;
-  std::size_t most = 0;
-  // The usual one comes last, and tells what lacks.
-  for (const Division& division : divisions | std::views::reverse) {
-    std::vector<Grid> grids = FindGrids(refined, division, error);
-    const std::size_t count = CountColours(refined.colours, grids);
-    if (grids.empty() || count < most) continue;
-    best = std::move(grids);
-    most = count;
-  }
-  if (best.empty()) return {};
-  if (most < refined.colours.size() / 2) {
-    error = "The chart lacks combinations of its levels of ink: only " + std::to_string(most) + " of " +
-            std::to_string(refined.colours.size()) + " patches are part of a grid.";
-    return {};
-  }
-  std::vector<CorrectionSection> sections;
-  for (Grid& grid : best) {
-    auto section = MakeSection(refined.colours, std::move(grid));
-    if (!section) {
+  std::vector<CorrectionSection> made;
+  for (const Section& section : ChooseSections(refined, error)) {
+    auto points = MakePoints(SelectColours(refined.colours, section.keys), section);
+    if (!points) {
       error = "The chart has too many levels of ink.";
       return {};
     }
-    sections.push_back(*std::move(section));
+    md_tetrab table = points->MakeTable();
+    made.push_back({section.keys, *std::move(points), std::move(table)});
   }
-  return sections;
+  return made;
 }

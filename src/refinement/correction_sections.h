@@ -1,20 +1,25 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
 #include "platform/numeric/tetrab.h"
+#include "refinement/printed_points.h"
 #include "refinement/refined_colour.h"
 
 // A grid on which the corrections of single colours become those of all others.
 struct CorrectionSection {
-  std::vector<int> keys;                          // what it does with each ink, as in TProcDataStructure
-  std::vector<std::vector<std::uint8_t>> levels;  // of each ink that it varies, rising from 0 to 255
-  md_tetrab table;                                // all inks that are printed, over ink bytes
+  std::vector<int> keys;  // what it does with each ink, as in TProcDataStructure
+  PrintedPoints points;   // over the inks that it varies
+  md_tetrab table;        // what is printed there of all inks, over ink bytes
 };
 
+// Whether a colour has no other inks than the section.
+bool HasInks(std::span<const int> keys, std::span<const std::uint8_t> inks);
+
 // Up to four inks are one section. More are sections of four or three inks that print together, as their set
-// tells. Other colours beside the grids are left out. Empty when the colours leave too much open: `error`
-// tells people what lacks.
+// tells. Colours may lie anywhere: what lies between them follows from all. Empty when they leave too much
+// open: `error` tells people what lacks.
 std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refined, std::string& error);

@@ -4,10 +4,9 @@
 #include <set>
 
 #include "colourdb/patch_grid.h"
-#include "platform/colour/labspace.h"
 #include "refinement/refinement_pair.h"
 
-// What is printed in the place of a colour that doesn't get closer, so that the press itself shows the way.
+// What is printed in the place of a spot colour, so that the press itself shows the way.
 
 namespace {
 
@@ -26,59 +25,6 @@ bool Holds(const Keys& keys, const TRefinementPair& pair) {
   return true;
 }
 
-void AddVariedInks(const Keys& keys, const TRefinementPair& pair, const RefinementRules& rules,
-                   std::set<int>& inks) {
-  if (!Holds(keys, pair)) return;
-  for (int ink = 0; ink < std::min<int>(pair.GetNrChannels(), static_cast<int>(keys.size())); ++ink)
-    if (keys[ink] >= 0 && rules.MayVary(ink)) inks.insert(ink);
-}
-
-// ---- a step to either side, for colours of a chart ----
-
-std::set<int> FindDirections(const TRefinementPair& pair, const TProcDataStructure* chart,
-                             const RefinementRules& rules) {
-  std::set<int> inks;
-  if (chart && pair.GetNrChannels() > 4) {
-    for (const auto& series : chart->GetSeries()) AddVariedInks(series.keys, pair, rules, inks);
-    return inks;
-  }
-  for (int ink = 0; ink < pair.GetNrChannels(); ++ink)
-    if (ink != rules.cmyk.back()) inks.insert(ink);
-  return inks;
-}
-
-// Empty when nothing was printed that neighbours could be beside.
-Device FindCentre(const TRefinementPair& pair) {
-  const auto& rounds = pair.GetRounds();
-  if (rounds.size() < 2) return {};
-  return rounds[rounds.size() - (pair.LastStepFailed() ? 2 : 1)].device;
-}
-
-// As far as the last correction went. After none: as far as the colour is off.
-int FindStep(const TRefinementPair& pair, const RefinementRules& rules) {
-  constexpr double kChange = 0.0009, kLostDigits = 0.01, kMostOfDifference = 5;
-  const auto& rounds = pair.GetRounds();
-  const RefinementRound& before = rounds[rounds.size() - 2];
-  double sum = 0;
-  int changed = 0;
-  for (int ink = 0; ink + 1 < pair.GetNrChannels(); ++ink) {
-    const double change =
-        before.device.empty() ? 0 : std::abs(pair.GetLast().device[ink] - before.device[ink]);
-    if (change < kChange) continue;
-    sum += change;
-    ++changed;
-  }
-  if (changed > 0 && before.action != RefinementAction::NothingLeft)
-    return static_cast<int>(std::ceil(sum * 255 / changed - kLostDigits));
-  const LabColour* const measured = pair.GetLastMeasurement();
-  const double square =
-      measured ? TLabSpace::CalcSquareDeltaEConvertedStatic(pair.GetReference(), *measured, rules.difference)
-               : INFINITY;
-  return static_cast<int>(std::ceil(std::min(std::sqrt(square), kMostOfDifference)));
-}
-
-// ---- neighbours all around, for spot colours ----
-
 std::vector<Inks> FindGroups(const TRefinementPair& pair, const std::vector<Keys>& series,
                              const RefinementRules& rules) {
   const int count = pair.GetNrChannels();
@@ -94,9 +40,11 @@ std::vector<Inks> FindGroups(const TRefinementPair& pair, const std::vector<Keys
   }
   std::vector<Inks> groups;
   for (const Keys& keys : together) {
-    std::set<int> inks;
-    AddVariedInks(keys, pair, rules, inks);
-    if (!inks.empty()) groups.emplace_back(inks.begin(), inks.end());
+    if (!Holds(keys, pair)) continue;
+    Inks inks;
+    for (int ink = 0; ink < std::min<int>(count, static_cast<int>(keys.size())); ++ink)
+      if (keys[ink] >= 0 && rules.MayVary(ink)) inks.push_back(ink);
+    if (!inks.empty()) groups.push_back(std::move(inks));
   }
   return groups;
 }
@@ -153,31 +101,6 @@ class Neighbours {
 };
 
 }  // namespace
-
-int TRefinementPair::CountGridPoints(const TProcDataStructure* chart, const RefinementRules& rules) const {
-  const Device centre = FindCentre(*this);
-  if (centre.empty()) return 0;
-  int count = LastStepFailed() ? 0 : 1;
-  for (const int ink : FindDirections(*this, chart, rules)) count += (centre[ink] > 0) + (centre[ink] < 1);
-  return count;
-}
-
-int TRefinementPair::GenerateGridChart(const TProcDataStructure* chart, const RefinementRules& rules) {
-  if (CountGridPoints(chart, rules) == 0) return -1;
-  const Device centre = FindCentre(*this);
-  const std::vector<std::uint8_t> bytes = InkBytes(centre);
-  const int step = FindStep(*this, rules);
-  std::vector<Device> points;
-  const auto add = [&](int ink, int byte) {
-    points.push_back(centre);
-    points.back()[ink] = 1 - std::clamp(byte, 0, 255) / 255.0;
-  };
-  for (const int ink : FindDirections(*this, chart, rules)) {
-    if (bytes[ink] > 0) add(ink, bytes[ink] - step);
-    if (bytes[ink] < 255) add(ink, bytes[ink] + step);
-  }
-  return PrintGrid(std::move(points), -1);
-}
 
 int TRefinementPair::GenerateGridChartAround(int wanted, const std::vector<std::vector<int>>& series,
                                              const RefinementRules& rules) {

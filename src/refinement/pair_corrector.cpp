@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "colourdb/patch_grid.h"
@@ -22,20 +23,6 @@ double DampingOf(int round) {
   return std::min(kFirst * std::pow(kGrowth, std::max(round - 2, 0)), 1.0);
 }
 
-// Where much ink changes, the process knows less of where that leads.
-double StepFactor(double damping, double change) {
-  constexpr double kMuch = 0.4, kVeryMuch = 0.8, kCareful = 0.3;
-  const double part = std::clamp((change - kMuch) / (kVeryMuch - kMuch), 0.0, 1.0);
-  return std::lerp(damping, kCareful, part);
-}
-
-// How much of a difference is corrected at once.
-double WeightOf(double difference) {
-  constexpr double kSmall = 2.5, kLarge = 7.5, kWeightOfLarge = 0.5;
-  const double part = std::clamp((difference - kSmall) / (kLarge - kSmall), 0.0, 1.0);
-  return std::lerp(1, kWeightOfLarge, part);
-}
-
 // What is worth correcting: where nearly all of the difference is one of lightness, or none of it, the rest
 // is noise.
 struct Correction {
@@ -43,20 +30,13 @@ struct Correction {
   LabColour step;
 };
 
-Correction FindCorrection(const LabColour& measured, const LabColour& reference) {
-  constexpr double kMostlyColour = 0.5, kMostlyLightness = 2;
-  const LabColour missing{reference[0] - measured[0], reference[1] - measured[1], reference[2] - measured[2]};
+Correction FindCorrection(const LabColour& printed, const LabColour& reference) {
+  constexpr double kLittle = 0.25;  // of the other part
+  const LabColour missing{reference[0] - printed[0], reference[1] - printed[1], reference[2] - printed[2]};
   const double lightness = std::abs(missing[0]), colour = std::hypot(missing[1], missing[2]);
-  double ofLightness = WeightOf(lightness), ofColour = WeightOf(colour);
-  RefinementAction action = Refined;
-  if (colour > 0 && lightness < kMostlyColour * colour) {
-    action = RefinedChroma;
-    ofLightness = 0;
-  } else if (colour > 0 && lightness > kMostlyLightness * colour) {
-    action = RefinedLightness;
-    ofColour = 0;
-  }
-  return {action, {ofLightness * missing[0], ofColour * missing[1], ofColour * missing[2]}};
+  if (lightness < kLittle * colour) return {RefinedChroma, {0, missing[1], missing[2]}};
+  if (colour > 0 && colour < kLittle * lightness) return {RefinedLightness, {missing[0], 0, 0}};
+  return {Refined, missing};
 }
 
 double Distance(const LabColour& a, const LabColour& b) {
@@ -109,69 +89,69 @@ double PairCorrector::SquareDifference(const LabColour& reference, const LabColo
 
 // ---- a measurement is judged ----
 
-RefinementAction PairCorrector::EvaluatePair(TRefinementPair& pair, const LabColour& asMeasured,
+std::vector<PairCorrector::Print> PairCorrector::GetPrints(const TRefinementPair& pair) const {
+  std::vector<Print> prints;
+  for (const RefinementRound& round : pair.GetRounds() | std::views::reverse) {
+    if (!round.measured || round.device.empty()) continue;
+    const auto predicted = Predict(round.device);
+    if (!predicted) continue;
+    Print& print = prints.emplace_back(Print{&round, *predicted, *round.measured});
+    for (int i = 0; i < 3; ++i) print.error[i] -= print.predicted[i];
+  }
+  return prints;
+}
+
+// The process is wrong in much the same way for colours nearby. What was measured lately counts most: the
+// press may have changed since the others.
+LabColour PairCorrector::EstimatePrint(std::span<const Print> prints, const LabColour& predicted) {
+  constexpr double kOfEarlierRound = 0.5;
+  LabColour errors{};
+  double weights = 0, ofRound = 1;
+  for (const Print& print : prints) {
+    const double weight = ofRound / (1 + std::pow(Distance(print.predicted, predicted), 2));
+    for (int i = 0; i < 3; ++i) errors[i] += weight * print.error[i];
+    weights += weight;
+    ofRound *= kOfEarlierRound;
+  }
+  LabColour printed = predicted;
+  for (int i = 0; i < 3; ++i) printed[i] += errors[i] / weights;
+  return printed;
+}
+
+RefinementAction PairCorrector::EvaluatePair(TRefinementPair& pair, const LabColour& measured,
                                              int round) const {
-  if (!IsColour(asMeasured)) return None;
+  if (!IsColour(measured)) return None;
   if (std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
   if (pair.GetLast().device.empty()) return GridChart;
-  const LabColour* const last = pair.GetLastMeasurement(true);
-  const double before = last ? SquareDifference(pair.GetReference(), *last) : INFINITY;
-  const LabColour measured = RoundLab(asMeasured);
-  const bool isNew = pair.SetMeasurement(measured, settings_.rules) == 0;
+  pair.SetMeasurement(RoundLab(measured), settings_.rules);
   if (pair.GetLast().isWithinTolerance) {
     pair.AddIteration(OnTarget);
     return OnTarget;
   }
-  if (round == 1) return Kept;
-  if (isNew && SquareDifference(pair.GetReference(), measured) > before) {
-    pair.RevertToPrevious(settings_.rules);
-    return Reverted;
+  const std::vector<Print> prints = GetPrints(pair);
+  const auto best = std::ranges::min_element(prints, {}, [&](const Print& print) {
+    return SquareDifference(pair.GetReference(), EstimatePrint(prints, print.predicted));
+  });
+  if (best == prints.begin() || best == prints.end()) {
+    pair.AddIteration(Kept);
+    return Kept;
   }
-  pair.AddIteration(Kept);
-  return Kept;
+  pair.RevertTo(*best->round, settings_.rules);
+  return Reverted;
 }
 
-RefinementAction PairCorrector::RefinePair(TRefinementPair& pair, const LabColour& asMeasured,
+RefinementAction PairCorrector::RefinePair(TRefinementPair& pair, const LabColour& measured,
                                            int round) const {
-  if (!IsColour(asMeasured)) return None;
+  if (!IsColour(measured)) return None;
   if (round > 0 && std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
   if (pair.GetLast().device.empty()) return GridChart;
-  Judgement judgement{.measured = RoundLab(asMeasured), .previous = {}, .square = 0, .squareBefore = 0};
-  if (const LabColour* const last = pair.GetLastMeasurement(true); last && round > 0)
-    judgement.previous = *last;
-  pair.SetMeasurement(judgement.measured, settings_.rules);
-  if (!pair.GetInputValuesMeasured()) pair.SetInputValuesMeasured(asMeasured);
+  pair.SetMeasurement(RoundLab(measured), settings_.rules);
+  if (!pair.GetInputValuesMeasured()) pair.SetInputValuesMeasured(measured);
   if (pair.GetLast().isWithinTolerance) {
     pair.AddIteration(OnTarget);
     return OnTarget;
   }
-  if (pair.LastStepFailed() || pair.GetAction() == Eclipsed) return pair.GetAction();
-
-  judgement.square = SquareDifference(pair.GetReference(), judgement.measured);
-  judgement.squareBefore =
-      judgement.previous ? SquareDifference(pair.GetReference(), *judgement.previous) : judgement.square;
-  if (const auto corrected = CorrectOvershoot(pair, judgement)) return *corrected;
-  return Project(pair, judgement.measured, round);
-}
-
-// A step that went too far in the right direction is shortened; any other that leads away is taken back.
-std::optional<RefinementAction> PairCorrector::CorrectOvershoot(TRefinementPair& pair,
-                                                                const Judgement& judgement) const {
-  constexpr double kTooFar = 1.25;
-  if (judgement.square <= judgement.squareBefore) return std::nullopt;
-  const LabColour &previous = *judgement.previous, &reference = pair.GetReference();
-  double way = 0;
-  for (int i = 0; i < 3; ++i) way += (judgement.measured[i] - previous[i]) * (reference[i] - previous[i]);
-  if (pair.GetAction() != OvershootCorrected && way > kTooFar * judgement.squareBefore) {
-    auto device = pair.BlendLastIterations(judgement.squareBefore / way);
-    const auto aim = device.empty() ? std::nullopt : Predict(device);
-    if (aim) {
-      pair.AddIterationWithValues(std::move(device), *aim, OvershootCorrected, settings_.rules);
-      return OvershootCorrected;
-    }
-  }
-  pair.RevertToPrevious(settings_.rules);
-  return Reverted;
+  return pair.GetAction() == Eclipsed ? Eclipsed : Project(pair, round);
 }
 
 std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pair,
@@ -206,13 +186,13 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 
 // ---- the next inks ----
 
-RefinementAction PairCorrector::Project(TRefinementPair& pair, const LabColour& measured, int round) const {
+RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const {
   constexpr double kGrowth = 1.25, kMostGrown = 5, kByte = 1 / 255.0;
   const RefinementRound& last = pair.GetLast();
-  const Correction correction = FindCorrection(measured, pair.GetReference());
   // Not what was aimed at then: by now the press may have another process.
   const auto now = Predict(last.device);
   if (!now) return None;
+  const Correction correction = FindCorrection(EstimatePrint(GetPrints(pair), *now), pair.GetReference());
   LabColour aim = *now;
   for (int i = 0; i < 3; ++i) aim[i] += correction.step[i];
   const auto proposal = FindInks(pair, aim);
@@ -223,14 +203,11 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, const LabColour& 
   }
 
   const std::vector<double>& current = last.device;
-  double change = 0, largest = 0;
-  for (std::size_t ink = 0; ink < current.size(); ++ink) {
-    const double ofInk = std::abs(proposal->device[ink] - current[ink]);
-    change += ofInk;
-    largest = std::max(largest, ofInk);
-  }
+  double largest = 0;
+  for (std::size_t ink = 0; ink < current.size(); ++ink)
+    largest = std::max(largest, std::abs(proposal->device[ink] - current[ink]));
   // A step that no byte shows is lengthened, where that is all it needs.
-  double factor = StepFactor(DampingOf(round), change);
+  double factor = DampingOf(round);
   while (largest * factor < kByte / 2 && factor < kMostGrown) factor *= kGrowth;
   const RefinementAction action = largest * factor < kByte / 2 ? NothingLeft : correction.action;
   std::vector<double> device = current;

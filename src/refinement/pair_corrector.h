@@ -10,8 +10,9 @@
 // Finds what to print next, from what was measured. It is made once for a round of all colours; then any
 // number of threads may correct a colour each.
 //
-// What the process says of the printed inks is taken to be wrong by as much as the measurement shows. So the
-// next inks are those that, by the process, change the colour by what is missing.
+// What the process says of the printed inks is taken to be wrong by as much as the measurements show, the last
+// one most of all. So the next inks are those that, by the process, change the colour by what is missing, and
+// a press that changes is followed.
 class PairCorrector {
  public:
   struct Settings {
@@ -32,7 +33,7 @@ class PairCorrector {
 
   // `round` is the number of rounds that were measured before. Each answers the decision, which is also the
   // action of the pair's new round. Measurements that are no numbers are refused with None.
-  // Keep or revert, without a new correction.
+  // Keeps the last print, or goes back to the best one, without a new correction.
   RefinementAction EvaluatePair(TRefinementPair& pair, const LabColour& measured, int round) const;
   RefinementAction RefinePair(TRefinementPair& pair, const LabColour& measured, int round) const;
   // Of a grid chart: one Lab for each of its points. Nothing for a pair without such a chart.
@@ -46,14 +47,15 @@ class PairCorrector {
 
   double SquareDifference(const LabColour& reference, const LabColour& lab) const;
 
-  // What a measurement says of the round that was printed.
-  struct Judgement {
-    LabColour measured;
-    std::optional<LabColour> previous;
-    double square, squareBefore;  // of the differences from the reference
+  // What was measured of a round, and how far the process is wrong there.
+  struct Print {
+    const RefinementRound* round;
+    LabColour predicted, error;
   };
-  std::optional<RefinementAction> CorrectOvershoot(TRefinementPair& pair, const Judgement& judgement) const;
-  RefinementAction Project(TRefinementPair& pair, const LabColour& measured, int round) const;
+  std::vector<Print> GetPrints(const TRefinementPair& pair) const;  // the last one first
+  // What the press prints by now where the process gives that Lab.
+  static LabColour EstimatePrint(std::span<const Print> prints, const LabColour& predicted);
+  RefinementAction Project(TRefinementPair& pair, int round) const;
 
   // Inks that vary together, black last.
   struct InkGroup {

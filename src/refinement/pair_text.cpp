@@ -180,8 +180,6 @@ bool HasNoInk(const RefinementRound& round) {
 std::optional<RefinementStatus> GetStatus(const TRefinementPair& pair) {
   if (pair.GetLast().isWithinTolerance || pair.GetAction() == OnTarget) return RefinementStatus::OnTarget;
   if (HasNoInk(pair.GetRounds().front())) return RefinementStatus::CannotGoOn;
-  if (pair.LastStepFailed())
-    return pair.NeedsRefinement() ? RefinementStatus::GoesOn : RefinementStatus::CannotGoOn;
   if (pair.GetAction() == FirstMeasurement || Describe(pair.GetAction()).step)
     return RefinementStatus::GoesOn;
   return std::nullopt;

@@ -8,34 +8,35 @@
 #include "platform/numeric/tetrab.h"
 #include "refinement/refined_colour.h"
 
+class InkChanges;
+
 // What is printed all over a grid of inks, some of whose points were printed and corrected.
 class PrintedPoints {
  public:
   using Levels = std::vector<std::uint8_t>;
 
-  // Ink inks[i] has levels[i], which rise from 0 to 255. All `printed` inks may change.
-  PrintedPoints(std::vector<int> inks, std::vector<Levels> levels, std::size_t printed);
+  // An ink without levels stays as `held` has it; the others take theirs, which rise from 0 to 255.
+  PrintedPoints(std::vector<std::uint8_t> held, std::vector<Levels> levels);
 
-  void Add(const RefinedColour& colour);  // which lies on a point
-  // The other points follow from those around them. It needs one colour at least.
-  void FillIn();
+  const std::vector<Levels>& GetLevels() const { return levels_; }  // of the inks that have some
+
+  // A colour that lies on a point is printed there as it was refined; others are left out.
+  void Add(const RefinedColour& colour);
+  bool AreAllKnown() const;
+  // Of a colour that lies anywhere on the grid.
+  bool AreAllKnownAround(std::span<const std::uint8_t> inks) const;
+  void FillIn(const InkChanges& changes);  // tells the other points
+
   md_tetrab MakeTable() const;  // over ink bytes
 
  private:
-  struct Estimate;
-  using AddLine = void (PrintedPoints::*)(std::size_t point, std::size_t input, Estimate& estimate) const;
-  bool FillIn(AddLine add);
-  void AddBetween(std::size_t point, std::size_t input, Estimate& estimate) const;
-  void AddBeyond(std::size_t point, std::size_t input, Estimate& estimate) const;
   std::size_t GetLevel(std::size_t point, std::size_t input) const;
-  std::vector<std::size_t> FindKnownLevels(std::size_t point, std::size_t input) const;
-  const float* GetPrinted(std::size_t point, std::size_t input, std::size_t level) const;
 
-  std::vector<int> inks_;
+  std::vector<std::uint8_t> held_;
+  std::vector<int> inks_;  // that have levels
   std::vector<Levels> levels_;
-  std::size_t outputs_;
-  std::vector<std::size_t> steps_;  // from a point to the next one on each input; the last turns fastest
-  std::vector<float> printed_;      // all inks of the first point, then of the second
+  std::vector<std::size_t> steps_;     // from a point to the next one on each input; the last turns fastest
+  std::vector<std::uint8_t> printed_;  // all inks of the first point, then of the second
   std::vector<bool> isKnown_;
 };
 

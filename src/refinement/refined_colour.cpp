@@ -16,7 +16,7 @@ std::vector<MissedColour> FindMissedColours(const LinkConverter& converter,
   std::vector<MissedColour> missed;
   if (!converter.Prepare()) return missed;
   for (std::size_t number = 0; number < colours.size(); ++number) {
-    const auto& [inks, refined] = colours[number];
+    const std::span<const std::uint8_t> inks = colours[number].inks;
     const auto count = static_cast<int>(inks.size());
     std::vector<std::uint8_t> printed(inks.size());
     converter.Convert({.in = PlanesOf(inks.data(), count),
@@ -24,7 +24,7 @@ std::vector<MissedColour> FindMissedColours(const LinkConverter& converter,
                        .out = PlanesOf(printed.data(), count),
                        .outStep = 1,
                        .count = 1});
-    if (!std::ranges::equal(printed, refined)) missed.push_back({number, std::move(printed)});
+    if (!std::ranges::equal(printed, colours[number].printed)) missed.push_back({number, std::move(printed)});
   }
   return missed;
 }

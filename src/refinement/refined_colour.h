@@ -16,6 +16,7 @@ class LinkConverter;
 // A colour that was refined: the inks that a job asks for, and those that are printed for it.
 struct RefinedColour {
   std::span<const std::uint8_t> inks, printed;
+  bool follows = false;  // from others, which tell what is printed for it
 };
 
 // The colours of a refinement.

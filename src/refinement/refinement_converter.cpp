@@ -109,7 +109,8 @@ RefinedColours TProcRefinement::GetColours(std::span<const std::vector<std::uint
   RefinedColours refined{
       .colours = {}, .inkSet = what_.inkSet, .inks = GetInks(), .isGlobal = what_.isGlobal};
   for (std::size_t i = 0; i < pairs_.size(); ++i)
-    refined.colours.push_back({pairs_[i].GetInput(), printed[i]});
+    refined.colours.push_back(
+        {pairs_[i].GetInput(), printed[i], pairs_[i].GetAction() == RefinementAction::Eclipsed});
   return refined;
 }
 

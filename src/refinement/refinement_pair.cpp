@@ -7,21 +7,6 @@
 
 #include "platform/colour/labspace.h"
 
-namespace {
-
-bool HasFailed(RefinementAction action) {
-  using enum RefinementAction;
-  return action == BadRefinement || action == OutOfGamut || action == Reverted || action == NothingLeft;
-}
-
-bool GoesOn(RefinementAction action) {
-  using enum RefinementAction;
-  return HasFailed(action) || action == RefinedChroma || action == RefinedLightness || action == Refined ||
-         action == OvershootCorrected;
-}
-
-}  // namespace
-
 std::vector<std::uint8_t> InkBytes(std::span<const double> device, Rounding rounding) {
   // Device values of whole bytes lie just below them, by the last digits of a double or of a file.
   constexpr double kLostDigits = 0.002;
@@ -58,10 +43,9 @@ std::vector<std::uint8_t> TRefinementPair::GetOutputWithout(std::span<const int>
   return input_;
 }
 
-const LabColour* TRefinementPair::GetLastMeasurement(bool skipOvershoot) const {
+const LabColour* TRefinementPair::GetLastMeasurement() const {
   for (const RefinementRound& round : rounds_ | std::views::reverse)
-    if (round.measured && !(skipOvershoot && round.action == RefinementAction::OvershootCorrected))
-      return &*round.measured;
+    if (round.measured) return &*round.measured;
   return nullptr;
 }
 
@@ -76,14 +60,6 @@ double TRefinementPair::GetBestDeltaE(TQor::DifferenceFunction difference) const
   return std::sqrt(best.value_or(0));
 }
 
-bool TRefinementPair::LastStepFailed() const { return HasFailed(GetAction()); }
-
-bool TRefinementPair::NeedsRefinement() const {
-  if (ideal_) return true;
-  const RefinementRound& before = rounds_[rounds_.size() < 2 ? 0 : rounds_.size() - 2];
-  return before.action != RefinementAction::GridChart && GoesOn(GetAction());
-}
-
 bool TRefinementPair::UsesExtraInks(const RefinementRules& rules) const {
   for (int ink = 0; ink < GetNrChannels(); ++ink)
     if (input_[ink] > 0 && rules.IsExtraInk(ink)) return true;
@@ -92,7 +68,7 @@ bool TRefinementPair::UsesExtraInks(const RefinementRules& rules) const {
 
 int TRefinementPair::SetMeasurement(const LabColour& lab, const RefinementRules& rules) {
   RefinementRound& last = rounds_.back();
-  if (last.isWithinTolerance || LastStepFailed()) return -2;
+  if (last.isWithinTolerance) return -2;
   if (last.measured) return -1;
   last.measured = lab;
   last.isWithinTolerance = IsWithinTolerance(lab, rules);
@@ -131,15 +107,18 @@ int TRefinementPair::AddIterationWithValues(std::vector<double> device, const La
   return Append({.device = std::move(device), .aim = aim, .action = action});
 }
 
+int TRefinementPair::RevertTo(const RefinementRound& printed, const RefinementRules& rules) {
+  if (printed.device.empty()) return -1;
+  output_ = InkBytes(printed.device, rules.rounding);
+  return Append({.device = printed.device, .aim = printed.aim, .action = RefinementAction::Reverted});
+}
+
 int TRefinementPair::RevertToPrevious(const RefinementRules& rules) {
   const auto difference = [&](const RefinementRound& round) {
     if (!round.measured || round.device.empty()) return std::numeric_limits<double>::infinity();
     return TLabSpace::CalcSquareDeltaEConvertedStatic(GetReference(), *round.measured, rules.difference);
   };
-  const RefinementRound& best = *std::ranges::min_element(rounds_, {}, difference);
-  if (best.device.empty()) return -1;
-  output_ = InkBytes(best.device, rules.rounding);
-  return Append({.device = best.device, .aim = best.aim, .action = RefinementAction::Reverted});
+  return RevertTo(*std::ranges::min_element(rounds_, {}, difference), rules);
 }
 
 const std::vector<double>& TRefinementPair::GetNextDevice() const {
@@ -164,14 +143,9 @@ int TRefinementPair::UseInputMeasurement(const RefinementRules& rules) {
   return Append(std::move(held));
 }
 
-std::vector<double> TRefinementPair::BlendLastIterations(double part) const {
-  if (rounds_.size() < 2) return {};
-  const std::vector<double>& before = rounds_[rounds_.size() - 2].device;
-  std::vector<double> blend = GetLast().device;
-  if (before.size() != blend.size()) return {};
-  for (std::size_t ink = 0; ink < blend.size(); ++ink)
-    blend[ink] = std::clamp(before[ink] + (blend[ink] - before[ink]) * part, 0.0, 1.0);
-  return blend;
+void TRefinementPair::SetPrinted(std::span<const std::uint8_t> bytes) {
+  RefinementRound& next = rounds_.back();
+  if (!next.device.empty() && !next.measured) next.device = DeviceValues(bytes);
 }
 
 int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {

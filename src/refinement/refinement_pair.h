@@ -10,8 +10,6 @@
 #include "tqor/colour.h"
 #include "tqor/rendering.h"
 
-class TProcDataStructure;
-
 // What was decided for a colour in one round of printing and measuring. Stored in files by number.
 enum class RefinementAction : std::int32_t {
   Eclipsed = -6,  // another colour decides what this one prints
@@ -25,10 +23,10 @@ enum class RefinementAction : std::int32_t {
   RefinedLightness = 2,
   Refined = 3,
   Reverted = 4,
-  OvershootCorrected = 5,
+  OvershootCorrected = 5,  // only in stored refinements
   LinkCorrected = 6,
   Kept = 7,
-  GridChart = 8,    // neighbours are printed, since the colour doesn't get closer
+  GridChart = 8,    // its neighbours are printed
   NothingLeft = 9,  // the correction is smaller than a byte
   HeldBack = 10,    // the host paused this colour
 };
@@ -71,7 +69,7 @@ struct RefinementRound {
 // by round. The last round is what is printed next, or has just been printed.
 //
 // Functions that answer an int answer 0, -1 when a measurement or a grid is missing, and -2 when the last
-// round is within tolerance or has failed. Then nothing changes.
+// round is within tolerance. Then nothing changes.
 class TRefinementPair {
  public:
   static constexpr std::size_t kMostRounds = 128;
@@ -101,11 +99,9 @@ class TRefinementPair {
   const RefinementRound& GetLast() const { return rounds_.back(); }
   RefinementAction GetAction() const { return GetLast().action; }
   // Null when nothing was measured.
-  const LabColour* GetLastMeasurement(bool skipOvershoot = false) const;
+  const LabColour* GetLastMeasurement() const;
   // The smallest difference of a measurement from the reference; 0 without one.
   double GetBestDeltaE(TQor::DifferenceFunction difference) const;
-  bool LastStepFailed() const;
-  bool NeedsRefinement() const;
   bool UsesExtraInks(const RefinementRules& rules) const;  // any but cyan, magenta, yellow and black
 
   // ---- a round ends ----
@@ -115,17 +111,16 @@ class TRefinementPair {
   int AddIteration(RefinementAction action);  // the same is printed again
   int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
                              const RefinementRules& rules);
+  int RevertTo(const RefinementRound& printed, const RefinementRules& rules);
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.
   int UseInputMeasurement(const RefinementRules& rules);
-  // What lies between the last two rounds, or beyond them: 0 for the former, 1 for the last. Empty with one.
-  std::vector<double> BlendLastIterations(double part) const;
+  // What is printed next, since other colours have their part in it.
+  void SetPrinted(std::span<const std::uint8_t> bytes);
   int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
 
   // ---- neighbours are printed: grid_charts.cpp ----
-  // The last round becomes a grid chart. `chart` tells which inks vary together; null for up to four inks.
-  int GenerateGridChart(const TProcDataStructure* chart, const RefinementRules& rules);
-  int CountGridPoints(const TProcDataStructure* chart, const RefinementRules& rules) const;
+  // The last round becomes a grid chart. `series` tells which inks vary together; empty for up to four inks.
   int GenerateGridChartAround(int wanted, const std::vector<std::vector<int>>& series,
                               const RefinementRules& rules);
   int SetGridChart(const std::vector<std::vector<double>>& inkAmounts);

@@ -32,7 +32,7 @@ std::vector<Levels> CollectLevels(std::span<const CorrectionSection> sections) {
     for (std::size_t ink = 0, input = 0; ink < levels.size(); ++ink)
       if (section.keys[ink] >= TProcDataStructure::kPrimary) {
         const Levels known = std::exchange(levels[ink], {});
-        std::ranges::set_union(known, section.levels[input++], std::back_inserter(levels[ink]));
+        std::ranges::set_union(known, section.points.GetLevels()[input++], std::back_inserter(levels[ink]));
       }
   return levels;
 }
@@ -51,6 +51,12 @@ std::shared_ptr<const SectionConverter> SectionConverter::Make(const RefinedColo
 
 SectionConverter::SectionConverter(std::vector<CorrectionSection> sections, ImageCurves curves)
     : sections_(std::move(sections)), structure_(MakeStructure(sections_)), curves_(std::move(curves)) {}
+
+bool SectionConverter::IsSettled(std::span<const std::uint8_t> inks) const {
+  const auto section = std::ranges::find_if(
+      sections_, [&](const CorrectionSection& section) { return HasInks(section.keys, inks); });
+  return section == sections_.end() || section->points.AreAllKnownAround(inks);
+}
 
 bool SectionConverter::Prepare() const {
   std::call_once(isPrepared_, [this] { joined_ = JoinSections(); });

@@ -20,8 +20,9 @@ class SectionConverter : public LinkConverter {
   static std::shared_ptr<const SectionConverter> Make(const RefinedColours& refined, ImageCurves curves,
                                                       std::string& error);
 
-  // Which inks vary together, of more than four.
-  const TProcDataStructure& GetStructure() const { return structure_; }
+  // Whether other colours alone decide what is printed for one that lies beside all levels: those around it,
+  // or several sections.
+  bool IsSettled(std::span<const std::uint8_t> inks) const;
 
   // Joins the sections into one table, unless that would be too large.
   bool Prepare() const override;

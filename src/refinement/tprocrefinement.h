@@ -18,7 +18,6 @@
 
 class TCgats;
 class TProc;
-class TProcDataStructure;
 class TProcLink;
 class TopicText;
 struct ImageCurves;
@@ -161,7 +160,6 @@ class TProcRefinement : public TQorObj {
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
 
   RefinedColours GetColours(std::span<const std::vector<std::uint8_t>> printed) const;
-  void MakeGridCharts(const TProcDataStructure* chart);
 
   NewRefinement what_;
   int iteration_ = 0;

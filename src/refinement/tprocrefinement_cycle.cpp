@@ -1,11 +1,11 @@
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <utility>
 
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
+#include "cgats/patch_order.h"
 #include "devicelink/tproc_link.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -46,7 +46,7 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
 }
 
 bool IsUnused(RefinementAction action) {
-  return action == GridChart || action == BadRefinement || action == OutOfGamut || action == Reverted ||
+  return action == GridChart || action == BadRefinement || action == OutOfGamut ||
          action == NothingLeft || action == Eclipsed;
 }
 
@@ -64,22 +64,45 @@ int TProcRefinement::FindPair(std::span<const double> device) const {
 
 // ---- new colours ----
 
-int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
+namespace {
+
+// Rows of a chart: the patches of its grids, and those that follow from them.
+struct BasePatches {
+  std::vector<int> printed, following;
+};
+
+// Less than `limit`, or as many. A chart with hardly any grid keeps all its patches.
+std::optional<BasePatches> ChooseBasePatches(TLibrary& library, const Chart::Source& source, int limit,
+                                             std::string& error) {
   using Patches = TProcDataStructure::Patches;
+  const std::vector<int> all = PatchOrder(source.table).GetFirstRows();
+  if (auto grid = Chart::FindGrid(library, source, error);
+      grid && 2 * grid->grid.CountPatches(Patches::unrepeated) >= std::ssize(all)) {
+    if (grid->ThinOut(limit, Patches::ofNewInks))
+      return BasePatches{grid->GetRows(Patches::ofNewInks), grid->GetRows(Patches::betweenLevels)};
+  } else if (std::ssize(all) <= limit) {
+    return BasePatches{all, {}};
+  }
+  error = "The chart needs more than " + std::to_string(limit) + " patches.";
+  return std::nullopt;
+}
+
+}  // namespace
+
+int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector || baseChart_) return -1;
   std::string reason;
-  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, reason);
+  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, reason, BlackInk::optional);
   if (!columns) return Refuse("SetBaseChart", reason);
+  if (std::ssize(columns->inks) != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
   const std::vector<TQor::InkSetInk> inks = GetInks();
   TCgats chart = OrderColumns(table, columns->inks, inks);
   if (inks == GetInkSetInksInInkSet(what_.inkSet)) chart.SetInkSet(what_.inkSet);
-  auto grid = Chart::FindGrid(*GetLibrary(), {.table = table, .requested = what_.inkSet}, reason);
-  if (!grid) return Refuse("SetBaseChart", reason);
-  if (grid->grid.GetNrOfInks() != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
-  if (!grid->ThinOut(patches, Patches::ofNewInks))
-    return Refuse("SetBaseChart", "The chart needs more than " + std::to_string(patches) + " patches.");
-  auto base = std::make_shared<const TCgats>(chart, grid->GetRows(Patches::ofNewInks));
+  const auto chosen =
+      ChooseBasePatches(*GetLibrary(), {.table = table, .requested = what_.inkSet}, patches, reason);
+  if (!chosen) return Refuse("SetBaseChart", reason);
+  auto base = std::make_shared<const TCgats>(chart, chosen->printed);
   if (base->GetErrorCode() != TCgats::kSound) return -1;
 
   const auto deviceOf = [&chart](int row) {
@@ -87,22 +110,22 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
     for (const double percent : chart.GetCoordinates(row)) device.push_back(1 - percent / 100);
     return device;
   };
-  // Other colours follow from these. They go before those that the host has made by now.
+  std::vector<std::vector<std::uint8_t>> printed;
+  for (const int row : chosen->printed) printed.push_back(GetInput(deviceOf(row)));
+  RefinedColours colours{.colours = {}, .inkSet = what_.inkSet, .inks = inks};
+  for (const auto& patch : printed) colours.colours.push_back({patch, patch});
+  if (MakeCorrectionSections(colours, reason).empty()) return Refuse("SetBaseChart", reason);
+
+  // These go before the colours that the host has made by now.
   std::vector<TRefinementPair> pairs;
-  std::vector<std::vector<std::uint8_t>> all;
-  for (const int row : grid->GetRows(Patches::betweenLevels)) {
+  for (const int row : chosen->following) {
     Device device = deviceOf(row);
     const auto target = corrector->Predict(device);
     if (!target) return -1;
-    const auto inks = all.emplace_back(GetInput(device));
-    pairs.emplace_back(inks, inks, *target,
+    const auto bytes = GetInput(device);
+    pairs.emplace_back(bytes, bytes, *target,
                        RefinementRound{.device = std::move(device), .aim = *target, .action = Eclipsed});
   }
-  for (const int row : grid->GetRows(Patches::ofNewInks)) all.push_back(GetInput(deviceOf(row)));
-  RefinedColours colours{.colours = {}, .inkSet = what_.inkSet, .inks = inks};
-  for (const auto& patch : all) colours.colours.push_back({patch, patch});
-  if (MakeCorrectionSections(colours, reason).empty()) return Refuse("SetBaseChart", reason);
-
   baseChart_ = std::move(base);
   basePairs_ = pairs.size();
   pairs_.insert(pairs_.begin(), std::make_move_iterator(pairs.begin()), std::make_move_iterator(pairs.end()));
@@ -183,47 +206,25 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 }
 
 int TProcRefinement::Iterate(int mode) {
-  std::shared_ptr<const SectionConverter> sections;
   if (what_.isGlobal && !pairs_.empty()) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
     const RefinedColours refined = GetColours(printed);
     std::string reason;
-    sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
+    const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
     if (!sections) return Refuse("Iterate", reason);
-    // Where sections meet, some colours follow from others, and so do all that lie beside the grids.
-    if (mode == 0)
-      for (const auto& [number, follows] : FindMissedColours(*sections, refined.colours))
-        pairs_[number].SetEclipsedOutput(follows);
+    for (const auto& [number, printed] : FindMissedColours(*sections, refined.colours)) {
+      TRefinementPair& pair = pairs_[number];
+      if (!refined.colours[number].follows && !sections->IsSettled(pair.GetInput()))
+        pair.SetPrinted(printed);
+      else if (mode == 0)
+        pair.SetEclipsedOutput(printed);
+    }
   }
-  if (mode == 0) MakeGridCharts(sections ? &sections->GetStructure() : nullptr);
   WriteCycleLog();
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
   iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
   return 0;
-}
-
-// Colours that need no patch any more, or get no nearer, leave room for the neighbours of others. Those that
-// are off most come first.
-void TProcRefinement::MakeGridCharts(const TProcDataStructure* chart) {
-  const RefinementRules rules = GetRules();
-  const int least = what_.inks < 5 ? what_.inks - 1 : what_.inks;
-  int room = 0;
-  std::vector<std::pair<double, std::size_t>> wanting;
-  for (std::size_t i = 0; i < pairs_.size(); ++i) {
-    const TRefinementPair& pair = pairs_[i];
-    const bool isDone = pair.GetLast().isWithinTolerance;
-    if (!isDone && pair.NeedsRefinement()) wanting.emplace_back(pair.GetBestDeltaE(difference_), i);
-    room += isDone || (pair.NeedsRefinement() && pair.LastStepFailed());
-  }
-  std::ranges::sort(wanting, std::greater());
-  for (const auto& [difference, index] : wanting) {
-    if (room < least) break;
-    TRefinementPair& pair = pairs_[index];
-    const int points = pair.CountGridPoints(chart, rules);
-    const bool hadPatch = !pair.LastStepFailed();
-    if (room >= points && pair.GenerateGridChart(chart, rules) == 0) room += (hadPatch ? 1 : 0) - points;
-  }
 }
 
 std::vector<int> TProcRefinement::GetIndicesToRefine() const {

@@ -5,6 +5,7 @@
 #include "support/charts.h"
 #include "support/measuring.h"
 #include "support/sample_library.h"
+#include "tqor/cgats.h"
 #include "tqor/measured.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
@@ -71,6 +72,23 @@ TEST_F(AnyChart, NeedsNoGrid) {
     }
 }
 
+TEST_F(AnyChart, OfThreeInksMakesAPressForBothDirections) {
+  const Press truth("cmy", {.gain = 0.12});
+  for (const Patches& patches : {FullGrid(3, {0, 20, 40, 60, 80, 100}), ScatteredChart("cmy", 150)}) {
+    ASSERT_TRUE(MakePress(Measure(truth, patches), "cmy")) << error_;
+    const auto press = TQor_ProcDBNew(library_, "Press");
+    ASSERT_TRUE(press);
+    EXPECT_EQ(TQor_ProcGetKInk(press), -1);
+    EXPECT_LT(DifferenceFrom(truth, "cmy", press), 0.5);
+    const auto lab = Print(press, {70, 20, 40});
+    std::array<double, 3> device{};
+    ASSERT_EQ(TQor_ProcFromLAB(press, false, lab.data(), device.data(), nullptr, nullptr, {}, {}, 1, nullptr,
+                               {}, 0, {}, false),
+              0);
+    EXPECT_THAT(device, testing::Pointwise(testing::DoubleNear(0.01), {0.3, 0.8, 0.6}));
+  }
+}
+
 // The most ink is often more than a press takes, and is left out.
 TEST_F(AnyChart, ComputesWhatItsGridLacks) {
   const Press truth("cmyk", {.gain = 0.12});
@@ -88,6 +106,15 @@ TEST_F(AnyChart, ComputesWhatItsGridLacks) {
   const Lists known = Measure(truth, missing);
   for (std::size_t i = 0; i < missing.size(); ++i)
     EXPECT_LT(Distance(Print(press, missing[i]), LabOf(known, i)), 2) << "missing patch " << i;
+}
+
+TEST_F(AnyChart, IsComparedWithAnyOther) {
+  const Press truth("cmyk", {.gain = 0.12});
+  const auto scattered = std::make_shared<TCgats>(Measure(truth, ScatteredChart("cmyk", 300))),
+             grid = std::make_shared<TCgats>(Measure(truth, FullGrid(4, {0, 33, 66, 100})));
+  const auto differences = TQor_CGATSAverageAndCompare(library_, {scattered, grid});
+  ASSERT_EQ(differences.size(), 2);
+  EXPECT_LT(differences[0], 0.7);
 }
 
 TEST_F(AnyChart, TellsOfASlipAndPrintsWithoutIt) {

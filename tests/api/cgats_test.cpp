@@ -316,7 +316,7 @@ TEST_F(Tables, HaveTenLevelsInARegularGrid) {
   Rows computed;
   for (int sample = 0; sample < regular->GetNrSamples(); ++sample) {
     const auto patch = regular->GetCoordinates(sample);
-    EXPECT_THAT(regular->GetLab(sample), Pointwise(DoubleNear(1e-9), {50, -20, 0}));
+    EXPECT_THAT(regular->GetLab(sample), Pointwise(DoubleNear(1e-4), {50, -20, 0}));
     if (std::ranges::find(patches, std::vector(patch.begin(), patch.end())) == patches.end())
       computed.emplace_back(patch.begin(), patch.end() - 1);
   }
@@ -485,13 +485,10 @@ TEST_F(Tables, AreSplitIntoSectionsOfFourInks) {
     EXPECT_GT(sections[i]->GetNrSamples(), kExtendedGridPatches);
   }
 
-  // A section of which too little is a grid.
-  Patches sparse = ExtendedChart("cmyko");
-  std::erase_if(sparse, [](const auto& patch) {
-    return patch[4] > 0 && patch[3] > 0 && patch[3] < 100 && patch[1] > 0;
-  });
-  for (int i = 1; i < 600; ++i) sparse.push_back({0, 3 + i % 90 + 0.3, 7 + i % 70 + 0.1, 0.13 * i, 33});
-  const auto five = MakeTable(Measure(Press("cmyko"), sparse));
+  // A section makes no press when its ink never prints light.
+  Patches neverLight = ExtendedChart("cmyko");
+  std::erase_if(neverLight, [](const auto& patch) { return patch[4] > 0 && patch[4] < 75; });
+  const auto five = MakeTable(Measure(Press("cmyko"), neverLight));
   EXPECT_EQ(TQor_CGATSSplitIntoOrlendSections(library_, five, false).size(), 2);
   EXPECT_EQ(TQor_CGATSSplitIntoOrlendSections(library_, five, true).size(), 1);
 

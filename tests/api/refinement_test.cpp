@@ -29,30 +29,9 @@ class RefiningHost : public testing::Test {
     std::vector<TQor::TProcRefinementPairHistory> histories;
     ASSERT_EQ(TQor_ProcRefinementGetHistory(refinement, &histories), 0);
     ASSERT_EQ(histories.size(), chart.size());
-    int inks = 0, *numbers = nullptr, *counts = nullptr, grid = 0;
-    double*** points = nullptr;
-    const int grids = TQor_ProcRefinementGetGridPoints(refinement, &inks, &numbers, &counts, &points);
-    EXPECT_EQ(inks, kInks);
-    for (int i = 0; i < std::ssize(chart); ++i) {
-      if (grid == grids || numbers[grid] != i) {
-        (isLast ? TQor_ProcRefinementFinalize : TQor_ProcRefinementGenerate)(
-            refinement, chart[i].data(), print_.Measure(histories[i].currentValues).data());
-        continue;
-      }
-      std::vector<Lab> labs;
-      std::vector<const double*> pointers;
-      for (int k = 0; k < counts[grid]; ++k) {
-        labs.push_back(print_.Measure(std::span(points[grid][k], kInks)));
-        delete[] points[grid][k];
-      }
-      for (const Lab& lab : labs) pointers.push_back(lab.data());
-      EXPECT_GE(TQor_ProcRefinementProcessGridPoint(refinement, chart[i].data(), pointers.data(), isLast),
-                -1);
-      delete[] points[grid++];
-    }
-    delete[] points;
-    delete[] numbers;
-    delete[] counts;
+    for (std::size_t i = 0; i < chart.size(); ++i)
+      (isLast ? TQor_ProcRefinementFinalize : TQor_ProcRefinementGenerate)(
+          refinement, chart[i].data(), print_.Measure(histories[i].currentValues).data());
   }
 
   static Bytes Convert(const std::shared_ptr<TQorLibrary>& library, const Bytes& job,

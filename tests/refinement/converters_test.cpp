@@ -200,13 +200,14 @@ TEST_F(RefinementConverters, ChangeOnlyNeighboursOfSingleColours) {
 
 TEST_F(RefinementConverters, TellWhatAChartLacks) {
   const Levels levels{0, 128, 255};
-  Colours withoutSolid, withoutBlack, fourOfSeven, scattered;
+  Colours withoutSolid, withoutBlack, fourOfSeven, single, few;
   withoutSolid.AddGrid(2, {0, 1}, {levels, {0, 128, 250}});
   withoutBlack.AddGrid(4, {0, 1, 2}, {levels, levels, levels});
   fourOfSeven.AddGrid(7, {0, 1, 2, 3}, {levels, levels, levels, levels});
-  scattered.AddGrid(3, {0, 1, 2}, {{0, 255}, {0, 255}, {0, 255}});
-  std::mt19937 random(1);
-  for (int i = 0; i < 20; ++i) scattered.Add({Limited(random() % 256), Limited(random() % 256), 77});
+  single.AddGrid(2, {0}, {levels});
+  single.AddGrid(2, {1}, {levels});
+  few.AddGrid(3, {0, 1, 2}, {{0, 255}, {0, 255}, {0}});
+  few.Add({255, 255, 255});
   const struct {
     Colours colours;
     TQor::InkSet inkSet;
@@ -215,7 +216,8 @@ TEST_F(RefinementConverters, TellWhatAChartLacks) {
                {withoutBlack, TQor::InkSet::CMYK, "with solid Black"},
                {fourOfSeven, TQor::InkSet::CMYKOGV, "with solid Orange"},
                {fourOfSeven, TQor::InkSet::Unknown, "ink set"},
-               {scattered, TQor::InkSet::CMY, "only 8 of 28 patches"}};
+               {single, TQor::InkSet::DuoTone, "ink 1 and ink 2 print much together"},
+               {few, TQor::InkSet::CMY, "5 patches where 6 are needed"}};
   for (const auto& [colours, inkSet, lacks] : cases) {
     std::string reason;
     EXPECT_TRUE(MakeCorrectionSections({.colours = colours.Get(), .inkSet = inkSet}, reason).empty());
@@ -223,23 +225,21 @@ TEST_F(RefinementConverters, TellWhatAChartLacks) {
   }
 }
 
-// Also without some patches, which then follow from others.
-TEST_F(RefinementConverters, LeaveOutColoursBesideTheGrid) {
+TEST_F(RefinementConverters, TellPatchesThatAreMissing) {
   Colours colours;
-  const Levels levels{0, 64, 128, 191, 255};
+  const Levels levels{0, 51, 102, 153, 204, 255};
   for (const int black : levels)
     for (const int cyan : levels)
       if (black < 255 || cyan < 255) colours.AddGrid(4, {0, 1, 2, 3}, {{cyan}, levels, levels, {black}});
   Colours missing;
   missing.Add({255, 255, 255, 255});
-  missing.Add({255, 64, 128, 255});
-  colours.Add({130, 90, 220, 100});
+  missing.Add({255, 51, 153, 255});
   const auto converter = Make(colours);
   ASSERT_TRUE(converter);
-  EXPECT_EQ(FindMissedColours(*converter, colours.Get()).size(), 1);
-  for (const auto& [inks, expected] : missing.Get()) {
+  EXPECT_TRUE(FindMissedColours(*converter, colours.Get()).empty());
+  for (const auto& [inks, expected, follows] : missing.Get()) {
     const Bytes printed = Print(*converter, {inks.begin(), inks.end()}, 4);
-    for (std::size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(printed[ink], expected[ink], 6);
+    for (std::size_t ink = 0; ink < 4; ++ink) EXPECT_NEAR(printed[ink], expected[ink], 3);
   }
 }
 
@@ -252,7 +252,7 @@ TEST_F(RefinementConverters, FollowTheCourseBetweenTheLevelsOfAChart) {
   const auto converter = Make(chart);
   ASSERT_TRUE(converter);
   std::uint8_t before = 0;
-  for (const auto& [inks, expected] : ramp.Get()) {
+  for (const auto& [inks, expected, follows] : ramp.Get()) {
     const std::uint8_t printed = Print(*converter, {inks.begin(), inks.end()}, 4)[3];
     EXPECT_NEAR(printed, expected[3], 2) << "at " << int{inks[3]};
     EXPECT_GE(printed, before);
@@ -298,7 +298,7 @@ TEST_F(RefinementConverters, PrintToneCurvesAfterTheColours) {
   const Colours colours = SingleColours();
   ImageCurves curves = ImageCurves::Plain(4);
   curves.out[1] = MakeToneTable(tooMuch);
-  const auto [inks, printed] = colours.Get()[1];
+  const auto [inks, printed, follows] = colours.Get()[1];
   const Bytes expected{printed[0], curves.out[1][printed[1]], printed[2], printed[3]};
   EXPECT_EQ(Print(*Make(colours, false, curves), {inks.begin(), inks.end()}, 4), expected);
   EXPECT_EQ(Print(*MakeCurveConverter(curves), {9, 100, 7, 8}, 4), (Bytes{9, 101, 7, 8}));

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "colourdb/patch_grid.h"
+#include <algorithm>
+
 #include "refinement/refinement_pair.h"
 
 namespace {
@@ -10,15 +11,11 @@ using Inks = std::vector<std::uint8_t>;
 using testing::ElementsAre;
 using testing::UnorderedElementsAre;
 
-constexpr LabColour kTarget{50, 0, 0}, kOff{53.2, 0, 0};
+constexpr LabColour kTarget{50, 0, 0};
 
-// Printed and measured with the first inks, to be printed with the second ones next.
-TRefinementPair PairOf(const Inks& printed, const Inks& next, RefinementAction action = Refined) {
-  return {printed,
-          next,
-          kTarget,
-          {{.device = DeviceValues(printed), .aim = kTarget, .action = FirstMeasurement, .measured = kOff},
-           {.device = DeviceValues(next), .aim = kTarget, .action = action}}};
+TRefinementPair PairOf(const Inks& inks) {
+  const RefinementRound round{.device = DeviceValues(inks), .aim = kTarget, .action = Refined};
+  return {inks, inks, kTarget, std::vector(2, round)};
 }
 
 std::vector<Inks> PointsOf(const TRefinementPair& pair) {
@@ -27,55 +24,30 @@ std::vector<Inks> PointsOf(const TRefinementPair& pair) {
   return points;
 }
 
-TEST(GridCharts, HaveAStepToEitherSideOfEachInk) {
-  const struct {
-    const char* what;
-    TRefinementPair pair;
-    int counted;
-    std::vector<Inks> points;
-  } cases[] = {
-      {"as far as the last step",
-       PairOf({100, 100, 0, 50}, {110, 106, 0, 50}),
-       6,
-       {{102, 106, 0, 50}, {118, 106, 0, 50}, {110, 98, 0, 50}, {110, 114, 0, 50}, {110, 106, 8, 50}}},
-      {"around the last print when the step failed, as far as that was off",
-       PairOf({100, 0, 255, 50}, {100, 0, 255, 50}, NothingLeft),
-       4,
-       {{96, 0, 255, 50}, {104, 0, 255, 50}, {100, 4, 255, 50}, {100, 0, 251, 50}}},
-  };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(c.what);
-    TRefinementPair pair = c.pair;
-    EXPECT_EQ(pair.CountGridPoints(nullptr, {}), c.counted);
-    ASSERT_EQ(pair.GenerateGridChart(nullptr, {}), 0);
-    EXPECT_EQ(PointsOf(pair), c.points);
-    EXPECT_EQ(pair.GetAction(), GridChart);
-    EXPECT_EQ(pair.GetRounds().size(), 2);
-  }
-  TRefinementPair fresh({0}, {0}, kTarget, RefinementRound{.device = {1}});
-  EXPECT_EQ(fresh.GenerateGridChart(nullptr, {}), -1);
-}
-
-TEST(GridCharts, VaryInksThatTheChartPrintsTogether) {
-  const auto series = [](std::vector<int> keys) {
-    return TProcDataStructure::Series{std::move(keys), {{1, {1, 0}}, {0, {1, 0}}}};
-  };
-  const auto chart = TProcDataStructure::Make(5, {series({1, 2, 3, 0, -1}), series({-1, 1, 2, 0, 3})});
-  ASSERT_TRUE(chart);
+TEST(GridCharts, VaryInksThatThePressPrintsTogether) {
+  const std::vector<std::vector<int>> series{{1, 2, 3, 0, -1}, {-1, 1, 2, 0, 3}};
   const RefinementRules withoutYellow{.inkMask = {true, true, false, true, true}};
   const struct {
     Inks inks;
     RefinementRules rules;
-    int counted;
-  } cases[] = {{{100, 100, 100, 100, 0}, {}, 9},
-               {{0, 100, 100, 100, 100}, {}, 9},
-               {{0, 100, 100, 100, 0}, {}, 9},
-               {{0, 100, 100, 100, 100}, withoutYellow, 7}};
-  for (const auto& c : cases) EXPECT_EQ(PairOf(c.inks, c.inks).CountGridPoints(&*chart, c.rules), c.counted);
+    std::vector<int> varied;
+  } cases[] = {{{100, 100, 100, 100, 0}, {}, {0, 1, 2, 3}},
+               {{0, 100, 100, 100, 100}, {}, {1, 2, 3, 4}},
+               {{0, 100, 100, 100, 0}, {}, {0, 1, 2, 3, 4}},
+               {{0, 100, 100, 100, 100}, withoutYellow, {1, 3, 4}}};
+  for (const auto& c : cases) {
+    TRefinementPair pair = PairOf(c.inks);
+    ASSERT_EQ(pair.GenerateGridChartAround(100, series, c.rules), 0);
+    std::vector<int> varied;
+    for (int ink = 0; ink < 5; ++ink)
+      if (std::ranges::any_of(PointsOf(pair), [&](const Inks& point) { return point[ink] != c.inks[ink]; }))
+        varied.push_back(ink);
+    EXPECT_EQ(varied, c.varied);
+  }
 }
 
 TEST(GridCharts, SurroundASpotColour) {
-  TRefinementPair pair = PairOf({100, 0, 254, 50}, {100, 0, 254, 50});
+  TRefinementPair pair = PairOf({100, 0, 254, 50});
   ASSERT_EQ(pair.GenerateGridChartAround(5, {}, {}), 0);
   EXPECT_THAT(PointsOf(pair),
               UnorderedElementsAre(Inks{96, 0, 254, 50}, Inks{104, 0, 254, 50}, Inks{100, 4, 254, 50},

@@ -38,14 +38,18 @@ TRefinementPair StartPair(const PairCorrector& corrector, std::vector<double> de
   return {bytes, bytes, target, {.device = std::move(device), .aim = target, .action = FirstMeasurement}};
 }
 
+double MeanDifference(const std::vector<TRefinementPair>& pairs, const MeasuredPrint& press) {
+  double sum = 0;
+  for (const auto& pair : pairs) sum += Distance(pair.GetTarget(), press.LabOf(pair.GetOutput()));
+  return sum / static_cast<double>(pairs.size());
+}
+
 // How far the prints are off, before the first round and after each.
 std::vector<double> MeanDifferences(const PairCorrector& corrector, std::vector<TRefinementPair>& pairs,
                                     MeasuredPrint& press, int rounds) {
   std::vector<double> means;
   for (int round = 0;; round += round == 0 ? 2 : 1) {
-    double sum = 0;
-    for (const auto& pair : pairs) sum += Distance(pair.GetTarget(), press.LabOf(pair.GetOutput()));
-    means.push_back(sum / static_cast<double>(pairs.size()));
+    means.push_back(MeanDifference(pairs, press));
     if (std::ssize(means) > rounds) return means;
     for (auto& pair : pairs) corrector.RefinePair(pair, press.Measure(pair.GetOutput()), round);
   }
@@ -78,6 +82,40 @@ TEST_F(PairCorrection, BringsColoursToTheirTargetsRoundAfterRound) {
   }
 }
 
+// Each print is judged as it leaves the press, which has changed since the last one was measured.
+TEST_F(PairCorrection, FollowsAPressThatChanges) {
+  const struct {
+    const char* what;
+    double once, always;  // part of the density that goes: after the third round, and after each
+    int from;
+    double most;  // from that round on
+  } cases[] = {{"once", 0.05, 0, 7, 0.6}, {"all the time", 0, 0.02, 3, 2}};
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  for (const auto& c : cases) {
+    std::mt19937 random(7);
+    std::uniform_real_distribution<double> any(0.2, 1);  // solid inks could not make up for thinner ones
+    std::vector<TRefinementPair> pairs;
+    for (int i = 0; i < 100; ++i)
+      pairs.push_back(StartPair(*corrector, {any(random), any(random), any(random), any(random)}));
+    double density = 1;
+    for (int print = 0; print < 10; ++print) {
+      MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = density}), 0.3, print);
+      if (print >= c.from) {
+        EXPECT_LT(MeanDifference(pairs, press), c.most) << c.what << ", " << print;
+      }
+      for (auto& pair : pairs)
+        corrector->RefinePair(pair, press.Measure(pair.GetOutput()), print == 0 ? 0 : print + 1);
+      density *= 1 - c.always - (print == 3 ? c.once : 0);
+    }
+    // The last print stays, though earlier ones were nearer in their time.
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = density}), 0.3);
+    const double before = MeanDifference(pairs, press);
+    for (auto& pair : pairs) corrector->EvaluatePair(pair, press.Measure(pair.GetOutput()), 11);
+    EXPECT_LT(MeanDifference(pairs, press), before + 0.05) << c.what;
+  }
+}
+
 // As far from the target as the offset tells.
 LabColour Off(const TRefinementPair& pair, const LabColour& offset) {
   LabColour lab = pair.GetTarget();
@@ -97,21 +135,14 @@ TEST_F(PairCorrection, DecidesByWhatTheLastStepBrought) {
                {"nearer, in colour", {8, 6, 0}, {0, 3, 0}, RefinedChroma},
                {"as far", {4, 4, 0}, {4, 4, 0}, Refined},
                {"there", {4, 4, 0}, {0.2, 0.2, 0}, OnTarget},
-               {"beyond the target", {4, 0, 0}, {-5, 0, 0}, OvershootCorrected},
-               {"farther", {4, 0, 0}, {5, 0, 0}, Reverted},
+               {"farther", {4, 0, 0}, {5, 0, 0}, RefinedLightness},
                {"no number", {4, 0, 0}, {nan, 0, 0}, None}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     auto pair = StartPair(*corrector, {0.5, 0.5, 0.5, 0.8});
-    const std::vector<double> first = pair.GetLast().device;
     corrector->RefinePair(pair, Off(pair, c.first), 0);
-    const std::vector<double> second = pair.GetLast().device;
     EXPECT_EQ(corrector->RefinePair(pair, Off(pair, c.second), 2), c.decision);
     EXPECT_EQ(pair.GetRounds().size(), c.decision == None ? 2 : 3);
-    EXPECT_EQ(pair.GetLast().device == first, c.decision == Reverted);
-    if (c.decision != OvershootCorrected) continue;
-    for (int ink = 0; ink < 4; ++ink)
-      EXPECT_NEAR(pair.GetLast().device[ink], std::lerp(first[ink], second[ink], 4 / 9.0), 1e-6);
   }
 }
 
@@ -121,7 +152,7 @@ TEST_F(PairCorrection, JudgesTheLastPrintWithoutANewCorrection) {
   const struct {
     double lightness;  // off, after 4 before
     RefinementAction decision;
-  } cases[] = {{0.4, OnTarget}, {3, Kept}, {4, Kept}, {5, Reverted}, {-5, Reverted}};
+  } cases[] = {{0.4, OnTarget}, {3, Kept}, {4, Kept}, {8, Reverted}, {-8, Reverted}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.lightness);
     auto pair = StartPair(*corrector, {0.5, 0.5, 0.5, 0.8});
@@ -146,7 +177,7 @@ TEST_F(PairCorrection, GoesOnFromTheBestNeighbourOrBackToTheBestPrint) {
     corrector->RefinePair(pair, Off(pair, {7, 0, 0}), 0);
     corrector->RefinePair(pair, Off(pair, {4, 0, 0}), 2);
     const std::vector<double> best = pair.GetRounds()[1].device;
-    ASSERT_EQ(pair.GenerateGridChart(nullptr, kRules), 0);
+    ASSERT_EQ(pair.GenerateGridChartAround(5, {}, kRules), 0);
     std::vector<LabColour> labs(pair.GetLast().grid->points.size(), Off(pair, {8, 0, 0}));
     EXPECT_FALSE(corrector->ProcessPoints(pair, std::span(labs).first(1), 3, false)) << "too few";
     labs[1] = Off(pair, {c.second, 0, 0});

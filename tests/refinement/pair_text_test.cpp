@@ -128,7 +128,7 @@ TEST(PairText, TellsHostsHowAColourGoesOn) {
        {RefinementStep::Refined, RefinementStep::Kept}},
       {{FirstMeasurement, OutOfGamut}, RefinementStatus::GoesOn, {RefinementStep::Failed}},
       {{FirstMeasurement, GridChart, Reverted},
-       RefinementStatus::CannotGoOn,
+       RefinementStatus::GoesOn,
        {RefinementStep::GridChart, RefinementStep::Reverted}},
   };
   for (const auto& [actions, status, steps] : cases) {
@@ -142,6 +142,9 @@ TEST(PairText, TellsHostsHowAColourGoesOn) {
     EXPECT_EQ(told, steps);
   }
   EXPECT_THAT(GetHistory(MakePair({Eclipsed})).inputValues, IsEmpty());
+  RefinementRound paper = Print(OutOfGamut);
+  paper.device = {1, 1};
+  EXPECT_EQ(GetHistory(MakePair({paper})).status, RefinementStatus::CannotGoOn);
 
   const auto grid = GetHistory(MakePair({Print(FirstMeasurement), PrintNeighbours()})).iterations.at(0);
   EXPECT_THAT(grid.measuredLab, ElementsAre(52, -3.2, 4.1));

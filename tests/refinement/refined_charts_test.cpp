@@ -98,21 +98,59 @@ class RefinedCharts : public testing::Test {
 
   const SampleCopy copy_;
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(copy_.root.string());
-};
 
-double MeanDifference(const ChangedPress& press, TProc& process, const std::set<Bytes>& chart,
-                      const LinkConverter* converter) {
-  double sum = 0;
-  for (const Bytes& colour : chart) {
-    Bytes printed = colour;
-    const auto planes = PlanesOf(printed.data(), static_cast<int>(colour.size()));
+  // Averages after four rounds: of all colours of the chart, and of others.
+  struct Differences {
+    double ofChart, ofOthers;
+  };
+  Differences Refine(std::string_view inks, TQor::InkSet inkSet, const std::set<Bytes>& chart,
+                     const std::set<Bytes>& others) const {
+    const auto process = MakePress(inks, "Press");
+    ChangedPress print(*process);
+    TProcRefinement refinement(opened_->Get(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
+    EXPECT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+    for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), print.Measure(colour));
+    EXPECT_GT(MeanDifference(print, *process, chart, nullptr), 3);
+    for (int round = 0; round < 4; ++round) {
+      EXPECT_EQ(refinement.Iterate(1), 0);
+      const auto converter = refinement.GetConverter(0, 255);
+      if (!converter) return {INFINITY, INFINITY};
+      for (const Bytes& colour : chart)
+        refinement.Generate(DeviceValues(colour), print.Measure(Print(converter.get(), colour)));
+    }
+    const auto converter = refinement.GetConverter(0, 255);
+    return {MeanDifference(print, *process, chart, converter.get()),
+            MeanDifference(print, *process, others, converter.get())};
+  }
+
+ private:
+  static Bytes Print(const LinkConverter* converter, Bytes colour) {
+    const auto planes = PlanesOf(colour.data(), static_cast<int>(colour.size()));
     const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
     if (converter) converter->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1});
-    LabColour wanted;
-    process.ToLab(DeviceValues(colour), wanted, {});
-    sum += Distance(press.LabOf(printed), wanted);
+    return colour;
   }
-  return sum / static_cast<double>(chart.size());
+
+  static double MeanDifference(const ChangedPress& press, TProc& process, const std::set<Bytes>& chart,
+                               const LinkConverter* converter) {
+    double sum = 0;
+    for (const Bytes& colour : chart) {
+      LabColour wanted;
+      process.ToLab(DeviceValues(colour), wanted, {});
+      sum += Distance(press.LabOf(Print(converter, colour)), wanted);
+    }
+    return sum / static_cast<double>(chart.size());
+  }
+};
+
+std::set<Bytes> ToBytes(const Patches& patches) {
+  std::set<Bytes> colours;
+  for (const auto& patch : patches) {
+    Bytes colour;
+    for (const double percent : patch) colour.push_back(static_cast<std::uint8_t>(percent * 2.55 + 0.5));
+    colours.insert(std::move(colour));
+  }
+  return colours;
 }
 
 // Whatever inks a press has, in any order, and whatever levels its chart has of each.
@@ -127,23 +165,25 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
                         {"cmykogv", TQor::InkSet::CMYKOGV, {three, three, {0, 40, 100}, {0, 100}}}};
   for (const Case& press : cases) {
     SCOPED_TRACE(press.inks);
-    const auto process = MakePress(press.inks, "Press");
-    ASSERT_TRUE(process);
-    ChangedPress print(*process);
     const std::set<Bytes> chart = MakeChart(press);
-    TProcRefinement refinement(opened_->Get(),
-                               {.inks = static_cast<int>(press.inks.size()), .inkSet = press.inkSet});
-    ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
-    for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), print.Measure(colour));
-    for (int round = 0; round < 4; ++round) {
-      ASSERT_EQ(refinement.Iterate(1), 0);
-      for (const TRefinementPair& pair : refinement.GetPairs())
-        refinement.Generate(DeviceValues(pair.GetInput()), print.Measure(pair.GetOutput()));
-    }
-    const auto converter = refinement.GetConverter(0, 255);
-    ASSERT_TRUE(converter);
-    EXPECT_GT(MeanDifference(print, *process, chart, nullptr), 3);
-    EXPECT_LT(MeanDifference(print, *process, chart, converter.get()), 0.5);
+    EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart).ofChart, 0.5);
+  }
+}
+
+// Other colours, too, follow from patches that lie anywhere.
+TEST_F(RefinedCharts, NeedNoGrid) {
+  const struct {
+    std::string_view inks;
+    TQor::InkSet inkSet;
+    std::size_t patches;
+    double most;
+  } cases[] = {{"cmyk", TQor::InkSet::CMYK, 150, 1}, {"cmykogv", TQor::InkSet::CMYKOGV, 300, 2}};
+  for (const auto& [inks, inkSet, patches, most] : cases) {
+    SCOPED_TRACE(inks);
+    const auto [ofChart, ofOthers] =
+        Refine(inks, inkSet, ToBytes(ScatteredChart(inks, patches)), ToBytes(AnyPatches(inks, 100)));
+    EXPECT_LT(ofChart, most);
+    EXPECT_LT(ofOthers, most);
   }
 }
 
@@ -166,17 +206,45 @@ TEST_F(RefinedCharts, AreRefusedWithAReason) {
 
   add("cmyk", {ends, ends, ends, {100}});
   EXPECT_EQ(refinement.Iterate(0), 0);
-  const Device beside = DeviceValues(Bytes{76, 153, 0, 0});
-  EXPECT_EQ(refinement.GetPairs()[refinement.FindPair(beside)].GetAction(), RefinementAction::Eclipsed);
+}
+
+// Only those need patches that decide what is printed.
+TEST_F(RefinedCharts, HaveColoursThatFollowFromOthersAround) {
+  TProcRefinement refinement(opened_->Get(), {.inks = 2, .inkSet = TQor::InkSet::DuoTone});
+  MakePress("ck", "Press");
+  ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+  const Bytes surrounded{25, 25}, free{150, 150};
+  std::set<Bytes> chart = MakeChart({"ck", TQor::InkSet::DuoTone, {{0, 20, 100}, {0, 20, 100}}});
+  chart.insert({surrounded, free});
+  for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), {50, 0, 0});
+  ASSERT_EQ(refinement.Iterate(0), 0);
+  const auto actionOf = [&](const Bytes& colour) {
+    return refinement.GetPairs()[refinement.FindPair(DeviceValues(colour))].GetAction();
+  };
+  EXPECT_EQ(actionOf(surrounded), RefinementAction::Eclipsed);
+  EXPECT_NE(actionOf(free), RefinementAction::Eclipsed);
 }
 
 TEST_F(RefinedCharts, MayHaveNeitherNamesNorColours) {
-  const TCgats chart(TCgats::Lists{.device = ExtendedChart("cmykogv")});
-  const struct { int patches, answer; } cases[] = {{10, -1}, {100, 0}, {10'000, 0}};
-  for (const auto& [patches, answer] : cases) {
-    TProcRefinement refinement(opened_->Get(), {.inks = 7, .inkSet = TQor::InkSet::CMYKOGV});
-    refinement.InitForProfile("Seven inks.icc", false, "", "");
-    EXPECT_EQ(refinement.SetBaseChart(chart, patches), answer) << patches;
+  const Patches grids = ExtendedChart("cmykogv"), scattered = ScatteredChart("cmykogv", 200),
+                withoutBlack = FullGrid(3, {0, 40, 100});
+  const struct {
+    std::string_view inks;
+    TQor::InkSet inkSet;
+    const Patches& chart;
+    int patches, answer;
+  } cases[] = {{"cmykogv", TQor::InkSet::CMYKOGV, grids, 10, -1},
+               {"cmykogv", TQor::InkSet::CMYKOGV, grids, 100, 0},
+               {"cmykogv", TQor::InkSet::CMYKOGV, grids, 10'000, 0},
+               {"cmykogv", TQor::InkSet::CMYKOGV, scattered, 100, -1},
+               {"cmykogv", TQor::InkSet::CMYKOGV, scattered, 200, 0},
+               {"cmy", TQor::InkSet::CMY, withoutBlack, 27, 0}};
+  for (const auto& [inks, inkSet, chart, patches, answer] : cases) {
+    SCOPED_TRACE(testing::Message() << inks << ' ' << chart.size() << ' ' << patches);
+    MakePress(inks, "Press");
+    TProcRefinement refinement(opened_->Get(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
+    refinement.InitForProfile("Press", false, "", "");
+    EXPECT_EQ(refinement.SetBaseChart(TCgats(TCgats::Lists{.device = chart}), patches), answer);
   }
 }
 

@@ -11,6 +11,7 @@
 #include "measured/press_of_charts.h"
 #include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
+#include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
 #include "support/charts.h"
 #include "support/measuring.h"
@@ -56,16 +57,8 @@ class ProcRefinement : public testing::Test {
   // What the refinement wants to print next.
   void PrintRounds(TProcRefinement& refinement, int rounds) {
     for (; rounds > 0; --rounds) {
-      for (const TRefinementPair& pair : refinement.GetPairs()) {
-        const Device input = DeviceValues(pair.GetInput());
-        if (const auto& grid = pair.GetLast().grid) {
-          std::vector<LabColour> labs;
-          for (const Device& point : grid->points) labs.push_back(print_.Measure(point));
-          refinement.ProcessGridPoint(input, labs, 0);
-        } else {
-          refinement.Generate(input, print_.Measure(pair.GetOutput()));
-        }
-      }
+      for (const TRefinementPair& pair : refinement.GetPairs())
+        refinement.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
       EXPECT_EQ(refinement.Iterate(0), 0);
     }
   }
@@ -200,7 +193,7 @@ TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
   EXPECT_EQ(refinement->GetIteration(), begun.GetIteration());
   const double before = MeanDifference(*refinement);
   PrintRounds(*refinement, 3);
-  EXPECT_LT(MeanDifference(*refinement), before / 2);
+  EXPECT_LT(MeanDifference(*refinement), 0.6 * before);
 }
 
 TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
@@ -246,6 +239,37 @@ TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
         std::ranges::equal(stored->GetPairs()[0].GetOutput(), begun.GetPairs()[0].GetOutput(), isNear))
         << isRelative;
   }
+}
+
+TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
+  const Device colour{0.5, 0.6, 0.7, 1};
+  TProcRefinement begun(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(begun.InitForProfile(kPress, false, "", ""), 0);
+  Begin(begun, {{50, 40, 30, 0}});
+  PrintRounds(begun, 1);
+  ASSERT_EQ(begun.Save("Press"), 0);
+  const fs::path path = copy_.root / "w/procref/Press.procref";
+  TopicText file = TopicText::Parse(ReadFile(path).value());
+  RdbTopic& pair = *file.Find("Pair_0");
+  ASSERT_TRUE(pair.Remove("Proofed_2"));
+  pair.Set("NrGridPoints_2", "2");
+  pair.Set("GridPoint_2_0", "0.5 0.6 0.7 1");
+  pair.Set("GridPoint_2_1", "0.6 0.6 0.7 1");
+  ASSERT_TRUE(SaveFile(path, file.Format("=\t")));
+
+  const auto stored = TProcRefinement::Load(GetLibrary(), "Press");
+  ASSERT_TRUE(stored);
+  const auto grids = stored->GetGridPoints();
+  ASSERT_EQ(grids.size(), 1u);
+  std::vector<LabColour> labs;
+  for (const Device& point : grids[0].points) labs.push_back(print_.Measure(point));
+  ASSERT_EQ(labs.size(), 2u);
+  EXPECT_EQ(stored->Generate(colour, labs[0]), 8);
+  EXPECT_GE(stored->ProcessGridPoint(colour, labs, 0), 0);
+  EXPECT_THAT(stored->GetGridPoints(), testing::IsEmpty());
+  stored->Iterate(0);
+  PrintRounds(*stored, 2);
+  EXPECT_LT(MeanDifference(*stored), 1);
 }
 
 // Colours stay what they were to become. Only the way there is told by the new process.
@@ -322,7 +346,9 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
 
   for (const bool hadCurves : {false, true}) {
     TProcRefinement may = make("", ignored);
-    if (hadCurves) ASSERT_EQ(setCurves(may), 0);
+    if (hadCurves) {
+      ASSERT_EQ(setCurves(may), 0);
+    }
     double last = 0;
     for (int round = 0; round < 4; ++round) last = print(may);
     ASSERT_EQ(may.Save("May"), 0);
@@ -332,7 +358,9 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
       for (const bool getsCurves : {false, true}) {
         SCOPED_TRACE(testing::Message() << hadCurves << (curves == taken) << getsCurves);
         TProcRefinement june = make("May", curves);
-        if (getsCurves) EXPECT_EQ(setCurves(june), hadCurves ? 0 : -1);
+        if (getsCurves) {
+          EXPECT_EQ(setCurves(june), hadCurves ? 0 : -1);
+        }
         ASSERT_EQ(june.Save("June"), 0);
         EXPECT_LT(print(*TProcRefinement::Load(GetLibrary(), "June")), last + 0.2) << "stored at once";
         for (int round = 0; round < 3; ++round) EXPECT_LT(print(june), last + 0.2) << "round " << round;

@@ -71,13 +71,14 @@ TEST_F(StrategyItems, AreConvertedAsTheKindOfStrategyDoes) {
     Option option;
   } cases[] = {
       {Type::Classic, kAny, Option::OutputProfile},     {Type::Orlend, kAny, Option::BestMatch},
-      {Type::Orlend, 3, Option::StabilizedColorBuild},  {Type::Digital, kAny, Option::DigitalOutputProfile},
+      {Type::Orlend, 2, Option::StabilizedColorBuild},  {Type::Digital, kAny, Option::DigitalOutputProfile},
       {Type::Digital, 2, Option::StabilizedColorBuild}, {Type::Proof, kAny, Option::OutputProfile}};
   for (const auto& [type, mostInks, option] : cases) {
     SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(type) << ", inks " << mostInks);
     const auto strategy = New(type, kSevenInks);
     TStabilizePar par(type);
     par.maxNrInks = {.isOn = true, .count = mostInks, .deltaE = 100};
+    par.totalDeltaE = 100;
     strategy->SetStabilizePar(par);
     strategy->SetUseStabilizeColorBuilds(mostInks != kAny);
     ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
@@ -156,6 +157,10 @@ TEST_F(StrategyItems, TakeValuesOfTheUser) {
 
 TEST_F(StrategyItems, FindValuesForAnOptionThatTheUserChooses) {
   const auto strategy = New(Type::Orlend, kSevenInks);
+  TStabilizePar par(Type::Orlend);
+  par.maxNrInks = {.isOn = true, .count = 2, .deltaE = 100};
+  par.totalDeltaE = 100;
+  strategy->SetStabilizePar(par);
   const InkHandle brick = library.Ink("pms1000c", "Brick");
   const Values best = Converted(*strategy, brick),
                stable = Converted(*strategy, brick, TColTransf::Stabilize::yes);

@@ -72,7 +72,8 @@ void AddNoiseToSpectrum(std::vector<double>& spectrum, double noise, std::mt1993
 using Group = std::vector<std::size_t>;
 std::vector<Group> GroupsOf(std::string_view inks) {
   constexpr std::pair<char, int> kPlaces[] = {{'r', 0}, {'o', 0}, {'g', 1}, {'b', 2}, {'v', 2}};
-  std::vector<Group> groups{{inks.find('c'), inks.find('m'), inks.find('y'), inks.find('k')}};
+  std::vector<Group> groups{{inks.find('c'), inks.find('m'), inks.find('y')}};
+  if (const auto black = inks.find('k'); black != inks.npos) groups[0].push_back(black);
   for (const auto& [extra, place] : kPlaces) {
     if (inks.find(extra) == inks.npos) continue;
     groups.push_back(groups[0]);
@@ -141,7 +142,7 @@ Patches ScatteredChart(std::string_view inks, std::size_t count, double mostInk)
     }
   const auto groups = GroupsOf(inks);
   for (const auto& group : groups)
-    for (const auto& solids : FullGrid(4, {0, 100})) {
+    for (const auto& solids : FullGrid(static_cast<int>(group.size()), {0, 100})) {
       const auto patch = Spread(solids, group, inks.size());
       if (SumOf(patch) <= mostInk && std::ranges::find(patches, patch) == patches.end())
         patches.push_back(patch);

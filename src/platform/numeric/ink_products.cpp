@@ -77,7 +77,8 @@ class InkProducts::Fit {
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
-  MatrixXd Weigh(const MatrixXd& rows) const { return weights_.asDiagonal() * rows; }
+  // The first so many of the colours.
+  MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
 
@@ -89,6 +90,7 @@ class InkProducts::Fit {
 MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
                                     const std::vector<Device>& spots) const {
   Device inks;
+  inks.reserve(process.size() * spots.size() * (process[0].size() + spots[0].size()));
   for (const Device& beneath : process)
     for (const Device& above : spots) {
       inks.insert(inks.end(), beneath.begin(), beneath.end());
@@ -170,10 +172,13 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     all.push_back(static_cast<int>(grounds.size()));
     grounds.push_back(samples[spot]);
   }
-  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(colours_, spots_);
+  // So few colours are enough to find this many factors of spot inks.
+  constexpr int kEnough = 5 * kFactors;
+  const std::vector<Device> some(colours_.begin(), colours_.begin() + kEnough);
+  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(some, spots_);
   if (ofProcess.size() == 0 || ofSpots.size() == 0) return false;
   const MatrixXd process = Choose(ofProcess, all) * toFactors;
-  const MatrixXd spots = factors.completeOrthogonalDecomposition().solve(Weigh(ofSpots));
+  const MatrixXd spots = factors.topRows(kEnough).completeOrthogonalDecomposition().solve(Weigh(ofSpots));
   const double scale = kMostFactor / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 

@@ -120,9 +120,9 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   std::vector<int> left;
   for (int i = 0; i < all.cols(); ++i)
     if (!std::ranges::binary_search(chosen, i)) left.push_back(i);
-  const MatrixXd rest = all(Eigen::all, left);
-  MatrixXd told(count, rest.cols());
-  At(std::span(rest.data(), rest.size()), std::span(told.data(), told.size()));
+  const MatrixXd at = all(Eigen::all, left);
+  MatrixXd told(count, at.cols());
+  At(std::span(at.data(), at.size()), std::span(told.data(), told.size()));
   const VectorXd errors = (told.transpose() - known(left, Eigen::all)).rowwise().norm();
   const double most = std::max(leastSlip, kImpossible * GetMedian(errors));
   for (std::size_t i = 0; i < left.size(); ++i)
@@ -142,6 +142,7 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
     if (errors[i] > kSuspicious * usual && precisions[i] > leastPrecision) suspects.push_back(i);
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
   suspects.resize(std::min<std::size_t>(suspects.size(), errors.size() / 10));
+  if (suspects.empty()) return {};
 
   MatrixXd inverse = MatrixXd::Zero(points_.cols(), std::ssize(suspects));
   for (int i = 0; i < std::ssize(suspects); ++i) inverse(suspects[i], i) = 1;

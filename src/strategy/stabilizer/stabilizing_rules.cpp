@@ -56,38 +56,43 @@ Rule KeepApart(int first, int second, double from, double to) {
   };
 }
 
-void AddOptions(const TStabilizePar& par, const std::vector<InkSetInk>& inks, const InkAmounts& given,
-                std::vector<Rule>& rules) {
+std::vector<Gap> GapsOfOptions(const TStabilizePar& par, const std::vector<InkSetInk>& inks) {
   const auto isForAll = [](const TStabilizePar::Option& option) {
     return option.isOn && option.kind == TQor::StabilizeOption::AllInks;
   };
   const bool isForTwoInks = par.maxNrInks.isOn && par.maxNrInks.count == 2;
-  if (par.maxNrInks.isOn && par.maxNrInks.count > 2) rules.push_back(AtMostInks(par.maxNrInks.count));
   std::vector<Gap> gaps;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {
     if (isForAll(par.forceSolid)) gaps.push_back(NearlySolid(ink, par.forceSolid.percentage));
     const auto& drop = inks[ink] == InkSetInk::Black ? par.dropBlack : par.dropMin;
     if (isForAll(drop) && !isForTwoInks) gaps.push_back(TooSmall(ink, drop.percentage));
-    if (par.blueBlack.isAllowed || (inks[ink] != InkSetInk::Blue && inks[ink] != InkSetInk::Violet)) continue;
-    const auto black = std::ranges::find(inks, InkSetInk::Black);
-    if (black == inks.end()) continue;
-    rules.push_back(KeepApart(ink, static_cast<int>(black - inks.begin()), ToLimit(par.blueBlack.min),
-                              ToLimit(par.blueBlack.max)));
   }
-  rules.push_back(LeaveOut(gaps, given));
+  return gaps;
 }
 
-void AddRules(const TStabilizePar& par, const std::vector<InkSetInk>& inks, const InkAmounts& given,
-              std::vector<Rule>& rules) {
-  constexpr double kBeyond = 0.01;  // the ends of the range belong to it
-  if (par.maxNrInks.isOn) rules.push_back(AtMostInks(par.maxNrInks.count));
+std::vector<Gap> GapsOfRules(const TStabilizePar& par, const std::vector<InkSetInk>& inks) {
   std::vector<Gap> gaps;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {
     const TQor::DropForceRule* const rule = par.GetDropForceRule(inks[ink]);
     if (rule && rule->ApplyDrop) gaps.push_back(TooSmall(ink, rule->DropPercentage));
     if (rule && rule->ApplyForceSolid) gaps.push_back(NearlySolid(ink, rule->ForceSolidPercentage));
   }
-  rules.push_back(LeaveOut(gaps, given));
+  return gaps;
+}
+
+void AddOptionsForPairs(const TStabilizePar& par, const std::vector<InkSetInk>& inks,
+                        std::vector<Rule>& rules) {
+  const auto black = std::ranges::find(inks, InkSetInk::Black);
+  if (par.blueBlack.isAllowed || black == inks.end()) return;
+  for (int ink = 0; ink < std::ssize(inks); ++ink)
+    if (inks[ink] == InkSetInk::Blue || inks[ink] == InkSetInk::Violet)
+      rules.push_back(KeepApart(ink, static_cast<int>(black - inks.begin()), ToLimit(par.blueBlack.min),
+                                ToLimit(par.blueBlack.max)));
+}
+
+void AddRulesForPairs(const TStabilizePar& par, const std::vector<InkSetInk>& inks,
+                      std::vector<Rule>& rules) {
+  constexpr double kBeyond = 0.01;  // the ends of the range belong to it
   for (const TQor::AvoidCombinationRule& rule : par.avoidCombinationRules) {
     const auto first = std::ranges::find(inks, rule.FirstInk),
                second = std::ranges::find(inks, rule.SecondInk);
@@ -100,12 +105,29 @@ void AddRules(const TStabilizePar& par, const std::vector<InkSetInk>& inks, cons
 
 }  // namespace
 
-std::vector<Rule> MakeStabilizingRules(const TStabilizePar& par, const std::vector<InkSetInk>& inks,
-                                       const InkAmounts& given) {
+std::vector<Rule> MakeRulesForCombinations(const TStabilizePar& par, const std::vector<InkSetInk>& inks) {
   std::vector<Rule> rules;
-  if (par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend) AddOptions(par, inks, given, rules);
-  if (par.rulesMode == TStabilizePar::RulesMode::Generic) AddRules(par, inks, given, rules);
+  const bool isByOptions = par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend;
+  if (par.maxNrInks.isOn && (par.maxNrInks.count > 2 || !isByOptions))
+    rules.push_back(AtMostInks(par.maxNrInks.count));
+  if (isByOptions)
+    AddOptionsForPairs(par, inks, rules);
+  else
+    AddRulesForPairs(par, inks, rules);
   return rules;
+}
+
+Rule LimitSingleInks(const TStabilizePar& par, const std::vector<InkSetInk>& inks, const InkAmounts& given) {
+  const bool isByOptions = par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend;
+  return LeaveOut(isByOptions ? GapsOfOptions(par, inks) : GapsOfRules(par, inks), given);
+}
+
+Rule OnlyInksOf(const InkAmounts& given) {
+  return [=](const InkAmounts& inks, const InkRanges&) -> Ways {
+    for (int ink = 0; ink < std::ssize(inks); ++ink)
+      if (inks[ink] > 0 && given[ink] == 0) return {{{ink, kNoInk}}};
+    return std::nullopt;
+  };
 }
 
 bool Keeps(const InkAmounts& inks, const std::vector<Rule>& rules) {

@@ -5,11 +5,15 @@
 #include "strategy/stabilizer/build_search.h"
 #include "strategy/stabilizer/tstabilizepar.h"
 
-// What a stabilised build keeps to, whatever it costs. `inks` tells which standard ink each one is, and
-// `given` is the build to stabilise.
-std::vector<BuildSearch::Rule> MakeStabilizingRules(const TStabilizePar& par,
-                                                    const std::vector<TQor::InkSetInk>& inks,
-                                                    const InkAmounts& given);
+// What a stabilised build keeps to, whatever it costs: how many inks and which pairs of them may print
+// together, and how much of each. `inks` tells which standard ink each one is, and `given` is the build to
+// stabilise.
+std::vector<BuildSearch::Rule> MakeRulesForCombinations(const TStabilizePar& par,
+                                                        const std::vector<TQor::InkSetInk>& inks);
+BuildSearch::Rule LimitSingleInks(const TStabilizePar& par, const std::vector<TQor::InkSetInk>& inks,
+                                  const InkAmounts& given);
+// No ink that the given build does without.
+BuildSearch::Rule OnlyInksOf(const InkAmounts& given);
 bool Keeps(const InkAmounts& inks, const std::vector<BuildSearch::Rule>& rules);
 
 // What another ink has to bring a colour nearer, or it stays out.

@@ -208,13 +208,22 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
     const auto nearer = usual ? search.Find(rules, usual->cost - kWorthAnInk) : search.Find(rules);
     return nearer ? nearer : usual;
   };
-  auto rules = MakeStabilizingRules(par, inks_, given);
   Build stable = search.At(given);
   if (!IsColour(stable.difference)) return noColour;
+  auto common = MakeRulesForCombinations(par, inks_);
+  // What a single ink loses or gains is no reason for others.
+  if (printsTogether && std::isfinite(stable.cost) && Keeps(given, common))
+    common.push_back(OnlyInksOf(given));
+  const auto withLimits = [&](const InkAmounts& unstable) {
+    auto rules = common;
+    rules.push_back(LimitSingleInks(par, inks_, unstable));
+    return rules;
+  };
+  auto rules = withLimits(given);
   if (!Keeps(given, rules) || UsesOthers(given, combinations) || !std::isfinite(stable.cost)) {
     auto found = findNearest(rules);
     // What becomes of the given inks may contradict a limit. Then the limit counts.
-    if (!found) found = findNearest(rules = MakeStabilizingRules(par, inks_, InkAmounts(given.size())));
+    if (!found) found = findNearest(rules = withLimits(InkAmounts(given.size())));
     if (found) stable = std::move(*found);
   }
   rules.push_back(AtMostInks(CountUsedInks(stable.inks)));

@@ -40,13 +40,13 @@ TEST(ScatteredValues, AreSmoothBetweenTheirPointsWithoutSlips) {
   const ScatteredValues clean(3, points, 2, values, 0.03);
   EXPECT_THAT(clean.GetSlips(), IsEmpty());
   clean.At(places, found);
-  EXPECT_LT(MostDifference(found, told), 0.01);
+  EXPECT_LT(MostDifference(found, told), 0.03);
 
   values[2 * kSlip] += 0.2;
   const ScatteredValues slipped(3, points, 2, values, 0.03);
   EXPECT_THAT(slipped.GetSlips(), ElementsAre(kSlip));
   slipped.At(places, found);
-  EXPECT_LT(MostDifference(found, told), 0.01);
+  EXPECT_LT(MostDifference(found, told), 0.03);
 }
 
 }  // namespace

@@ -110,6 +110,13 @@ Par OptionsForAllInks() {
   return par;
 }
 
+// What remains are limits of pairs and of the number of inks.
+Par WithoutSingleInks(Par par) {
+  par.forceSolid = par.dropMin = par.dropBlack = {};
+  par.dropForceRules.clear();
+  return par;
+}
+
 template <class P>
 P Limited(P par, int count, double deltaE = 0) {
   par.maxNrInks = {true, count, deltaE};
@@ -188,17 +195,47 @@ TEST_F(Stabilizer, KeepsAllRulesForSpotColours) {
   }
 }
 
+// Inks that print together. A press of four has the first of them.
+const std::vector<std::vector<int>> kGroups{{0, 1, 2, 3}, {4, 1, 2, 3}, {0, 5, 2, 3}, {0, 1, 6, 3}};
+
+// Two inks and a trace of a third, in each way.
+TEST_F(Stabilizer, BringsInNoInkForATraceThatGoes) {
+  Par options = OptionsForAllInks();
+  options.blueBlack.isAllowed = true;
+  for (const Press& press : {kFourInks, kSevenInks}) {
+    const auto proc = Open(press);
+    TStabilizer stabilizer(proc);
+    for (const auto& group : kGroups) {
+      if (press.inks.size() == 4 && &group != &kGroups[0]) break;
+      for (const int trace : group)
+        for (const int left : group) {
+          if (left == trace) continue;
+          Percents given(press.inks.size()), stable(given);
+          for (const int ink : group) given[ink] = ink == left ? 0 : ink == trace ? 4.5 : 30 + 10 * ink;
+          const auto build = ToDevice(given);
+          for (const Par& par : {RulesForInks(), options}) {
+            bool changed;
+            stabilizer.StabilizeBestMatchColorBuild(par, LabOf(*proc, build), build, stable, {}, changed);
+            const Percents inks = ToPercents(stable);
+            for (std::size_t ink = 0; ink < inks.size(); ++ink)
+              EXPECT_EQ(inks[ink] > 0, given[ink] > 5)
+                  << press.name << testing::PrintToString(given) << testing::PrintToString(inks);
+          }
+        }
+    }
+  }
+}
+
 // All builds of four inks in steps of 5 %, without what the rules have taken from the match.
 TEST_F(Stabilizer, ComesAsNearAsAnyBuildThatKeepsTheRules) {
-  const std::vector<std::vector<int>> groups{{0, 1, 2, 3}, {4, 1, 2, 3}, {0, 5, 2, 3}, {0, 1, 6, 3}};
   constexpr int kLevels = 21;
   const auto colours = GetSpotColours();
   for (const Press& press : {kFourInks, kSevenInks}) {
     const auto proc = Open(press);
     const std::size_t count = press.inks.size();
     std::vector<double> grid;
-    for (const auto& group : groups) {
-      if (count == 4 && &group != &groups[0]) break;
+    for (const auto& group : kGroups) {
+      if (count == 4 && &group != &kGroups[0]) break;
       for (int i = 0; i < kLevels * kLevels * kLevels * kLevels; ++i) {
         std::vector<double> device(count, 1);
         for (int rest = i; const int ink : group) {
@@ -229,6 +266,8 @@ TEST_F(Stabilizer, ComesAsNearAsAnyBuildThatKeepsTheRules) {
         const Percents given = ToPercents(match), found = ToPercents(stable);
         const double mostAllowed = mostInk > 0 ? mostInk : 100.0 * static_cast<double>(count);
         EXPECT_LE(std::reduce(found.begin(), found.end()), mostAllowed + 0.01);
+        // What a single ink loses is no reason for others.
+        const bool bringsInOthers = !Broken(WithoutSingleInks(par), press, given).empty();
         // Black is worth a difference by the options. Without it there is none afterwards.
         const bool isByOptions = par.rulesMode == Par::RulesMode::ClassicOrlend;
         if (!changed || (isByOptions && given[3] > 0)) continue;
@@ -244,6 +283,7 @@ TEST_F(Stabilizer, ComesAsNearAsAnyBuildThatKeepsTheRules) {
           for (std::size_t ink = 0; ink < count; ++ink) {
             isAllowed &= given[ink] >= (ink == 3 ? 10 : 5) || inks[ink] == 0 || given[ink] == 0;
             isAllowed &= given[ink] <= (ink == 3 ? 90 : 95) || inks[ink] == 100;
+            isAllowed &= given[ink] > 0 || inks[ink] == 0 || bringsInOthers;
           }
           if (!isAllowed || (isByOptions && inks[3] > 0)) continue;
           nearest = difference;
