@@ -1,9 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "tqor/colour.h"
 #include "tqor/inkinfo.h"
 #include "tqor/inkset.h"
 #include "tqor/library.h"
@@ -34,6 +37,13 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> 
                                                    const double* values, double opacity, const char* book,
                                                    const char** error, const char* name);
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInkCopy(std::shared_ptr<TInk> ink);
+// The inks of a book whose solids differ least from that of the ink, which is left out, and how much: `most`
+// of them, nearest first. `progress`, unless it is empty, can stop the search by true, which leaves what was
+// found so far, unsorted.
+TQOR_EXPORT std::vector<std::pair<std::shared_ptr<TInk>, double>> TIDB_FindClosestInks(
+    std::shared_ptr<TQorLibrary> library, const char* book, std::shared_ptr<TInk> ink,
+    TQor::DifferenceFunction difference, int most,
+    const std::function<bool(int percent, const std::string& ink)>& progress);
 // A digest of its colours; names don't count. Without one `failed` is set.
 TQOR_EXPORT std::string TIDB_InkGetContentHash(std::shared_ptr<TInk> ink, bool* failed);
 
@@ -43,6 +53,9 @@ TQOR_EXPORT int TIDB_ZelNameToGUINameOfBook(std::shared_ptr<TQorLibrary> library
                                             char* guiName);
 TQOR_EXPORT int TIDB_ZelNameToGUINameOfInk(std::shared_ptr<TQorLibrary> library, const char* book,
                                            const char* ink, char* guiName);
+// Another name for people. Only JSON books keep it.
+TQOR_EXPORT int TIDB_SetGUINameOfInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
+                                     const char* guiName);
 // Back from the names for people; one that no book or ink has stays as it is. Of books only those of the type
 // are asked, of PositionFile all.
 TQOR_EXPORT int TIDB_GUINameToZelNameOfBook(std::shared_ptr<TQorLibrary> library, const char* guiName,
@@ -65,6 +78,12 @@ TQOR_EXPORT bool TIDB_BookExists(std::shared_ptr<TQorLibrary> library, const cha
 TQOR_EXPORT bool TIDB_BookIsCloudBook(std::shared_ptr<TQorLibrary> library, const char* book);
 // Whether somebody else is changing it (false).
 TQOR_EXPORT bool TIDB_BookIsLockedFromOutside(std::shared_ptr<TQorLibrary> library, const char* book);
+// A protected book takes no changes, and is not deleted (false).
+TQOR_EXPORT bool TIDB_BookIsWriteProtected(std::shared_ptr<TQorLibrary> library, const char* book);
+// Not of books that are or were shared through a repository, nor of one in the files of older programs that
+// was never saved; those files are written at once.
+TQOR_EXPORT int TIDB_SetBookWriteProtected(std::shared_ptr<TQorLibrary> library, const char* book,
+                                           bool isProtected);
 
 // Books and their changes are in memory until they are saved. They are stored as JSON, or else in the files
 // of older programs, which know no books shared through a repository.
@@ -101,6 +120,9 @@ TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char*
 TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
                              int page, int row, int column);
 TQOR_EXPORT int TIDB_RemoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink);
+// "M1", as TInk_GetMeasurementCondition tells it. Only JSON books that are not shared keep one for each ink.
+TQOR_EXPORT int TIDB_SetMeasurementConditionOfInk(std::shared_ptr<TQorLibrary> library, const char* book,
+                                                  const char* ink, const char* condition);
 
 // The presses for which an older book holds the inks of its colours, as they were given by hand, and their
 // names as people see them, in the same order (none). 0 inks, an unknown set and an empty book match

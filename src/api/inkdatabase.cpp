@@ -70,6 +70,15 @@ InkHandle TIDB_GetInkCopy(InkHandle ink) {
   });
 }
 
+std::vector<std::pair<InkHandle, double>> TIDB_FindClosestInks(
+    LibraryHandle library, const char* book, InkHandle ink, TQor::DifferenceFunction difference, int most,
+    const std::function<bool(int, const std::string&)>& progress) {
+  using Closest = std::vector<std::pair<InkHandle, double>>;
+  return WithInks(ink ? library : nullptr, Closest(), [&](TInkDatabase& inks) {
+    return inks.FindClosestInks(View(book), *ink, difference, most, progress);
+  });
+}
+
 std::string TIDB_InkGetContentHash(InkHandle ink, bool* failed) {
   bool hasNone = true;
   std::string hash = Exported(ink, std::string(), [&](TInk& i) { return i.GetContentHash(hasNone); });
@@ -88,6 +97,11 @@ int TIDB_ZelNameToGUINameOfInk(LibraryHandle library, const char* book, const ch
   return WriteText(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
                      return inks.GetGUINameOfInk(View(book), View(ink));
                    }));
+}
+
+int TIDB_SetGUINameOfInk(LibraryHandle library, const char* book, const char* ink, const char* guiName) {
+  return StatusOf(
+      library, [&](TInkDatabase& inks) { return inks.SetInkGuiName(View(book), View(ink), View(guiName)); });
 }
 
 int TIDB_GUINameToZelNameOfBook(LibraryHandle library, const char* guiName, char* book, InkBookType type) {
@@ -134,6 +148,15 @@ bool TIDB_BookIsCloudBook(LibraryHandle library, const char* book) {
 bool TIDB_BookIsLockedFromOutside(LibraryHandle library, const char* book) {
   return WithInks(library, false,
                   [&](TInkDatabase& inks) { return inks.BookIsLockedFromOutside(View(book)); });
+}
+
+bool TIDB_BookIsWriteProtected(LibraryHandle library, const char* book) {
+  return WithInks(library, false, [&](TInkDatabase& inks) { return inks.BookIsWriteProtected(View(book)); });
+}
+
+int TIDB_SetBookWriteProtected(LibraryHandle library, const char* book, bool isProtected) {
+  return StatusOf(library,
+                  [&](TInkDatabase& inks) { return inks.SetBookWriteProtected(View(book), isProtected); });
 }
 
 int TIDB_CreateInkBook(LibraryHandle library, const char* name, const char* guiName, int pages, int rows,
@@ -211,6 +234,13 @@ int TIDB_MoveInk(LibraryHandle library, const char* book, const char* ink, int p
 
 int TIDB_RemoveInk(LibraryHandle library, const char* book, const char* ink) {
   return StatusOf(library, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
+}
+
+int TIDB_SetMeasurementConditionOfInk(LibraryHandle library, const char* book, const char* ink,
+                                      const char* condition) {
+  return StatusOf(library, [&](TInkDatabase& inks) {
+    return inks.SetInkMeasurementCondition(View(book), View(ink), View(condition));
+  });
 }
 
 std::vector<const char*> TQor_GetConversionTableProcesses(LibraryHandle library, int inks, const char* book,

@@ -219,6 +219,11 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const auto loading = GetLibrary()->LockLoading();
   auto tables = find();
   if (tables) return tables;
+  if (IsPermanent() && IsOfFormerDevice()) {
+    error_mess_fl("qorp_init_conv : Process Link Type no longer supported for Process Link " +
+                  Ostrel::ToUTF8String(GetFilePath()));
+    return nullptr;
+  }
   const bool hasFile = wanted == Tables::storedOrNew && (IsPermanent() || HoldsFile()),
              isOutdated = hasFile && AreSourcesChanged();
   if (hasFile && !isOutdated) tables = ReadFile();
@@ -347,6 +352,13 @@ std::string_view TProcLink::GetFileExtension(ProcLink::FileType type) {
   constexpr std::array<std::string_view, 4> kExtensions{"", "pl", "mcdl", "udl"};
   const auto number = static_cast<std::size_t>(type);
   return number < kExtensions.size() ? kExtensions[number] : "";
+}
+
+bool TProcLink::IsOfFormerDevice() const {
+  constexpr std::array<std::string_view, 3> kProducts{"zel7100", "zel7120", "zel7150"};
+  const TProcLinkPar& par = GetProcLinkPar();
+  return GetFileType() == ProcLink::FileType::Table && par.source->GetNrInks() >= 4 &&
+         std::ranges::any_of(kProducts, [&](std::string_view name) { return EqualsCi(name, par.product); });
 }
 
 void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration) {

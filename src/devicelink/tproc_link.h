@@ -95,7 +95,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
 
   // ---- its file ----
   virtual ProcLink::FileType GetFileType() const { return ProcLink::FileType::None; }
-  bool CanBeSaved() const { return GetFileType() != ProcLink::FileType::None; }
+  bool CanBeSaved() const { return GetFileType() != ProcLink::FileType::None && !IsOfFormerDevice(); }
+  // Stored tables of four inks for some devices are no longer supported.
+  bool IsOfFormerDevice() const;
   // "pl", "mcdl" or "udl"; empty for None.
   static std::string_view GetFileExtension(ProcLink::FileType type);
   // Those of files that other programs keep beside it, and that nobody here reads. They go with it.

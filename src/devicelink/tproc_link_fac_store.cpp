@@ -241,6 +241,8 @@ int TProcLinkFac::CopyProcessLink(std::string_view product, std::string_view nam
   if (!newProduct.empty()) par.product = newProduct;
   const auto registration = FindRegAndBuild(par.product, link->GetFileType());
   if (!registration) return Fail(message + "Could not find new reg and build");
+  const auto copy = MakeLinkOfKind(par);
+  if (!copy->CanBeSaved()) return Fail(message + "The product " + par.product + " takes no such device link");
 
   const fs::path from = link->GetFilePath(), to = FileIn(*link, par.product, par.name);
   const auto bytes = from.empty() ? std::nullopt : ReadFile(from);
@@ -253,7 +255,6 @@ int TProcLinkFac::CopyProcessLink(std::string_view product, std::string_view nam
   if (IsExistingNonDirectory(to)) return failBecause("File exists");
   if (to.empty() || !SaveFile(to, *bytes)) return failBecause("It cannot be written");
 
-  const auto copy = MakeLinkOfKind(std::move(par));
   copy->SetStored(link->GetStored());
   if (registration->Put(*copy) != 0) {
     TLibrary::RemoveFile(to);

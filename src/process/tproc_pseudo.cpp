@@ -34,7 +34,7 @@ ProcHeader MakeHeader(std::string_view type) {
 
 TProcYYYDXX::TProcYYYDXX(std::shared_ptr<TLibrary> library, ProcHeader header,
                          std::span<const ColourChannel> channels, const TIlluminant* illuminant)
-    : TProc(std::move(library)), channels_(channels) {
+    : TProc(std::move(library)), channels_(channels), light_(illuminant) {
   header.inks.clear();
   for (const ColourChannel& channel : channels) header.inks.push_back({channel.name, ""});
   header.kInk = -1;

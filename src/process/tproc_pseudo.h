@@ -19,6 +19,7 @@ struct ColourChannel {
 class TProcYYYDXX : public TProc {
  public:
   bool IsPseudoProc() const override { return true; }
+  const TIlluminant* GetLight() const { return light_; }  // that it was made for
   int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
   // Of the first three channels. Each has its own range.
   void BytesToDevice(std::span<const std::uint8_t> bytes, int high, int low,
@@ -34,6 +35,7 @@ class TProcYYYDXX : public TProc {
 
  private:
   std::span<const ColourChannel> channels_;
+  const TIlluminant* light_;
 };
 
 // X, Y and Z.

@@ -269,11 +269,13 @@ template <class Kind>
 std::shared_ptr<TProc> TProcFac::MakePseudoProc(std::string_view prefix, double kelvin) {
   const std::string name = std::string(prefix) + FormatNumber(kelvin);
   const auto loading = GetLibrary()->LockLoading();
-  if (auto proc = FindProc(name)) return proc;
+  const auto known = std::dynamic_pointer_cast<Kind>(FindProc(name));
+  if (known && known->GetLight() == GetLibrary()->GetIlluminant(kelvin)) return known;
   const auto proc = std::make_shared<Kind>(GetLibrary(), kelvin);
   if (proc->GetErrorCode() != 0) return nullptr;
   proc->SetName(name);
   const std::scoped_lock lock(mutex_);
+  if (known) procs_.Remove(known);
   procs_.Add(proc, TProcTable::Keep::always);
   return proc;
 }

@@ -76,6 +76,10 @@ void TLibrary::Load() {
     return;
   }
   MakeCloudFolder();
+  RemoveAbandonedDrafts(curveRoot_);
+  boost::system::error_code error;
+  for (const auto& folder : fs::directory_iterator(GetPath({}, {}, {}, "w"), error))
+    RemoveAbandonedDrafts(folder.path());
   dbg("Qor Database Loaded.");
 }
 

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "support/library_tree.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -29,6 +30,30 @@ TEST(HostIlluminants, AreFoundAgainAndLeaveTheDefaultAlone) {
   EXPECT_STREQ(TQor_IllumGetName(TQor_GetIlluminant(library, "A/B")), "a/b");
   EXPECT_STREQ(TQor_IllumGetName(TQor_GetIlluminant(library, "d50")), "D50");
   EXPECT_STREQ(TQor_IllumGetName(TQor_GetDefaultIlluminant(library)), "CIE Illuminant D50");
+}
+
+TEST(HostIlluminants, AreThoseOfNewProcessesForTheirTemperature) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const auto save = [&](double red) {
+    const std::array light{1., red};
+    ASSERT_EQ(TQor_IllumSave(library, "Shop", 380, 730, light.data(), light.size(), 3), 0);
+  };
+  save(1.5);
+  double x, y, kelvin;
+  ASSERT_EQ(TQor_IllumGetChromaticityAndTemperature(library, "Shop", &x, &y, &kelvin), 0);
+  const auto whiteOf = [](const std::shared_ptr<TProc>& lab) {
+    const std::array white{100., 0., 0.};
+    std::array<double, 3> xyz{};
+    EXPECT_EQ(TQor_ProcToXYZ(lab, white.data(), xyz.data(), nullptr, 1), 0);
+    return xyz;
+  };
+  const auto held = TQor_ProcLabNew(library, kelvin);
+  const auto before = whiteOf(held);
+  EXPECT_EQ(TQor_ProcLabNew(library, kelvin), held);
+  save(1.501);
+  EXPECT_NE(whiteOf(TQor_ProcLabNew(library, kelvin)), before);
+  EXPECT_EQ(whiteOf(held), before);
 }
 
 TEST(HostIlluminants, CanBeAddedWhileOthersConvert) {

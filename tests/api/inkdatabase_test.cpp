@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "support/library_tree.h"
+#include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 
 using TQor::InkBookType;
@@ -126,6 +127,52 @@ TEST(InkDatabaseExports, WorkWithABook) {
   EXPECT_EQ(TIDB_CloseBook(library, book), 0);
   EXPECT_EQ(TIDB_RemoveBook(library, book, false), 0);
   EXPECT_FALSE(TIDB_BookExists(library, book));
+}
+
+TEST(InkDatabaseExports, ChangeWhatIsToldOfAnInkUnlessItsBookIsProtected) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const InkHandle cyan = TIDB_GetInk(library, "process", "cyan");
+  for (const bool json : {true, false}) {
+    const char* const book = json ? "New" : "Old";
+    ASSERT_EQ(TIDB_CreateInkBook(library, book, book, 1, 2, 3, InkBookType::Local, json, "M1"), 0);
+    ASSERT_EQ(TIDB_AddInk(library, book, -1, 0, 0, cyan, "Sky", false), 0);
+    const int expected = json ? 0 : -1;
+    EXPECT_EQ(TIDB_SetGUINameOfInk(library, book, "sky", "Blue sky"), expected);
+    EXPECT_EQ(TIDB_SetMeasurementConditionOfInk(library, book, "sky", "M2"), expected);
+    ASSERT_EQ(TIDB_SaveBook(library, book), 0);
+
+    EXPECT_EQ(TIDB_SetBookWriteProtected(library, book, true), 0);
+    EXPECT_EQ(TIDB_SaveBook(library, book), 0);
+    ASSERT_EQ(TIDB_Reload(library), 0);
+    EXPECT_TRUE(TIDB_BookIsWriteProtected(library, book));
+    EXPECT_EQ(TIDB_SetGUINameOfInk(library, book, "sky", "Sea"), -1);
+    EXPECT_EQ(TIDB_RemoveInk(library, book, "sky"), -1);
+    EXPECT_EQ(TIDB_RemoveBook(library, book, true), -1);
+    Buffer name;
+    EXPECT_EQ(TIDB_ZelNameToGUINameOfInk(library, book, "sky", name), 0);
+    EXPECT_EQ(name.Text(), json ? "Blue sky" : "Sky");
+    if (json) EXPECT_EQ(TInk_GetMeasurementCondition(TIDB_GetInk(library, book, "sky")), "M2");
+    EXPECT_EQ(TIDB_SetBookWriteProtected(library, book, false), 0);
+    EXPECT_EQ(TIDB_RemoveInk(library, book, "sky"), 0);
+  }
+  EXPECT_EQ(TIDB_SetBookWriteProtected(library, "None", true), -1);
+}
+
+TEST(InkDatabaseExports, FindTheClosestInks) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  const InkHandle cyan = TIDB_GetInk(library, "process", "Cyan");
+  const auto find = [&](const char* book, int most) {
+    return TIDB_FindClosestInks(library, book, cyan, TQor::DifferenceFunction{}, most, {});
+  };
+  const auto closest = find("ClassicColors", 2);
+  ASSERT_EQ(closest.size(), 2u);
+  EXPECT_EQ(closest[0].first->GetName(), "Blue");
+  EXPECT_LT(closest[0].second, closest[1].second);
+  EXPECT_EQ(find("process", 9).size(), 3u) << "without itself";
+  EXPECT_TRUE(find("process", -1).empty());
+  EXPECT_TRUE(TIDB_FindClosestInks(library, "process", nullptr, {}, 1, {}).empty());
 }
 
 TEST(InkDatabaseExports, TellInkSets) {

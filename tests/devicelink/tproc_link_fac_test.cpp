@@ -283,6 +283,29 @@ TEST_F(LinkFactory, TakesOverLinksOfOtherPrograms) {
   EXPECT_TRUE(program.Links().FindProcLink("new", "Theirs"));
 }
 
+TEST_F(LinkFactory, RefusesStoredTablesOfFourInksForFormerDevices) {
+  const struct {
+    const char *source, *product;
+    bool isRefused;
+  } cases[] = {{kCoated, "ZEL7120", true}, {kScreen, "ZEL7120", false}, {kCoated, "zel3300", false}};
+  for (const auto& [source, product, isRefused] : cases) {
+    const SampleCopy copy;
+    {
+      const Program program(copy.root);
+      const auto link = program.Make({}, source, kUncoated);
+      link->SetName("Press");
+      ASSERT_EQ(program.Links().SaveProcLinkInDB(link), 0);
+      ASSERT_EQ(program.Links().NewProduct(product, TLibrary::Areas::onlyWritable), 0);
+      EXPECT_EQ(program.Links().CopyProcessLink("dorvu", "Press", "Copy", product), isRefused ? -1 : 0);
+    }
+    fs::remove_all(copy.root / "w" / product);
+    fs::rename(copy.root / "w/dorvu", copy.root / "w" / product);
+    const auto stored = Program(copy.root).Links().FindProcLink(product, "Press");
+    ASSERT_TRUE(stored) << product;
+    EXPECT_EQ(stored->MakeAcceleration(), isRefused ? -1 : 0) << source << " " << product;
+  }
+}
+
 TEST_F(LinkFactory, SavesLinksWholeOrNotAtAll) {
   const Program program(sample.root);
   const auto link = program.Make();

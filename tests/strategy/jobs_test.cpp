@@ -127,9 +127,10 @@ TEST_F(WholeJobs, TellWhatTheyDoWithout) {
   EXPECT_EQ(begin().text, "");
   ASSERT_TRUE(own.Get()->GetInkDatabase()->RemoveInk("pms1000c", "Sand"));
   strategy->SetProcLinkRefinementFile("Warmer");
+  strategy->SetIlluminantName("Shop");
   const auto [text, isWarning] = begin();
   EXPECT_TRUE(isWarning);
-  for (const char* missing : {"substrate pms1000c Sand", "refinement Warmer"})
+  for (const char* missing : {"substrate pms1000c Sand", "refinement Warmer", "light Shop"})
     EXPECT_NE(text.find(missing), std::string::npos) << text;
   // Hosts ask so for each ink of a book.
   EXPECT_TRUE(strategy->ConvertInkSolid({"process", "Cyan"}));

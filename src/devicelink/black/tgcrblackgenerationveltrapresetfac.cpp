@@ -40,6 +40,11 @@ TGcrBlackGenerationVeltraPresetFac::Files TGcrBlackGenerationVeltraPresetFac::Fi
   return files;
 }
 
+std::string TGcrBlackGenerationVeltraPresetFac::SpellingOf(std::string_view name) const {
+  const auto seen = files_.find(name);
+  return seen == files_.end() ? std::string(name) : seen->first;
+}
+
 bool TGcrBlackGenerationVeltraPresetFac::HasChanged() const {
   const std::scoped_lock lock(mutex_);
   return FindFiles() != files_;
@@ -65,18 +70,19 @@ TGcrBlackGenerationVeltraPresetFac::Presets TGcrBlackGenerationVeltraPresetFac::
 }
 
 TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::GetPreset(
-    std::string_view name) {
+    std::string_view anyCase) {
   const std::scoped_lock lock(mutex_);
+  const std::string name = SpellingOf(anyCase);
   const auto state = GetState(*GetLibrary(), name);
   if (const auto found = presets_.find(name); found != presets_.end())
     if (!state || state == files_.find(name)->second) return found->second;
-  const auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), std::string(name));
-  files_.insert_or_assign(std::string(name), state);
+  const auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), name);
+  files_.insert_or_assign(name, state);
   if (preset->LoadPreset() != 0) {
     Erase(presets_, name);
     return nullptr;
   }
-  presets_.insert_or_assign(std::string(name), preset);
+  presets_.insert_or_assign(name, preset);
   return preset;
 }
 
@@ -94,8 +100,8 @@ std::int64_t TGcrBlackGenerationVeltraPresetFac::GetLastModificationDate(std::st
 int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::string_view name,
                                                    Existing existing) {
   if (!preset) return -1;
-  const std::string target(name.empty() ? preset->GetPresetName() : name);
   const std::scoped_lock lock(mutex_);
+  const std::string target = SpellingOf(name.empty() ? preset->GetPresetName() : name);
   if (existing == Existing::keep && !EqualsCi(target, preset->GetPresetName()) &&
       FindFile(*GetLibrary(), target).status == 0) {
     preset->SetError("Preset \"" + target + "\" already exists - cannot save");
@@ -113,7 +119,7 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
 
 bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
   const std::scoped_lock lock(mutex_);
-  const FoundFile file = FindFile(*GetLibrary(), name);
+  const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
   Erase(presets_, name);
   Erase(files_, name);
   return file.status == 0 && TLibrary::RemoveFile(file.path);

@@ -55,6 +55,8 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   // Nothing for a preset without a file.
   using Files = std::map<std::string, std::optional<FileState>, LessCi>;
   Files FindFiles() const;
+  // As its file was first seen: others whose names differ in letter case alone are hidden.
+  std::string SpellingOf(std::string_view name) const;
 
   mutable std::recursive_mutex mutex_;
   Presets presets_;

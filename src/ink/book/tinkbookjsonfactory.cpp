@@ -14,6 +14,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
 
 using Json = nlohmann::json;
@@ -30,11 +31,30 @@ fs::path RegistryFile(const TLibrary& library, int area, JsonFileKind kind = Jso
 }
 
 // Null when it is missing or damaged.
-std::shared_ptr<Json> ReadRegistry(const TLibrary& library, int area) {
-  auto registry = LoadJsonFile(RegistryFile(library, area));
+std::shared_ptr<Json> ReadRegistryFile(const fs::path& file) {
+  auto registry = LoadJsonFile(file);
   if (!registry || !registry->is_object()) return nullptr;
   const Json& books = JsonHelpers::FindConstJsonRefInJson(*registry, kBooks);
   return books.is_object() || books.is_null() ? registry : nullptr;
+}
+
+struct Registry {
+  std::shared_ptr<Json> content;  // of a damaged one that of its backup; null without
+  bool isDamaged = false;
+};
+
+Registry ReadRegistry(const TLibrary& library, int area) {
+  const fs::path file = RegistryFile(library, area);
+  auto content = ReadRegistryFile(file);
+  if (content || !IsExistingNonDirectory(file)) return {std::move(content)};
+  return {ReadRegistryFile(RegistryFile(library, area, JsonFileKind::Backup)), true};
+}
+
+void TellDamage(const TLibrary& library, int area, const Registry& registry) {
+  if (registry.isDamaged)
+    error_mess_fl("The list of ink books " + Ostrel::ToUTF8String(RegistryFile(library, area)) +
+                  (registry.content ? " is damaged. Its backup serves, which may lack the last change."
+                                    : " is damaged and has no backup. It is not written over."));
 }
 
 // Whether the name of a book can be that of its files, too, and of its parts in an archive.
@@ -61,10 +81,11 @@ std::shared_ptr<TInkBookJsonFactory> TInkBookJsonFactory::Create(std::shared_ptr
   const TLibrary& tree = *factory->GetLibrary();
   factory->registry_ = GetFileState(RegistryFile(tree, kWritable));
   for (const int area : {kReadOnly, kWritable}) {
-    const auto registry = ReadRegistry(tree, area);
-    if (!registry || !registry->contains(kBooks)) continue;
+    const Registry registry = ReadRegistry(tree, area);
+    TellDamage(tree, area, registry);
+    if (!registry.content || !registry.content->contains(kBooks)) continue;
     if (area == kReadOnly) factory->registryLoaded_ = true;
-    for (const Json& entry : registry->at(kBooks))
+    for (const Json& entry : registry.content->at(kBooks))
       if (!factory->FindBook(NameIn(entry))) factory->ListStored(entry, area);
   }
   return factory;
@@ -149,7 +170,7 @@ bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
 }
 
 std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name, int area) const {
-  const auto registry = ReadRegistry(*GetLibrary(), area);
+  const auto registry = ReadRegistry(*GetLibrary(), area).content;
   if (!registry) return std::nullopt;
   Json& books = (*registry)[kBooks];
   const auto entry = FindEntry(books, name);
@@ -188,12 +209,14 @@ bool TInkBookJsonFactory::AnyBookIsChangedFromOutside() const {
 void TInkBookJsonFactory::ReloadRegistry() {
   const auto state = GetFileState(RegistryFile(*GetLibrary(), kWritable));
   if (state == registry_) return;
-  const auto registry = ReadRegistry(*GetLibrary(), kWritable);
-  if (!registry) return;
+  const Registry registry = ReadRegistry(*GetLibrary(), kWritable);
+  TellDamage(*GetLibrary(), kWritable, registry);
+  if (!registry.isDamaged && !registry.content) return;
   registry_ = state;
+  if (registry.isDamaged) return;  // what is open is more recent than the backup
 
   std::set<std::string, LessCi> names;
-  for (const Json& entry : (*registry)[kBooks]) {
+  for (const Json& entry : (*registry.content)[kBooks]) {
     const std::string name = NameIn(entry);
     names.insert(name);
     const auto book = FindBook(name);
@@ -246,10 +269,15 @@ void TInkBookJsonFactory::Unlist(std::string_view name) {
 bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {
   return WithRegistryLocked([&] {
     const fs::path file = RegistryFile(*GetLibrary(), area);
-    auto registry = ReadRegistry(*GetLibrary(), area);
-    if (!registry && IsExistingNonDirectory(file)) return false;
+    auto [registry, isDamaged] = ReadRegistry(*GetLibrary(), area);
+    if (!registry && isDamaged) {
+      TellDamage(*GetLibrary(), area, {nullptr, true});
+      return false;
+    }
     if (!registry) registry = std::make_shared<Json>();
     change((*registry)[kBooks]);
+    // The backup stays the sound one.
+    if (isDamaged) return SaveJsonFile(file, *registry, JsonLayout::indented);
     const fs::path temporary = RegistryFile(*GetLibrary(), area, JsonFileKind::Temporary);
     return SaveJsonFile(temporary, *registry, JsonLayout::indented) &&
            CommitJsonFile(temporary, file, RegistryFile(*GetLibrary(), area, JsonFileKind::Backup));

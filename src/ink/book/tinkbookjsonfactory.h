@@ -115,7 +115,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // Null when it describes no book.
   std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 
-  // Changes what the registry holds once its lock is taken. One that cannot be read is never replaced.
+  // Changes what the registry holds once its lock is taken. One that cannot be read is replaced by its backup
+  // with the change, and never without one.
   bool ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);
   // Own changes are none from outside, unless there was one before.
   bool WithRegistryLocked(const std::function<bool()>& change);

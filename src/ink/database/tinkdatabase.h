@@ -87,6 +87,8 @@ class TInkDatabase : public TQorObj {
                   std::string_view measurementCondition = {}, std::string_view guiName = {},
                   BookFormat format = BookFormat::json);
   bool SaveBook(std::string_view book);
+  // What is protected takes no changes. A shared book keeps to the rights of its user.
+  bool SetBookWriteProtected(std::string_view book, bool isProtected);
   // Stores a copy under the new name.
   using Existing = TInkBook::Existing;
   bool SaveBookAs(std::string_view book, std::string_view newName, std::string_view newGuiName,
@@ -117,6 +119,13 @@ class TInkDatabase : public TQorObj {
   // Presses made of the ink follow it when the book is saved.
   bool RenameInk(std::string_view book, std::string_view ink, std::string_view newName);
   bool MoveInk(std::string_view book, std::string_view ink, TBookPosition to);
+  // Only JSON books have them.
+  bool SetInkGuiName(std::string_view book, std::string_view ink, std::string_view guiName);
+  bool SetInkMeasurementCondition(std::string_view book, std::string_view ink, std::string_view condition);
+  // As TInkBook::FindClosestInks.
+  TInkBook::Closest FindClosestInks(std::string_view book, const TInk& reference,
+                                    TQor::DifferenceFunction difference, int most,
+                                    const TInkBook::Progress& progress = {}) const;
 
   // The name under which the book holds the ink; the given name when it holds none.
   std::string GetCompleteInkName(std::string_view book, std::string_view ink) const;
@@ -225,6 +234,9 @@ class TInkDatabase : public TQorObj {
   bool TryWhenFree(std::string_view book, const std::function<bool()>& attempt) const;
   // False, with a message, for an unknown book.
   bool Change(std::string_view book, const std::function<bool(TInkBook&)>& change);
+  // One of the texts that only JSON books keep of an ink.
+  bool SetInkText(std::string_view book, std::string_view ink, std::string_view text,
+                  bool (TInkBookJson::*set)(std::string_view ink, std::string_view text));
 
   // ---- everything about books goes under the lock ----
   std::unique_ptr<OlderBooks> MakeOlderBooks() const;

@@ -227,6 +227,10 @@ int TInkDatabase::GetNumberOfInksInBook(std::string_view name) const {
   return Ask(name, 0, &TInkBook::GetNumberOfInks);
 }
 
+bool TInkDatabase::SetBookWriteProtected(std::string_view name, bool isProtected) {
+  return Change(name, [&](TInkBook& book) { return book.SetWriteProtected(isProtected); });
+}
+
 bool TInkDatabase::BookIsWriteProtected(std::string_view name) const {
   return Ask(name, false, &TInkBook::IsWriteProtected);
 }

@@ -108,6 +108,36 @@ bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPos
   });
 }
 
+bool TInkDatabase::SetInkText(std::string_view book, std::string_view ink, std::string_view text,
+                              bool (TInkBookJson::*set)(std::string_view, std::string_view)) {
+  return Change(book, [&](TInkBook& found) {
+    const InkHandle known = FindInkToChange(found, ink);
+    auto* const json = dynamic_cast<TInkBookJson*>(&found);
+    if (!json)
+      error_mess_fl("The ink book " + found.GetBookName() + " is of the older kind. Migrate it first");
+    return known && json && (json->*set)(known->GetName(), text);
+  });
+}
+
+bool TInkDatabase::SetInkGuiName(std::string_view book, std::string_view ink, std::string_view guiName) {
+  return SetInkText(book, ink, guiName, &TInkBookJson::SetInkGuiName);
+}
+
+bool TInkDatabase::SetInkMeasurementCondition(std::string_view book, std::string_view ink,
+                                              std::string_view condition) {
+  return SetInkText(book, ink, condition, &TInkBookJson::SetInkMeasurementCondition);
+}
+
+TInkBook::Closest TInkDatabase::FindClosestInks(std::string_view book, const TInk& reference,
+                                                TQor::DifferenceFunction difference, int most,
+                                                const TInkBook::Progress& progress) const {
+  return Ask(book, TInkBook::Closest(), [&](TInkBook& found) {
+    TInkBook::Closest closest;
+    found.FindClosestInks(reference, difference, most, closest, progress);
+    return closest;
+  });
+}
+
 // ---- names ----
 
 std::string TInkDatabase::GetCompleteInkName(std::string_view book, std::string_view ink) const {

@@ -142,6 +142,19 @@ bool IlluminantData::IsUsable() const {
       });
 }
 
+bool IlluminantData::IsDaylight() const {
+  constexpr double kColdest = 25000, kWarmest = 4000;  // the range of the CIE's formulas
+  if (!(kelvin >= kWarmest && kelvin <= kColdest)) return false;
+  const CieTable daylight = DaylightPower(kelvin);
+  double whole = 0, wholeDaylight = 0, difference = 0;
+  for (int i = 0; i < kCieCount; ++i) {
+    whole += power[i];
+    wholeDaylight += daylight[i];
+  }
+  for (int i = 0; i < kCieCount; ++i) difference += std::abs(power[i] / whole - daylight[i] / wholeDaylight);
+  return difference < 0.05;
+}
+
 const ObserverWeights& IlluminantData::GetWeights(const TObserver& observer) const {
   static const ObserverWeights blind;
   if (observer.GetError()) return blind;

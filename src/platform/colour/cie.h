@@ -38,6 +38,8 @@ struct IlluminantData {
 
   // False for darkness, and for a light that lacks the X, Y or Z of a white.
   bool IsUsable() const;
+  // Lamps of the same colour and temperature light inks otherwise.
+  bool IsDaylight() const;
   const ObserverWeights& GetWeights(const TObserver& observer) const;
 
   std::string name;

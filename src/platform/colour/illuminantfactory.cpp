@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <tuple>
 #include <utility>
 
 #include "platform/colour/illuminantfile.h"
@@ -24,6 +25,10 @@ std::string_view ShortName(std::string_view name) {
 auto FindByName(auto& illuminants, std::string_view name) {
   return std::ranges::find_if(
       illuminants, [name](const TIlluminant* illuminant) { return EqualsCi(illuminant->GetName(), name); });
+}
+
+std::string NameIsTaken(std::string_view name) {
+  return "The library has a light of its own with the name " + std::string(name) + ".";
 }
 
 // The process's one illuminant with these data.
@@ -58,6 +63,12 @@ void TIlluminantFactory::Read(const fs::path& folder) {
       error_mess_fl("Not an illuminant file: " + Ostrel::ToUTF8String(file));
       continue;
     }
+    if (folder == folders_.front()) {
+      own_.insert(data->name);
+    } else if (own_.contains(data->name)) {
+      error_mess_fl(NameIsTaken(data->name) + " It hides " + Ostrel::ToUTF8String(file));
+      continue;
+    }
     const TIlluminant* const illuminant = GetShared(*data);
     stored_.insert(illuminant);
     List(illuminant);
@@ -81,12 +92,15 @@ void TIlluminantFactory::Synchronize() {
   const auto before = std::exchange(illuminants_, {});
   const auto stored = std::exchange(stored_, {});
   files_.clear();
+  own_.clear();
   for (const fs::path& folder : folders_) Read(folder);
-  for (const TIlluminant* const illuminant : before)
-    if (!stored.contains(illuminant) || EqualsCi(illuminant->GetName(), kStandard))
+  for (const TIlluminant* const illuminant : before) {
+    const std::string& name = illuminant->GetName();
+    if (EqualsCi(name, kStandard) || (!stored.contains(illuminant) && !own_.contains(name)))
       List(illuminant);
     else
-      former_[illuminant->GetName()] = illuminant;
+      former_[name] = illuminant;
+  }
 }
 
 int TIlluminantFactory::SaveIlluminant(const TIlluminant& illuminant, const fs::path& file) {
@@ -126,12 +140,15 @@ const TIlluminant* TIlluminantFactory::GetLastIlluminant(std::string_view name) 
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(double kelvin) const {
   if (kelvin == 0) return GetIlluminant(kStandard);
+  constexpr double kFarthest = 50;
+  // Those too far away come last.
   const auto distance = [kelvin](const TIlluminant* illuminant) {
-    return std::abs(illuminant->GetColorTemperature() - kelvin);
+    const double difference = std::abs(illuminant->GetColorTemperature() - kelvin);
+    return std::tuple(difference > kFarthest, !illuminant->GetData().IsDaylight(), difference);
   };
   const std::shared_lock lock(mutex_);
   const auto nearest = std::ranges::min_element(illuminants_, {}, distance);
-  return nearest != illuminants_.end() && distance(*nearest) <= 50 ? *nearest : nullptr;
+  return nearest == illuminants_.end() || std::get<0>(distance(*nearest)) ? nullptr : *nearest;
 }
 
 std::vector<const TIlluminant*> TIlluminantFactory::GetListOfIlluminants() const {
@@ -141,9 +158,13 @@ std::vector<const TIlluminant*> TIlluminantFactory::GetListOfIlluminants() const
 
 const TIlluminant* TIlluminantFactory::AddIlluminant(const TSpectrum& power, std::string_view name) {
   const IlluminantData data(name, MakePower(power));
-  if (!data.IsUsable() || EqualsCi(name, kStandard)) return nullptr;
-  const TIlluminant* const illuminant = GetShared(data);
+  if (!data.IsUsable()) return nullptr;
   const std::scoped_lock lock(mutex_);
+  if (own_.contains(name) || EqualsCi(name, kStandard)) {
+    error_mess_fl(NameIsTaken(name));
+    return nullptr;
+  }
+  const TIlluminant* const illuminant = GetShared(data);
   List(illuminant);
   return illuminant;
 }

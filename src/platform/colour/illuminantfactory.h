@@ -19,8 +19,8 @@ struct IlluminantData;
 // one goes on with it as it was: what replaces it is another object, and none ever goes.
 class TIlluminantFactory {
  public:
-  // Adds the ".ill" files of a folder, by file name. A missing folder is empty; of a bad file the error list
-  // tells.
+  // Adds the ".ill" files of a folder, by file name. The first folder holds the library's own lights, whose
+  // names nobody else can take. A missing folder is empty; of a file that is left out the error list tells.
   void AddDirectory(const fs::path& folder);
 
   // ---- taking over what other programs changed ----
@@ -36,15 +36,15 @@ class TIlluminantFactory {
   // one.
   const TIlluminant* GetLastIlluminant(std::string_view name) const;
 
-  // The nearest within 50 K, of equals the one added first; null without one. 0 K means D50.
+  // The nearest within 50 K, daylights before lamps; null without one. 0 K means D50.
   const TIlluminant* GetIlluminant(double kelvin) const;
 
   // In order of adding.
   std::vector<const TIlluminant*> GetListOfIlluminants() const;
 
   // Takes the place of another one of that name. Null when the light cannot serve as an illuminant: it is
-  // dark, or lacks a part of the spectrum that every white has. Null also for the name of D50, by which all
-  // colours of a library are known.
+  // dark, or lacks a part of the spectrum that every white has. Null also, with a message, for the name of
+  // one of the library's own.
   const TIlluminant* AddIlluminant(const TSpectrum& power, std::string_view name);
   int SaveIlluminant(const TIlluminant& illuminant, const fs::path& file);  // 0 or -1
 
@@ -61,6 +61,7 @@ class TIlluminantFactory {
   std::vector<const TIlluminant*> illuminants_;
   std::map<std::string, const TIlluminant*, LessCi> former_;  // of names that have gone
   std::vector<fs::path> folders_;
+  std::set<std::string, LessCi> own_;    // names
   Files files_;                          // as they were read or written here
   std::set<const TIlluminant*> stored_;  // what they held then
 };

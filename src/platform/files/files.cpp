@@ -1,6 +1,7 @@
 #include "platform/files/files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -13,9 +14,36 @@ namespace {
 
 // A name for something that isn't finished. It is short whatever it will be called, and no search for
 // resources takes it for one.
-std::string DraftName() { return MakeRandomName(".tqor-"); }
+constexpr std::string_view kDraft = ".tqor-";
+std::string DraftName() { return MakeRandomName(kDraft); }
+
+// Whoever writes a draft has it locked, and a lock ends with its program. -1 when there is none.
+int OpenDraft(const fs::path& draft, mode_t mode) {
+  for (;;) {
+    const int descriptor = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (descriptor < 0) return -1;
+    // Before that another program may have taken it for an abandoned one.
+    struct stat status;
+    flock(descriptor, LOCK_EX);
+    if (fstat(descriptor, &status) != 0 || status.st_nlink > 0) return descriptor;
+    close(descriptor);
+  }
+}
 
 }  // namespace
+
+void RemoveAbandonedDrafts(const fs::path& folder) {
+  boost::system::error_code error;
+  for (const auto& entry : fs::directory_iterator(folder, error)) {
+    const std::string name = entry.path().filename().native();
+    // Those with a number behind it are put in place together, by whoever finds their record.
+    if (!name.starts_with(kDraft) || name.find('-', kDraft.size()) != name.npos) continue;
+    const int descriptor = open(entry.path().c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+    if (descriptor < 0) continue;
+    if (flock(descriptor, LOCK_EX | LOCK_NB) == 0) unlink(entry.path().c_str());
+    close(descriptor);
+  }
+}
 
 std::optional<std::string> ReadFile(const fs::path& path) {
   std::ifstream in(path.c_str(), std::ios::binary);
@@ -38,7 +66,7 @@ AtomicFile::AtomicFile(const fs::path& target, Access access, const std::string&
   if (replaces && (!S_ISREG(before.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS) != 0))
     return;
   const mode_t mode = replaces || access == Access::ownerOnly ? 0600 : 0666;
-  descriptor_ = open(draft_.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+  descriptor_ = OpenDraft(draft_, mode);
   if (descriptor_ < 0) return;
   stream_.clear();
   stream_.open(draft_.c_str(), std::ios::binary);

@@ -47,6 +47,9 @@ class AtomicFile {
   std::ofstream stream_;
 };
 
+// Removes from a folder what killed programs were writing there.
+void RemoveAbandonedDrafts(const fs::path& folder);
+
 bool SaveFile(const fs::path& target, std::string_view bytes,
               AtomicFile::Access access = AtomicFile::Access::asBefore);
 

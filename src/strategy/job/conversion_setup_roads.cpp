@@ -88,10 +88,13 @@ void ConversionSetup::AddRefinement() {
 }
 
 void ConversionSetup::WarnOfMissingResources() {
-  const auto warn = [this](const std::string& what) {
-    strategy_.Warn("TColTransf::InitConvert : The library lacks " + what +
-                   ". Colours are converted without.");
+  const auto warn = [this](const std::string& what, const std::string& instead = "without") {
+    strategy_.Warn("TColTransf::InitConvert : The library lacks " + what + ". Colours are converted " +
+                   instead + ".");
   };
+  const std::string& light = settings_.illuminant;
+  if (!light.empty() && !strategy_.GetLibrary()->GetIlluminant(light))
+    warn("the light " + light, "for the default one");
   const TQor::InkInfo& substrate = settings_.substrate;
   if (!substrate.IsEmpty() && !strategy_.GetSubstrateWfc())
     warn("the substrate " + substrate.GetBookName() + " " + substrate.GetInkName());

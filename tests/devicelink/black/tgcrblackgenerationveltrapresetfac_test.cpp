@@ -102,6 +102,17 @@ TEST(BlackGenerationPresets, OfOtherProgramsAreFoundAndNotWrittenOver) {
   EXPECT_THAT(NamesOf(sample.Open()), ElementsAre("Mine", "Theirs"));
 }
 
+TEST(BlackGenerationPresets, AreHiddenByOneWhoseNameDiffersInLetterCase) {
+  const Sample sample;
+  const auto library = sample.Open();
+  ASSERT_EQ(Save(library, "Dark", kValues), 0);
+  ASSERT_TRUE(SaveFile(sample.own / "dark.json", "{}"));
+  for (const auto& program : {library, sample.Open()}) {
+    EXPECT_EQ(PresetsOf(program).GetPreset("dark")->GetValues(), kValues);
+    EXPECT_FALSE(PresetsOf(program).HasChanged());
+  }
+}
+
 TEST(BlackGenerationPresets, OfTheReadAreaAreFoundBehindOwnOnes) {
   const Sample sample;
   const std::string stored = "{" + std::string(kStored);

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 #include "support/library_tree.h"
 
 using nlohmann::json;
@@ -118,6 +119,7 @@ TEST_F(InkBooksTest, LeaveWhatIsNoBookInTheRegistry) {
 TEST_F(InkBooksTest, NeverReplaceARegistryThatCannotBeRead) {
   const auto books = OpenBooks();
   Store(*books, "Spots");
+  fs::remove(RegistryFile("w").replace_extension("bck"));
   for (const std::string damaged : {"", "{\"inkBooks\": {\"spots\"", "[]", "{\"inkBooks\": 5}"}) {
     ASSERT_TRUE(SaveFile(RegistryFile("w"), damaged));
     const auto book = Create(*books, "New");
@@ -130,6 +132,27 @@ TEST_F(InkBooksTest, NeverReplaceARegistryThatCannotBeRead) {
     EXPECT_TRUE(OpenBooks()->GetBooks().empty());
     books->CloseBook("New");
   }
+}
+
+TEST_F(InkBooksTest, ComeFromTheBackupOfADamagedRegistry) {
+  const auto books = OpenBooks();
+  for (const char* const name : {"First", "Last"}) Store(*books, name);
+  ASSERT_TRUE(SaveFile(RegistryFile("w"), ""));
+  TakeMessages();
+  const auto opened = OpenBooks();
+  const auto messages = TakeMessages();
+  ASSERT_EQ(messages.size(), 1u);
+  EXPECT_THAT(messages[0].text, testing::HasSubstr("inkbooks.json is damaged. Its backup serves"));
+  EXPECT_TRUE(opened->FindBook("First"));
+  // Who has them open knows more than the backup.
+  books->ReloadRegistry();
+  EXPECT_TRUE(books->FindBook("Last"));
+  EXPECT_FALSE(books->AnyBookIsChangedFromOutside());
+
+  Store(*opened, "New");
+  TakeMessages();
+  EXPECT_EQ(OpenBooks()->GetBooks().size(), 2u);
+  EXPECT_TRUE(TakeMessages().empty());
 }
 
 TEST_F(InkBooksTest, OfTheReadAreaHideOthersAndStay) {

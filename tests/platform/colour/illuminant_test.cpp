@@ -163,7 +163,8 @@ TEST_F(Illuminants, AreFoundByNameAndTemperature) {
   const struct {
     double kelvin;
     const char* name;
-  } cases[] = {{0, "D50"}, {5000, "D50"}, {5040, "D50"}, {5460, "D55"}, {6500, "D65"}, {2856, "A"}};
+  } cases[] = {{0, "D50"},    {5000, "D50"}, {5040, "D50"}, {4998, "D50"}, {4990, "D50"},
+               {5460, "D55"}, {6500, "D65"}, {6490, "D65"}, {2856, "A"},   {4000, "F11"}};
   for (const auto& [kelvin, name] : cases) EXPECT_EQ(factory.GetIlluminant(kelvin), &Get(name)) << kelvin;
   EXPECT_EQ(factory.GetIlluminant(5300.0), nullptr);
 
@@ -204,7 +205,22 @@ TEST_F(Illuminants, AnAddedOneIsFoundAgainFromItsFile) {
   EXPECT_EQ(factory.GetIlluminant(name), changed);
   EXPECT_EQ(factory.GetListOfIlluminants().size(), 18u);
   EXPECT_EQ(factory.AddIlluminant(TSpectrum(Flat(0)), "Darkness"), nullptr);
-  EXPECT_EQ(factory.AddIlluminant(TSpectrum(Flat(1)), "CIE illuminant D50"), nullptr);
+}
+
+TEST_F(Illuminants, OfTheLibraryKeepTheirNames) {
+  const TemporaryFolder hosts;
+  const auto known = factory.GetListOfIlluminants();
+  TakeMessages();
+  EXPECT_EQ(factory.AddIlluminant(TSpectrum(Flat(1)), "cie illuminant d65"), nullptr);
+  EXPECT_EQ(TakeMessages().size(), 1u);
+  // A file that another program has left.
+  ASSERT_TRUE(SaveFile(hosts.Path() / "x.ill",
+                       FormatIlluminant({"CIE Illuminant D50", MakePower(TSpectrum(Flat(1)))})));
+  factory.AddDirectory(hosts.Path());
+  EXPECT_EQ(TakeMessages().size(), 1u);
+  factory.Synchronize();
+  EXPECT_EQ(factory.GetListOfIlluminants(), known);
+  EXPECT_FALSE(factory.HasChanged());
 }
 
 TEST(IlluminantFile, TakesAnyRangeOfWavelengthsAndNoDamage) {

@@ -67,6 +67,23 @@ TEST_F(Files, KeepTheirContentUntilTheNewOneIsCommitted) {
   EXPECT_FALSE(draft.Commit());
 }
 
+TEST_F(Files, LoseTheDraftsOfKilledProgramsAlone) {
+  const auto write = [&] {
+    AtomicFile draft(file);
+    draft.Stream() << "new";
+    _exit(0);
+    return true;
+  };
+  EXPECT_TRUE(InChild(write));
+  ASSERT_TRUE(SaveFile(root / ".tqor-1-0", "one of several"));
+  AtomicFile draft(file);
+  EXPECT_EQ(Count(), 3);
+  RemoveAbandonedDrafts(root);
+  RemoveAbandonedDrafts(root / "missing");
+  EXPECT_EQ(Count(), 2);
+  EXPECT_TRUE(draft.Commit());
+}
+
 TEST_F(Files, KeepTheirContentWhenTheDiskIsFull) {
   ASSERT_TRUE(SaveFile(file, "old"));
   for (const std::size_t size : {5'000, 5'000'000})
