@@ -206,7 +206,8 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 }
 
 int TProcRefinement::Iterate(int mode) {
-  if (what_.isGlobal && !pairs_.empty()) {
+  if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
+  if (what_.isGlobal) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
     const RefinedColours refined = GetColours(printed);

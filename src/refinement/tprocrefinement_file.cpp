@@ -121,6 +121,8 @@ int TProcRefinement::Save(std::string_view name) const {
 
   const auto standIn = GetStandIn();
   const TProcRefinement& saved = standIn ? *standIn : *this;
+  if (saved.pairs_.empty() && saved.tones_.IsEmpty())
+    return Refuse("Save", "There are no colours and no tone curves.");
   const auto lock = stored.Lock();
   if (!lock) return -1;
   if (saved.CountRounds() < kSettledRounds)

@@ -152,7 +152,9 @@ TEST(InkDatabaseExports, ChangeWhatIsToldOfAnInkUnlessItsBookIsProtected) {
     Buffer name;
     EXPECT_EQ(TIDB_ZelNameToGUINameOfInk(library, book, "sky", name), 0);
     EXPECT_EQ(name.Text(), json ? "Blue sky" : "Sky");
-    if (json) EXPECT_EQ(TInk_GetMeasurementCondition(TIDB_GetInk(library, book, "sky")), "M2");
+    if (json) {
+      EXPECT_EQ(TInk_GetMeasurementCondition(TIDB_GetInk(library, book, "sky")), "M2");
+    }
     EXPECT_EQ(TIDB_SetBookWriteProtected(library, book, false), 0);
     EXPECT_EQ(TIDB_RemoveInk(library, book, "sky"), 0);
   }

@@ -213,7 +213,7 @@ TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
   for (const TProcRefinement* const other : {&begun, &tones}) {
     EXPECT_EQ(other->Save("Press"), -1);
     EXPECT_EQ(TProcRefinement::ReadFiles(*GetLibrary(), "Press"), files);
-    EXPECT_EQ(other->Save("Other"), 0);
+    EXPECT_EQ(other->Save("Other"), other == &tones ? -1 : 0) << "without curves there is nothing to store";
   }
   PrintRounds(begun, 1);
   EXPECT_EQ(begun.Save("Press"), 0);
