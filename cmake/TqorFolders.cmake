@@ -10,9 +10,9 @@ target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic
   # handle, or the text of whose key, is made for the call: the object stays.
   $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-dangling-reference>)
 
-# For builds from nothing: the compiler reads the headers that most sources need once for all sources of a kind, which
-# are compiled with the same options. That takes a fifth off most sources and tests. ccache finds less, since it compares
-# the precompiled headers too.
+# For builds from nothing with Clang: it reads the headers that most sources need once for all sources of a kind, which
+# are compiled with the same options. That takes a fifth off each source and a third off each test. GCC then warns of what
+# its own headers do, and ccache finds less, since it compares the precompiled headers too.
 option(TQOR_PRECOMPILE "Precompile the headers that most sources need" OFF)
 set(tqor_common_headers <algorithm> <array> <atomic> <boost/filesystem/path.hpp> <chrono> <cmath> <functional> <map>
   <memory> <mutex> <numeric> <optional> <set> <span> <sstream> <string> <string_view> <vector>)
@@ -22,7 +22,6 @@ function(tqor_precompile kind target)
   if(NOT TQOR_PRECOMPILE)
     return()
   endif()
-  target_link_libraries(${target} PRIVATE Boost::filesystem)  # GCC wants the definitions alike that the headers look at
   get_property(first GLOBAL PROPERTY TQOR_FIRST_OF_${kind})
   if(first)
     target_precompile_headers(${target} REUSE_FROM ${first})

@@ -19,6 +19,10 @@ using TQor::InkSetInk;
 namespace {
 
 constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile format.";
+constexpr const char* kNoPress = "The colours don't follow the amounts of ink: they belong to another chart.";
+constexpr const char* kNeverTogether =
+    "Inks must print together: the chart needs patches of each with its neighbours and black, light to dark.";
+constexpr int kPatchesForInk = 12;
 
 using Keys = std::vector<int>;
 
@@ -66,7 +70,6 @@ std::string NameInk(InkSetInk ink, int column) {
 
 // What to print to make a press of the table; empty when it suffices.
 std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
-  constexpr int kPatchesForInk = 12;
   constexpr double kNone = 2, kDark = 70;  // percent
   const std::vector<int> rows = PatchOrder(table).GetFirstRows();
   const int inks = static_cast<int>(columns.inks.size()), least = inks * kPatchesForInk;
@@ -135,14 +138,13 @@ std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& column
   error = FindWhatIsMissing(table, columns);
   if (!error.empty()) return std::nullopt;
   auto keys = MakeKeys(columns, ListGroups(columns.inkSet));
-  if (columns.inks.size() > 4 && !PrintsTogether(table, keys)) {
+  if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys);
+  if (columns.inks.size() > 4) {
     keys = MakeKeys(columns, GetExtraInkChannelSubstitutions2(columns.inkSet, LastGroup::none));
-    if (!PrintsTogether(table, keys)) {
-      error = "Neighbouring colours must print together with black, in all amounts.";
-      return std::nullopt;
-    }
+    if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys);
   }
-  return ChartGrid::Place(table, keys);
+  error = kNeverTogether;
+  return std::nullopt;
 }
 
 // What a model of the table tells.
@@ -154,13 +156,15 @@ std::unique_ptr<TOneMeasurement> MakeMeasurement(TLibrary& library, const TCgats
   return MakeLab(library, GetLabOfMeasurement(library, *spectrum));
 }
 
-// The measurements of the grid's patches. Their device values are the grid's own.
-void AddPatches(TLibrary& library, const TCgats& table, std::span<const int> rows, int rowsBefore,
+// The measurements of the grid's patches. Their device values are the grid's own. False when no press prints
+// what the table says; few patches don't tell.
+bool AddPatches(TLibrary& library, const TCgats& table, std::span<const int> rows, int rowsBefore,
                 Chart& chart) {
   constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
   const PatchModel model(table);
+  if (table.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) && !model.IsOfPress()) return false;
   for (const int slip : model.GetSlips()) chart.slips.push_back(rowsBefore + slip);
 
   const auto isMeasured = [&](int row) {
@@ -194,6 +198,7 @@ void AddPatches(TLibrary& library, const TCgats& table, std::span<const int> row
     return 0;
   };
   TQor::ParallelFor(measure, static_cast<int>(rows.size()), kRowsWorthSharing);
+  return true;
 }
 
 // A table of four columns as one of all inks of the set; nothing unless each column is one of them, black
@@ -238,8 +243,9 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
-  AddPatches(library, table, found->rows, 0, chart);
-  return chart;
+  if (AddPatches(library, table, found->rows, 0, chart)) return chart;
+  error = kNoPress;
+  return std::nullopt;
 }
 
 std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats* const> tables,
@@ -268,6 +274,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
         if (columns[i][ink] >= 0) ofTable.inks[columns[i][ink]] = inks.inks[ink];
       error = FindWhatIsMissing(*tables[i], ofTable);
       if (!error.empty()) return std::nullopt;
+      if (!PrintsTogether(*table, keys)) return fail(kNeverTogether);
       grid = ChartGrid::Place(*table, keys);
     }
     isSpectral = isSpectral && table->ContainsWaveLengths();
@@ -284,7 +291,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
               .grid = std::move(*grid)};
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
-    AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart);
+    if (!AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)) return fail(kNoPress);
     rowsBefore += spread[i].GetNrSamples();
   }
   return chart;

@@ -255,7 +255,7 @@ std::vector<TProcDataStructure::Level> FindLevelsWithGaps(const TCgats& table, c
 }
 
 // From none to solid, in percent: first the values that most patches have, then others between them.
-std::vector<double> SpreadLevels(std::vector<double> all, double widest) {
+std::vector<double> SpreadLevels(const std::vector<double>& all, double widest) {
   constexpr std::size_t kFewPatches = 50;  // one in so many doesn't make a level
   const std::size_t least = 1 + all.size() / kFewPatches;
   const Values different(all);

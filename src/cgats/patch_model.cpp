@@ -51,6 +51,7 @@ PatchModel::PatchModel(const TCgats& table) : PatchModel(table, PatchOrder(table
 PatchModel::PatchModel(const TCgats& table, std::vector<int> rows)
     : isSpectral_(table.ContainsWaveLengths()),
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
+      patches_(rows.size()),
       values_(Fit(table, rows)) {
   for (const int slip : values_.GetSlips()) slips_.push_back(rows[slip]);
   constexpr double kShareOfDarkest = 0.5;
@@ -64,6 +65,13 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows)
       GetLabSpace().LabToXYZ(table.GetLab(row), light);
     for (int i = 0; i < count_; ++i) leastLight_[i] = std::min(leastLight_[i], kShareOfDarkest * light[i]);
   }
+}
+
+bool PatchModel::IsOfPress() const {
+  constexpr double kLeastAgreement = 0.85;  // presses have more than 0.95
+  constexpr std::size_t kManySlips = 5, kPatchesForSlip = 30;
+  return values_.GetAgreement() >= kLeastAgreement &&
+         slips_.size() <= std::max(kManySlips, patches_ / kPatchesForSlip);
 }
 
 std::vector<double> PatchModel::At(std::span<const double> patches) const {

@@ -16,6 +16,9 @@ class PatchModel {
   // Rows, rising, of patches that their neighbours contradict: a slip of the instrument, or a scratch.
   const std::vector<int>& GetSlips() const { return slips_; }
 
+  // Whether colours follow the amounts of ink, up to a few slips. Otherwise they are those of other patches.
+  bool IsOfPress() const;
+
   // For patches in percent, one after the other: each its spectrum over the wavelengths of the table, or its
   // Lab where the table has no spectra.
   std::vector<double> At(std::span<const double> patches) const;
@@ -25,6 +28,7 @@ class PatchModel {
 
   bool isSpectral_;
   int count_;  // of the values of a patch
+  std::size_t patches_;
   ScatteredValues values_;
   std::vector<int> slips_;
   // What any amount of ink reflects of each wavelength, or of X, Y and Z. Beyond the most ink that was

@@ -128,11 +128,11 @@ std::string DescribeLack(const RefinedColours& refined, const Section& section) 
   };
   for (const int ink : section.inks)
     for (const auto& [end, text] : {std::pair{0, "without "}, {255, "with solid "}})
-      if (!has([&](auto inks) { return inks[ink] == end; }))
+      if (!has([&](const auto& inks) { return inks.at(ink) == end; }))
         return std::string("The chart has no patches ") + text + NameInk(refined, ink) + ".";
   for (const int ink : section.inks)
     for (const int other : section.inks)
-      if (!has([&](auto inks) { return inks[ink] >= kHalf && inks[other] >= kHalf; }))
+      if (!has([&](const auto& inks) { return inks[ink] >= kHalf && inks[other] >= kHalf; }))
         return "The chart has no patches where " + NameInk(refined, ink) + " and " + NameInk(refined, other) +
                " print much together.";
   const int corners = 1 << section.inks.size(), least = corners - corners / 4;

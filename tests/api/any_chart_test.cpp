@@ -150,17 +150,24 @@ TEST_F(AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
   Patches neverAlone = all, neverLight = all;
   std::erase_if(neverAlone, [](const auto& inks) { return inks[1] > 0 && inks[0] + inks[2] + inks[3] == 0; });
   for (auto& inks : neverLight) inks[2] = inks[2] < 50 ? 0 : 100;
+  Patches withoutShadows = all;
+  std::erase_if(withoutShadows, [](const auto& inks) { return inks[3] > 0 && inks[0] + inks[1] + inks[2] > 0; });
   const struct {
     const char* name;
     Patches patches;
     const char* told;
-  } cases[] = {{"few patches", Patches(all.begin(), all.begin() + 12), "patches"},
+  } cases[] = {{"black that prints with no other ink", withoutShadows, "together"},
+               {"few patches", Patches(all.begin(), all.begin() + 12), "patches"},
                {"an ink that never prints alone", neverAlone, "Magenta"},
                {"an ink without tints", neverLight, "Yellow"}};
   for (const auto& [name, patches, told] : cases) {
     EXPECT_FALSE(MakePress(Measure(Press(), patches))) << name;
     EXPECT_THAT(error_, HasSubstr(told)) << name;
   }
+  Lists ofOthers = Measure(Press(), all);
+  std::ranges::rotate(ofOthers.lab, ofOthers.lab.begin() + 1);
+  EXPECT_FALSE(MakePress(ofOthers));
+  EXPECT_THAT(error_, HasSubstr("another chart"));
 }
 
 }  // namespace

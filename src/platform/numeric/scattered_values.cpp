@@ -111,9 +111,13 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const std::vector<int> chosen = ChoosePoints(all, kMostPoints);
   points_ = all(Eigen::all, chosen);
   weights_ = known(chosen, Eigen::all);
+  const double spread = GetMedian((weights_.rowwise() - weights_.colwise().mean()).rowwise().norm());
   const auto solver = Solve(points_, FindNoise(points_, weights_));
+  const VectorXd precisions = GetPrecisions(solver);
   weights_ = solver.solve(weights_);
-  for (const int slip : LeaveSlipsOut(solver, leastSlip)) slips_.push_back(chosen[slip]);
+  const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));
+  agreement_ = spread > 0 ? std::clamp(1 - error / spread, 0.0, 1.0) : 0;
+  for (const int slip : LeaveSlipsOut(solver, precisions, leastSlip)) slips_.push_back(chosen[slip]);
   if (std::ssize(chosen) == all.cols()) return;
 
   // What was not needed is looked at all the same.
@@ -130,10 +134,10 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   std::ranges::sort(slips_);
 }
 
-std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip) {
+std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, const VectorXd& precisions,
+                                                double leastSlip) {
   constexpr double kSuspicious = 3;  // neighbours of slips are, too
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
-  const VectorXd precisions = GetPrecisions(solver);
   const VectorXd errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
   const double usual = GetMedian(errors), leastPrecision = kLonely * GetMedian(precisions);
 

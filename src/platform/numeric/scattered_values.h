@@ -18,6 +18,8 @@ class ScatteredValues {
                   double leastSlip);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
+  // How well points tell each other: from 1 for perfectly to 0 for no better than the mean of all does.
+  double GetAgreement() const { return agreement_; }
 
   int GetDimensions() const { return static_cast<int>(points_.rows()); }
   // For any number of points. Good for many threads at once.
@@ -26,9 +28,11 @@ class ScatteredValues {
  private:
   using Matrix = Eigen::MatrixXd;
 
-  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, double leastSlip);
+  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, const Eigen::VectorXd& precisions,
+                                 double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
   std::vector<int> slips_;
+  double agreement_ = 0;
 };
