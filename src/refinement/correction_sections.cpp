@@ -128,7 +128,7 @@ std::string DescribeLack(const RefinedColours& refined, const Section& section) 
   };
   for (const int ink : section.inks)
     for (const auto& [end, text] : {std::pair{0, "without "}, {255, "with solid "}})
-      if (!has([&](const auto& inks) { return inks.at(ink) == end; }))
+      if (!has([&](const auto& inks) { return !inks.empty() && inks[ink] == end; }))
         return std::string("The chart has no patches ") + text + NameInk(refined, ink) + ".";
   for (const int ink : section.inks)
     for (const int other : section.inks)
