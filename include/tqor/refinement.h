@@ -112,8 +112,8 @@ TQOR_EXPORT TQor::InkSet TQor_ProcRefinementGetInkSet(std::shared_ptr<TProcRefin
 // ---- storing ----
 
 // In the place of what the name stood for. -1 for one without colours and tone curves, before the first round
-// has ended, and when the name stands for
-// colours that were decided on three times or more, and these were not: remove that one first.
+// has ended, and when the name stands for colours that were decided on three times or more, and these were
+// not: remove that one first.
 TQOR_EXPORT int TQor_ProcRefinementSave(std::shared_ptr<TProcRefinement> refinement, const char* name);
 // Also -1 when there is none.
 TQOR_EXPORT int TQor_ProcRefinementRemove(std::shared_ptr<TQorLibrary> library, const char* name);
