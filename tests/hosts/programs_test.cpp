@@ -272,7 +272,9 @@ TEST_F(Programs, KilledWhileTheyImportStrategiesLeaveNothingHalf) {
   const std::string archive = PackStrategies(folder.Path())[0];
   std::mt19937 random(std::random_device{}());
   std::set<int> found;  // how many of the things that come along
-  std::chrono::milliseconds longest{300};
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_EQ(Run("import", {archive, "A"}), 0);
+  const auto longest = std::chrono::steady_clock::now() - start;
   for (int round = 0; round < 50; ++round) {
     const SampleCopy target;
     const pid_t program = StartOn(target.root.string(), "import", {archive, "A"});
