@@ -269,7 +269,7 @@ std::vector<double> SpreadLevels(const std::vector<double>& all, double widest) 
   for (const auto& [patches, i] : common) {
     const auto next = std::ranges::upper_bound(levels, different[i]);
     if (patches < least || next == levels.begin() || next == levels.end()) continue;
-    if (std::min(different[i] - *(next - 1), *next - different[i]) >= widest / 2)
+    if (std::min(different[i] - *(next - 1), *next - different[i]) >= 0.75 * widest)
       levels.insert(next, different[i]);
   }
   std::vector<double> spread{100};
