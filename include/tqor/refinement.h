@@ -12,6 +12,8 @@
 // measures them and hands the colours back; the refinement answers what to print next. After some rounds it
 // is stored by name, and strategies print through it.
 //
+// A press that changes from round to round is followed.
+//
 // Tone curves come first, where the chart of the press was measured: a ramp of each ink brings a press most
 // of the way that has drifted. Rounds of colours on top of them do the rest. The other way round is refused:
 // colours that were refined without tone curves don't fit any.
@@ -29,8 +31,7 @@
 //   TQor_ProcRefinementIterate(refinement, 0);
 //   In each further round, print what the refinement has by now: TQor_ProcRefinementConvert gives the inks of
 //   a colour. Hand the Labs back under the device values that the colour began with, by
-//   TQor_ProcRefinementGenerate; then call TQor_ProcRefinementIterate again. A press that changes meanwhile is
-//   followed.
+//   TQor_ProcRefinementGenerate; then call TQor_ProcRefinementIterate again.
 //   After the last print: TQor_ProcRefinementFinalize in the place of Generate, and
 //   TQor_ProcRefinementSave(refinement, name);
 //

@@ -23,6 +23,7 @@ constexpr const char* kNoPress = "The colours don't follow the amounts of ink: t
 constexpr const char* kNeverTogether =
     "Inks must print together: the chart needs patches of each with its neighbours and black, light to dark.";
 constexpr int kPatchesForInk = 12;
+constexpr double kLeastInk = 2;  // percent: less of it may be none
 
 using Keys = std::vector<int>;
 
@@ -70,7 +71,7 @@ std::string NameInk(InkSetInk ink, int column) {
 
 // What to print to make a press of the table; empty when it suffices.
 std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
-  constexpr double kNone = 2, kDark = 70;  // percent
+  constexpr double kDark = 70;  // percent
   const std::vector<int> rows = PatchOrder(table).GetFirstRows();
   const int inks = static_cast<int>(columns.inks.size()), least = inks * kPatchesForInk;
   if (std::ssize(rows) < least)
@@ -81,7 +82,7 @@ std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
   };
   const auto isPaperBut = [&](std::span<const double> patch, int ink) {
     for (int other = 0; other < inks; ++other)
-      if (other != ink && patch[other] > kNone) return false;
+      if (other != ink && patch[other] >= kLeastInk) return false;
     return true;
   };
   if (!has([&](auto patch) { return isPaperBut(patch, -1); })) return "The chart lacks a patch without ink.";
@@ -89,7 +90,7 @@ std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
     const std::string name = NameInk(columns.inks[ink], ink);
     if (!has([&](auto patch) { return patch[ink] > kDark && isPaperBut(patch, ink); }))
       return name + " never prints alone: the chart lacks its solid, and should have a few tints of it.";
-    if (!has([&](auto patch) { return patch[ink] > kNone && patch[ink] <= kDark; }))
+    if (!has([&](auto patch) { return patch[ink] >= kLeastInk && patch[ink] <= kDark; }))
       return name + " never prints light: the chart needs tints of it.";
   }
   return {};
@@ -97,7 +98,6 @@ std::string FindWhatIsMissing(const TCgats& table, const TableInks& columns) {
 
 // Whether the inks of each series were printed together, in as many patches as the smallest grid has.
 bool PrintsTogether(const TCgats& table, std::span<const Keys> series) {
-  constexpr double kLeastInk = 2;  // percent
   return std::ranges::all_of(series, [&](const Keys& keys) {
     const auto varied = std::ranges::count_if(keys, [](int key) { return key >= 0; });
     int together = 0;

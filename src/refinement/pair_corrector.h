@@ -10,9 +10,9 @@
 // Finds what to print next, from what was measured. It is made once for a round of all colours; then any
 // number of threads may correct a colour each.
 //
-// What the process says of the printed inks is taken to be wrong by as much as the measurements show, the last
-// one most of all. So the next inks are those that, by the process, change the colour by what is missing, and
-// a press that changes is followed.
+// What the process says of the printed inks is taken to be wrong by as much as the measurements show, the
+// last one most of all. So the next inks are those that, by the process, change the colour by what is
+// missing, and a press that changes is followed.
 class PairCorrector {
  public:
   struct Settings {

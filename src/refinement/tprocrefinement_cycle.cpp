@@ -46,8 +46,8 @@ Device FindInksNear(TProc& process, const LabColour& wanted, bool isRelative, co
 }
 
 bool IsUnused(RefinementAction action) {
-  return action == GridChart || action == BadRefinement || action == OutOfGamut ||
-         action == NothingLeft || action == Eclipsed;
+  return action == GridChart || action == BadRefinement || action == OutOfGamut || action == NothingLeft ||
+         action == Eclipsed;
 }
 
 }  // namespace

@@ -151,7 +151,8 @@ TEST_F(AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
   std::erase_if(neverAlone, [](const auto& inks) { return inks[1] > 0 && inks[0] + inks[2] + inks[3] == 0; });
   for (auto& inks : neverLight) inks[2] = inks[2] < 50 ? 0 : 100;
   Patches withoutShadows = all;
-  std::erase_if(withoutShadows, [](const auto& inks) { return inks[3] > 0 && inks[0] + inks[1] + inks[2] > 0; });
+  std::erase_if(withoutShadows,
+                [](const auto& inks) { return inks[3] > 0 && inks[0] + inks[1] + inks[2] > 0; });
   const struct {
     const char* name;
     Patches patches;

@@ -204,9 +204,9 @@ TEST_F(Charts, SplitIntoSectionsAndPutTogetherAreTheSame) {
     ASSERT_TRUE(again) << error_;
     EXPECT_EQ(again->patches.size(), whole->patches.size());
     for (const auto& [measurement, row] : again->patches)
-      ASSERT_THAT(GetLabOfMeasurement(library_, *measurement),
-                  testing::Pointwise(testing::DoubleNear(row < 0 ? 3 : 1e-6),
-                                      press.Lab(measurement->GetCoord())));
+      ASSERT_THAT(
+          GetLabOfMeasurement(library_, *measurement),
+          testing::Pointwise(testing::DoubleNear(row < 0 ? 3 : 1e-6), press.Lab(measurement->GetCoord())));
   }
 }
 

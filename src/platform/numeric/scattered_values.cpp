@@ -136,7 +136,7 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
 
 std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, const VectorXd& precisions,
                                                 double leastSlip) {
-  constexpr double kSuspicious = 3;  // neighbours of slips are, too
+  constexpr double kSuspicious = 3;    // neighbours of slips are, too
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const VectorXd errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
   const double usual = GetMedian(errors), leastPrecision = kLonely * GetMedian(precisions);
