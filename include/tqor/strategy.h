@@ -59,7 +59,7 @@ struct ColTransfConversionParameters {
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
                                                           TQor::ColTransfType type);
 // Between two processes, with device links of that product; without a destination to the source itself. The
-// inks are to be channels of their own.
+// inks are to be channels of their own; a warning names those that there are not.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(
     std::shared_ptr<TQorLibrary> library, TQor::ColTransfType type, const char* product, const char* source,
     const char* destination, TQor::Resolution resolution, TQor::BlackGeneration blackGeneration,
