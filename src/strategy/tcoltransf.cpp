@@ -1,8 +1,5 @@
 #include "strategy/tcoltransf.h"
 
-#include <algorithm>
-#include <array>
-
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
@@ -51,27 +48,6 @@ int TColTransf::Fail(std::string_view text) {
 int TColTransf::Refuse(std::string_view text) {
   error_mess_fl(text);
   return -1;
-}
-
-const char* TColTransf::Lend(std::string_view what, std::string text) {
-  auto lent = lent_.find(what);
-  if (lent == lent_.end()) lent = lent_.emplace(what, std::string()).first;
-  if (lent->second != text) lent->second = std::move(text);
-  return lent->second.c_str();
-}
-
-const char* const* TColTransf::Lend(std::string_view what, std::vector<std::string> texts) {
-  std::vector<const char*>& list = lentLists_[std::string(what)];
-  list.clear();
-  for (std::string& text : texts)
-    list.push_back(Lend(std::string(what) + " " + std::to_string(list.size()), std::move(text)));
-  return list.data();
-}
-
-const std::vector<TQor::InkInfo>& TColTransf::Lend(std::vector<TQor::InkInfo> inks) {
-  // Hosts may still read the same list.
-  if (lentInks_ != inks) lentInks_ = std::move(inks);
-  return lentInks_;
 }
 
 void TColTransf::Discard(Derived also) {
@@ -135,15 +111,6 @@ std::shared_ptr<TProc> TColTransf::LoadSrcProc() {
 
 std::shared_ptr<TProc> TColTransf::LoadDstProc() {
   return LoadProc(GetSrcDstProfileNames().WithDefaults().destination, "LoadDstProc", "destination");
-}
-
-bool TColTransf::HasCloudProcesses() const {
-  const auto processes = GetLibrary()->GetProcFac();
-  const Profiles names = GetSrcDstProfileNames().WithDefaults();
-  return processes && std::ranges::any_of(std::array{names.source, names.destination}, [&](const auto& name) {
-           const auto process = processes->FindProc(name);
-           return process && (process->IsCloudCache() || process->IsUsedToBeCloud());
-         });
 }
 
 std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() const {

@@ -23,6 +23,7 @@
 #include "platform/files/files.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/running_jobs.h"
+#include "strategy/lent_values.h"
 #include "strategy/strategy_settings.h"
 #include "tqor/kinds.h"
 
@@ -34,10 +35,6 @@ struct Rdb;
 struct SpotInks;
 struct StrategyFile;
 struct TWFC;
-namespace TQor {
-class CloudState;
-class TReferencedObjectsVersionInfo;
-}  // namespace TQor
 
 // Inks of the destination that converted colours may use from now on, and those that they may not, by number.
 struct InkChange {
@@ -406,8 +403,6 @@ class TColTransf : public TQorObj {
   // Makes the link that is kept for this strategy anew, after a profile or an ink has changed.
   bool RecalculateDeviceLink(const TProcLink::Progress& progress = {});
   void DeleteCachedDeviceLink();
-  // Whether one of its processes is or was a copy from a repository.
-  bool HasCloudProcesses() const;
   // Frees memory, and changes no setting.
   void Unload();
 
@@ -438,29 +433,11 @@ class TColTransf : public TQorObj {
   // the library has under that name belongs to somebody else.
   void TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink = {});
 
-  // ---- copies of shared strategies, and what they depend on: tcoltransf_record.cpp ----
-  // Both belong to the name: they follow what others write of it.
-  TQor::CloudState& GetCloudState() const;
-  bool IsCloudCache() const;
-  using Record = TQor::TReferencedObjectsVersionInfo;
-  std::shared_ptr<Record> GetObjectsVersionInfo();  // null without one
-  bool HasObjectsVersionInfo() { return GetObjectsVersionInfo() != nullptr; }
-  // Of the stored strategy. False when there is one, and when something that it needs is missing.
-  using RecordProgress = std::function<void(int percent)>;
-  bool CreateObjectsVersionInfo(const RecordProgress& progress = {});
-  bool DeleteObjectsVersionInfo();
-  // Enters what the strategy depends on now, in place of what it depended on.
-  bool FillRecord(Record& record, const RecordProgress& progress = {});
-  // Or did so before it was cut off from the repository.
-  bool UsesCloudDotGainCurves() const;
-
   // ---- what it refers to: referenced_inks.cpp, tcoltransf.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
 
-  // Texts for a host, which live until it asks for the same and gets another one.
-  const char* Lend(std::string_view what, std::string text);
-  const char* const* Lend(std::string_view what, std::vector<std::string> texts);
-  const std::vector<TQor::InkInfo>& Lend(std::vector<TQor::InkInfo> inks);
+  // For the functions that hand out pointers.
+  LentValues& GetLentValues() { return lentValues_; }
 
  private:
   friend class ConversionSetup;
@@ -593,7 +570,6 @@ class TColTransf : public TQorObj {
   } substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
-  std::shared_ptr<Record> record_;
 
   bool logs_;
   fs::path logPath_;
@@ -601,7 +577,5 @@ class TColTransf : public TQorObj {
 
   mutable RunningJobs jobs_;
 
-  std::map<std::string, std::string, std::less<>> lent_;
-  std::map<std::string, std::vector<const char*>, std::less<>> lentLists_;
-  std::vector<TQor::InkInfo> lentInks_;
+  LentValues lentValues_;
 };
