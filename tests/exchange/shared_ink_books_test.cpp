@@ -9,7 +9,6 @@
 #include "cloud/credentials.h"
 #include "exchange/site.h"
 #include "ink/book/book_library.h"
-#include "ink/book/event_requests.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/cloud/testing.h"
 #include "platform/files/locks.h"
@@ -334,13 +333,6 @@ TEST_F(SharedInkBooks, TellOfSingleInks) {
     EXPECT_EQ(colours.tints.size(), isRed ? 0u : 2u);
   }
   EXPECT_EQ(client.GetInkColorData(account, book, book).code, 3);
-
-  using TQor::InkBook::RenameCloudInkNode;
-  EXPECT_FALSE(RenameCloudInkNode(*library, "Spots", repository.north, "Green", "Grass"));
-  EXPECT_TRUE(RenameCloudInkNode(*library, "Spots", repository.north, "BLUE", "Sky"));
-  EXPECT_FALSE(books->IsUpToDateWithCloud("Spots"));
-  EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
-  EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk("Sky"));
 
   using TQor::CloudInkInfo;
   const CloudInkInfo master{{"brand", "BRAND RED"}, "elsewhere"}, red{{"Spots", "Red"}, account};

@@ -31,9 +31,9 @@ class OlderInkBooks : public testing::Test {
       return spectrum;
     };
     return std::make_shared<TInk>(handle->Get(), TInk::Description{.type = TInk::Type::Raster},
-                                  TRealInk::Make({{0, flat(solid), flat(solid / 2), flat(0.01)},
-                                                  {0.5, flat(0.5), flat(0.2), flat(0.01)},
-                                                  {1, flat(0.9), flat(0.4), flat(0.01)}}));
+                                  TRealInk::Make({{0, flat(solid), flat(solid / 2), flat(0.01234)},
+                                                  {0.6667, flat(0.5), flat(0.2), flat(0.01234)},
+                                                  {1, flat(0.9), flat(0.4), flat(0.01234)}}));
   }
   void MakeBook(const char* name, const char* guiName = "", const char* ink = "Blue") const {
     ASSERT_EQ(TIDB_CreateInkBook(handle, name, guiName, 1, 2, 1, InkBookType::Local, false, "M1"), 0);

@@ -188,8 +188,7 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                  std::istream& in, Existing existing,
                                                  const Progress& progress = {});
-  // As it travels: a JSON book itself, and a copy of an older one, which has fewer decimals. It is not
-  // listed.
+  // As it travels: a JSON book itself, and a copy of an older one, which is not listed.
   std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name) const;
   // With these inks alone. Nothing for a book that must not be copied.
   std::optional<PackedBook> PackInks(std::string_view book, const std::vector<std::string>& inks);
