@@ -175,6 +175,7 @@ TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
   EXPECT_EQ(book->GetDimensions(), (TBookDimensions{1, 1, 2}));
   EXPECT_EQ(book->GetPositionOfInk("Blue"), (TBookPosition{0, 0, 1}));
   EXPECT_TRUE(book->GetInk("Blue")->IsSameInk(*before));
+  EXPECT_DOUBLE_EQ(book->GetInk("Blue")->GetRealInk()->GetTints()[0].onBlack[0], 0.01234);
   for (const fs::path& file : ListFiles(tree.root / "w/idb", "res")) ADD_FAILURE() << file;
   EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/cb_My~20spots_pos.res"));
   EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/My~20spots_cdb/cdb_group.res"));
@@ -262,6 +263,23 @@ TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
   ASSERT_TRUE(SaveFile(folder / "cdb_spots_sheetfed.res", "[global]\n[Blue_100_w]\nv=200 100 0 0\n"));
   ASSERT_TRUE(SaveFile(folder / "cdb_spotscol_sheetfed.res", "[global]\n[Red_100_w]\nv=0 150 200 0\n"));
   inks->Reload();
+
+  // They stay with their ink, and other inks don't get them.
+  const double lab[] = {20, 0, 0};
+  const InkHandle dark = inks->NewColorInk("lab", lab, 0);
+  ASSERT_TRUE(inks->RenameInk("Spots", "Red", "Rouge") && inks->AddInk("Spots", {}, *dark, "Red"));
+  const auto expectRouge = [](TInkDatabase& database, const char* book) {
+    EXPECT_TRUE(database.GetConversionTableValues("Sheetfed", book, "Rouge")) << book;
+    EXPECT_TRUE(database.GetConversionTableValues("Sheetfed", book, "Blue")) << book;
+    EXPECT_FALSE(database.GetConversionTableValues("Sheetfed", book, "Red")) << book;
+  };
+  expectRouge(*inks, "Spots");
+  ASSERT_TRUE(inks->SaveBook("Spots") && inks->SaveBookAs("Spots", "Copy", "Copy"));
+  for (const char* const book : {"Spots", "Copy"}) expectRouge(*TInkDatabase::Create(library), book);
+  ASSERT_TRUE(inks->RemoveInk("Spots", "Red") && inks->RenameInk("Spots", "Rouge", "Red") &&
+              inks->AddInk("Spots", {}, *inks->NewChangedOpacity(*inks->NewInkByName("Spots", "Red"), 0.5),
+                           "Red", Existing::replace) &&
+              inks->SaveBook("Spots"));
 
   for (const bool isMigrated : {false, true}) {
     ASSERT_TRUE(!isMigrated || Migrate("Spots"));

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 
-#include "colourdb/cdb_data.h"
 #include "ink/book/group_colours.h"
 #include "ink/book/position_file.h"
 #include "ink/book/tinkbookrdb.h"
@@ -113,16 +112,16 @@ void TInkBookRdb::RemoveColourFolder() {
 // What the files shall tell; nothing when a colour cannot be stored.
 std::optional<TIdbGroup> TInkBookRdb::StoreColours() const {
   TIdbGroup group = group_;
-  for (const std::string& key : changedInks_) {
+  for (const auto& [key, given] : changedInks_) {
     const auto former = group.inks.find(key);
     if (former == group.inks.end()) continue;
     if (!RemoveInkColours(*colours_, former->second)) return std::nullopt;
     group.inks.erase(former);
   }
-  for (const std::string& key : changedInks_) {
+  for (const auto& [key, given] : changedInks_) {
     const InkHandle ink = table_.GetInk(key);
     if (!ink) continue;
-    auto stored = AddInkColours(*colours_, groupName_, *ink);
+    auto stored = AddInkColours(*colours_, groupName_, *ink, given);
     if (!stored) return std::nullopt;
     group.inks.emplace(ink->GetName(), std::move(*stored));
   }
@@ -160,7 +159,7 @@ bool TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& descri
     InkHandle copy = MakeStorable(*ink, std::move(own));
     if (!copy) return false;
     const std::string key = JsonHelpers::ToLower(ink->GetName());
-    changedInks_.insert(key);
+    changedInks_[key] = other.GetGivenValues(key);
     PutInk(std::move(copy), other.table_.GetPosition(key));
   }
   return true;
