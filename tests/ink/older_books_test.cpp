@@ -148,6 +148,17 @@ TEST_F(OlderInkBooks, AreExchangedAsJsonBooks) {
   const std::string archive = (tree.folder.Path() / "archive").string();
   EXPECT_EQ(TIDB_ExportInkBook(handle, "Spots", archive.c_str(), nullptr), 0);
   EXPECT_EQ(TIDB_ImportInkBook(handle, archive.c_str(), "From archive", nullptr), 0);
+  // Nor does one take the name of an older book that isn't saved yet.
+  ASSERT_EQ(TIDB_CreateInkBook(handle, "New", "", 1, 1, 1, InkBookType::Local, false, ""), 0);
+  std::string error;
+  EXPECT_FALSE(inks->ImportBook(archive, "New", error));
+  EXPECT_EQ(error, "Temporary book name already exists!");
+  for (const Existing existing : {Existing::keep, Existing::replace}) {
+    stream.clear();
+    stream.seekg(0);
+    EXPECT_FALSE(inks->ImportBookFromStream("New", "", stream, existing));
+  }
+  EXPECT_FALSE(inks->BookUsesNewFileFormat("New"));
   for (const char* const name : {"From stream", "From archive"}) {
     EXPECT_TRUE(inks->BookUsesNewFileFormat(name));
     const InkHandle ink = inks->NewInkByName(name, "Blue");

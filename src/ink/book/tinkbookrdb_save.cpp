@@ -4,6 +4,7 @@
 #include "ink/book/group_colours.h"
 #include "ink/book/position_file.h"
 #include "ink/book/tinkbookrdb.h"
+#include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
@@ -143,7 +144,9 @@ bool TInkBookRdb::SaveAs(std::string_view name, std::string_view guiName) {
                                 dimensions_,       group_.printingTechnique, group_.measurementCondition};
   const auto copy =
       FindPositions(*GetLibrary(), name) ? Open(GetLibrary(), name) : Create(GetLibrary(), description);
-  return copy && copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); }) && copy->Flush();
+  if (!copy) return false;
+  if (copy->IsStored()) KeepInksOfPresses(*copy, *this);
+  return copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); }) && copy->Flush();
 }
 
 bool TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& description) {
