@@ -12,6 +12,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "platform/cloud/testing.h"
 #include "platform/files/locks.h"
+#include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud.h"
@@ -307,6 +308,19 @@ TEST_F(SharedInkBooks, LeaveTheirRepositoryWhenSomebodyAsks) {
     EXPECT_EQ(database->GetTypeOfBook("Spots"),
               mode == RemoveMode::KeepLocalCopy ? InkBookType::Local : InkBookType::None);
   }
+
+  // A press needs it.
+  ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
+  ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
+  ASSERT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ProcHeader press = MakeHeaderOfKind("print");
+  press.name = "Press";
+  press.isInDatabase = true;
+  press.inks = {{"Red", "Spots"}};
+  ASSERT_EQ(library->GetProcFac()->AddProc(press), 0);
+  EXPECT_EQ(database->RemoveCloudBook(key, {}, RemoveMode::RemoveLocalCopy), DeleteResult::LocalRemoveFailed);
+  EXPECT_EQ(database->GetTypeOfBook("Spots"), InkBookType::Local);
+  EXPECT_TRUE(database->NewInkByName("Spots", "Red"));
 }
 
 TEST_F(SharedInkBooks, TellOfSingleInks) {

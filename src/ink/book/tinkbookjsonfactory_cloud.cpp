@@ -263,21 +263,14 @@ TQor::Cloud::DeleteResult TInkBookJsonFactory::RemoveCloudBook(const Key& key, c
   const auto deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
   if (deleted != Success) return deleted;
 
-  const auto findCopy = [&]() -> std::shared_ptr<TInkBookJson> {
-    const auto book = FindBook(key.name);
-    const CloudMetaData record = book ? book->GetCloudState().GetRecord() : nullptr;
-    return TQor::IsCopyOf(record, key, nodeId) ? book : nullptr;
-  };
-  auto lock = GetLibrary()->LockLoading();
-  if (!findCopy()) return Success;
-  // Others may hold its files. What uses it is asked without the lock, too.
-  lock.unlock();
-  const auto database = GetLibrary()->GetInkDatabase();
-  if (mode == RemoveLocalCopy && database->DestroyBook(key.name, TInkDatabase::InUse::keep)) return Success;
-  database->WaitForFiles(key.name);
-  lock.lock();
-  const auto book = findCopy();
-  if (!book) return Success;
+  TQor::InkReferences users;
+  const bool isUsed = GetLibrary()->GetInkDatabase()->GetBookReferences(key.name, users);
+  GetLibrary()->GetInkDatabase()->WaitForFiles(key.name);
+  const auto lock = GetLibrary()->LockLoading();
+  const auto book = FindBook(key.name);
+  const CloudMetaData record = book ? book->GetCloudState().GetRecord() : nullptr;
+  if (!TQor::IsCopyOf(record, key, nodeId)) return Success;
+  if (mode == RemoveLocalCopy && !isUsed) return RemoveBook(key.name) ? Success : LocalRemoveFailed;
   if (!book->ConvertToLocalBook()) return LocalKeepFailed;
   return mode == KeepLocalCopy ? Success : LocalRemoveFailed;
 }

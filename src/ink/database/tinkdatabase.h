@@ -69,12 +69,12 @@ class TInkDatabase : public TQorObj {
   enum class OpenBook { toRead, toEdit };
   std::shared_ptr<TInkBook> GetBook(std::string_view book, OpenBook purpose = OpenBook::toRead) const;
   // For an unknown book the value in brackets.
-  TQor::InkBookType GetTypeOfBook(std::string_view book) const;  // (None)
-  int GetNumberOfInksInBook(std::string_view book) const;        // (0)
-  bool BookIsWriteProtected(std::string_view book) const;        // (false)
-  bool BookUsesNewFileFormat(std::string_view book) const;       // JSON (false)
-  bool BookIsLockedFromOutside(std::string_view book) const;     // (false)
-  bool HasOlderBook(std::string_view book) const;  // also one that is not stored yet, or damaged
+  TQor::InkBookType GetTypeOfBook(std::string_view book) const;                     // (None)
+  int GetNumberOfInksInBook(std::string_view book) const;                           // (0)
+  bool BookIsWriteProtected(std::string_view book) const;                           // (false)
+  bool BookUsesNewFileFormat(std::string_view book) const;                          // JSON (false)
+  bool HasOlderBook(std::string_view book) const;                                   // saved or not (false)
+  bool BookIsLockedFromOutside(std::string_view book) const;                        // (false)
   std::int64_t GetLastChangeOfBook(std::string_view book) const;                    // seconds since 1970 (-1)
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
