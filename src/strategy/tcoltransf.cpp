@@ -10,7 +10,7 @@
 #include "strategy/job/conversion_setup.h"
 #include "tqor/conversion_log.h"
 
-// What a strategy is, its processes, and what goes when a setting changes.
+// What a strategy is, and what goes when a setting changes.
 
 bool TColTransf::IsLoggingAsked() {
   static const bool asked = lognam("ZEL_LOG_COLTRANSF") == "1";
@@ -18,29 +18,13 @@ bool TColTransf::IsLoggingAsked() {
 }
 
 TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
-    : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {}
+    : InkConverter(std::move(library), type, StrategySettings(type)), logs_(IsLoggingAsked()) {}
 
 TColTransf::~TColTransf() = default;
 
 void TColTransf::SetName(std::string_view name) {
   if (!name.empty() && !EqualsCi(name, name_)) isSaved_ = false;
   name_ = name;
-}
-
-void TColTransf::Warn(std::string_view text) {
-  if (error_.text.empty()) return SetError(text, true);
-  if (error_.text.find(text) == std::string::npos) error_.text.append("\n").append(text);
-}
-
-int TColTransf::Fail(std::string_view text) {
-  SetError(text, false);
-  error_mess_fl(text);
-  return -1;
-}
-
-int TColTransf::Refuse(std::string_view text) {
-  error_mess_fl(text);
-  return -1;
 }
 
 void TColTransf::Discard(Derived also) {
@@ -50,78 +34,4 @@ void TColTransf::Discard(Derived also) {
   if (links_.spots) links_.spots->onInks.clear();
   if (also >= kSimulations && simulator_) simulator_->Reset();
   if (also >= kLinks) UnloadLinks();
-}
-
-// ---- processes ----
-
-bool TColTransf::HasStoredLink() const {
-  using Policy = TQor::ColTransfDeviceLinkPolicy;
-  if (settings_.linkPolicy == Policy::Named) return true;
-  // Who saves another strategy in its place stores the link of that one, too.
-  if (settings_.linkPolicy != Policy::Cached || settings_.linkName.empty() || IsReplaced()) return false;
-  // A lost one is made anew of the same settings.
-  const auto links = GetLibrary()->GetProcLinkFac();
-  return links && links->GetProcNames(settings_.linkProduct, settings_.linkName);
-}
-
-TColTransf::Profiles TColTransf::GetSrcDstProfileNames() const {
-  Profiles profiles{settings_.source, settings_.destination, settings_.intent,
-                    settings_.process.blackGeneration, settings_.process.gamutMapping};
-  const auto links = GetLibrary()->GetProcLinkFac();
-  // On a substrate the link is made anew, but a strategy that was made over one has no other processes.
-  if (!links || !HasStoredLink() || (GetSubstrateWfc() && !settings_.source.empty())) return profiles;
-  const std::string &product = settings_.linkProduct, &name = settings_.linkName;
-  const auto names = links->GetProcNames(product, name).value_or(TProcLinkFac::ProcNames{});
-  if (GetSubstrateWfc()) {
-    profiles.source = names.source;
-    profiles.destination = names.destination;
-    return profiles;
-  }
-  return {names.source, names.destination, links->GetCMatch(product, name), links->GetBlackMap(product, name),
-          links->GetGamutMappingTechnique(product, name)};
-}
-
-TColTransf::Profiles TColTransf::Profiles::WithDefaults() const {
-  Profiles complete = *this;
-  if (source.empty()) complete.source = kDefaultProcess;
-  if (destination.empty()) complete.destination = complete.source;
-  return complete;
-}
-
-std::shared_ptr<TProc> TColTransf::LoadProc(const std::string& name, std::string_view function,
-                                            std::string_view role) {
-  const auto processes = GetLibrary()->GetProcFac();
-  auto proc = processes ? processes->MakeProc(name) : nullptr;
-  if (!proc)
-    Fail("TColTransf::" + std::string(function) + " : Unable to load strategy " + std::string(role) +
-         " profile " + name);
-  return proc;
-}
-
-std::shared_ptr<TProc> TColTransf::LoadSrcProc() {
-  return LoadProc(GetSrcDstProfileNames().WithDefaults().source, "LoadSrcProc", "source");
-}
-
-std::shared_ptr<TProc> TColTransf::LoadDstProc() {
-  return LoadProc(GetSrcDstProfileNames().WithDefaults().destination, "LoadDstProc", "destination");
-}
-
-std::string TColTransf::GetLightProblem() const {
-  const auto processes = GetLibrary()->GetProcFac();
-  const Profiles names = GetSrcDstProfileNames().WithDefaults();
-  const auto source = processes ? processes->FindProc(names.source) : nullptr,
-             destination = source ? processes->FindProc(names.destination) : nullptr;
-  if (!destination) return {};
-  return FindCommonLight(*source, *destination, GetLibrary()->GetIlluminant(settings_.illuminant)).reason;
-}
-
-std::shared_ptr<const TWFC> TColTransf::GetSubstrateWfc() const {
-  const int changeNumber = GetLibrary()->GetChangeNumber();
-  if (settings_.substrate.IsEmpty() || (substrate_.wfc && substrate_.changeNumber == changeNumber))
-    return substrate_.wfc;
-  substrate_ = {changeNumber};
-  const auto inks = GetLibrary()->GetInkDatabase();
-  if (const InkHandle ink = inks ? inks->NewInkByInfo(settings_.substrate) : nullptr)
-    substrate_.wfc = std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)});
-  return substrate_.wfc;
 }

@@ -5,6 +5,7 @@
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
 #include "strategy/job/conversion_setup.h"
+#include "strategy/tcoltransf.h"
 #include "tqor/conversion_log.h"
 
 // From the beginning of a job to its end.

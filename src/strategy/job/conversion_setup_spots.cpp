@@ -18,19 +18,19 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
   if (const auto known = std::ranges::find_if(spots_->inks, isKnown); known != spots_->inks.end())
     return *known;
 
-  InkHandle printed = strategy_.ModifyInk(ink);
+  InkHandle printed = converter_.ModifyInk(ink);
   if (!printed) printed = ink;
   if (ink->IsOfColourLibrary())
-    if (auto onPaper = strategy_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
+    if (auto onPaper = converter_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
   if ((printed->GetOpacity() > kTransparent) != (opacity > kTransparent))
-    printed = strategy_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
+    printed = converter_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
   return spots_->inks.emplace_back(SpotInks::Ink{.ofJob = ink, .opacity = opacity, .printed = printed});
 }
 
 bool ConversionSetup::AddSpotLinks() {
   TProcFac::Inks wanted{.inks = {},
                         .name = source_->GetName(),
-                        .illuminant = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant)};
+                        .illuminant = converter_.GetLibrary()->GetIlluminant(settings_.illuminant)};
   if (std::ranges::count(TProcInk::kOverprintModels, settings_.overprintModel))
     wanted.overprintModel = settings_.overprintModel;
   std::vector<Input*> inputs;
@@ -41,14 +41,14 @@ bool ConversionSetup::AddSpotLinks() {
   }
   if (inputs.empty()) return true;
 
-  const auto process = strategy_.GetLibrary()->GetProcFac()->MakeProc(wanted);
+  const auto process = converter_.GetLibrary()->GetProcFac()->MakeProc(wanted);
   if (!process) return Fail("Error creating source profile for spot color conversion");
-  auto par = MakeLinkPar(strategy_, settings_.special, request_.encoding, inkMask_);
+  auto par = MakeLinkPar(converter_, settings_.special, request_.encoding, inkMask_);
   par.intent = intent_;
-  if (strategy_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
+  if (converter_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
     par.blackMap = TQor::BlackGeneration::Maximum;
-  const auto whole = strategy_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
-                                                                            destination_, par);
+  const auto whole = converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
+                                                                             destination_, par);
   if (!whole) return Fail("Error creating device linkfor spot color conversion");
   Remember(spots_->links, whole);
 

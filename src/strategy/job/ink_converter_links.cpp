@@ -1,0 +1,228 @@
+#include <algorithm>
+
+#include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/tproc_link_unified.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "process/tprocfac.h"
+#include "strategy/job/conversion_setup.h"
+#include "strategy/job/link_settings.h"
+
+// The link for process inks: when there is one, what it does, and when it goes.
+
+using Policy = TQor::ColTransfDeviceLinkPolicy;
+
+namespace {
+
+constexpr int kNoMemory = -2;
+constexpr TQor::Resolution kStored{2}, kFinest{5};
+
+// As long as it lives, a host hears of the work on a link. Links are shared: meanwhile nobody else works on
+// one.
+class Listening {
+ public:
+  Listening(TProcLink& link, const TProcLink::Progress& progress) {
+    if (!progress) return;
+    loading_ = link.GetLibrary()->LockLoading();
+    link_ = &link;
+    link.SetProgressCallback(progress);
+  }
+  Listening(const Listening&) = delete;
+  ~Listening() {
+    if (link_) link_->SetProgressCallback({});
+  }
+
+ private:
+  std::unique_lock<std::recursive_mutex> loading_;
+  TProcLink* link_ = nullptr;
+};
+
+// Of masks, where an empty one means all inks.
+std::vector<bool> FreeInBoth(std::vector<bool> mask, const std::vector<bool>& other) {
+  if (mask.empty()) return other;
+  for (std::size_t ink = 0; ink < std::min(mask.size(), other.size()); ++ink)
+    mask[ink] = mask[ink] && other[ink];
+  return mask;
+}
+
+// Hosts can have the links of all strategies made alike.
+bool AreLinksAlike() { return !lognam("TQOR_COLOR_MATCH").empty(); }
+
+bool AreSameInks(const std::vector<bool>& mask, const std::vector<bool>& other) {
+  const auto hasAll = [](const std::vector<bool>& inks) { return std::ranges::count(inks, false) == 0; };
+  return mask == other || (hasAll(mask) && hasAll(other));
+}
+
+}  // namespace
+
+// ---- whether there is one ----
+
+bool InkConverter::HasStoredLink() const {
+  using Policy = TQor::ColTransfDeviceLinkPolicy;
+  if (settings_.linkPolicy == Policy::Named) return true;
+  // Who saves another strategy in its place stores the link of that one, too.
+  if (settings_.linkPolicy != Policy::Cached || settings_.linkName.empty() || IsReplaced()) return false;
+  // A lost one is made anew of the same settings.
+  const auto links = GetLibrary()->GetProcLinkFac();
+  return links && links->GetProcNames(settings_.linkProduct, settings_.linkName);
+}
+
+bool InkConverter::NeedsDeviceLink() {
+  if (settings_.linkPolicy == Policy::Named) return true;
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  if (!EqualsCi(names.destination, names.source)) return true;
+  if (settings_.hasSubstrateOnOwnPress && GetSubstrateWfc()) return true;
+  if (settings_.linkPolicy != Policy::Cached) return false;
+  // The other inks take over from black.
+  const auto mask = GetMcChannelMask();
+  const auto destination = mask.empty() ? nullptr : LoadDstProc();
+  return destination && destination->IsCMYMask(mask);
+}
+
+bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
+  const auto source = LoadSrcProc(), destination = source ? LoadDstProc() : nullptr;
+  if (!destination || inks > static_cast<std::size_t>(TProcLinkUnified::GetMaxInks())) return false;
+  if (IsDigital()) return settings_.process.HasBlackPreset();
+  return UseUnifiedDeviceLinkForProcessAndSpot(type_, *source, *destination);
+}
+
+bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
+                                                         TProc& destination) {
+  const bool suits = !destination.IsMCProc() || destination.IsExtendedGamutProc();
+  return type == TQor::ColTransfType::Proof && suits && !EqualsCi(source.GetName(), destination.GetName());
+}
+
+// ---- making it ----
+
+void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link) {
+  constexpr std::size_t kMost = 8;
+  std::erase(recent, link);
+  recent.push_back(link);
+  if (recent.size() > kMost) recent.erase(recent.begin());
+}
+
+int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
+  const Listening listening(link, progress);
+  return link.MakeAcceleration();
+}
+
+TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& choice,
+                              const LinkEncoding& encoding, std::vector<bool> inkMask) {
+  const StrategySettings& settings = converter.GetSettings();
+  const auto processes = converter.GetLibrary()->GetProcFac();
+  const auto press =
+      processes ? processes->FindProc(converter.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
+  return {.illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
+          .inNoInk = encoding.inNoInk,
+          .inSolid = encoding.inSolid,
+          .outNoInk = encoding.outNoInk,
+          .outSolid = encoding.outSolid,
+          .intent = settings.intent,
+          .blackMap = choice.blackGeneration,
+          .useB2A = choice.useB2A,
+          .gamutMapping = choice.gamutMapping,
+          .resolution = AreLinksAlike() ? kStored : settings.resolution,
+          .cmykPolicy = press ? choice.GetPolicyFor(*press) : TQor::CmykPolicy::Off,
+          .tolerance = choice.tolerance,
+          .gcr = choice.gcr,
+          .inkMask = std::move(inkMask),
+          .cleanColors = std::make_shared<const TCleanColorsSettings>(settings.cleanColors),
+          .maxCoverage = settings.maxCoverage};
+}
+
+std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
+  const TProcLinkPar& par = link.GetProcLinkPar();
+  const std::vector<std::uint8_t> noInk(par.source->GetNrInks(),
+                                        static_cast<std::uint8_t>(par.encoding.inNoInk));
+  std::vector<std::uint8_t> printed(par.destination->GetNrInks());
+  const auto converter = link.GetConverter(use);
+  const auto in = PlanesOf(noInk.data(), par.source->GetNrInks());
+  const auto out = PlanesOf(printed.data(), par.destination->GetNrInks());
+  if (!converter || converter->Convert({.in = in, .inStep = 1, .out = out, .outStep = 1, .count = 1}) != 0)
+    printed.clear();
+  return printed;
+}
+
+int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
+  return NeedsDeviceLink() ? MakeProcLink(request) : 0;
+}
+
+int InkConverter::MakeProcLink(const LinkRequest& request) {
+  links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
+  if (!links_.process) return -1;
+  Remember(links_.recent, links_.process);
+  if (!request.makesTables) return 0;
+  const int made = MakeLinkTables(*links_.process, request.progress);
+  if (made == 0) return 0;
+  links_ = {};
+  return Fail(made == kNoMemory
+                  ? "TColTransf::LoadCMYKProcLink : The application went out of memory while calculating the "
+                    "Device Link for process inks.\nIf the problem persists, try creating a CMYK profile "
+                    "instead."
+                  : "TColTransf::LoadCMYKProcLink : An error occurred while calculating the Device Link for "
+                    "process inks.");
+}
+
+std::shared_ptr<TProcLink> InkConverter::LoadStoredLink(const LinkRequest& request) {
+  const bool isCached = settings_.linkPolicy == Policy::Cached;
+  if (isCached && GetSubstrateWfc()) return MakeOwnLink(request);
+  const auto links = GetLibrary()->GetProcLinkFac();
+  auto link =
+      links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, request.encoding) : nullptr;
+  if (!link) {
+    Fail("TColTransf::LoadCMYKProcLink : Unable to load device link " + settings_.linkName);
+    return nullptr;
+  }
+  // It knows the paper alone, and the inks that it was made for. Where it could be made of its processes, the
+  // substrate and the inks of the job take part.
+  const TProcLinkPar& par = link->GetProcLinkPar();
+  LinkRequest wanted = request;
+  if (!isCached) wanted.inkMask = FreeInBoth(par.inkMask, request.inkMask);
+  const bool canBeMade = isCached || par.ucpl == 0;
+  const bool suits = !GetSubstrateWfc() && AreSameInks(wanted.inkMask, par.inkMask);
+  return suits || !canBeMade ? link : MakeOwnLink(wanted);
+}
+
+std::shared_ptr<TProcLink> InkConverter::MakeOwnLink(const LinkRequest& request) {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const auto processes = GetLibrary()->GetProcFac();
+  auto source = LoadSrcProc();
+  const auto destination = source ? LoadDstProc() : nullptr;
+  if (!links || !processes || !destination) return nullptr;
+  const auto par = MakeOwnLinkPar(request, *source);
+  if (const auto substrate = GetSubstrateWfc()) source = processes->MakeProc(source, substrate);
+  // A cached link belongs to this strategy alone: the factory doesn't find it.
+  if (const auto wanted = TProcLinkPar::Make(settings_.linkProduct, source, destination, par))
+    for (const auto& link : links_.recent)
+      if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
+  auto link = links->MakeProcLink(settings_.linkProduct, source, destination, par);
+  if (!link) Fail("TColTransf::LoadCMYKProcLink : Error creating CMYK device link");
+  return link;
+}
+
+TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
+  const bool isForced = settings_.unifiedForProcess;
+  auto par = MakeLinkPar(*this, settings_.process, request.encoding,
+                         request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
+  if (GetSubstrateWfc()) par.intent = TQor::RenderingIntent::Absolute;
+  par.blackPointCompensation = settings_.blackPointCompensation;
+  par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
+  // Spot inks that come later need Lab, too.
+  const bool hasLab = isForced || (IsProof() && UseUnifiedDeviceLinkForProcessAndSpot(0));
+  par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
+  if (settings_.linkPolicy != Policy::FromSettings && par.resolution != kFinest) par.resolution = kStored;
+  par.reuse = settings_.linkPolicy != Policy::Cached;
+  // What is stored would stay when the refinement changes, and links for spot inks take over tables of
+  // unified ones without it.
+  if (settings_.linkPolicy == Policy::FromSettings && !par.unified && !settings_.refinesSpotColors)
+    par.refinement = settings_.linkRefinement;
+  return par;
+}
+
+std::shared_ptr<SpotInks> InkConverter::GetSpotInks(int changeNumber) {
+  constexpr std::size_t kMostKnownInks = 100;
+  auto& known = links_.spots;
+  if (!known || known->inks.size() > kMostKnownInks || known->changeNumber != changeNumber)
+    known = std::make_shared<SpotInks>(SpotInks{.changeNumber = changeNumber});
+  return known;
+}
