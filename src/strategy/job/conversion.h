@@ -103,8 +103,10 @@ struct Conversion {
   struct SpotRoad {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
-    std::vector<std::uint8_t> white;        // what the link prints without ink
-    std::shared_ptr<const TFNgb> hiding{};  // how much of what lies under them the inks hide; null: nothing
+    std::vector<std::uint8_t> white;  // what the link prints without ink
+    // Those of the link's inks that hide what lies under them, and how much of it; null: nothing.
+    std::vector<int> opaqueInks{};
+    std::shared_ptr<const TFNgb> hiding{};
     std::shared_ptr<const LinkConverter> converter{};
   };
   std::vector<SpotRoad> spots{};

@@ -362,7 +362,7 @@ int Strip::PrintLinks() {
 }
 
 int Strip::PrintSpots(std::size_t number, bool isFirst) {
-  const auto& [link, inputs, white, hiding, converter] = job_.spots[number];
+  const auto& [link, inputs, white, opaqueInks, hiding, converter] = job_.spots[number];
   const std::vector<Plane> in = GetPlanes(inputs);
   const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
   const bool sharePaper = !job_.background.empty() && !isFirst;
@@ -374,10 +374,14 @@ int Strip::PrintSpots(std::size_t number, bool isFirst) {
 }
 
 int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels) {
-  const auto& [link, inputs, white, hiding, converter] = job_.spots[number];
+  const auto& [link, inputs, white, opaqueInks, hiding, converter] = job_.spots[number];
   if (converter->Convert(pixels) != 0) return -1;
   if (isFirst) return 0;
-  if (hiding) hiding->Convert(pixels.in.data(), 1, hiding_.All().data(), 1, pixels.count);
+  if (hiding) {
+    std::vector<Plane> opaque;
+    for (const int ink : opaqueInks) opaque.push_back(pixels.in[ink]);
+    hiding->Convert(opaque.data(), 1, hiding_.All().data(), 1, pixels.count);
+  }
   const std::ptrdiff_t first = pixels.out[0] - added_[0];
   for (int ink = 0; ink < job_.destinationInks; ++ink)
     if (job_.background.empty())

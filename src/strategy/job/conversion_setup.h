@@ -24,6 +24,7 @@ struct SpotInks {
     InkHandle ofJob{};
     double opacity = 0;
     InkHandle printed{};
+    InkHandle onPaper{};  // of the source, where a link of its own prints it
     // For a unified link, once it is matched: the device values that its solid is to become, and the colours
     // of its tints. Both may be empty.
     bool isMatched = false;
@@ -134,7 +135,11 @@ class ConversionSetup {
   void JoinSpotsToProcess();
 
   // ---- conversion_setup_spots.cpp ----
+  // Inks that lie on one paper print the same whichever others lie there, too.
+  InkHandle PutOnPaper(SpotInks::Ink& ink);
   bool AddSpotLinks();
+  std::shared_ptr<TProcLink> MakeSpotLink(const std::shared_ptr<TProc>& process,
+                                          const TQor::ProcLinkPar& par);
   // As it is printed, with that opacity in place of its own.
   SpotInks::Ink& FindSpotInk(const InkHandle& ink, double opacity);
 
