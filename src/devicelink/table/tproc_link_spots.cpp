@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 #include <mutex>
 #include <optional>
 
@@ -42,7 +41,7 @@ class SpotConverter : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override;
 
  private:
-  static constexpr std::size_t kChunk = 512;
+  static constexpr std::size_t kChunk = 2048;
   // From so much of a third ink on, the colour alone tells what is printed.
   static constexpr int kWhole = 32;
 
@@ -71,7 +70,7 @@ class SpotConverter : public LinkConverter {
   const ManyInkConverter* GetPair(int first, int second) const;
   const Together* GetTogether() const;
 
-  bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count) const;
+  bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
   void Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const;
   bool PrintPairs(Mix& mix, const Planes& inks) const;
   bool PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const;
@@ -91,7 +90,9 @@ struct SpotConverter::Mix {
     std::int16_t factor;
     bool hasFirst, hasSecond;
   };
-  std::map<std::pair<int, int>, std::vector<Part>> pairs{};
+  explicit Mix(std::size_t inks) : pairs(inks * inks) {}
+
+  std::vector<std::vector<Part>> pairs;
   std::vector<std::uint16_t> together{};
   std::array<std::uint8_t, kChunk> shares{};  // of what all inks print together
   std::vector<int> sums{};                    // of the pairs, pixel after pixel
@@ -143,19 +144,21 @@ const SpotConverter::Together* SpotConverter::GetTogether() const {
 
 int SpotConverter::Convert(const LinkPixels& pixels) const {
   const Planes inks(inks_), printed(printedInks_);
+  Mix mix(inks_);
   for (std::size_t first = 0; first < pixels.count; first += kChunk) {
     const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
     const auto& [in, inStep, out, outStep, count] = part.Get();
     for (int ink = 0; ink < inks_; ++ink)
       LookUpBytes(in[ink], inStep, inks.planes[ink], 1, count, curves_.in.data());
-    if (!ConvertChunk(inks, printed, count)) return -1;
+    if (!ConvertChunk(inks, printed, count, mix)) return -1;
     for (int ink = 0; ink < printedInks_; ++ink)
       if (out[ink]) LookUpBytes(printed.planes[ink], 1, out[ink], outStep, count, curves_.out.data());
   }
   return 0;
 }
 
-bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count) const {
+bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count,
+                                 Mix& mix) const {
   std::vector<int> printing;
   for (int ink = 0; ink < inks_; ++ink)
     if (std::any_of(inks.planes[ink], inks.planes[ink] + count, [](std::uint8_t amount) { return amount; }))
@@ -170,7 +173,8 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
            pair->Convert({.in = in, .inStep = 1, .out = printed.planes, .outStep = 1, .count = count}) == 0;
   }
 
-  Mix mix{.sums = std::vector<int>(count * printedInks_)};
+  mix.sums.assign(count * printedInks_, 0);
+  mix.together.clear();
   std::vector<int> ofPixel;
   for (std::size_t pixel = 0; pixel < count; ++pixel) {
     ofPixel.clear();
@@ -196,7 +200,7 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
 void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const {
   const auto number = static_cast<std::uint16_t>(pixel);
   const auto add = [&](int first, int second, int factor, bool hasFirst = true, bool hasSecond = true) {
-    mix.pairs[{first, second}].push_back({number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
+    mix.pairs[first * inks_ + second].push_back({number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
   };
   const int count = static_cast<int>(inks.size());
   if (count > 2) {
@@ -219,14 +223,17 @@ void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks, 
 bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks) const {
   const Planes in(2), out(printedInks_);
   const auto planes = in.Read();
-  for (const auto& [pair, parts] : mix.pairs) {
-    const auto* const converter = GetPair(pair.first, pair.second);
+  for (int number = 0; number < inks_ * inks_; ++number) {
+    auto& parts = mix.pairs[number];
+    if (parts.empty()) continue;
+    const int above = number % inks_, below = number / inks_;
+    const auto* const converter = GetPair(below, above);
     if (!converter) return false;
     for (std::size_t first = 0; first < parts.size(); first += kChunk) {
       const auto some = std::span(parts).subspan(first, std::min(kChunk, parts.size() - first));
       for (std::size_t i = 0; i < some.size(); ++i) {
-        in.planes[0][i] = some[i].hasFirst ? inks.planes[pair.first][some[i].pixel] : 0;
-        in.planes[1][i] = some[i].hasSecond ? inks.planes[pair.second][some[i].pixel] : 0;
+        in.planes[0][i] = some[i].hasFirst ? inks.planes[below][some[i].pixel] : 0;
+        in.planes[1][i] = some[i].hasSecond ? inks.planes[above][some[i].pixel] : 0;
       }
       if (converter->Convert(
               {.in = planes, .inStep = 1, .out = out.planes, .outStep = 1, .count = some.size()}) != 0)
@@ -235,6 +242,7 @@ bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks) const {
         for (std::size_t i = 0; i < some.size(); ++i)
           mix.sums[some[i].pixel * printedInks_ + ink] += some[i].factor * out.planes[ink][i];
     }
+    parts.clear();
   }
   return true;
 }

@@ -52,13 +52,12 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   AddExtraInks();
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
   AddRefinement();
-  if (!AddBackground() || !AddSolids() || !AddLimit() || !AddInputCurves()) return nullptr;
+  if (!AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
   if (part_)
     ChangeInksOfPart();
-  else if (!AddOutputCurves())
+  else if (!AddLastSteps())
     return nullptr;
-  if (!HoldConverters()) return nullptr;
-  if (!part_) AddPress();
+  if (!AddLimit() || !HoldConverters()) return nullptr;
   return std::move(job_);
 }
 

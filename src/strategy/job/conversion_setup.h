@@ -121,11 +121,13 @@ class ConversionSetup {
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();
+  // After all that changes amounts of ink.
   bool AddLimit();
-  std::optional<Conversion::Limit> MakeLimit() const;
   // What limits the inks that are printed for such colours.
   std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice) const;
   bool AddInputCurves();
+  // Tuning curves, and the refinement of the press.
+  bool AddLastSteps();
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();

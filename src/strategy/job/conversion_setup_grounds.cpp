@@ -112,13 +112,17 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
                hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
     const auto strategy = GetStrategyOn(ink, hasOwnSolid || isExtra);
     const auto onInk = makePart(*strategy, {.ground = number, .isGround = isExtra || IsWhite(ink)});
-    const auto visible = onInk ? FindVisible(ink, *under, *onInk) : std::nullopt;
-    if (!visible) return nullptr;
-    job_->grounds.push_back({onInk, number, *visible});
+    if (!onInk) return nullptr;
+    Conversion::OnGround ground{onInk, number};
+    for (const auto& below : job_->grounds) {
+      const auto visible = FindVisible(ink, *below.conversion, *onInk);
+      if (!visible) return nullptr;
+      ground.visible.push_back(*visible);
+    }
+    job_->grounds.push_back(std::move(ground));
   }
   job_->inputCurves = under->inputCurves;
-  if (!AddOutputCurves()) return nullptr;
-  AddPress();
+  if (!AddLastSteps() || !AddLimit()) return nullptr;
   return std::move(job_);
 }
 

@@ -5,11 +5,42 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/labspace.h"
 #include "process/tprocfac.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
 
 // Spot inks, printed over process inks by links of their own.
+
+namespace {
+
+// An ink on another paper, with tints that look there as they do on its own one. Opaque inks would not.
+InkHandle KeepAppearance(const TInk& ink, const TInk& onPaper) {
+  const auto& library = ink.GetLibrary();
+  const TIlluminantAndObserver eyes(*library->GetDefaultIlluminant(), *library->GetDefaultObserver());
+  const auto own = ink.GetRealInk(), moved = onPaper.GetRealInk();
+  std::array<double, 3> from, to, colour;
+  eyes.GetXYZ(own->GetWhite(), from);
+  eyes.GetXYZ(moved->GetWhite(), to);
+  std::vector<TRealInk::Tint> tints(moved->GetTints().begin(), moved->GetTints().end());
+  for (std::size_t i = 0; i < tints.size(); ++i) {
+    eyes.GetXYZ(own->GetTints()[i].onWhite, colour);
+    TLabSpace::XYZToLabToXYZ(from, to, colour);
+    TRealInk::Tint& tint = tints[i];
+    const Spectrum before = tint.onWhite;
+    eyes.CalculateMatchingSpectrum(colour, before, tint.onWhite);
+    for (std::size_t k = 0; k < before.size(); ++k) {
+      const double change = before[k] > 0 ? tint.onWhite[k] / before[k] : 1;
+      tint.onGrey[k] *= change;
+      tint.onBlack[k] *= change;
+    }
+  }
+  return std::make_shared<TInk>(library, onPaper.GetDescription(), TRealInk::Make(std::move(tints)),
+                                onPaper.GetRealPit());
+}
+
+}  // namespace
 
 SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity) {
   const auto isKnown = [&](const SpotInks::Ink& known) {
@@ -32,7 +63,7 @@ InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
   if (ink.onPaper) return ink.onPaper;
   const auto measured = strategy_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
   const auto onPaper = measured ? strategy_.AdjustInkWhitePointToSource(*measured) : nullptr;
-  return ink.onPaper = onPaper ? onPaper : ink.printed;
+  return ink.onPaper = onPaper ? KeepAppearance(*measured, *onPaper) : ink.printed;
 }
 
 bool ConversionSetup::AddSpotLinks() {
