@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <mutex>
 #include <optional>
 
@@ -46,11 +47,11 @@ class SpotConverter : public LinkConverter {
   static constexpr int kWhole = 32;
 
   struct Planes {
-    explicit Planes(std::size_t count) : bytes(count * kChunk) {
+    explicit Planes(std::size_t count) : bytes(new std::uint8_t[count * kChunk]) {
       for (std::size_t i = 0; i < count; ++i) planes.push_back(&bytes[i * kChunk]);
     }
     std::vector<const std::uint8_t*> Read() const { return {planes.begin(), planes.end()}; }
-    std::vector<std::uint8_t> bytes;
+    std::unique_ptr<std::uint8_t[]> bytes;
     std::vector<std::uint8_t*> planes;
   };
   struct Lazy {
@@ -175,18 +176,27 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
 
   mix.sums.assign(count * printedInks_, 0);
   mix.together.clear();
+  std::array<std::uint64_t, kChunk> sets{};  // of the inks that each pixel has, by their place in the list
+  for (std::size_t i = 0; i < printing.size(); ++i) {
+    const std::uint8_t* const plane = inks.planes[printing[i]];
+    for (std::size_t pixel = 0; pixel < count; ++pixel) sets[pixel] |= std::uint64_t{plane[pixel] != 0} << i;
+  }
   std::vector<int> ofPixel;
   for (std::size_t pixel = 0; pixel < count; ++pixel) {
     ofPixel.clear();
-    std::array<int, 3> most{};
-    for (const int ink : printing) {
-      int amount = inks.planes[ink][pixel];
-      if (amount == 0) continue;
-      ofPixel.push_back(ink);
-      for (int& more : most)
-        if (more < amount) std::swap(more, amount);
+    for (std::uint64_t set = sets[pixel]; set != 0; set &= set - 1)
+      ofPixel.push_back(printing[std::countr_zero(set)]);
+    int third = 0;
+    if (ofPixel.size() > 2) {
+      std::array<int, 3> most{};
+      for (const int ink : ofPixel) {
+        int amount = inks.planes[ink][pixel];
+        for (int& more : most)
+          if (more < amount) std::swap(more, amount);
+      }
+      third = most.back();
     }
-    Add(mix, pixel, ofPixel, most.back());
+    Add(mix, pixel, ofPixel, third);
   }
   if (!PrintPairs(mix, inks)) return false;
   for (std::size_t pixel = 0; pixel < count; ++pixel)

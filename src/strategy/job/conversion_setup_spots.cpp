@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "devicelink/table/tproc_link_spots.h"
 #include "devicelink/tproc_link_fac.h"
@@ -15,8 +16,9 @@
 
 namespace {
 
-// An ink on another paper, with tints that look there as they do on its own one. Opaque inks would not.
-InkHandle KeepAppearance(const TInk& ink, const TInk& onPaper) {
+// An ink that was moved to another paper, with tints that look there as they do on its own one; or with the
+// colours themselves, which only the solid has.
+InkHandle KeepColours(const TInk& ink, const TInk& onPaper, TQor::RenderingIntent intent) {
   const auto& library = ink.GetLibrary();
   const TIlluminantAndObserver eyes(*library->GetDefaultIlluminant(), *library->GetDefaultObserver());
   const auto own = ink.GetRealInk(), moved = onPaper.GetRealInk();
@@ -26,8 +28,12 @@ InkHandle KeepAppearance(const TInk& ink, const TInk& onPaper) {
   std::vector<TRealInk::Tint> tints(moved->GetTints().begin(), moved->GetTints().end());
   for (std::size_t i = 0; i < tints.size(); ++i) {
     eyes.GetXYZ(own->GetTints()[i].onWhite, colour);
-    TLabSpace::XYZToLabToXYZ(from, to, colour);
     TRealInk::Tint& tint = tints[i];
+    if (IsAppearanceMatch(intent))
+      TLabSpace::XYZToLabToXYZ(from, to, colour);
+    else
+      for (std::size_t k = 0; k < colour.size(); ++k)
+        colour[k] *= std::lerp(1, to[k] / from[k], tint.fraction);
     const Spectrum before = tint.onWhite;
     eyes.CalculateMatchingSpectrum(colour, before, tint.onWhite);
     for (std::size_t k = 0; k < before.size(); ++k) {
@@ -63,7 +69,7 @@ InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
   if (ink.onPaper) return ink.onPaper;
   const auto measured = strategy_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
   const auto onPaper = measured ? strategy_.AdjustInkWhitePointToSource(*measured) : nullptr;
-  return ink.onPaper = onPaper ? KeepAppearance(*measured, *onPaper) : ink.printed;
+  return ink.onPaper = onPaper ? KeepColours(*measured, *onPaper, intent_) : ink.printed;
 }
 
 bool ConversionSetup::AddSpotLinks() {
