@@ -122,8 +122,7 @@ const ManyInkConverter* SpotConverter::GetPair(int first, int second) const {
     inputs[second] = 1;
     pair.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
       TableProgress progress;
-      const TableLayout layout{
-          .points = GetTablePoints(par_, 2), .inputs = inputs, .hasQuality = hasQuality};
+      const TableLayout layout{.points = GetTablePoints(par_, 2), .inputs = inputs, .hasQuality = hasQuality};
       return SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
     });
   });
@@ -210,7 +209,8 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
 void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const {
   const auto number = static_cast<std::uint16_t>(pixel);
   const auto add = [&](int first, int second, int factor, bool hasFirst = true, bool hasSecond = true) {
-    mix.pairs[first * inks_ + second].push_back({number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
+    mix.pairs[first * inks_ + second].push_back(
+        {number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
   };
   const int count = static_cast<int>(inks.size());
   if (count > 2) {
@@ -263,6 +263,7 @@ bool SpotConverter::PrintTogether(const Mix& mix, const Planes& inks, const Plan
   static const ByteCurve same = EncodingCurves({}).in;
   const Planes in(1 + inks_), colours(InkOverprints::kPrimaries), out(printedInks_);
   const std::size_t count = mix.together.size();
+  std::fill_n(in.planes.front(), count, 0);  // of black
   for (int ink = 0; ink < inks_; ++ink)
     for (std::size_t i = 0; i < count; ++i) in.planes[1 + ink][i] = inks.planes[ink][mix.together[i]];
   together->colours->Print(in.Read(), same, colours.planes, count);
@@ -273,8 +274,8 @@ bool SpotConverter::PrintTogether(const Mix& mix, const Planes& inks, const Plan
     for (std::size_t i = 0; i < count; ++i) {
       std::uint8_t& byte = printed.planes[ink][mix.together[i]];
       const int share = mix.shares[mix.together[i]];
-      byte = static_cast<std::uint8_t>(
-          (byte * (kWhole - share) + out.planes[ink][i] * share + kWhole / 2) / kWhole);
+      byte = static_cast<std::uint8_t>((byte * (kWhole - share) + out.planes[ink][i] * share + kWhole / 2) /
+                                       kWhole);
     }
   return true;
 }

@@ -4,6 +4,7 @@
 #include "devicelink/table/tproc_link_spots.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tinkmodification.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
@@ -16,34 +17,40 @@
 
 namespace {
 
+using Colour = std::array<double, 3>;
+
 // An ink that was moved to another paper, with tints that look there as they do on its own one; or with the
-// colours themselves, which only the solid has.
-InkHandle KeepColours(const TInk& ink, const TInk& onPaper, TQor::RenderingIntent intent) {
-  const auto& library = ink.GetLibrary();
-  const TIlluminantAndObserver eyes(*library->GetDefaultIlluminant(), *library->GetDefaultObserver());
-  const auto own = ink.GetRealInk(), moved = onPaper.GetRealInk();
-  std::array<double, 3> from, to, colour;
-  eyes.GetXYZ(own->GetWhite(), from);
-  eyes.GetXYZ(moved->GetWhite(), to);
-  std::vector<TRealInk::Tint> tints(moved->GetTints().begin(), moved->GetTints().end());
-  for (std::size_t i = 0; i < tints.size(); ++i) {
-    eyes.GetXYZ(own->GetTints()[i].onWhite, colour);
-    TRealInk::Tint& tint = tints[i];
-    if (IsAppearanceMatch(intent))
-      TLabSpace::XYZToLabToXYZ(from, to, colour);
-    else
-      for (std::size_t k = 0; k < colour.size(); ++k)
-        colour[k] *= std::lerp(1, to[k] / from[k], tint.fraction);
-    const Spectrum before = tint.onWhite;
-    eyes.CalculateMatchingSpectrum(colour, before, tint.onWhite);
-    for (std::size_t k = 0; k < before.size(); ++k) {
-      const double change = before[k] > 0 ? tint.onWhite[k] / before[k] : 1;
-      tint.onGrey[k] *= change;
-      tint.onBlack[k] *= change;
+// colours themselves, as far as tints don't show the paper.
+InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::RenderingIntent intent) {
+  const TLibrary& library = *onPaper->GetLibrary();
+  const TIlluminantAndObserver eyes(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
+  const auto see = [&](const Spectrum& spectrum) {
+    Colour xyz;
+    eyes.GetXYZ(spectrum, xyz);
+    return xyz;
+  };
+  Colour light;
+  eyes.GetXYZWhite(light);
+  const TLabSpace inLight(light);
+  const auto own = ink.GetRealInk(), moved = onPaper->GetRealInk();
+  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite()), solid = see(own->GetSolid());
+  TInkModification modification{.ink = onPaper->GetInkInfo()};
+  for (std::size_t i = 0; i < own->GetTints().size(); ++i) {
+    const double fraction = own->GetTints()[i].fraction;
+    Colour wanted = see(own->GetTints()[i].onWhite), found = see(moved->GetTints()[i].onWhite);
+    if (IsAppearanceMatch(intent)) {
+      TLabSpace::XYZToLabToXYZ(from, to, wanted);
+    } else {
+      const double contrast = from[1] - solid[1];
+      const double free = contrast > 0 ? std::clamp((wanted[1] - solid[1]) / contrast, 0.0, 1.0) : fraction;
+      for (std::size_t k = 0; k < wanted.size(); ++k) wanted[k] += free * (to[k] - from[k]);
     }
+    inLight.XYZToLab(wanted, wanted);
+    inLight.XYZToLab(found, found);
+    modification.labOffsets.push_back(
+        {100 * (1 - fraction), {wanted[0] - found[0], wanted[1] - found[1], wanted[2] - found[2]}});
   }
-  return std::make_shared<TInk>(library, onPaper.GetDescription(), TRealInk::Make(std::move(tints)),
-                                onPaper.GetRealPit());
+  return library.GetInkDatabase()->GetInk(modification, onPaper);
 }
 
 }  // namespace
@@ -69,7 +76,8 @@ InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
   if (ink.onPaper) return ink.onPaper;
   const auto measured = strategy_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
   const auto onPaper = measured ? strategy_.AdjustInkWhitePointToSource(*measured) : nullptr;
-  return ink.onPaper = onPaper ? KeepColours(*measured, *onPaper, intent_) : ink.printed;
+  const auto kept = onPaper ? KeepColours(*measured, onPaper, intent_) : nullptr;
+  return ink.onPaper = kept ? kept : ink.printed;
 }
 
 bool ConversionSetup::AddSpotLinks() {
