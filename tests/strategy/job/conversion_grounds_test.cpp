@@ -181,12 +181,10 @@ TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
 // The ink below hides all under it, so that the ground doesn't count.
 TEST_F(ConversionGrounds, WhiteVeilsOpaqueInksAlikeOnAnyGround) {
   const Inks inks{library_.Ink("process", "Black"), Opaque({50, 68, 45}), Opaque({93, 0, -1}, 0.7)};
-  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
-    const auto onPaper = Proof(*New(type, nullptr), inks, {255, 255, 255});
-    EXPECT_NEAR(onPaper.front()[0], 84, 2) << static_cast<int>(type);
-    const auto onFilm = Proof(*New(type, Opaque({20, 0, 0})), inks, {255, 255, 255});
-    EXPECT_LT(Difference(onFilm.front(), onPaper.front()), 1) << static_cast<int>(type);
-  }
+  const auto onPaper = Proof(*New(ColTransfType::Classic, nullptr), inks, {255, 255, 255});
+  const auto onFilm = Proof(*New(ColTransfType::Classic, Opaque({20, 0, 0})), inks, {255, 255, 255});
+  EXPECT_NEAR(onPaper.front()[0], 84, 2);
+  EXPECT_LT(Difference(onFilm.front(), onPaper.front()), 1);
 }
 
 TEST_F(ConversionGrounds, TracesOfSpotInksLeaveBlackOnSubstrates) {

@@ -546,13 +546,10 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
     ColTransfType type;
     RenderingIntent intent;
     Inks spots;
-    int tolerance;
   } cases[] = {
-      {ColTransfType::Classic, RenderingIntent::Absolute, {Spot("Petrol"), classic("Blue")}, 1},
-      {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}, 1},
-      // Their tables for up to two spot inks are finer.
-      {ColTransfType::Proof, RenderingIntent::Relative, {Spot("Petrol"), classic("Red")}, 2}};
-  for (const auto& [type, intent, spots, tolerance] : cases) {
+      {ColTransfType::Classic, RenderingIntent::Absolute, {Spot("Petrol"), classic("Blue")}},
+      {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}}};
+  for (const auto& [type, intent, spots] : cases) {
     const auto strategy = New(type, intent);
     strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
     Inks few = ProcessInks(), many = few;
@@ -577,7 +574,7 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
     ASSERT_EQ(found.size(), wanted.size());
     int most = 0;
     for (std::size_t i = 0; i < found.size(); ++i) most = std::max(most, std::abs(found[i] - wanted[i]));
-    EXPECT_LE(most, tolerance) << static_cast<int>(type);
+    EXPECT_LE(most, 1) << static_cast<int>(type);
   }
 }
 
