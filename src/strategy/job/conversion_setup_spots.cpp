@@ -116,9 +116,11 @@ bool ConversionSetup::AddSpotLinks() {
     road.inputs.push_back({NumberOf(*input)});
     input->curve.link = road.link;
   }
-  if (!opaque.inks.empty())
-    road.hiding =
-        strategy_.GetLibrary()->GetProcFac()->MakeProc(opaque)->MakeFNgb({par.inNoInk, par.inSolid}, {});
+  if (!opaque.inks.empty()) {
+    const auto hiding = strategy_.GetLibrary()->GetProcFac()->MakeProc(opaque);
+    if (!hiding) return Fail("Error creating source profile for spot color conversion");
+    road.hiding = hiding->MakeFNgb({par.inNoInk, par.inSolid}, {});
+  }
   job_->spots.push_back(std::move(road));
   return true;
 }
