@@ -67,7 +67,7 @@ bool ConversionJob::SampleNeedsConvert(const int* sample) const {
     if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;
   // Whatever the amounts are: the inks of the sample could exceed the limit.
   return job && job->limit &&
-         100 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->percent;
+         255 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->mostInk;
 }
 
 bool ConversionJob::UsesCurves() const {
