@@ -163,14 +163,17 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
 
 void TColTransf::FollowBlackPresets(const std::string& function) {
   const auto presets = GetLibrary()->GetBlackGenerationPresetFac();
+  const auto warnOf = [&](const std::string& preset) {
+    Warn("TColTransf::" + function + " : The library lacks the black-generation preset " + preset +
+         ". Black is made as by default.");
+  };
   for (auto* const set : {&settings_.process.gcr, &settings_.special.gcr}) {
     const std::string name = (*set)->GetName();
     if (!presets || name.empty() || (*set)->GetKind() != TProcLinkGCRPar::Kind::Preset) continue;
     auto present = presets->Find(name);
     if (!present) {
       present = TGcrBlackGenerationVeltraPreset::MakeEmptySet(name);
-      Warn("TColTransf::" + function + " : The library lacks the black-generation preset " + name +
-           ". Black is made as by default.");
+      warnOf(name);
     }
     if (!present->IsEqual(**set)) *set = std::move(present);
   }

@@ -277,11 +277,11 @@ bool SavePreset(const Library& library, int mostBlack) {
 Answer HoldPreset(const Library& library) {
   return [preset = TQor_BlackGenerationPresetDBNew(library, kPreset)]() -> std::string {
     if (!preset) return kNone;
-    std::array<int, 5> values{};
-    std::array<bool, 3> flags{};
-    TQor_BlackGenerationVeltraPresetGetValues(preset, &values[0], &values[1], &values[2], &values[3],
-                                              &values[4], &flags[0], &flags[1], &flags[2]);
-    return Tell(values);
+    int mostInk = 0, mostBlack = 0, other;
+    bool flag;
+    TQor_BlackGenerationVeltraPresetGetValues(preset, &mostInk, &other, &mostBlack, &other, &other, &flag,
+                                              &flag, &flag);
+    return Tell(std::array{mostInk, mostBlack});
   };
 }
 
