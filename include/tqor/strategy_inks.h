@@ -128,7 +128,8 @@ TQOR_EXPORT int TQor_ColTransfGetReferenceLab(std::shared_ptr<TColTransf> strate
 TQOR_EXPORT int TQor_ColtransfGetQorConversion(std::shared_ptr<TColTransf> strategy,
                                                std::shared_ptr<TInk> ink, double* values,
                                                const std::vector<bool>& inkMask);
-// By its colour. `isStabilized`, unless it is null, tells whether the values were made stable.
+// By its colour. `isStabilized`, unless it is null, tells whether the values were made stable: 1 or 0. It is
+// always 0 where TQor_ColTransfSetUseStabilizeColorBuilds was given an even number.
 TQOR_EXPORT int TQor_ColtransfGetColorimetricConversion(std::shared_ptr<TColTransf> strategy,
                                                         std::shared_ptr<TInk> ink, double* values,
                                                         int* isStabilized);

@@ -40,6 +40,9 @@ TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strateg
                                              TQor::GamutMapping* gamutMapping,
                                              TQor::GamutMapping* specialGamutMapping);
 
+// The light that colours are compared under. Profiles, and most measured presses, are known under one alone:
+// a warning tells when another one is set, and then no strategy can be saved, and no job begun, that converts
+// between them.
 TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
 // Any intent but the absolute one removes the substrate, too.
@@ -72,6 +75,7 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
+// Special inks that share a link with process inks have the black of these instead.
 TQOR_EXPORT TQor::BlackGeneration TQor_ColTransfGetSpecialBlackGeneration(
     std::shared_ptr<TColTransf> strategy);  // (Separation)
 TQOR_EXPORT int TQor_ColTransfSetSpecialBlackGeneration(std::shared_ptr<TColTransf> strategy,
@@ -84,6 +88,7 @@ TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetProcessGCRPa
     std::shared_ptr<TColTransf> strategy);  // (empty)
 TQOR_EXPORT int TQor_ColTransfSetProcessGCRParam(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<const TProcLinkGCRPar> set);
+// That for special inks counts where a link of their own prints them, but not where solids are matched.
 TQOR_EXPORT int TQor_ColTransfGetSpecialGCRName(std::shared_ptr<TColTransf> strategy, const char** name);
 TQOR_EXPORT int TQor_ColTransfSetSpecialGCRByName(std::shared_ptr<TColTransf> strategy, const char* name);
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetSpecialGCRParam(
@@ -91,7 +96,8 @@ TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetSpecialGCRPa
 TQOR_EXPORT int TQor_ColTransfSetSpecialGCRParam(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<const TProcLinkGCRPar> set);
 
-// Whether inks come from the profile's own table, rather than from the inverse of its colours.
+// Whether inks come from the profile's own table, rather than from the inverse of its colours. For special
+// inks this is only where the search begins, unless the strategy is a Classic one.
 TQOR_EXPORT bool TQor_ColTransfGetProcessUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT int TQor_ColTransfSetProcessUseB2A(std::shared_ptr<TColTransf> strategy, bool use);
 TQOR_EXPORT bool TQor_ColTransfGetSpecialUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
@@ -115,6 +121,9 @@ TQOR_EXPORT int TQor_ColTransfClearInkBasedDGCs(std::shared_ptr<TColTransf> stra
 // Those of both that cannot be read. A host gives each name back with free(), and then the list; that is null
 // when none is missing.
 TQOR_EXPORT int TQor_ColTransfGetMissingDGCs(std::shared_ptr<TColTransf> strategy, int* count, char*** names);
+// Whether images follow the measured tints of spot inks between the points of their tables. Single colours,
+// and inks of which only the solid is known, look the same either way, and those of Proofs unless spot
+// colours are linear, too.
 TQOR_EXPORT bool TQor_ColTransfGetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT void TQor_ColTransfSetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy, bool use);
 // Of single printed inks.
@@ -134,6 +143,7 @@ TQOR_EXPORT void TQor_ColTransfGetCMYKPolicy(std::shared_ptr<TColTransf> strateg
                                              TQor::CmykPolicy* special, double* tolerance);
 TQOR_EXPORT void TQor_ColTransfSetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy process,
                                              TQor::CmykPolicy special, double tolerance);
+// What measured presses print for colours beyond their inks. Profiles have their own way, whatever is set.
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechnique(std::shared_ptr<TColTransf> strategy,
                                                         TQor::GamutMapping gamutMapping);
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(std::shared_ptr<TColTransf> strategy,
@@ -150,6 +160,7 @@ TQOR_EXPORT bool TQor_ColTransfGetForceUseUnifiedDeviceLinksForProcess(
 TQOR_EXPORT void TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(std::shared_ptr<TColTransf> strategy,
                                                                        bool force);
 
+// By which inks are found for single colours. Spot inks of Classic strategies take none.
 TQOR_EXPORT TQor::DifferenceFunction TQor_ColTransfGetDifferenceFunction(
     std::shared_ptr<TColTransf> strategy);  // (CIE1976)
 TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> strategy,
@@ -158,18 +169,23 @@ TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> 
                                                     TQor::ColTransfMatch* match);
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch match);
+// How measured spot inks print over each other and over process inks.
 TQOR_EXPORT void TQor_ColTransfGetOverprintModel(std::shared_ptr<TColTransf> strategy,
                                                  TQor::OverprintModel* model);
 TQOR_EXPORT void TQor_ColTransfSetOverprintModel(std::shared_ptr<TColTransf> strategy,
                                                  TQor::OverprintModel model);
-// The colour difference up to which two papers count as alike; -1 for the default (-1).
+// The colour difference up to which the paper that a spot ink was measured on counts as that of the source,
+// in whole numbers; below 1 it is the default (-1). It matters where they share a link with process inks.
 TQOR_EXPORT double TQor_ColTransfGetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy);
 TQOR_EXPORT void TQor_ColTransfSetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy,
                                                                double deltaE);
+// Also only for spot inks that share a link with process inks.
 TQOR_EXPORT TQor::UnprofiledInksTintBehavior TQor_ColTransfGetUnprofiledInksTintBehavior(
     std::shared_ptr<TColTransf> strategy);  // (OfInk)
 TQOR_EXPORT void TQor_ColTransfSetUnprofiledInksTintBehavior(std::shared_ptr<TColTransf> strategy,
                                                              TQor::UnprofiledInksTintBehavior behavior);
+// Whether tints look even of spot inks that are printed as tints of their solid, as by custom values or in a
+// strategy that matches solids.
 TQOR_EXPORT bool TQor_ColtransfGetLinearizeSpotColors(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT int TQor_ColtransfSetLinearizeSpotColors(std::shared_ptr<TColTransf> strategy, bool linearize);
 

@@ -55,6 +55,7 @@ int TQor_ColTransfImportFromStream(StrategyHandle strategy, const char* text) {
 }
 
 std::string TQor_ColTransfGetContentHash(StrategyHandle strategy, bool* failed) {
-  Write(failed, false);
-  return Exported(strategy, std::string(), [](TColTransf& s) { return s.GetContentHash(); });
+  std::string hash = Exported(strategy, std::string(), [](TColTransf& s) { return s.GetContentHash(); });
+  Write(failed, hash.empty());
+  return hash;
 }

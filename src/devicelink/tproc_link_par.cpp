@@ -25,23 +25,6 @@ std::string_view NameOfLight(const std::string& name) {
   return name == "D50" ? kD50 : std::string_view(name);
 }
 
-// The light under which the colours of both are known. Null, with a message, when there is none.
-const TIlluminant* FindIlluminant(const TProc& source, const TProc& destination, const TIlluminant* wanted) {
-  const TLibrary& library = *source.GetLibrary();
-  const std::string_view ofSource = NameOfLight(source.GetHeader().illum),
-                         ofDestination = NameOfLight(destination.GetHeader().illum);
-  if (!ofSource.empty() && !ofDestination.empty() && ofSource != ofDestination) {
-    error_mess_fl("TProcLinkPar::CheckIlluminant : Processes are characterized by a different illuminant");
-    return nullptr;
-  }
-  const std::string_view own = ofSource.empty() ? ofDestination : ofSource;
-  if (own.empty()) return wanted ? wanted : library.GetDefaultIlluminant();
-  const TIlluminant* const light = library.GetIlluminant(own);
-  if (light && (!wanted || wanted == light || NameOfLight(wanted->GetName()) == own)) return light;
-  error_mess_fl("TProcLinkPar::CheckIlluminant : Wrong proposed illuminant");
-  return nullptr;
-}
-
 // Links of this product stay within the source, whatever the destination.
 bool MakesBlackAnew(std::string_view product, const TProc& source, const TQor::ProcLinkPar& request) {
   return !request.unified && source.GetNrInks() <= 4 && EqualsCi(product, "gcr");
@@ -54,6 +37,25 @@ bool AreEqualMasks(const std::vector<bool>& a, const std::vector<bool>& b) {
 }
 
 }  // namespace
+
+CommonLight FindCommonLight(const TProc& source, const TProc& destination, const TIlluminant* wanted) {
+  const TLibrary& library = *source.GetLibrary();
+  const std::string_view ofSource = NameOfLight(source.GetHeader().illum),
+                         ofDestination = NameOfLight(destination.GetHeader().illum);
+  const auto isKnownUnder = [](const TProc& proc, std::string_view light) {
+    return "The colours of " + proc.GetName() + " are known under " + std::string(light) +
+           " alone, not under ";
+  };
+  if (!ofSource.empty() && !ofDestination.empty() && ofSource != ofDestination)
+    return {nullptr, isKnownUnder(source, ofSource) + std::string(ofDestination) + " as those of " +
+                         destination.GetName()};
+  const std::string_view own = ofSource.empty() ? ofDestination : ofSource;
+  if (own.empty()) return {wanted ? wanted : library.GetDefaultIlluminant()};
+  const TIlluminant* const light = library.GetIlluminant(own);
+  if (!light) return {nullptr, "The library lacks the light " + std::string(own)};
+  if (!wanted || wanted == light || NameOfLight(wanted->GetName()) == own) return {light};
+  return {nullptr, isKnownUnder(ofSource.empty() ? destination : source, own) + wanted->GetName()};
+}
 
 bool IsAppearanceMatch(RenderingIntent intent) {
   constexpr std::array kMatches{RenderingIntent::Perceptual, RenderingIntent::Relative,
@@ -86,8 +88,11 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
     destination = source;
   }
   const TLibrary& library = *source->GetLibrary();
-  const TIlluminant* const illuminant = FindIlluminant(*source, *destination, request.illuminant);
-  if (!illuminant) return std::nullopt;
+  const auto [illuminant, reason] = FindCommonLight(*source, *destination, request.illuminant);
+  if (!illuminant) {
+    error_mess_fl("TProcLinkPar::Make : " + reason);
+    return std::nullopt;
+  }
 
   TProcLinkPar par{.product = std::string(product),
                    .name = {},

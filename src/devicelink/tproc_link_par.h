@@ -46,6 +46,14 @@ struct MostInk {
   }
 };
 
+// The light under which the colours of both are known, and under which a link between them is made: the
+// wanted one, where that is not null. Null, with the reason, when there is none.
+struct CommonLight {
+  const TIlluminant* light;
+  std::string reason{};
+};
+CommonLight FindCommonLight(const TProc& source, const TProc& destination, const TIlluminant* wanted);
+
 // Everything that a link does, and what it is called. Both processes are there, and belong to one library.
 struct TProcLinkPar {
   // Nothing, with a message, when the processes are known under different lights, or the request asks for

@@ -81,7 +81,8 @@ struct StrategySettings {
   // ---- from where to where ----
   std::string source{}, destination{};  // an empty destination is the source
   TQor::ColTransfDeviceLinkPolicy linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
-  TQor::Resolution resolution{1};  // of links that are made
+  static constexpr TQor::Resolution kUsualResolution{1};
+  TQor::Resolution resolution = kUsualResolution;  // of links that are made
   // The named link, or the cached one once it is made.
   std::string linkProduct{}, linkName{};
   std::string illuminant = "CIE Illuminant D50";

@@ -21,20 +21,13 @@ bool TColTransf::IsLoggingAsked() {
 }
 
 TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType type)
-    : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {
-  SetResolution(settings_.resolution);
-}
+    : TQorObj(std::move(library)), type_(type), settings_(type), logs_(IsLoggingAsked()) {}
 
 TColTransf::~TColTransf() = default;
 
 void TColTransf::SetName(std::string_view name) {
   if (!name.empty() && !EqualsCi(name, name_)) isSaved_ = false;
   name_ = name;
-}
-
-void TColTransf::SetResolution(TQor::Resolution resolution) {
-  constexpr TQor::Resolution kAlike{2};
-  settings_.resolution = lognam("TQOR_COLOR_MATCH").empty() ? resolution : kAlike;
 }
 
 void TColTransf::Warn(std::string_view text) {
@@ -135,6 +128,15 @@ std::shared_ptr<TProc> TColTransf::LoadSrcProc() {
 
 std::shared_ptr<TProc> TColTransf::LoadDstProc() {
   return LoadProc(GetSrcDstProfileNames().WithDefaults().destination, "LoadDstProc", "destination");
+}
+
+std::string TColTransf::GetLightProblem() const {
+  const auto processes = GetLibrary()->GetProcFac();
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  const auto source = processes ? processes->FindProc(names.source) : nullptr,
+             destination = source ? processes->FindProc(names.destination) : nullptr;
+  if (!destination) return {};
+  return FindCommonLight(*source, *destination, GetLibrary()->GetIlluminant(settings_.illuminant)).reason;
 }
 
 bool TColTransf::HasCloudProcesses() const {

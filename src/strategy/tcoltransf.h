@@ -131,6 +131,7 @@ class TColTransf : public TQorObj {
   void SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy policy, std::string_view product,
                            std::string_view link, NamedLink namedLink = NamedLink::forget);
   void SetRenderingIntent(TQor::RenderingIntent intent);
+  // Any one is taken, since the processes may change, too: a warning tells when it doesn't suit them.
   void SetIlluminantName(std::string_view name);
   void SetCMYKPolicy(TQor::CmykPolicy policy);
   // The same for the press that the strategy has, whatever its kind. What it tells is what is printed.
@@ -391,6 +392,8 @@ class TColTransf : public TQorObj {
   std::shared_ptr<TProc> LoadDstProc();
   // The substrate in place of the paper; null for the paper.
   std::shared_ptr<const TWFC> GetSubstrateWfc() const;
+  // Why nothing can be converted between them under the light that is set; empty when it can.
+  std::string GetLightProblem() const;
   // Whether process inks are converted at all.
   bool NeedsDeviceLink();
   // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
@@ -489,9 +492,6 @@ class TColTransf : public TQorObj {
   // As NeedsConvert, for one ink.
   bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
 
-  // Hosts can have the links of all strategies made alike.
-  void SetResolution(TQor::Resolution resolution);
-
   // ---- tcoltransf_settings.cpp ----
   // Under the name of this strategy, which it answers. Empty when that cannot be.
   std::string CopyNamedLink(std::string_view newProduct) const;
@@ -506,6 +506,9 @@ class TColTransf : public TQorObj {
   void UpdateForKind(int mode, std::string_view oldDestination);
   void UpdateProcessGCRForKind(int mode, std::string_view oldDestination);
   void UpdateSpecialBlackGeneration(int mode);
+  TQor::BlackGeneration ChooseSpecialBlack(TProc& press);
+  // What a file means that doesn't tell the black of special inks.
+  TQor::BlackGeneration GetUntoldSpecialBlack();
 
   // ---- tcoltransf_load.cpp ----
   void ForgetSettings();

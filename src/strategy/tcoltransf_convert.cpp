@@ -41,7 +41,10 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     FollowBlackPresets("InitConvert");
     prepared.conversion = setup.emplace(*this, request).Make();
   }
-  if (!prepared.conversion) return nullptr;
+  if (!prepared.conversion) {
+    if (const std::string problem = GetLightProblem(); !problem.empty()) error_.text += ". " + problem;
+    return nullptr;
+  }
   const auto mask = request.inkMask.empty() ? GetMcChannelMask() : request.inkMask;
   for (const InkHandle& ink : request.inks) prepared.inputNeedsConvert.push_back(InkNeedsConvert(ink, mask));
   prepared.isAbsolute = settings_.intent == TQor::RenderingIntent::Absolute;

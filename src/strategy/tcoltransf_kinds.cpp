@@ -104,7 +104,7 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, std
                                std::string_view link, TQor::Resolution resolution) {
   const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   strategy->SetDeviceLinkPolicy(Policy::Named, product, link);
-  strategy->SetResolution(resolution);
+  strategy->settings_.resolution = resolution;
   strategy->SetKindDefaults();
   return strategy;
 }
@@ -115,13 +115,12 @@ void TColTransf::Begin(const Between& processes) {
   if (press && press->IsMCProc() && !press->IsICCProc())
     settings_.process.cmykPolicy = settings_.special.cmykPolicy = CmykPolicy::Off;
   settings_.linkProduct = processes.product;
-  SetResolution(processes.resolution);
+  settings_.resolution = processes.resolution;
   settings_.process.blackGeneration = processes.blackGeneration;
   settings_.intent = processes.intent;
 }
 
 void TColTransf::SetKindDefaults() {
-  // The black of special inks isn't in their files: saved strategies have the one that suits the press.
   if (IsClassic()) return UpdateSpecialBlackGeneration(Update::FromDestination);
   SetUseOptimizedDGC(false);
   if (!IsProof()) SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
@@ -204,22 +203,35 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     SetForceUseUnifiedDeviceLinksForProcess(settings_.process.HasBlackPreset());
 }
 
+Black TColTransf::ChooseSpecialBlack(TProc& press) {
+  const bool mayUseFurtherInks = settings_.special.GetPolicyFor(press) == CmykPolicy::Off &&
+                                 !press.InkMaskSelectsFirstFourOnly(GetMcChannelMask()) &&
+                                 !(IsProof() && press.IsExtendedGamutProc());
+  if (press.IsMCProc() && (IsOrlend() || mayUseFurtherInks)) return Black::Maximum;
+  return IsProof() ? settings_.process.blackGeneration : Black::Separation;
+}
+
+Black TColTransf::GetUntoldSpecialBlack() {
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto press =
+      processes ? processes->FindProc(GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
+  if (!press) return Black::Separation;
+  const bool matchesSolids = settings_.match == TQor::ColTransfMatch::Solids;
+  return matchesSolids && press->IsNAndKProc() ? Black::OfProcess : ChooseSpecialBlack(*press);
+}
+
 void TColTransf::UpdateSpecialBlackGeneration(int mode) {
   const auto press = mode == Update::Keep ? nullptr : LoadDstProc();
   if (!press) return;
   const int inks = press->GetNrInks();
-  const bool mayUseFurtherInks = settings_.special.GetPolicyFor(*press) == CmykPolicy::Off &&
-                                 !press->InkMaskSelectsFirstFourOnly(GetMcChannelMask()) &&
-                                 !(IsProof() && press->IsExtendedGamutProc());
-  Black wanted = IsProof() ? settings_.process.blackGeneration : Black::Separation;
-  if (press->IsMCProc() && (IsOrlend() || mayUseFurtherInks)) wanted = Black::Maximum;
 
   // These two keep what somebody chose, where it still means something.
   const bool choosesItself = IsOrlend() || IsDigital();
   const bool isPossible = GetDstInkSetExcludingInksMC() != TQor::InkSet::CMY &&
                           !(inks > 4 && press->IsICCProc()) &&
                           (settings_.special.blackGeneration != Black::OfProcess || press->IsNAndKProc());
-  if (mode != Update::FollowInks || !choosesItself || !isPossible) SetSpecialBlackGeneration(wanted);
+  if (mode != Update::FollowInks || !choosesItself || !isPossible)
+    SetSpecialBlackGeneration(ChooseSpecialBlack(*press));
   if (choosesItself) SetSpecialUseB2A(press->IsICCProc() && (inks > 4 || IsGlossPress(*press)));
 }
 

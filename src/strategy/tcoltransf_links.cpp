@@ -16,6 +16,7 @@ using Policy = TQor::ColTransfDeviceLinkPolicy;
 namespace {
 
 constexpr int kNoMemory = -2;
+constexpr TQor::Resolution kStored{2}, kFinest{5};
 
 // As long as it lives, a host hears of the work on a link. Links are shared: meanwhile nobody else works on
 // one.
@@ -44,6 +45,9 @@ std::vector<bool> FreeInBoth(std::vector<bool> mask, const std::vector<bool>& ot
     mask[ink] = mask[ink] && other[ink];
   return mask;
 }
+
+// Hosts can have the links of all strategies made alike.
+bool AreLinksAlike() { return !lognam("TQOR_COLOR_MATCH").empty(); }
 
 bool AreSameInks(const std::vector<bool>& mask, const std::vector<bool>& other) {
   const auto hasAll = [](const std::vector<bool>& inks) { return std::ranges::count(inks, false) == 0; };
@@ -108,7 +112,7 @@ TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choic
           .blackMap = choice.blackGeneration,
           .useB2A = choice.useB2A,
           .gamutMapping = choice.gamutMapping,
-          .resolution = settings.resolution,
+          .resolution = AreLinksAlike() ? kStored : settings.resolution,
           .cmykPolicy = press ? choice.GetPolicyFor(*press) : TQor::CmykPolicy::Off,
           .tolerance = choice.tolerance,
           .gcr = choice.gcr,
@@ -188,7 +192,6 @@ std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {
 }
 
 TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
-  constexpr TQor::Resolution kStored{2}, kFinest{5};
   const bool isForced = settings_.unifiedForProcess;
   auto par = MakeLinkPar(*this, settings_.process, request.encoding,
                          request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);

@@ -64,7 +64,6 @@ std::shared_ptr<TColTransf> TColTransf::Load(std::shared_ptr<TLibrary> library, 
 void TColTransf::ForgetSettings() {
   SetError({}, false);
   settings_ = StrategySettings(type_);
-  SetResolution(settings_.resolution);
   Discard(kNothingElse);
 }
 
@@ -123,7 +122,6 @@ void TColTransf::TakeText(const TopicText& text, std::shared_ptr<TProcLink> cach
 
 void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) {
   SetError({}, false);
-  settings.resolution = settings_.resolution;
   settings_ = std::move(settings);
   if (std::string value; !str_search_rdb(text, "put opaque inks last", "value", value))
     settings_.putOpaqueInksLast = EqualsCi(name_, "linear");
@@ -154,11 +152,8 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
       process.blackGeneration = BlackGeneration::Maximum;
   }
   if (special.blackGeneration != BlackGeneration::None) return;
-  special.blackGeneration = BlackGeneration::Separation;
-  if (!destination) return;
-  UpdateSpecialBlackGeneration(TQor::ColTransfProfileUpdateSettings::FromDestination);
-  if (settings_.match == TQor::ColTransfMatch::Solids && destination->IsNAndKProc())
-    special.blackGeneration = BlackGeneration::OfProcess;
+  if (destination) UpdateSpecialBlackGeneration(TQor::ColTransfProfileUpdateSettings::FromDestination);
+  special.blackGeneration = GetUntoldSpecialBlack();
 }
 
 void TColTransf::FollowBlackPresets(const std::string& function) {

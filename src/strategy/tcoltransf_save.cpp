@@ -38,6 +38,7 @@ bool TColTransf::CheckValues() {
   const std::string& destination = settings_.destination.empty() ? settings_.source : settings_.destination;
   if (!isStored && !processes->MakeProc(destination))
     return fail("The profile " + destination + " can not be loaded");
+  if (const std::string problem = isStored ? "" : GetLightProblem(); !problem.empty()) return fail(problem);
 
   for (const AdvOptItem& item : settings_.items) {
     if (inks->NewInkByInfo(item.ink)) continue;
@@ -131,7 +132,9 @@ void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor pu
   // The same strategy is shared at one site, and not yet at another.
   const int shared = GetDGCs().empty() ? kFirstWithSharedObjects : kFirstWithSharedCurves;
   const int version = std::max(GetRequiredEngineVersion(), isForStorage ? 0 : shared);
-  const StrategyFacts facts{type_, version, NeedsDeviceLink(), isForStorage};
+  // Other engines never tell it of Classic strategies: where it follows from the press, all write the same.
+  const bool tellsSpecialBlack = !IsClassic() || settings_.special.blackGeneration != GetUntoldSpecialBlack();
+  const StrategyFacts facts{type_, version, NeedsDeviceLink(), tellsSpecialBlack, isForStorage};
   const auto warn = [&](const std::string& text) {
     if (!isForStorage) return;
     SetError("TColTransf::WriteRdbOutput : " + text, true);
@@ -144,6 +147,11 @@ void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor pu
   for (const ExtraOutputInk& extra : settings.extraOutputInks)
     if (!GetLibrary()->GetInkDatabase()->NewInkByInfo(extra.ink))
       warn("Missing extra output ink " + namesOf(extra.ink));
+  // As for the inks that the destination has now.
+  if (!settings.items.empty() && GetNumberOfInksInDstProc() > 0)
+    for (AdvOptItem& item : settings.items)
+      if (auto values = item.values.empty() ? std::nullopt : AdvItemGetValues(item))
+        item.values = *std::move(values);
   std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
     constexpr std::size_t kMost = 50;  // that older engines have room for
     if (!isForStorage || modification.labOffsets.size() <= kMost) return false;

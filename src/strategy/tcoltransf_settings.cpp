@@ -136,6 +136,9 @@ void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
 void TColTransf::SetIlluminantName(std::string_view name) {
   if (name.empty() || EqualsCi(name, settings_.illuminant)) return;
   Put(settings_.illuminant, std::string(name), kLinks);
+  error_ = {};
+  if (const std::string problem = GetLightProblem(); !problem.empty())
+    Warn("TColTransf::SetIlluminantName : " + problem);
 }
 
 int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_view ink) {

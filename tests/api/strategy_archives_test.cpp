@@ -59,12 +59,13 @@ TEST(StrategyTexts, BringTheSettingsToAnotherStrategy) {
 
 TEST(StrategyTexts, AnswerForNoStrategy) {
   char* text = nullptr;
-  bool failed = true;
+  bool failed = false;
   EXPECT_EQ(TQor_ColTransfExport(nullptr, "a", nullptr, nullptr, 31, {}, {}), -1);
   EXPECT_EQ(TQor_ColTransfImport(nullptr, "a", nullptr, nullptr, nullptr), -1);
   EXPECT_EQ(TQor_ColTransfExportToStream(nullptr, &text), -1);
   EXPECT_EQ(TQor_ColTransfImportFromStream(nullptr, ""), -1);
   EXPECT_EQ(TQor_ColTransfGetContentHash(nullptr, &failed), "");
+  EXPECT_TRUE(failed);
   EXPECT_EQ(TQor_ColTransfGetImportType(nullptr, "a"), ColTransfType::Unknown);
   EXPECT_FALSE(TQor_ColTransfGetImportInfo(nullptr, "a", ColTransfType::Unknown));
 }

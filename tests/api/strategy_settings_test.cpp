@@ -1,5 +1,6 @@
 #include <array>
 #include <cstdlib>
+#include <map>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "strategy/strategies.h"
@@ -229,6 +230,104 @@ TEST_F(HostsOfStrategies, SetASubstrate) {
   EXPECT_EQ(TQor_ColTransfGetOverruleSubstrateColor(strategy_, book.data(), ink.data()), 0);
   EXPECT_STREQ(book.data(), "process");
   EXPECT_STREQ(ink.data(), "Yellow");
+}
+
+// A few single colours: black, greys, and tints of two spot inks; only one of these was measured. Proofs,
+// which take longer for every ink, go without cyan, magenta and yellow.
+std::vector<std::uint8_t> Print(const StrategyHandle& strategy) {
+  const std::vector<std::uint8_t> job{
+      0,  0, 0, 200, 0,   0, 150, 130, 130, 0, 0,   0,   255, 200, 180, 150, 0, 0,
+      90, 0, 0, 0,   120, 0, 0,   0,   0,   0, 230, 255, 0,   0,   0,   0,   0, 100,
+  };
+  constexpr int kInks = 6, kColours = 6, kChannels = 8;
+  const int first = strategy->IsProof() ? 3 : 0;
+  std::vector<InkHandle> inks;
+  for (const auto& [book, ink] : {std::pair("process", "Cyan"),
+                                  {"process", "Magenta"},
+                                  {"process", "Yellow"},
+                                  {"process", "Black"},
+                                  {"ClassicColors", "Orange"},
+                                  {"goec", "Petrol"}})
+    inks.push_back(strategy->GetLibrary()->GetInkDatabase()->NewInkByName(book, ink));
+  inks.erase(inks.begin(), inks.begin() + first);
+  EXPECT_EQ(
+      strategy->InitConvert({.inks = inks, .inStep = kInks, .outStep = kChannels, .makesTables = false}), 0)
+      << strategy->GetError().text;
+  std::vector<std::uint8_t> printed(kColours * kChannels);
+  EXPECT_EQ(strategy->ConvertAligned(job.data() + first, printed.data(), kColours), 0);
+  strategy->EndConvert();
+  return printed;
+}
+
+TEST_F(HostsOfStrategies, SetWhatIsPrinted) {
+  using TQor::BlackGeneration;
+  using TQor::CmykPolicy;
+  using Kind = TQor::ColTransfType;
+  constexpr const char *kMeasured = "crom_offs", *kMeasuredSeven = "CMYKOGV_ClassicColors";
+  const struct {
+    const char* name;
+    Kind kind;
+    const char* destination;
+    std::function<void(const StrategyHandle&)> set;
+  } cases[] = {
+      {"destination", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetSrcDstProfiles(s, kCoated, kMeasured, {}, {}, {}, {}); }},
+      {"intent", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetRenderingIntent(s, TQor::RenderingIntent::Absolute); }},
+      {"substrate", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetOverruleSubstrateColor(s, "pms1000c", "Sand"); }},
+      {"black", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetBlackGeneration(s, BlackGeneration::SameAmount); }},
+      {"black of spot inks", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetSpecialBlackGeneration(s, BlackGeneration::Maximum); }},
+      {"black set", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetProcessGCRByName(s, "GCR strong"); }},
+      {"black set of spot inks", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetSpecialGCRByName(s, "GCR strong"); }},
+      {"profile table", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetProcessUseB2A(s, !TQor_ColTransfGetProcessUseB2A(s)); }},
+      {"profile table for spot inks", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetSpecialUseB2A(s, !TQor_ColTransfGetSpecialUseB2A(s)); }},
+      {"black point", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetBlackPointCompensation(s, true); }},
+      {"dot gain", Kind::Classic, kUncoated, [](auto& s) { TQor_ColTransfSetDefaultDGC(s, "gain15"); }},
+      {"dot gain of an ink", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetInkBasedDGC(s, "ClassicColors", "Orange", "gain15"); }},
+      {"tuning curve", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetTuningCurve(s, "process", "Cyan", "gain15"); }},
+      {"CMYK policy", Kind::Classic, kMeasuredSeven,
+       [](auto& s) { TQor_ColTransfSetCMYKPolicy(s, CmykPolicy::Always, CmykPolicy::Off, 0); }},
+      {"CMYK policy for spot inks", Kind::Classic, kMeasuredSeven,
+       [](auto& s) { TQor_ColTransfSetCMYKPolicy(s, CmykPolicy::Off, CmykPolicy::Always, 0); }},
+      {"gamut mapping", Kind::Proof, kMeasured,
+       [](auto& s) { TQor_ColTransfSetGamutMappingTechnique(s, TQor::GamutMapping{1}); }},
+      {"gamut mapping of spot inks", Kind::Classic, kMeasured,
+       [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping{1}); }},
+      {"most ink", Kind::Classic, kUncoated, [](auto& s) { TQor_ColTransfSetMaxCoverage(s, 150); }},
+      {"unified links", Kind::Digital, kMeasuredSeven,
+       [](auto& s) { TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(s, true); }},
+      {"difference", Kind::Digital, kUncoated,
+       [](auto& s) { TQor_ColTransfSetDifferenceFunction(s, TQor::DifferenceFunction::CIE2000); }},
+      {"match", Kind::Classic, kUncoated,
+       [](auto& s) { TQor_ColTransfSetInksOrSolidsMatch(s, TQor::ColTransfMatch::Solids); }},
+      {"overprint", Kind::Proof, kUncoated,
+       [](auto& s) { TQor_ColTransfSetOverprintModel(s, TQor::OverprintModel::Generic); }},
+      {"tints", Kind::Proof, kUncoated,
+       [](auto& s) {
+         TQor_ColTransfSetUnprofiledInksTintBehavior(s, TQor::UnprofiledInksTintBehavior::OfDestination);
+       }},
+      {"linear spot colours", Kind::Digital, kUncoated,
+       [](auto& s) { TQor_ColtransfSetLinearizeSpotColors(s, true); }},
+  };
+  std::map<std::pair<Kind, std::string_view>, std::vector<std::uint8_t>> asNew;
+  for (const auto& [name, kind, destination, set] : cases) {
+    SCOPED_TRACE(name);
+    const auto strategy = library_.New(kCoated, destination, kind);
+    auto& before = asNew[{kind, destination}];
+    if (before.empty()) before = Print(strategy);
+    set(strategy);
+    EXPECT_NE(Print(strategy), before);
+  }
 }
 
 }  // namespace

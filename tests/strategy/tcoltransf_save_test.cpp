@@ -5,6 +5,7 @@
 #include "platform/files/files.h"
 #include "platform/text/topic_text.h"
 #include "strategies.h"
+#include "strategy/strategy_transfer.h"
 #include "support/full_disk.h"
 
 namespace {
@@ -92,8 +93,8 @@ auto Each(const List& list, Values values) {
 
 void ExpectEqual(const StrategySettings& a, const StrategySettings& b) {
   const auto processes = [](const StrategySettings& s) {
-    return std::tuple(s.source, s.destination, s.linkPolicy, s.linkProduct, s.linkName, s.illuminant,
-                      s.intent, s.blackPointCompensation, s.unifiedForProcess, s.maxCoverage,
+    return std::tuple(s.source, s.destination, s.linkPolicy, s.linkProduct, s.linkName, s.resolution,
+                      s.illuminant, s.intent, s.blackPointCompensation, s.unifiedForProcess, s.maxCoverage,
                       s.linkRefinement, s.refinesSpotColors);
   };
   EXPECT_EQ(processes(a), processes(b));
@@ -181,6 +182,70 @@ TEST(StrategySaving, KeepsSetsThatSaveInk) {
               TColTransf::Load(library.Get(), ColTransfType::Classic, "Saving")->GetSettings());
 }
 
+// Cyan, and tints of three spot inks, alone and over each other.
+std::vector<std::uint8_t> Print(TColTransf& strategy, bool makesTables) {
+  const auto inks = strategy.GetLibrary()->GetInkDatabase();
+  std::vector<InkHandle> ofJob{inks->NewInkByName("process", "Cyan")};
+  for (const auto& spot : {kPetrol, kPlum, kBrick}) ofJob.push_back(inks->NewInkByInfo(spot));
+  EXPECT_EQ(strategy.InitConvert({.inks = ofJob, .inStep = 4, .outStep = 8, .makesTables = makesTables}), 0)
+      << strategy.GetError().text;
+  const std::vector<std::uint8_t> job{0, 255, 0,  0,  0,   0,  255, 0,  0, 90,  0,   0,
+                                      0, 0,   35, 60, 200, 75, 0,   40, 0, 140, 200, 100};
+  const int pixels = static_cast<int>(job.size() / ofJob.size());
+  std::vector<std::uint8_t> printed(8 * pixels);
+  EXPECT_EQ(strategy.ConvertAligned(job.data(), printed.data(), pixels), 0);
+  strategy.EndConvert();
+  return printed;
+}
+
+TEST(StrategySaving, ChangesNothingOnPaper) {
+  const StrategyLibrary library;
+  const struct {
+    const char* name;
+    ColTransfType type;
+    const char* destination;
+    int resolution;
+    std::function<void(TColTransf&)> change;
+    bool makesTables = false;
+  } cases[] = {
+      {"black of spot inks", ColTransfType::Classic, "crom_offs", 1,
+       [](auto& s) { s.SetSpecialBlackGeneration(TQor::BlackGeneration::Maximum); }},
+      {"solids on a measured press", ColTransfType::Classic, "CMYKOGV_ClassicColors", 1,
+       [](auto& s) { s.SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids); }},
+      {"coarse tables", ColTransfType::Classic, kUncoated, 0, [](auto&) {}, true},
+      {"values for a press of fewer inks", ColTransfType::Classic, "crom_offs", 1,
+       [](auto& s) {
+         const std::vector<double> values{0.5, 0, 1, 1};
+         s.AdvItemAdd(-1, {.ink = kPetrol, .values = values}, ColTransfInkOption::CustomValues);
+         s.SetSrcDstProfiles(kCoated, kSevenInks, {}, {}, {});
+       }},
+  };
+  for (const auto& [name, type, destination, resolution, change, makesTables] : cases) {
+    SCOPED_TRACE(name);
+    const auto strategy = TColTransf::New(library.Get(), type,
+                                          {.product = "dorvu",
+                                           .source = kCoated,
+                                           .destination = destination,
+                                           .resolution = TQor::Resolution{resolution}});
+    change(*strategy);
+    strategy->SetName(name);
+    const auto printed = Print(*strategy, makesTables);
+    const std::string hash = strategy->GetContentHash();
+    ASSERT_EQ(strategy->Save(name, "w"), 0) << strategy->GetError().text;
+    const auto stored = TColTransf::Load(library.Get(), type, name);
+    EXPECT_EQ(stored->GetContentHash(), hash);
+    EXPECT_EQ(Print(*stored, makesTables), printed);
+
+    const fs::path archive = library.copy.root / "archive";
+    ASSERT_EQ(ExportStrategy(*stored, archive, {}), 0) << stored->GetError().text;
+    const auto imported = TColTransf::New(library.Get(), type);
+    std::map<std::string, StrategyArchive::Tags> tags;
+    ASSERT_EQ(ImportStrategy(*imported, archive, {}, tags), 0) << imported->GetError().text;
+    EXPECT_EQ(imported->GetContentHash(), hash);
+    EXPECT_EQ(Print(*imported, makesTables), printed);
+  }
+}
+
 // ---- with a device link of its own ----
 
 struct CachedStrategy : StrategyLibrary {
@@ -263,6 +328,9 @@ TEST(StrategyChecks, TellWhatIsMissing) {
       {link + "None", "Cannot get name of source or destination process for process link None in dorvu"},
       {destination + "None.icc", "The profile None.icc can not be loaded"},
       {destination + "Uncoated press.icc\n" + ink + "None", "Ink None doesn't exist in book goec", true},
+      {destination + "Uncoated press.icc\n[Default Conversions]\nIlluminant=CIE Illuminant A",
+       "The colours of ISOCoated_v2_eci.icc are known under CIE Illuminant D50 alone, not under CIE "
+       "Illuminant A"},
   };
   for (const auto& [text, error, isWarning] : cases) {
     const auto strategy = library.New();

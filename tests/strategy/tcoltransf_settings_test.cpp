@@ -167,4 +167,15 @@ TEST_F(ChangedStrategy, HasNoRefinementByANameThatFilesCannotHold) {
   EXPECT_EQ(settings_.linkRefinement, "");
 }
 
+TEST_F(ChangedStrategy, TellsOfALightThatItsProcessesAreNotKnownUnder) {
+  strategy_->SetIlluminantName("CIE Illuminant D65");
+  EXPECT_EQ(
+      strategy_->GetError().text,
+      "TColTransf::SetIlluminantName : The colours of ISOCoated_v2_eci.icc are known under CIE Illuminant "
+      "D50 alone, not under CIE Illuminant D65");
+  EXPECT_TRUE(strategy_->GetError().isWarning);
+  strategy_->SetIlluminantName("CIE Illuminant D50");
+  EXPECT_EQ(strategy_->GetError().text, "");
+}
+
 }  // namespace

@@ -175,6 +175,8 @@ void VisitProcesses(File& file, Settings& settings) {
   file.Item("Tolerance", settings.process.tolerance, Decimals{2});
   file.Item("Black Point Compensation", settings.blackPointCompensation);
   file.Item("Force UDL", settings.unifiedForProcess);
+  if (File::kReads || settings.resolution != StrategySettings::kUsualResolution)
+    file.Item("Resolution", settings.resolution);
   if constexpr (File::kReads) {
     settings.intent = NormalizeRenderingIntent(settings.intent);
     if (settings.intent == TQor::RenderingIntent::None) settings.intent = TQor::RenderingIntent::Absolute;
@@ -258,7 +260,7 @@ void WriteBlack(Writer& file, const StrategySettings& settings) {
   if (file.facts.isForStorage || !special.IsEmpty()) WriteSetValues(file, "special_", special);
   file.Tell("special_usesmoothblack", special.GetUseSmoothBlack());
   file.Item("special_useB2A", settings.special.useB2A);
-  if (type != ColTransfType::Classic) file.Item("special_blackgen2", specialBlack);
+  if (file.facts.tellsSpecialBlack) file.Item("special_blackgen2", specialBlack);
   file.Item("special_blackgen", type == ColTransfType::Digital ? BlackGeneration::Separation : specialBlack);
 }
 

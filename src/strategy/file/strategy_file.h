@@ -37,6 +37,7 @@ struct StrategyFacts {
   TQor::ColTransfType type;
   int engineVersion;
   bool needsDeviceLink;      // for process inks
+  bool tellsSpecialBlack;    // rather than leave it to what the press asks for
   bool isForStorage = true;  // else for a hash, which leaves out what says nothing about the colours
 };
 

@@ -554,11 +554,14 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
     strategy.SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Named, "dorvu", "lost");
   };
   const auto nothing = [](TColTransf&) {};
+  const std::string light =
+      "The colours of ISOCoated_v2_eci.icc are known under CIE Illuminant D50 alone, not under CIE "
+      "Illuminant A";
   const struct {
     const char *source, *destination;
     std::function<void(TColTransf&)> set;
     ConversionRequest request;
-    const char* text;
+    std::string text;
   } cases[] = {
       {kCoated,
        kUncoated,
@@ -580,7 +583,7 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
        kUncoated,
        otherLight,
        {.inks = process},
-       "LoadCMYKProcLink : Error creating CMYK device link"},
+       "LoadCMYKProcLink : Error creating CMYK device link. " + light},
       {kCoated,
        kUncoated,
        nothing,
@@ -596,7 +599,7 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
        kCoated,
        otherLight,
        {.inks = spot},
-       "InitConvert : Error creating device linkfor spot color conversion"},
+       "InitConvert : Error creating device linkfor spot color conversion. " + light},
       {kCoated,
        kUncoated,
        nothing,
