@@ -77,18 +77,6 @@ Levels Spread(const Levels& levels) {
 
 // ---- which inks vary together ----
 
-// By the places that the inks of the set take in a group.
-Keys MakeKeys(const RefinedColours& refined, const std::vector<int>& places) {
-  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(refined.inkSet);
-  Keys keys;
-  int varied = TProcDataStructure::kPrimary;
-  for (const TQor::InkSetInk ink : refined.inks.empty() ? set : refined.inks) {
-    const int place = places[std::ranges::find(set, ink) - set.begin()];
-    keys.push_back(place < 0 ? place : varied++);
-  }
-  return keys;
-}
-
 struct Section {
   Keys keys;
   std::vector<int> inks;  // that vary
@@ -103,12 +91,14 @@ std::vector<Division> FindDivisions(const RefinedColours& refined) {
     std::iota(all.begin(), all.end(), int(TProcDataStructure::kPrimary));
     return {{all}};
   }
-  if (GetInkSetInksInInkSet(refined.inkSet).size() != inks) return {};
+  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(refined.inkSet);
+  if (set.size() != inks) return {};
   std::vector<Division> divisions;
   for (const auto& groups : {GetExtraInkChannelSubstitutions(refined.inkSet),
                              GetExtraInkChannelSubstitutions2(refined.inkSet, LastGroup::none)}) {
     Division& division = divisions.emplace_back();
-    for (const auto& places : groups) division.push_back(MakeKeys(refined, places));
+    for (const auto& places : groups)
+      division.push_back(MakeKeys(refined.inkSet, refined.inks.empty() ? set : refined.inks, places));
   }
   return divisions;
 }
@@ -198,6 +188,18 @@ std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& s
 }
 
 }  // namespace
+
+std::vector<int> MakeKeys(TQor::InkSet inkSet, std::span<const TQor::InkSetInk> inks,
+                          std::span<const int> places) {
+  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(inkSet);
+  Keys keys;
+  int varied = TProcDataStructure::kPrimary;
+  for (const TQor::InkSetInk ink : inks) {
+    const int place = places[std::ranges::find(set, ink) - set.begin()];
+    keys.push_back(place < 0 ? place : varied++);
+  }
+  return keys;
+}
 
 bool HasInks(std::span<const int> keys, std::span<const std::uint8_t> inks) {
   for (std::size_t ink = 0; ink < keys.size(); ++ink) {

@@ -63,19 +63,30 @@ class PairCorrector {
     bool hasBlack = false;
   };
   enum class MayPrint { all, cmyk };
+  bool MayVary(int ink, MayPrint which) const;
+  InkGroup MakeGroup(std::span<const int> codes, MayPrint which) const;
   std::vector<InkGroup> GetGroups(std::span<const double> device, MayPrint which) const;
   struct Proposal {
     std::vector<double> device;
-    double missed = 0;  // of the aim
+    double missed = 0, before = 0;  // of the aim; before by what is printed now
+
+    bool GainsNothing() const;
   };
+  // The better one. Other inks have to gain something: colours beside this one, and jobs that lack them, do
+  // without.
+  static void Choose(std::optional<Proposal>& best, std::optional<Proposal> other);
+  std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim,
+                                   const InkGroup& group) const;
   std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim,
                                    MayPrint which) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim, MayPrint which) const;
   std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim) const;
 
   const Settings settings_;
   const TProc::ToXYZPar par_;
   const TLabSpace space_;
-  std::vector<std::vector<int>> inkOrder_;  // of more than four inks
+  // Of more than four inks: which ones the process prints together, and those of each section of a chart.
+  std::vector<std::vector<int>> inkOrder_, sections_;
 };
 
 bool IsColour(const LabColour& lab);  // whether all its values are numbers

@@ -13,6 +13,7 @@
 #include "support/measuring.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -266,6 +267,37 @@ TEST_F(PairCorrection, CorrectsBuildsOfMoreInksThanChartsPrintTogether) {
   const auto differences = MeanDifferences(*corrector, pairs, press, 4);
   EXPECT_GT(differences.front(), 3);
   EXPECT_LT(differences.back(), 0.6);
+}
+
+// Thinner inks can't print it as the process says: others join, black changes, or an extra ink goes again.
+TEST_F(PairCorrection, LeavesNoColourFarOffThatThePressCanPrint) {
+  using Bytes = std::vector<std::uint8_t>;
+  const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(opened_, "Seven inks.icc"));
+  const auto ofInks = TQor_ProcNew(opened_, inks, 3, "Press", nullptr, 0, nullptr, true);
+  const struct {
+    std::shared_ptr<TProc> process;
+    Bytes colour;
+    double gain, solid;
+  } cases[] = {
+      {opened_->Get()->GetProcFac()->MakeProc("Seven inks.icc"), {179, 179, 0, 102, 0, 0, 179}, 0.2, 0.93},
+      {ofInks, {0, 0, 179, 255, 0, 0, 0}, 0.1, 0.93},
+      {ofInks, {0, 102, 0, 255, 0, 0, 0}, 0.1, 0.93},
+      {ofInks, {255, 0, 179, 0, 0, 0, 0}, 0.1, 0.93}};
+  for (const auto& [process, colour, gain, solid] : cases) {
+    const auto corrector = PairCorrector::Make({.process = process, .rules = kRules});
+    ASSERT_TRUE(corrector);
+    const auto print = [&](const Bytes& bytes) {
+      std::vector<double> device;
+      for (const std::uint8_t byte : bytes) {
+        const double ink = byte / 255.0;
+        device.push_back(std::max(0.0, 1 - solid * (ink + 4 * gain * ink * (1 - ink))));
+      }
+      return corrector->Predict(device).value();
+    };
+    TRefinementPair pair = StartPair(*corrector, DeviceValues(colour));
+    for (const int round : {0, 2, 3, 4, 5, 6}) corrector->RefinePair(pair, print(pair.GetOutput()), round);
+    EXPECT_LT(Distance(print(pair.GetOutput()), pair.GetTarget()), 2) << testing::PrintToString(colour);
+  }
 }
 
 }  // namespace
