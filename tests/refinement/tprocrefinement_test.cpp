@@ -359,11 +359,15 @@ TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
 
   TProcRefinement june(GetLibrary(), {.inks = 4, .previous = "May"});
   ASSERT_EQ(june.InitForProfile(kPress, false, "", ""), 0);
+  ASSERT_EQ(june.Save("June"), 0);
   for (const TRefinementPair& pair : may.GetPairs())
     june.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
   ASSERT_EQ(june.GetPairs().size(), chart.size());
   for (std::size_t i = 0; i < chart.size(); ++i)
     EXPECT_EQ(june.GetPairs()[i].GetRounds().front().device, DeviceValues(may.GetPairs()[i].GetOutput()));
+  EXPECT_EQ(june.Iterate(0), 0);
+  EXPECT_EQ(june.Save("June"), 0) << "the stored one prints as May, and is the same";
+  EXPECT_EQ(june.Save("May"), -1);
   TProcRefinement july(GetLibrary(), {.inks = 4, .previous = "unknown"});
   july.InitForProfile(kPress, false, "", "");
   EXPECT_EQ(july.Generate(Device{1, 1, 1, 1}, {95, 0, -2}), -2);
