@@ -1,6 +1,7 @@
 #include "refinement/pair_corrector.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <ranges>
 #include <utility>
@@ -9,8 +10,10 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/numeric/finite.h"
+#include "platform/parallel/parallel_for.h"
 #include "process/gamut_surface.h"
 #include "refinement/correction_sections.h"
+#include "refinement/press_changes.h"
 #include "separation/ink_refinement.h"
 
 using enum RefinementAction;
@@ -46,6 +49,12 @@ Correction FindCorrection(const LabColour& printed, const LabColour& reference) 
 
 double Distance(const LabColour& a, const LabColour& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+// Others were decided by hosts, or belong to charts of neighbours.
+bool MayBeRefined(RefinementAction action) {
+  constexpr std::array kActions{OutOfGamut, OnTarget, RefinedChroma, RefinedLightness, Refined, NothingLeft};
+  return std::ranges::find(kActions, action) != kActions.end();
 }
 
 }  // namespace
@@ -198,6 +207,72 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 
 // ---- the next inks ----
 
+// Colours that were left out of a round know no more when the others were printed.
+std::optional<PressChanges> PairCorrector::LearnChanges(std::span<const TRefinementPair> pairs) const {
+  constexpr std::size_t kEnough = 100, kMostPrints = 4;
+  std::size_t next = 0;
+  for (const TRefinementPair& pair : pairs) next = std::max(next, pair.GetRounds().size() - 1);
+  std::optional<PressChanges> changes;
+  for (std::size_t round = next - std::min(next, kMostPrints); round < next; ++round) {
+    std::vector<double> amounts, errors;
+    for (const TRefinementPair& pair : pairs) {
+      const RefinementRound& print = pair.GetRounds()[std::min(round, pair.GetRounds().size() - 1)];
+      if (pair.GetRounds().size() <= next || !print.measured || print.device.empty()) continue;
+      const auto predicted = Predict(print.device);
+      if (!predicted) continue;
+      for (const double value : print.device) amounts.push_back(1 - value);
+      for (int i = 0; i < 3; ++i) errors.push_back((*print.measured)[i] - (*predicted)[i]);
+    }
+    if (errors.size() < 3 * kEnough) {
+      changes.reset();
+      continue;
+    }
+    if (!changes) changes.emplace(pairs[0].GetNrChannels());
+    changes->Add(amounts, std::move(errors));
+  }
+  return changes;
+}
+
+void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs) const {
+  const auto changes = LearnChanges(pairs);
+  if (!changes) return;
+  const ScatteredValues errors = changes->Foresee();
+  const Prediction predict = [&](std::span<const double> device) {
+    auto lab = Predict(device);
+    std::vector<double> amounts;
+    for (const double value : device) amounts.push_back(1 - value);
+    LabColour error;
+    errors.At(amounts, error);
+    for (int i = 0; lab && i < 3; ++i) (*lab)[i] += error[i];
+    return lab;
+  };
+  const auto refine = [&](int first, int end) {
+    for (TRefinementPair& pair : pairs.subspan(first, end - first)) RefineNext(pair, predict);
+    return 0;
+  };
+  TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
+}
+
+void PairCorrector::RefineNext(TRefinementPair& pair, const Prediction& predict) const {
+  const RefinementRound& next = pair.GetLast();
+  if (next.measured || !MayBeRefined(next.action)) return;
+  const auto expected = predict(next.device);
+  if (!expected) return;
+  const double tolerance = settings_.rules.tolerance;
+  if (next.action == OnTarget && SquareDifference(pair.GetReference(), *expected) < tolerance * tolerance)
+    return;
+  auto proposal = FindInks(pair, pair.GetReference(), predict);
+  const auto aim = proposal ? Predict(proposal->device) : std::nullopt;
+  if (!aim) return;
+  // Hosts don't measure these any more.
+  const bool isDone = next.action == OutOfGamut || next.action == NothingLeft;
+  const double gain = Distance(pair.GetReference(), *expected) - proposal->missed;
+  pair.ChangeNext({.device = std::move(proposal->device),
+                   .aim = *aim,
+                   .action = isDone && gain < kVisible ? next.action : Refined},
+                  settings_.rules);
+}
+
 RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const {
   constexpr double kGrowth = 1.25, kMostGrown = 5, kByte = 1 / 255.0;
   const RefinementRound& last = pair.GetLast();
@@ -207,7 +282,8 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const 
   const Correction correction = FindCorrection(EstimatePrint(GetPrints(pair), *now), pair.GetReference());
   LabColour aim = *now;
   for (int i = 0; i < 3; ++i) aim[i] += correction.step[i];
-  const auto proposal = FindInks(pair, aim);
+  const auto proposal =
+      FindInks(pair, aim, [this](std::span<const double> device) { return Predict(device); });
   if (!proposal) return None;
   if (proposal->GainsNothing()) {
     pair.AddIteration(OutOfGamut);
@@ -268,22 +344,24 @@ void PairCorrector::Choose(std::optional<Proposal>& best, std::optional<Proposal
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
-                                                               const LabColour& aim) const {
+                                                               const LabColour& aim,
+                                                               const Prediction& predict) const {
   const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
   if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks(settings_.rules))
-    return FindInks(pair, aim, MayPrint::all);
-  const auto ofFour = FindInks(pair, aim, MayPrint::cmyk);
+    return FindInks(pair, aim, MayPrint::all, predict);
+  const auto ofFour = FindInks(pair, aim, MayPrint::cmyk, predict);
   const bool isEnough =
       policy == TQor::CmykPolicy::Always || (ofFour && ofFour->missed <= settings_.cmykTolerance);
-  return isEnough ? ofFour : FindInks(pair, aim, MayPrint::all);
+  return isEnough ? ofFour : FindInks(pair, aim, MayPrint::all, predict);
 }
 
 // Some processes print three inks together, or all: where three don't help, four do. They may also be those
 // that the colour had before it took another one.
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
-                                                               const LabColour& aim, MayPrint which) const {
+                                                               const LabColour& aim, MayPrint which,
+                                                               const Prediction& predict) const {
   const std::vector<double>& current = pair.GetLast().device;
-  auto best = FindInks(current, aim, which);
+  auto best = FindInks(current, aim, which, predict);
   if (!best || !best->GainsNothing() || best->before < kFar) return best;
   const double before = best->before;
   for (const std::vector<int>& codes : sections_) {
@@ -291,23 +369,25 @@ std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinement
     std::vector<double> device = current;
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       if (codes[ink] == TProcDataStructure::kAbsent) device[ink] = 1;
-    Choose(best, FindInks(device, aim, MakeGroup(codes, which)));
+    Choose(best, FindInks(device, aim, MakeGroup(codes, which), predict));
   }
   best->before = before;
   return best;
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const double> current,
-                                                               const LabColour& aim, MayPrint which) const {
+                                                               const LabColour& aim, MayPrint which,
+                                                               const Prediction& predict) const {
   std::optional<Proposal> best;
-  for (const InkGroup& group : GetGroups(current, which)) Choose(best, FindInks(current, aim, group));
+  for (const InkGroup& group : GetGroups(current, which))
+    Choose(best, FindInks(current, aim, group, predict));
   return best;
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const double> current,
-                                                               const LabColour& aim,
-                                                               const InkGroup& group) const {
-  const auto now = Predict(current);
+                                                               const LabColour& aim, const InkGroup& group,
+                                                               const Prediction& predict) const {
+  const auto now = predict(current);
   if (!now || group.inks.empty()) return std::nullopt;
   std::vector<double> begun, device(current.begin(), current.end());
   for (const int ink : group.inks) begun.push_back(current[ink]);
@@ -317,7 +397,7 @@ std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const d
   const auto print = [&](std::span<const double> tried, std::span<double> labs) {
     for (std::size_t i = 0; i < labs.size() / 3; ++i) {
       put(tried.subspan(i * begun.size(), begun.size()));
-      const auto lab = Predict(device);
+      const auto lab = predict(device);
       if (!lab) return false;
       std::ranges::copy(*lab, &labs[3 * i]);
     }

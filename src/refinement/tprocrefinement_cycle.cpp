@@ -209,6 +209,7 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 
 int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
+  if (const PairCorrector* const corrector = GetCorrector()) corrector->RefineTogether(pairs_);
   if (what_.isGlobal) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());

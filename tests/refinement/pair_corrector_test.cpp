@@ -90,7 +90,10 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
     double once, always;  // part of the density that goes: after the third round, and after each
     int from;
     double most;  // from that round on
-  } cases[] = {{"once", 0.05, 0, 7, 0.6}, {"all the time", 0, 0.02, 3, 2}};
+    bool isChart;
+  } cases[] = {{"once", 0.05, 0, 7, 0.6, false},
+               {"all the time", 0, 0.02, 3, 2, false},
+               {"both, a whole chart", 0.05, 0.02, 5, 0.6, true}};
   const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
   ASSERT_TRUE(corrector);
   for (const auto& c : cases) {
@@ -107,6 +110,7 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
       }
       for (auto& pair : pairs)
         corrector->RefinePair(pair, press.Measure(pair.GetOutput()), print == 0 ? 0 : print + 1);
+      if (c.isChart) corrector->RefineTogether(pairs);
       density *= 1 - c.always - (print == 3 ? c.once : 0);
     }
     // The last print stays, though earlier ones were nearer in their time.
