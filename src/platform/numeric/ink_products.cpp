@@ -158,7 +158,7 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   factors.leftCols(count) = basis * most.matrixU().leftCols(count);
   MatrixXd toFactors = known.completeOrthogonalDecomposition().solve(factors);
   // A whole of 2^14 lets shares of the whole come back as they are.
-  constexpr double kWhole = 1 << 14, kMostFactor = 32767;
+  static constexpr double kWhole = 1 << 14;
   const MatrixXd plain = weights_.cwiseInverse().asDiagonal() * factors;
   for (int i = 0; i < count; ++i) {
     const double scale = kWhole / (1.1 * plain.col(i).cwiseAbs().maxCoeff());
@@ -179,20 +179,20 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   if (ofProcess.size() == 0 || ofSpots.size() == 0) return false;
   const MatrixXd process = Choose(ofProcess, all) * toFactors;
   const MatrixXd spots = factors.topRows(kEnough).completeOrthogonalDecomposition().solve(Weigh(ofSpots));
-  const double scale = kMostFactor / spots.cwiseAbs().maxCoeff();
+  const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
-  const auto round = [](double value, double most) {
-    return static_cast<std::int16_t>(std::lround(std::clamp(value, -most, most)));
+  const auto round = [](double value) {
+    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
   products.process_.resize(process_.size());
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
     for (std::size_t k = 0; k < process_.size(); ++k)
-      products.process_[k].values[i] = round(process(k, i), kWhole);
+      products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
-        products.spots_[k][c].values[i] = round(spots(i, 3 * k + c) * scale, kMostFactor);
+        products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
   }
   return true;
 }

@@ -38,11 +38,17 @@ class InkProducts {
   struct alignas(32) Factors {
     std::int16_t values[kFactors];
   };
+  // For X, Y, Z and nothing, first one half of them and then the other: where vectors hold four channels, each
+  // meets its own factors of process inks.
+  static constexpr int kHalf = kFactors / 2, kChannels = 4;
+  struct alignas(64) SpotFactors {
+    std::int16_t values[2][kChannels][kHalf];
+  };
   // Grids have so many cells on each ink, of 16 and 8 bytes.
   static constexpr int kProcessCells = 16, kSpotCells = 32;
 
   const int processInks_, spotInks_;
-  std::vector<Factors> process_;               // the last ink moves fastest
-  std::vector<std::array<Factors, 3>> spots_;  // for X, Y and Z
-  float scale_ = 1;                            // of the sums
+  std::vector<Factors> process_;  // the last ink moves fastest
+  std::vector<SpotFactors> spots_;
+  float scale_ = 1;  // of the sums
 };
