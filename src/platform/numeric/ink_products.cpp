@@ -59,6 +59,12 @@ std::vector<Device> ListColours(int inks) {
   return colours;
 }
 
+// With none of the inks before them.
+std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
+  for (Device& colour : colours) colour.insert(colour.begin(), inks - colour.size(), 1.0);
+  return colours;
+}
+
 }  // namespace
 
 // Finds the factors.
@@ -68,12 +74,17 @@ class InkProducts::Fit {
       : toLab_(toLab),
         colours_(ListColours(processInks)),
         process_(Combine(processInks, LevelsOf(kProcessCells))),
-        spots_(Combine(spotInks, LevelsOf(kSpotCells))) {}
+        spotInks_(spotInks),
+        spots_(AsLast(Combine(std::min(spotInks, kMostOnTop), LevelsOf(kSpotCells)), spotInks)) {}
 
   bool Run(InkProducts& products);
 
  private:
+  using Solver = Eigen::CompleteOrthogonalDecomposition<MatrixXd>;
   static constexpr int kMostGrounds = 8;
+  // So few colours are enough to find this many factors of spot inks.
+  static constexpr int kEnough = 5 * kFactors;
+  std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
@@ -81,9 +92,13 @@ class InkProducts::Fit {
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
+  // Of a spot ink, beneath the further ones. False when a colour fails.
+  bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
 
   const DeviceToLab& toLab_;
-  const std::vector<Device> colours_, process_, spots_;
+  const std::vector<Device> colours_, process_;
+  const int spotInks_;
+  const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
 };
 
@@ -137,7 +152,8 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots) const
 }
 
 bool InkProducts::Fit::Run(InkProducts& products) {
-  const auto samples = Combine(static_cast<int>(spots_[0].size()), {1, 0.75, 0.5, 0.25, 0});
+  const auto samples =
+      spotInks_ > kMostOnTop ? ListColours(spotInks_) : Combine(spotInks_, {1, 0.75, 0.5, 0.25, 0});
   const MatrixXd roots = GetRoots(colours_, samples);
   if (roots.size() == 0) return false;
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
@@ -172,13 +188,13 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     all.push_back(static_cast<int>(grounds.size()));
     grounds.push_back(samples[spot]);
   }
-  // So few colours are enough to find this many factors of spot inks.
-  constexpr int kEnough = 5 * kFactors;
-  const std::vector<Device> some(colours_.begin(), colours_.begin() + kEnough);
-  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(some, spots_);
+  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(GetSomeColours(), spots_);
   if (ofProcess.size() == 0 || ofSpots.size() == 0) return false;
   const MatrixXd process = Choose(ofProcess, all) * toFactors;
-  const MatrixXd spots = factors.topRows(kEnough).completeOrthogonalDecomposition().solve(Weigh(ofSpots));
+  const Solver ofFactors(factors.topRows(kEnough));
+  for (int ink = 0; ink < products.CountLayers(); ++ink)
+    if (!AddLayers(ink, ofFactors, products.layers_)) return false;
+  const MatrixXd spots = ofFactors.solve(Weigh(ofSpots));
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
@@ -193,6 +209,36 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
+  }
+  return true;
+}
+
+bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const {
+  constexpr int kAbove = 40;
+  auto above = ListColours(spotInks_ - ink - 1);
+  above.resize(kAbove);
+  above = AsLast(std::move(above), spotInks_);
+  std::vector<Device> spots;
+  for (const double level : LevelsOf(kSpotCells))
+    for (const Device& others : above) {
+      spots.push_back(others);
+      spots.back()[ink] = level;
+    }
+  const MatrixXd roots = GetRoots(GetSomeColours(), spots);
+  if (roots.size() == 0) return false;
+  // The factors of all that lies above the process inks. The first ones are without this ink.
+  const MatrixXd factors = ofFactors.solve(Weigh(roots)), without = factors.leftCols(3 * kAbove);
+  Solver toAbove;
+  constexpr double kNoise = 1e-3;
+  toAbove.setThreshold(kNoise);
+  toAbove.compute(without.transpose());
+  for (Eigen::Index first = 0; first < factors.cols(); first += 3 * kAbove) {
+    // Nothing changes but what can be seen.
+    const MatrixXd change = toAbove.solve((factors.middleCols(first, 3 * kAbove) - without).transpose());
+    Layer& layer = layers.emplace_back();
+    for (int from = 0; from < kFactors; ++from)
+      for (int to = 0; to < kFactors; ++to)
+        layer.values[from][to] = static_cast<float>(change(to, from) + (from == to));
   }
   return true;
 }

@@ -17,8 +17,8 @@
 #ifndef TQOR_INK_PRODUCTS_ONCE
 #define TQOR_INK_PRODUCTS_ONCE
 
-// Pixels on their way: FindCorners places them on the grids, SumProducts mixes the factors there and
-// multiplies them, ToLab makes colours of the sums.
+// Pixels on their way: FindCorners places them on the grids, MixFactors and PassLayer find the factors beneath
+// the last spot inks, SumProducts multiplies them with those of these inks, ToLab makes colours of the sums.
 struct InkProductsKernel {
   static constexpr std::size_t kBlock = 256;
   static constexpr int kFactors = InkProducts::kFactors, kHalf = InkProducts::kHalf;
@@ -30,7 +30,7 @@ struct InkProductsKernel {
 
   const InkProducts& table;
   Corners<InkProducts::kMostProcessInks> process;
-  Corners<InkProducts::kMostSpotInks> spots;
+  Corners<InkProducts::kMostOnTop> spots;
   alignas(64) std::int16_t factors[kBlock][kFactors];  // of the process inks
   alignas(64) std::int32_t sums[4][kBlock];            // of X, Y and Z, and nothing
   alignas(64) float lab[3][kBlock];
@@ -44,8 +44,12 @@ struct InkProductsKernel {
   static const std::int16_t* At(const std::int16_t* factors, std::uint32_t number) {
     return factors + std::size_t{number} * (kMeasure / sizeof *factors);
   }
+  static int ShareOf(std::int32_t twice) { return twice & 0x7FFF; }
   int GetProcessInks() const { return table.processInks_; }
-  int GetSpotInks() const { return table.spotInks_; }
+  int CountLayers() const { return table.CountLayers(); }
+  int CountOnTop() const { return table.spotInks_ - CountLayers(); }
+  using Layer = InkProducts::Layer;
+  const Layer* GetLayers(int ink) const { return &table.layers_[std::size_t{kSpotCells + 1} * ink]; }
   float GetScale() const { return table.scale_; }
   static constexpr int kProcessCells = InkProducts::kProcessCells, kSpotCells = InkProducts::kSpotCells;
 };
@@ -94,22 +98,26 @@ void MixFactors(std::size_t count, Kernel& block) {
       int factor = 0;
       for (int k = 0; k <= processInks; ++k)
         factor += PartOf(Kernel::At(block.ProcessFactors(), block.process.numbers[k][p])[i],
-                         block.process.shares[k][p]);
+                         Kernel::ShareOf(block.process.shares[k][p]));
       block.factors[p][i] = static_cast<std::int16_t>(factor);
     }
 }
 
 template <int spotCorners>
 void SumProducts(std::size_t count, Kernel& block) {
-  for (std::size_t p = 0; p < count; ++p) {
-    std::fill_n(block.sums[p], 4, 0);
-    for (int k = 0; k < spotCorners; ++k) {
-      const std::int16_t* const others = Kernel::At(block.SpotFactors(), block.spots.numbers[k][p]);
-      for (int i = 0; i < 3 * Kernel::kFactors; ++i)
-        block.sums[p][i / Kernel::kFactors] +=
-            PartOf(block.factors[p][i % Kernel::kFactors], block.spots.shares[k][p]) * others[i];
+  constexpr int kHalf = Kernel::kHalf;
+  for (std::size_t p = 0; p < count; ++p)
+    for (int channel = 0; channel < 3; ++channel) {
+      std::int32_t& sum = block.sums[channel][p] = 0;
+      for (int i = 0; i < Kernel::kFactors; ++i) {
+        const int at = (i / kHalf * 4 + channel) * kHalf + i % kHalf;
+        int factor = 0;
+        for (int k = 0; k < spotCorners; ++k)
+          factor += PartOf(Kernel::At(block.SpotFactors(), block.spots.numbers[k][p])[at],
+                           Kernel::ShareOf(block.spots.shares[k][p]));
+        sum += block.factors[p][i] * factor;
+      }
     }
-  }
 }
 
 #else
@@ -217,20 +225,52 @@ void ToLab(std::size_t count, Kernel& block) {
   }
 }
 
+void PassLayer(const std::uint8_t* ink, const Kernel::Layer* layers, std::size_t count, Kernel& block) {
+  const hn::CappedTag<float, Kernel::kFactors> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::int16_t, decltype(d)> d16;
+  constexpr int kPerCell = 256 / Kernel::kSpotCells;
+  for (std::size_t p = 0; p < count; ++p) {
+    if (ink[p] == 0) continue;
+    const int place = ink[p] + ink[p] / 128, distance = place % kPerCell;
+    const Kernel::Layer &lower = layers[place / kPerCell], &upper = *(&lower + (distance > 0));
+    const auto share = hn::Set(d, static_cast<float>(distance) / kPerCell);
+    alignas(64) float ofLower[Kernel::kFactors], ofUpper[Kernel::kFactors];
+    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+      const auto factors = hn::ConvertTo(d, hn::PromoteTo(dInt, hn::Load(d16, block.factors[p] + i)));
+      const auto part = hn::Mul(factors, share);
+      hn::Store(part, d, ofUpper + i);
+      hn::Store(hn::Sub(factors, part), d, ofLower + i);
+    }
+    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+      auto sum = hn::Zero(d), sumOfUpper = sum;
+      for (int from = 0; from < Kernel::kFactors; ++from) {
+        sum = hn::Add(sum, hn::Mul(hn::Set(d, ofLower[from]), hn::Load(d, lower.values[from] + i)));
+        sumOfUpper =
+            hn::Add(sumOfUpper, hn::Mul(hn::Set(d, ofUpper[from]), hn::Load(d, upper.values[from] + i)));
+      }
+      hn::Store(hn::DemoteTo(d16, hn::NearestInt(hn::Add(sum, sumOfUpper))), d16, block.factors[p] + i);
+    }
+  }
+}
+
 template <int processInks>
 void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
   FindCorners<processInks, Kernel::kProcessCells, Kernel::kPerProcessPoint>(planes, count, block.process);
-  const std::uint8_t* const* const spots = planes + processInks;
-  if (block.GetSpotInks() == 1)
+  const std::uint8_t* const* const layers = planes + processInks;
+  const std::uint8_t* const* const spots = layers + block.CountLayers();
+  if (block.CountOnTop() == 1)
     FindCorners<1, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
   else
     FindCorners<2, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
   // Corners are in the order of their distance, so inks that are nowhere leave out the last ones.
   static constexpr std::uint8_t kNoInk[Kernel::kBlock] = {};
   const auto isPrinted = [&](const std::uint8_t* plane) { return std::memcmp(plane, kNoInk, count) != 0; };
-  const auto printed = std::count_if(spots, spots + block.GetSpotInks(), isPrinted);
+  const auto printed = std::count_if(spots, spots + block.CountOnTop(), isPrinted);
   constexpr decltype(&SumProducts<1>) bySpots[] = {SumProducts<1>, SumProducts<2>, SumProducts<3>};
   MixFactors<processInks>(count, block);
+  for (int ink = 0; ink < block.CountLayers(); ++ink)
+    PassLayer(layers[ink], block.GetLayers(ink), count, block);
   bySpots[printed](count, block);
   ToLab(count, block);
 }
