@@ -4,11 +4,13 @@
 #include <cmath>
 #include <random>
 
-#include <Eigen/Dense>
+#include <Eigen/Eigenvalues>
+#include <Eigen/QR>
 
 namespace {
 
 using Eigen::MatrixXd;
+using Solver = Eigen::CompleteOrthogonalDecomposition<MatrixXd>;
 using Device = std::vector<double>;  // 1 for no ink, 0 for solid
 
 // The square root of a value of XYZ: between the light that spot inks let through, of which sums are right,
@@ -80,7 +82,6 @@ class InkProducts::Fit {
   bool Run(InkProducts& products);
 
  private:
-  using Solver = Eigen::CompleteOrthogonalDecomposition<MatrixXd>;
   static constexpr int kMostGrounds = 8;
   // So few colours are enough to find this many factors of spot inks.
   static constexpr int kEnough = 5 * kFactors;
@@ -131,7 +132,7 @@ MatrixXd InkProducts::Fit::Choose(const MatrixXd& roots, const std::vector<int>&
 }
 
 MatrixXd OrthogonalOf(const MatrixXd& columns) {
-  const Eigen::ColPivHouseholderQR<MatrixXd> parts(columns);
+  const Solver parts(columns);
   return parts.householderQ() * MatrixXd::Identity(columns.rows(), parts.rank());
 }
 
@@ -166,13 +167,14 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const MatrixXd known = Weigh(Choose(roots, typical)), basis = OrthogonalOf(known);
   MatrixXd wanted = Weigh(roots);
   wanted.leftCols(3) *= kWithoutSpots;
-  const Eigen::BDCSVD<MatrixXd> most(basis.transpose() * wanted, Eigen::ComputeThinU);
-  constexpr double kNoise = 1e-6;
-  const auto told = (most.singularValues().array() > kNoise * most.singularValues()(0)).count();
-  const Eigen::Index count = std::min<Eigen::Index>(kFactors, told);
+  const MatrixXd told = basis.transpose() * wanted;
+  const Eigen::SelfAdjointEigenSolver<MatrixXd> parts(told * told.transpose());  // the least one first
+  constexpr double kNoise = 1e-12;
+  const auto many = (parts.eigenvalues().array() > kNoise * parts.eigenvalues().maxCoeff()).count();
+  const Eigen::Index count = std::min<Eigen::Index>(kFactors, many);
   MatrixXd factors = MatrixXd::Zero(basis.rows(), kFactors);
-  factors.leftCols(count) = basis * most.matrixU().leftCols(count);
-  MatrixXd toFactors = known.completeOrthogonalDecomposition().solve(factors);
+  factors.leftCols(count) = basis * parts.eigenvectors().rightCols(count);
+  MatrixXd toFactors = Solver(known).solve(factors);
   // A whole of 2^14 lets shares of the whole come back as they are.
   static constexpr double kWhole = 1 << 14;
   const MatrixXd plain = weights_.cwiseInverse().asDiagonal() * factors;
@@ -228,17 +230,18 @@ bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<L
   if (roots.size() == 0) return false;
   // The factors of all that lies above the process inks. The first ones are without this ink.
   const MatrixXd factors = ofFactors.solve(Weigh(roots)), without = factors.leftCols(3 * kAbove);
-  Solver toAbove;
-  constexpr double kNoise = 1e-3;
-  toAbove.setThreshold(kNoise);
-  toAbove.compute(without.transpose());
+  // What hardly shows stays as it is: small differences would become large factors.
+  constexpr double kNoise = 1e-7;
+  MatrixXd square = without * without.transpose();
+  square.diagonal().array() += kNoise * square.trace();
+  const Solver toFactors(square);
   for (Eigen::Index first = 0; first < factors.cols(); first += 3 * kAbove) {
-    // Nothing changes but what can be seen.
-    const MatrixXd change = toAbove.solve((factors.middleCols(first, 3 * kAbove) - without).transpose());
+    const MatrixXd seen = factors.middleCols(first, 3 * kAbove) - without,
+                   change = toFactors.solve(MatrixXd(without * seen.transpose()));
     Layer& layer = layers.emplace_back();
     for (int from = 0; from < kFactors; ++from)
       for (int to = 0; to < kFactors; ++to)
-        layer.values[from][to] = static_cast<float>(change(to, from) + (from == to));
+        layer.values[from][to] = static_cast<float>(change(to, from) + (from == to ? 1 : 0));
   }
   return true;
 }
