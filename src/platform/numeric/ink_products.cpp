@@ -246,7 +246,7 @@ bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<L
   return true;
 }
 
-// Of other colours than those that told the factors.
+// Of other colours than those that told the factors, every other one of about half of the inks.
 bool InkProducts::IsRight(const DeviceToLab& toLab) const {
   constexpr int kColours = 500;
   constexpr double kMostMissed = 0.25;  // on average
@@ -257,7 +257,8 @@ bool InkProducts::IsRight(const DeviceToLab& toLab) const {
   for (int ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kColours]);
   Device device(bytes.size());
   for (std::size_t i = 0; i < bytes.size(); ++i) {
-    bytes[i] = static_cast<std::uint8_t>(random());
+    const bool isLeftOut = i % 2 == 1 && random() % 2 == 1;
+    bytes[i] = isLeftOut ? 0 : static_cast<std::uint8_t>(random());
     device[i % kColours * inks + i / kColours] = 1 - bytes[i] / 255.0;
   }
   std::vector<float> exact(3 * kColours), lab(3 * kColours);
