@@ -206,8 +206,7 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   products.process_.resize(process_.size());
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < process_.size(); ++k)
-      products.process_[k].values[i] = round(process(k, i));
+    for (std::size_t k = 0; k < process_.size(); ++k) products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);

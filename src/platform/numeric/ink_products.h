@@ -39,8 +39,8 @@ class InkProducts {
   struct alignas(32) Factors {
     std::int16_t values[kFactors];
   };
-  // For X, Y, Z and nothing, first one half of them and then the other: where vectors hold four channels, each
-  // meets its own factors of process inks.
+  // For X, Y, Z and nothing, first one half of them and then the other: where vectors hold four channels,
+  // each meets its own factors of process inks.
   static constexpr int kHalf = kFactors / 2, kChannels = 4;
   struct alignas(64) SpotFactors {
     std::int16_t values[2][kChannels][kHalf];

@@ -17,8 +17,9 @@
 #ifndef TQOR_INK_PRODUCTS_ONCE
 #define TQOR_INK_PRODUCTS_ONCE
 
-// Pixels on their way: FindCorners places them on the grids, MixFactors and PassLayer find the factors beneath
-// the last spot inks, SumProducts multiplies them with those of these inks, ToLab makes colours of the sums.
+// Pixels on their way: FindCorners places them on the grids, MixFactors and PassLayer find the factors
+// beneath the last spot inks, SumProducts multiplies them with those of these inks, ToLab makes colours of
+// the sums.
 struct InkProductsKernel {
   static constexpr std::size_t kBlock = 256;
   static constexpr int kFactors = InkProducts::kFactors, kHalf = InkProducts::kHalf;

@@ -569,9 +569,8 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     Strip strip(run, tables, writes, std::min(kStrip, end - first));
-    return InStrips(run, first, end, [&](std::size_t at, std::size_t count) {
-      return strip.Convert(pixels, at, count);
-    });
+    return InStrips(run, first, end,
+                    [&](std::size_t at, std::size_t count) { return strip.Convert(pixels, at, count); });
   });
 }
 
