@@ -31,8 +31,10 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary>
                                                     const char* firstBook, const char* ink,
                                                     const char* const* books, int count, char* foundBook);
 // An ink of the colour that a process prints: a value for each of its inks, from 1.0 for none to 0.0. Those
-// of "lab", "xyz" and "spec" are the colour itself. The ink belongs to no book, whatever name and book are
-// given. `error`, unless null, receives a text that stays good, or null (an empty one).
+// of "lab", "xyz" and "spec" are the colour itself. The ink belongs to no book: name and book, which may be
+// null, are what jobs call it. A strategy that has an item for an ink of that name prints it so; without a
+// book it is looked for in "nonsaveable". `error`, unless null, receives a text that stays good, or null (an
+// empty one).
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> library, const char* process,
                                                    const double* values, double opacity, const char* book,
                                                    const char** error, const char* name);

@@ -59,12 +59,13 @@ struct ColTransfConversionParameters {
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
                                                           TQor::ColTransfType type);
 // Between two processes, with device links of that product; without a destination to the source itself. The
-// inks are to be channels of their own.
+// inks are to be channels of their own; a warning names those that there are not.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(
     std::shared_ptr<TQorLibrary> library, TQor::ColTransfType type, const char* product, const char* source,
     const char* destination, TQor::Resolution resolution, TQor::BlackGeneration blackGeneration,
     TQor::RenderingIntent intent, int count, const char* const* books, const char* const* inks);
-// Over a stored device link.
+// Over a stored device link, which only Classic strategies keep. Others take its processes, and make a link
+// of their own between them.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
                                                           TQor::ColTransfType type, const char* product,
                                                           const char* link, TQor::Resolution resolution);
@@ -77,8 +78,10 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNew(std::shared_ptr<TQor
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<TQorLibrary> library,
                                                                 const char* name);
 // The stored one as another kind, without a name; the very same when it is of that kind. Inks that were
-// modified, or were to follow the output profile, get the values that they printed with. What a Digital
-// strategy lacks of a Classic one is set to what it works with. Messages call the new one by `newName`.
+// modified, or have an option that the other kind lacks, get the values that they printed with: so do those
+// that followed the output profile, but for a change between Classic and Proof, which both have that. What a
+// Digital strategy lacks of a Classic one is set to what it works with. Messages call the new one by
+// `newName`.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNewConvertType(
     std::shared_ptr<TQorLibrary> library, const char* name, TQor::ColTransfType type, const char* newName,
     const TQor::ColTransfConversionParameters& parameters);

@@ -128,7 +128,8 @@ TQOR_EXPORT int TQor_ColTransfClearTuningCurves(std::shared_ptr<TColTransf> stra
 // ---- policies ----
 
 // For process inks and special ones. The tolerance is that of special inks; process inks take none, and stay
-// as they are by the policy WithinTolerance.
+// as they are by the policy WithinTolerance. Special inks follow theirs on measured presses alone: profiles
+// of more than four inks print them with all that are free.
 TQOR_EXPORT void TQor_ColTransfGetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy* process,
                                              TQor::CmykPolicy* special, double* tolerance);
 TQOR_EXPORT void TQor_ColTransfSetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy process,
@@ -172,7 +173,8 @@ TQOR_EXPORT void TQor_ColTransfSetUnprofiledInksTintBehavior(std::shared_ptr<TCo
 TQOR_EXPORT bool TQor_ColtransfGetLinearizeSpotColors(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT int TQor_ColtransfSetLinearizeSpotColors(std::shared_ptr<TColTransf> strategy, bool linearize);
 
-// Whether inks that hide others, and inks that no book has, are converted at all: 0 for no (0).
+// Whether TQor_ColTransfFindBestInkSet compares inks that hide others, and inks that no book has, for an
+// Orlend strategy: 0 for no (0). Jobs convert them all the same.
 TQOR_EXPORT int TQor_ColTransfGetConvertOpaqueInks(std::shared_ptr<TColTransf> strategy);
 TQOR_EXPORT int TQor_ColTransfSetConvertOpaqueInks(std::shared_ptr<TColTransf> strategy, int convert);
 TQOR_EXPORT int TQor_ColTransfGetConvertUnregisteredInks(std::shared_ptr<TColTransf> strategy);

@@ -52,12 +52,16 @@ InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const 
 }
 
 InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const double* values, double opacity,
-                           const char*, const char** error, const char*) {
-  const InkHandle ink = Exported(library, InkHandle(), [&](TLibrary& tree) {
+                           const char* book, const char** error, const char* name) {
+  const InkHandle ink = Exported(library, InkHandle(), [&](TLibrary& tree) -> InkHandle {
     const auto processes = tree.GetProcFac();
     const int count = processes && values ? processes->GetNrs(View(process)) : 0;
-    return count > 0 ? processes->MakeInkFromProcessValues(process, {values, values + count}, opacity)
-                     : nullptr;
+    if (count <= 0) return nullptr;
+    const auto made = processes->MakeInkFromProcessValues(process, {values, values + count}, opacity);
+    if (!made || View(name).empty()) return made;
+    TInk::Description description = made->GetDescription();
+    description.called.Set(std::string(View(book).empty() ? TLooseInks::kBook : View(book)), name);
+    return tree.GetInkDatabase()->AddToNonsaveableBook(*made->WithDescription(std::move(description)));
   });
   Write(error, ink ? nullptr : "The library has no such process, or it has no colours");
   return ink;

@@ -50,6 +50,7 @@ class TInk : public TQorObj {
 
   struct Description {
     std::string name{}, book{}, abbreviation{};
+    TQor::InkInfo called{};  // by the host that made it for a job, where no book has it
     Type type = Type::Color;
     double opacity = 0;  // 0 for a measured ink: as measured
     std::string measurementCondition{};

@@ -153,11 +153,12 @@ std::vector<Candidate> Classify(TColTransf& strategy, const InksToCompare& job, 
   strategy.InitOutputSpace(job.inks);
   const int channels = strategy.GetNumberOfOutputInks();
   strategy.EndConvert(TColTransf::SpotLinks::keep);
+  const std::vector<InkHandle> inks = strategy.NameInksOfJob(job.inks);
   std::vector<Candidate> candidates;
   std::set<std::string> books;
   for (std::size_t i = 0; i < job.inks.size(); ++i) {
     const double opacity = i < job.opacities.size() ? job.opacities[i] : 0;
-    const Treatment treatment = Treat(strategy, *job.inks[i], opacity);
+    const Treatment treatment = Treat(strategy, *inks[i], opacity);
     result.category[i] = treatment.category;
     result.tableName[i] = treatment.table;
     if (!treatment.isConverted) continue;

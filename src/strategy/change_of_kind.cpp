@@ -250,15 +250,17 @@ void RemoveFeatures(TColTransf& strategy, std::string_view blackSet) {
 
 // ---- inks that keep what they printed with ----
 
-// Left to the output profile.
-bool IsException(const AdvOptItem& item) {
-  return item.option == TQor::ColTransfInkOption::DigitalOutputProfile && item.values.empty();
+// Whether the ink has an option that the new kind lacks, and no values that go with it.
+bool IsException(const AdvOptItem& item, const TColTransf& changed) {
+  if (item.UsesValues() && !item.values.empty()) return false;
+  return item.IsConversionTable() ? !changed.FindSpecialBook(item.ink.GetBookName())
+                                  : !OffersInkOption(changed.GetType(), item.option);
 }
 
 // Modified inks and exceptions. Nothing, with a message, when one has no name.
-std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& changed) {
+std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& changed, const TColTransf& old) {
   const auto& modifications = changed.GetSettings().inkModifications;
-  const auto& items = changed.GetSettings().items;
+  const auto& items = old.GetSettings().items;
   std::vector<TQor::InkInfo> inks;
   const auto add = [&](const TQor::InkInfo& ink, std::string_view what, std::ptrdiff_t index) {
     inks.push_back(ink);
@@ -270,7 +272,7 @@ std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& cha
   for (const TInkModification& modification : modifications)
     if (!add(modification.ink, "ink modification", &modification - modifications.data())) return std::nullopt;
   for (const AdvOptItem& item : items)
-    if (IsException(item) && !add(item.ink, "exception", &item - items.data())) return std::nullopt;
+    if (IsException(item, changed) && !add(item.ink, "exception", &item - items.data())) return std::nullopt;
   return inks;
 }
 
@@ -301,7 +303,7 @@ std::optional<std::vector<double>> FreezeInk(TColTransf& old, const TQor::InkInf
 }
 
 bool FreezeFeatures(TColTransf& changed, TColTransf& old) {
-  const auto inks = FindInksToFreeze(changed);
+  const auto inks = FindInksToFreeze(changed, old);
   if (!inks) return false;
   std::vector<std::vector<double>> values;
   for (const TQor::InkInfo& ink : *inks) {
@@ -309,8 +311,8 @@ bool FreezeFeatures(TColTransf& changed, TColTransf& old) {
     if (!frozen) return false;
     values.push_back(*frozen);
   }
-  for (int item = static_cast<int>(changed.GetSettings().items.size()) - 1; item >= 0; --item)
-    if (IsException(*changed.GetAdvItem(item))) changed.AdvItemDelete(item);
+  for (const AdvOptItem& item : old.GetSettings().items)
+    if (IsException(item, changed)) changed.AdvItemDelete(changed.AdvItemFindInk(item.ink));
   for (std::size_t i = 0; i < values.size(); ++i)
     if (changed.AdvItemAdd(-1, {.ink = (*inks)[i], .values = values[i]},
                            TQor::ColTransfInkOption::CustomValues) != 0)

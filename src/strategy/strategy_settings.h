@@ -10,6 +10,7 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/clean_colors_settings.h"
 #include "ink/tinkmodification.h"
+#include "process/tproc.h"
 #include "strategy/advoptitem.h"
 #include "strategy/stabilizer/tstabilizepar.h"
 #include "tqor/inkinfo.h"
@@ -27,9 +28,14 @@ struct InkChoice {
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Always;
   double tolerance = 0;  // of the policy WithinTolerance
-  // Whether somebody has chosen the policy for this very press, of process inks. Else it means measured ones:
-  // all others print with every ink that is free.
+  // Whether somebody has chosen the policy for this very press, of process inks. Else it means measured ones.
   bool isPolicyChosen = false;
+
+  // The policy that holds for a press. Profiles of more than four inks, and others that were not measured,
+  // print with every ink that is free unless somebody has chosen the policy for them.
+  TQor::CmykPolicy GetPolicyFor(const TProc& press) const;
+  // The inks of the press that may print by it; those of `free` where it leaves the choice.
+  InkLimits GetLimitsFor(TProc& press, const InkLimits& free) const;
 
   // Whether a preset tells the black, which a unified link obeys.
   bool HasBlackPreset() const { return gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !gcr->IsEmpty(); }

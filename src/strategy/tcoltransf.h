@@ -72,7 +72,7 @@ class TColTransf : public TQorObj {
   static std::shared_ptr<TColTransf> NewBetweenStored(std::shared_ptr<TLibrary> library,
                                                       TQor::ColTransfType type, Between processes,
                                                       const std::vector<TQor::InkInfo>& keptInks);
-  // Over a stored device link.
+  // Over a stored device link, which the kinds with a link of their own replace by one between its processes.
   static std::shared_ptr<TColTransf> New(std::shared_ptr<TLibrary> library, TQor::ColTransfType type,
                                          std::string_view product, std::string_view link,
                                          TQor::Resolution resolution);
@@ -257,10 +257,12 @@ class TColTransf : public TQorObj {
   // mappings left them. Nothing when an ink is missing.
   std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
 
-  // Of inks that the library has.
+  // The inks of a job, of which those that a host made are called as it did where an item tells of that ink.
+  std::vector<InkHandle> NameInksOfJob(std::span<const InkHandle> inks) const;
+
+  // By name: no book need have them.
   bool IsExtraOutputInk(const TQor::InkInfo& ink) const;
   std::optional<TQor::InkInfo> GetExtraOutputInk(int index) const;
-  // An ink that the library lacks is added all the same, with a message.
   void AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);
   void RemoveExtraOutputInk(const TQor::InkInfo& ink);
   // The indices of those with custom values; of the used ones, those that the prepared job prints.
@@ -316,7 +318,7 @@ class TColTransf : public TQorObj {
   // Several jobs can run at once; RunningJobs tells which thread works with which.
   int InitConvert(const ConversionRequest& request);
   // A job for its holder alone, which no thread joins. Null, with the error set.
-  std::shared_ptr<ConversionJob> PrepareJob(const ConversionRequest& request);
+  std::shared_ptr<ConversionJob> PrepareJob(ConversionRequest request);
   // Steps of 0 stay as they are, and without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);

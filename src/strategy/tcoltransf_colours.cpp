@@ -19,7 +19,7 @@ using TQor::RenderingIntent;
 namespace {
 
 // How the strategy finds inks for colours that are not those of process inks. An empty mask is its own.
-TProc::FromLabOptions OptionsOf(TColTransf& strategy, const std::vector<bool>& inkMask) {
+TProc::FromLabOptions OptionsOf(TColTransf& strategy, const TProc& press, const std::vector<bool>& inkMask) {
   constexpr TQor::Resolution kFine{2};
   const StrategySettings& settings = strategy.GetSettings();
   const InkChoice& choice = settings.special;
@@ -29,7 +29,7 @@ TProc::FromLabOptions OptionsOf(TColTransf& strategy, const std::vector<bool>& i
           .limits = {.mask = inkMask.empty() ? strategy.GetMcChannelMask() : inkMask,
                      .maxCoverage = settings.maxCoverage},
           .prefersProfileTable = choice.useB2A,
-          .cmykPolicy = choice.cmykPolicy,
+          .cmykPolicy = choice.GetPolicyFor(press),
           .tolerance = choice.tolerance,
           .blackGeneration = choice.blackGeneration,
           .gamutMapping = choice.gamutMapping};
@@ -56,18 +56,12 @@ std::optional<std::array<double, 3>> ToAbsolute(ColorIn lab, TProc& paper, const
   return absolute;
 }
 
-// The policy is for measured presses. Profiles of many inks print with all that are free.
-TProc::FromLabOptions OptionsOfProfile(TProc::FromLabOptions options, const TProc& destination) {
-  if (destination.IsICCProc()) options.cmykPolicy = TQor::CmykPolicy::Off;
-  return options;
-}
-
 }  // namespace
 
 TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
-  TProc::FromLabOptions options = OptionsOfProfile(OptionsOf(*this, inkMask), *destination);
+  TProc::FromLabOptions options = OptionsOf(*this, *destination, inkMask);
   options.intent = RenderingIntent::Absolute;
   // Measured processes of many inks prefer the first four.
   if (options.blackGeneration == TQor::BlackGeneration::Separation && destination->IsMCProc()) {
@@ -99,7 +93,7 @@ std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion
 
   auto target = GetInkSimulator().GetReferenceLab(ink, mappings);
   if (!target) return std::nullopt;
-  const auto options = OptionsOf(*this, inkMask);
+  const auto options = OptionsOf(*this, *destination, inkMask);
   TProc::StartFunction findStart;
   if (IsProof()) {
     // The search begins with what the link prints, which takes colours by the intent.
@@ -135,7 +129,7 @@ TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab, const std::vector<
     if (const auto measured = std::dynamic_pointer_cast<TProcMC>(destination); measured && result == 0)
       result = measured->SnapToMeasuredCombination(values) || measured->AcceptsChannelValues(values) ? 0 : -1;
   } else {
-    result = destination->FromLab(lab, values, {}, OptionsOfProfile(OptionsOf(*this, inkMask), *destination));
+    result = destination->FromLab(lab, values, {}, OptionsOf(*this, *destination, inkMask));
   }
   if (result != 0) return std::nullopt;
   return values;

@@ -23,10 +23,11 @@ int TColTransf::InitConvert(const ConversionRequest& request) {
   return 0;
 }
 
-std::shared_ptr<ConversionJob> TColTransf::PrepareJob(const ConversionRequest& request) {
+std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   const auto loaded = GetLibrary()->StayLoaded();
+  request.inks = NameInksOfJob(request.inks);
   ConversionJob::Prepared prepared;
   logs_ |= IsLoggingAsked();
   if (logs_) prepared.log = StartLog(request);

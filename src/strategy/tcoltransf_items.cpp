@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "ink/database/tinkdatabase.h"
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
@@ -59,7 +60,7 @@ bool ConvertInk(TColTransf& strategy, AdvOptItem& item, Stabilize stabilize) {
   if (!item.IsConverted()) return true;
   const int channels = strategy.GetNrCustomChannels();
   const auto inks = strategy.GetLibrary()->GetInkDatabase();
-  const InkHandle ink = inks ? inks->NewInkByInfo(item.ink) : nullptr;
+  const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
   if (!ink) {
     item.values.resize(channels);
     return true;
@@ -125,6 +126,15 @@ void Select(TColTransf& strategy, AdvOptItem& item, std::size_t position) {
   const auto options = GetInkOptions(strategy.GetType());
   item.option = options[position - count < options.size() ? position - count : 0];
   item.table.clear();
+}
+
+// Why the item would be for no ink at all; empty when it is for one. Whoever tells values knows what he
+// holds.
+std::string WhyUnknown(const TLibrary& library, const TQor::InkInfo& ink, std::span<const double> values) {
+  const auto inks = library.GetInkDatabase();
+  if (!inks || !values.empty() || inks->FindInkOfJobs(ink)) return {};
+  return "There is no ink " + ink.GetInkName() + " in the book " + ink.GetBookName() +
+         ", and none that was made for a job is called so";
 }
 
 // The ink that gets a channel of its own; empty for none.
@@ -276,13 +286,15 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
   if (position > std::ssize(items) || book.empty() || ink.empty() || !inks || GetNumberOfInksInDstProc() == 0)
     return -1;
   error_ = {};
-  AdvOptItem added{.ink = {book, inks->GetCompleteInkName(book, ink)},
+  AdvOptItem added{.ink = CompleteInk(*GetLibrary(), item.ink),
                    .option = option,
                    .measuredLab = item.measuredLab,
                    .adjustedTargetLab = item.adjustedTargetLab};
   if (const AdvOptItem* const other = GetAdvItem(AdvItemFindInk(added.ink)))
     return Fail("TColTransf::AdvItemAdd : Ink " + other->ink.GetInkName() + " " + other->ink.GetBookName() +
                 " already in list");
+  if (const std::string why = WhyUnknown(*GetLibrary(), added.ink, item.values); !why.empty())
+    return Fail("TColTransf::AdvItemAdd : " + why);
 
   const bool isGiven = OffersInkOption(type_, option);
   if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty()) return -1;
@@ -301,8 +313,13 @@ int TColTransf::AdvItemChange(int index, const NewItem& change, int option) {
   AdvOptItem item = before;
   const std::string &book = change.ink.GetBookName(), &ink = change.ink.GetInkName();
   item.ink = {book.empty() ? before.ink.GetBookName() : book, ink.empty() ? before.ink.GetInkName() : ink};
-  const int other = AdvItemFindInk(item.ink);
-  if (other >= 0 && other != index) return Fail("TColTransf::AdvItemChange - Ink already in list");
+  if (item.ink != before.ink) {
+    item.ink = CompleteInk(*GetLibrary(), item.ink);
+    const int other = AdvItemFindInk(item.ink);
+    if (other >= 0 && other != index) return Fail("TColTransf::AdvItemChange - Ink already in list");
+    if (const std::string why = WhyUnknown(*GetLibrary(), item.ink, change.values); !why.empty())
+      return Fail("TColTransf::AdvItemChange - " + why);
+  }
 
   SetAdjustedTarget(index, {});
   item.measuredLab = change.measuredLab;

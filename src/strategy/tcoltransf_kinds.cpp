@@ -30,12 +30,15 @@ bool HasProcess(const TLibrary& library, const std::string& name, std::string_vi
   return false;
 }
 
-// The ink becomes a channel of its own, if the strategy can have it.
-void KeepInOutput(TColTransf& strategy, const TQor::InkInfo& ink) {
-  strategy.AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::Default);
-  const int item = strategy.AdvItemFindInk(ink);
-  strategy.AdvItemChange(item, {.ink = ink},
-                         strategy.AdvItemMapOption(item, TQor::ColTransfInkOption::KeepInOutput));
+// The inks become channels of their own. A warning tells of those that cannot.
+void KeepInOutput(TColTransf& strategy, const std::vector<TQor::InkInfo>& inks) {
+  std::vector<std::string> failures;
+  for (const TQor::InkInfo& ink : inks)
+    if (strategy.AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::KeepInOutput) != 0)
+      failures.push_back(strategy.GetError().text);
+  if (failures.empty()) return;
+  strategy.SetError({}, false);
+  for (const std::string& failure : failures) strategy.Warn(failure);
 }
 
 // What becomes of a policy when the inks of the destination change.
@@ -93,7 +96,7 @@ StrategyHandle TColTransf::NewBetweenStored(std::shared_ptr<TLibrary> library, T
       !HasProcess(*library, processes.destination, "destination"))
     return nullptr;
   auto strategy = New(std::move(library), type, processes);
-  for (const TQor::InkInfo& ink : keptInks) KeepInOutput(*strategy, ink);
+  KeepInOutput(*strategy, keptInks);
   return strategy;
 }
 
@@ -183,7 +186,8 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     return;
   }
 
-  const bool usesFurtherInks = press->IsMCProc() && settings_.process.cmykPolicy != CmykPolicy::Always &&
+  const bool usesFurtherInks = press->IsMCProc() &&
+                               settings_.process.GetPolicyFor(*press) != CmykPolicy::Always &&
                                !press->InkMaskSelectsFirstFourOnly(mask);
   const Black current = settings_.process.blackGeneration;
   const bool hasSourceBlack = source && source->HasCmykBlack();
@@ -204,7 +208,7 @@ void TColTransf::UpdateSpecialBlackGeneration(int mode) {
   const auto press = mode == Update::Keep ? nullptr : LoadDstProc();
   if (!press) return;
   const int inks = press->GetNrInks();
-  const bool mayUseFurtherInks = settings_.special.cmykPolicy == CmykPolicy::Off &&
+  const bool mayUseFurtherInks = settings_.special.GetPolicyFor(*press) == CmykPolicy::Off &&
                                  !press->InkMaskSelectsFirstFourOnly(GetMcChannelMask()) &&
                                  !(IsProof() && press->IsExtendedGamutProc());
   Black wanted = IsProof() ? settings_.process.blackGeneration : Black::Separation;

@@ -96,7 +96,6 @@ int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
 TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask) {
   const StrategySettings& settings = strategy.GetSettings();
-  // Strategies tell a policy for every press, but mean only the measured ones unless somebody has chosen it.
   const auto processes = strategy.GetLibrary()->GetProcFac();
   const auto press =
       processes ? processes->FindProc(strategy.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
@@ -110,8 +109,7 @@ TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choic
           .useB2A = choice.useB2A,
           .gamutMapping = choice.gamutMapping,
           .resolution = settings.resolution,
-          .cmykPolicy = choice.isPolicyChosen || (press && press->IsMCProc()) ? choice.cmykPolicy
-                                                                              : TQor::CmykPolicy::Off,
+          .cmykPolicy = press ? choice.GetPolicyFor(*press) : TQor::CmykPolicy::Off,
           .tolerance = choice.tolerance,
           .gcr = choice.gcr,
           .inkMask = std::move(inkMask),

@@ -2,7 +2,6 @@
 #include <iterator>
 #include <utility>
 
-#include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/has_index.h"
@@ -16,21 +15,12 @@ bool Contains(const std::vector<TQor::InkInfo>& inks, const TQor::InkInfo& ink) 
   return std::ranges::find(inks, ink) != inks.end();
 }
 
-// The ink under the name that its book has for it; nothing when there is none.
-std::optional<TQor::InkInfo> FindInk(const TLibrary& library, const TQor::InkInfo& ink) {
-  const auto inks = library.GetInkDatabase();
-  const InkHandle found = inks ? inks->NewInkByInfo(ink) : nullptr;
-  return found ? std::optional(found->GetInkInfo()) : std::nullopt;
-}
-
 // Whether process inks may print an ink of another process.
-std::vector<bool> FindInksOfLink(TColTransf& strategy, const TProc& destination) {
-  std::vector<bool> used(destination.GetNrInks(), true);
-  if (!destination.IsMCProc()) return used;
-  const bool usesFurtherInks = strategy.GetSettings().process.cmykPolicy != TQor::CmykPolicy::Always;
-  const std::vector<bool> free = strategy.GetMcChannelMask();
-  for (int i = 0; i < destination.GetNrInks(); ++i)
-    used[i] = destination.IsCmykInk(i) || (usesFurtherInks && (free.empty() || free[i]));
+std::vector<bool> FindInksOfLink(TColTransf& strategy, TProc& destination) {
+  const InkLimits limits =
+      strategy.GetSettings().process.GetLimitsFor(destination, {.mask = strategy.GetMcChannelMask()});
+  std::vector<bool> used;
+  for (int ink = 0; ink < destination.GetNrInks(); ++ink) used.push_back(limits.Allows(ink));
   return used;
 }
 
@@ -121,17 +111,21 @@ std::vector<TQor::InkInfo> TColTransf::GetNamesOfOutputInks(Channels channels, M
     std::ranges::copy(output->GetFurtherInks(destination), std::back_inserter(names));
     return names;
   }
-  for (const ExtraOutputInk& extra : settings_.extraOutputInks) {
-    const auto ink = FindInk(*GetLibrary(), extra.ink);
-    if (!ink) {
-      Refuse("TColTransf::GetNamesOfOutputInks : Unable to load extra output ink " +
-             std::to_string(&extra - settings_.extraOutputInks.data()) + " " + extra.ink.GetBookName() + " " +
-             extra.ink.GetInkName() + " in strategy " + name_);
-      return {};
-    }
-    names.push_back(*ink);
-  }
+  std::ranges::transform(settings_.extraOutputInks, std::back_inserter(names), &ExtraOutputInk::ink);
   return names;
+}
+
+std::vector<InkHandle> TColTransf::NameInksOfJob(std::span<const InkHandle> inks) const {
+  std::vector<InkHandle> named(inks.begin(), inks.end());
+  for (InkHandle& ink : named) {
+    if (!ink || AdvItemFindInk(ink->GetInkInfo()) >= 0) continue;
+    TInk::Description description = ink->GetDescription();
+    if (AdvItemFindInk(description.called) < 0) continue;
+    description.book = description.called.GetBookName();
+    description.name = description.called.GetInkName();
+    ink = ink->WithDescription(std::move(description));
+  }
+  return named;
 }
 
 std::optional<OutputSpace> TColTransf::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings) {
@@ -140,13 +134,13 @@ std::optional<OutputSpace> TColTransf::MakeOutputSpace(std::span<const InkHandle
   const std::size_t count = destination.size();
   OutputSpace output{
       .inputs = {}, .destinationInks = static_cast<int>(count), .doubleStrikes = std::vector<int>(count, -1)};
-  const auto addExtraInk = [&](const std::optional<TQor::InkInfo>& ink) {
-    if (ink && !Contains(output.extraInks, *ink)) output.extraInks.push_back(*ink);
+  const auto addExtraInk = [&](const TQor::InkInfo& ink) {
+    if (!Contains(output.extraInks, ink)) output.extraInks.push_back(ink);
   };
-  const auto findCustomInk = [&](std::size_t number) {
+  const auto addCustomInk = [&](std::size_t number) {
     const auto& extras = settings_.extraOutputInks;
     const auto extra = std::ranges::find(extras, static_cast<int>(number), &ExtraOutputInk::customValue);
-    return extra == extras.end() ? std::nullopt : FindInk(*GetLibrary(), extra->ink);
+    if (extra != extras.end()) addExtraInk(extra->ink);
   };
 
   std::vector<bool> isAboveSolid(count);
@@ -155,25 +149,20 @@ std::optional<OutputSpace> TColTransf::MakeOutputSpace(std::span<const InkHandle
     if (!ink) return std::nullopt;
     output.inputs.push_back(ink);
     const TQor::InkInfo info = ink->GetInkInfo();
-    if (IsExtraOutputInk(info)) addExtraInk(info);
     const AdvOptItem* const item = GetAdvItem(AdvItemFindInk(info));
+    // Files may tell of an ink that is kept, but of no channel for it.
+    const bool isKept = item && item->IsKeepInOutput() && !Contains(destination, info);
+    if (isKept || IsExtraOutputInk(info)) addExtraInk(info);
     const auto values = item ? AdvItemGetValues(*item) : std::nullopt;
     for (std::size_t i = 0; values && i < values->size(); ++i) {
       const double percent = (*values)[i];
       if (i < count && percent > 100) isAboveSolid[i] = true;
-      if (i >= count && percent > 0) addExtraInk(findCustomInk(i - count));
+      if (i >= count && percent > 0) addCustomInk(i - count);
     }
   }
 
-  for (std::size_t i = 0; i < count; ++i) {
-    if (!isAboveSolid[i]) continue;
-    if (!FindInk(*GetLibrary(), destination[i])) {
-      Fail("TColTransf::LoadDoubleStrikeInksInInput : Unable to load double strike ink " +
-           destination[i].GetInkName());
-      return std::nullopt;
-    }
-    output.doubleStrikes[i] = output.GetNrChannels();
-  }
+  for (std::size_t i = 0; i < count; ++i)
+    if (isAboveSolid[i]) output.doubleStrikes[i] = output.GetNrChannels();
   return output;
 }
 
@@ -188,9 +177,7 @@ std::map<int, int> TColTransf::GetDoubleStrikeInksInOutput() const {
 // ---- extra output inks ----
 
 bool TColTransf::IsExtraOutputInk(const TQor::InkInfo& ink) const {
-  return std::ranges::any_of(settings_.extraOutputInks, [&](const ExtraOutputInk& extra) {
-    return FindInk(*GetLibrary(), extra.ink) == ink;
-  });
+  return std::ranges::count(settings_.extraOutputInks, ink, &ExtraOutputInk::ink) > 0;
 }
 
 std::optional<TQor::InkInfo> TColTransf::GetExtraOutputInk(int index) const {
@@ -199,23 +186,17 @@ std::optional<TQor::InkInfo> TColTransf::GetExtraOutputInk(int index) const {
            " from strategy " + name_ + " not found in database.");
     return std::nullopt;
   }
-  const TQor::InkInfo& ink = settings_.extraOutputInks[index].ink;
-  return FindInk(*GetLibrary(), ink).value_or(ink);
+  return settings_.extraOutputInks[index].ink;
 }
 
 void TColTransf::AddExtraOutputInk(const TQor::InkInfo& ink, int customValue) {
   settings_.extraOutputInks.push_back({ink, customValue});
   Discard(kNothingElse);
-  if (!FindInk(*GetLibrary(), ink))
-    Refuse("TColTransf::AddExtraOutputInk : Unable to load the extra output ink " + ink.GetBookName() + " " +
-           ink.GetInkName());
 }
 
 void TColTransf::RemoveExtraOutputInk(const TQor::InkInfo& ink) {
   auto& extras = settings_.extraOutputInks;
-  const auto found = std::ranges::find_if(extras, [&](const ExtraOutputInk& extra) {
-    return FindInk(*GetLibrary(), extra.ink).value_or(extra.ink) == ink;
-  });
+  const auto found = std::ranges::find(extras, ink, &ExtraOutputInk::ink);
   if (found == extras.end()) return;
   RemoveExtraOutputInkFromCustomValues(static_cast<int>(found - extras.begin()));
   extras.erase(found);

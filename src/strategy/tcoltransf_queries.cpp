@@ -6,7 +6,7 @@
 
 int TColTransf::InitOutputSpace(std::span<const InkHandle> inks) {
   if (!LoadDstProc()) return -1;
-  auto output = MakeOutputSpace(inks, Mappings::applied);
+  auto output = MakeOutputSpace(NameInksOfJob(inks), Mappings::applied);
   if (!output) return 1;
   jobs_.Begin(std::make_shared<ConversionJob>(*std::move(output)));
   return 0;
@@ -37,8 +37,8 @@ TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> 
       settings_.maxCoverage > 0 && std::cmp_greater(100 * inks.size(), settings_.maxCoverage);
   if (settings_.intent == TQor::RenderingIntent::Absolute || canExceed) return All;
   if (inkMask.empty()) inkMask = GetMcChannelMask();
-  const auto converted =
-      std::ranges::count_if(inks, [&](const InkHandle& ink) { return InkNeedsConvert(ink, inkMask); });
+  const auto converted = std::ranges::count_if(
+      NameInksOfJob(inks), [&](const InkHandle& ink) { return InkNeedsConvert(ink, inkMask); });
   if (converted == 0) return None;
   return std::cmp_equal(converted, inks.size()) ? All : Some;
 }

@@ -24,11 +24,6 @@ TQor::InkSet GetInkSet(const std::shared_ptr<TProc>& proc) {
   return proc ? proc->GetInkSet(true) : TQor::InkSet::CMYK;
 }
 
-// Whether a press that was not measured has more than the first four inks.
-bool HasFurtherInks(const std::shared_ptr<TProc>& press) {
-  return press && !press->IsMCProc() && press->GetNrInks() > 4;
-}
-
 // Null for an unknown name.
 BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
   if (name.empty()) return nullptr;  // of which the presets make a new one
@@ -179,12 +174,13 @@ void TColTransf::SetCMYKPolicy(TQor::CmykPolicy policy) {
 void TColTransf::ChooseCMYKPolicy(TQor::CmykPolicy policy) {
   if (policy == TQor::CmykPolicy::WithinTolerance || policy == GetChosenCMYKPolicy()) return;
   SetCMYKPolicy(policy);
-  Put(settings_.process.isPolicyChosen, HasFurtherInks(LoadDstProc()), kLinks);
+  // Where the press would print by another one.
+  Put(settings_.process.isPolicyChosen, policy != GetChosenCMYKPolicy(), kLinks);
 }
 
 TQor::CmykPolicy TColTransf::GetChosenCMYKPolicy() {
-  const InkChoice& choice = settings_.process;
-  return choice.isPolicyChosen || !HasFurtherInks(LoadDstProc()) ? choice.cmykPolicy : TQor::CmykPolicy::Off;
+  const auto press = LoadDstProc();
+  return press ? settings_.process.GetPolicyFor(*press) : settings_.process.cmykPolicy;
 }
 
 void TColTransf::SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance) {

@@ -103,7 +103,7 @@ TEST(StrategyInks, OfNoStrategyAreNone) {
 TEST(StrategyInks, AreTheChannelsOfItsOutput) {
   const StrategyLibrary library;
   const Strategy strategy = library.New(kCoated, kSevenInks);
-  strategy->AddExtraOutputInk({"pms1000c", "brick"});
+  strategy->AddExtraOutputInk({"pms1000c", "Brick"});
   EXPECT_EQ(TQor_ColTransfGetNumberOfOutputInks(strategy), 8);
   EXPECT_EQ(TQor_ColTransfGetNumberOfInksInDstProc(strategy), 7);
   const auto& inks = TQor_ColTransfGetNamesOfDstProcInks(strategy);

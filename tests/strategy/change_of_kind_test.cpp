@@ -130,7 +130,11 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
   const struct {
     const char* destination;
     TQor::ColTransfType type;
-  } cases[] = {{kUncoated, Digital}, {kSevenInks, Digital}, {kMeasured, Digital}, {kUncoated, Proof}};
+  } cases[] = {{kUncoated, Digital},
+               {kSevenInks, Digital},
+               {kMeasured, Digital},
+               {kUncoated, Proof},
+               {kUncoated, Orlend}};
   for (const auto& [destination, type] : cases) {
     SCOPED_TRACE(testing::Message() << destination << " as kind " << static_cast<int>(type));
     const auto strategy = library.New(kCoated, destination);
@@ -151,8 +155,8 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
     Save(changed, kNight);
     const auto read = TColTransf::Load(library.Get(), type, kNight);
     std::vector<InkInfo> inks{kBrick, kBlue};
-    // Other kinds have an output profile of their own.
-    if (type == Digital) inks.insert(inks.end(), {kSand, kPlum});
+    // A proof has an output profile of its own.
+    if (type != Proof) inks.insert(inks.end(), {kSand, kPlum});
     for (const InkInfo& ink : inks) {
       const std::vector<int> before = Print(strategy, ink);
       EXPECT_THAT(Print(read, ink),

@@ -5,6 +5,7 @@
 #include "platform/colour/labspace.h"
 #include "strategies.h"
 #include "strategy/coltransf_ink_simulator.h"
+#include "strategy/job/opaque_solids.h"
 
 namespace {
 
@@ -135,6 +136,26 @@ TEST(StrategyColours, ComeFromTheProfile) {
   const auto less = strategy->OutputProfileConversion(*brick);
   ASSERT_TRUE(less);
   EXPECT_GT(std::accumulate(less->begin(), less->end(), 0.0), 7 - 1.501);
+}
+
+// The first four inks of the press print orange 27 off.
+TEST(StrategyColours, TakeAnyInkOfAProfile) {
+  const StrategyLibrary library;
+  const InkHandle orange = library.Ink("ClassicColors", "Orange");
+  const Lab wanted = *orange->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
+  for (const auto type : {ColTransfType::Classic, ColTransfType::Digital}) {
+    const auto strategy = library.New(kCoated, kSevenInks, type);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+    const auto output = strategy->MakeOutputSpace(std::array{orange}, TColTransf::Mappings::applied);
+    for (const auto by : {OpaqueInkSource::By::smallestDeltaE, OpaqueInkSource::By::colorBuild,
+                          OpaqueInkSource::By::outputProfile}) {
+      auto values = FindOpaqueSolid(*strategy, {by, orange}, *output, {});
+      ASSERT_TRUE(values);
+      for (double& value : *values) value = 1 - value / 100;
+      EXPECT_LT(Difference(wanted, LabOf(*strategy, *values, RenderingIntent::Absolute)), 5)
+          << static_cast<int>(type) << ' ' << static_cast<int>(by);
+    }
+  }
 }
 
 // Through the unified link of a proof, and by the process of others.

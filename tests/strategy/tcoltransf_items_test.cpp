@@ -7,6 +7,7 @@
 #include "platform/text/topic_text.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/strategies.h"
+#include "tqor/inkdatabase.h"
 
 using testing::DoubleNear;
 using testing::Each;
@@ -205,6 +206,53 @@ TEST_F(StrategyItems, HaveAChannelForAnInkThatIsKept) {
   EXPECT_EQ(channels(), "Brick ");
   strategy->AdvItemDelete(0);
   EXPECT_EQ(channels(), "");
+}
+
+// Jobs bring inks that their book has no more, and others that the host made of a name and a colour.
+TEST_F(StrategyItems, KeepInksThatNoBookHas) {
+  const std::array logo{45.0, 60.0, 30.0};
+  const auto make = [&](const char* book, const char* name) {
+    return TIDB_GetColorInk(library.handle, "lab", logo.data(), 0, book, nullptr, name);
+  };
+  const InkHandle moss = library.Ink("goec", "Moss"), ofPage = make("house", "Logo"),
+                  ofNoBook = make(nullptr, "Varnish"), another = make("house", "Other");
+  for (const auto type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof}) {
+    const auto strategy = New(type);
+    const std::vector<InkInfo> kept{kMoss, {"house", "Logo"}, {"nonsaveable", "Varnish"}};
+    for (const InkInfo& ink : kept)
+      ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = ink}, Option::KeepInOutput), 0) << strategy->GetError().text;
+    library.Get()->GetInkDatabase()->RemoveInk("goec", "Moss");
+
+    const std::vector inks{moss, ofPage, ofNoBook, another};
+    const auto job = strategy->PrepareJob({.inks = inks, .makesTables = false});
+    ASSERT_TRUE(job) << strategy->GetError().text;
+    EXPECT_EQ(job->GetOutputSpace().extraInks, kept);
+    std::array<std::uint8_t, 7> printed;
+    ASSERT_EQ(job->ConvertAligned(std::array<std::uint8_t, 4>{255, 128, 64, 0}.data(), printed.data(), 1), 0);
+    EXPECT_THAT(printed, ElementsAre(0, 0, 0, 0, 255, 128, 64)) << static_cast<int>(type);
+    EXPECT_EQ(strategy->NeedsConvert(std::span(inks).first(3), {}), TQor::ColTransfNeedsConvert::None);
+    library.Get()->GetInkDatabase()->CloseBook("goec");
+  }
+}
+
+TEST_F(StrategyItems, AreRefusedForInksThatNobodyHas) {
+  const auto strategy = New(Type::Classic);
+  const std::string why =
+      "There is no ink Bricc in the book pms1000c, and none that was made for a job is called so";
+  EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = {"pms1000c", "Bricc"}}, Option::KeepInOutput), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemAdd : " + why);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::KeepInOutput), 0);
+  EXPECT_EQ(strategy->AdvItemChange(0, {.ink = {"pms1000c", "Bricc"}}, -1), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemChange - " + why);
+  EXPECT_EQ(Inks(*strategy), "Brick ");
+
+  const auto made = TColTransf::NewBetweenStored(
+      library.Get(), Type::Classic, {.product = "dorvu", .source = kCoated, .destination = kUncoated},
+      {{"pms1000c", "Bricc"}, kBrick});
+  ASSERT_TRUE(made);
+  EXPECT_TRUE(made->IsUsable());
+  EXPECT_EQ(made->GetError().text, "TColTransf::AdvItemAdd : " + why);
+  EXPECT_EQ(Inks(*made), "Brick ");
 }
 
 // An ink of white goes on white when the press gets other inks.

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "platform/text/messages.h"
 #include "strategy/strategies.h"
 
 using testing::ElementsAre;
@@ -48,7 +47,7 @@ TEST(OutputChannels, AreThoseOfTheDestinationAndTheExtraInks) {
   const auto strategy = library.New(kCoated, kSevenInks);
   EXPECT_EQ(ChannelsOf(*strategy), "Cyan Magenta Yellow Black Orange Green Violet");
   strategy->AddExtraOutputInk(kBrick);
-  strategy->AddExtraOutputInk({"PMS1000C", "sand"});
+  strategy->AddExtraOutputInk({"PMS1000C", "Sand"});
   EXPECT_EQ(strategy->GetNumberOfOutputInks(), 9);
   EXPECT_EQ(ChannelsOf(*strategy), "Cyan Magenta Yellow Black Orange Green Violet Brick Sand");
   strategy->SetInksForMC({kOrange, kGreen}, {}, {});
@@ -59,14 +58,9 @@ TEST(OutputChannels, AreThoseOfTheDestinationAndTheExtraInks) {
   strategy->RemoveExtraOutputInk(kPlum);
   EXPECT_EQ(strategy->GetNumberOfOutputInks(), 8);
 
-  TakeMessages();
   strategy->AddExtraOutputInk({"goec", "Gone"});
-  EXPECT_EQ(TakeMessages().back().text,
-            "TColTransf::AddExtraOutputInk : Unable to load the extra output ink goec Gone");
   EXPECT_EQ(strategy->GetNumberOfOutputInks(), 9);
-  EXPECT_EQ(ChannelsOf(*strategy), "");
-  EXPECT_EQ(TakeMessages().back().text,
-            "TColTransf::GetNamesOfOutputInks : Unable to load extra output ink 1 goec Gone in strategy ");
+  EXPECT_EQ(ChannelsOf(*strategy), "Cyan Magenta Yellow Black Orange Green Violet Brick Gone");
 }
 
 TEST(OutputChannels, OfAJobAreThoseThatItsInksReach) {
@@ -106,15 +100,18 @@ TEST(OutputChannels, MayBeUnusedByAJob) {
     const char* source;
     std::vector<InkInfo> inks;
     std::string used;
+    bool keepsToCmyk = false;
   } cases[] = {
       {"process inks print themselves", Type::Orlend, kSevenInks, {kMagenta, kGreen}, "Magenta Green"},
       {"spot inks print their values", Type::Orlend, kSevenInks, {kBlack, kBrick}, "Magenta Black Orange"},
       {"spot inks alone", Type::Digital, kCoated, {kBrick}, "Magenta Orange"},
       {"a link may print anything", Type::Digital, kCoated, {kCyan}, all},
+      {"or what is chosen for it", Type::Digital, kCoated, {kCyan}, "Cyan Magenta Yellow Black", true},
       {"other kinds don't tell", Type::Classic, kSevenInks, {kCyan}, all},
   };
-  for (const auto& [why, type, source, inks, used] : cases) {
+  for (const auto& [why, type, source, inks, used, keepsToCmyk] : cases) {
     const auto strategy = library.New(source, kSevenInks, type);
+    if (keepsToCmyk) strategy->ChooseCMYKPolicy(TQor::CmykPolicy::Always);
     SetPercents(*strategy, kBrick, {0, 30, 0, 0, 60});
     std::vector<InkHandle> job;
     for (const InkInfo& ink : inks) job.push_back(library.Ink(ink.GetBookName(), ink.GetInkName()));

@@ -107,6 +107,8 @@ class TInkDatabase : public TQorObj {
   // By name, abbreviation, or the name as a legal one is made of it. Null when the book has none.
   InkHandle NewInkByName(std::string_view book, std::string_view ink) const;
   InkHandle NewInkByInfo(const TQor::InkInfo& ink) const;
+  // The same, or else the last ink without a book that its host calls so.
+  InkHandle FindInkOfJobs(const TQor::InkInfo& ink) const;
   std::vector<InkHandle> GetInks(std::string_view book) const;  // in the order of the book
   // How an ink may be called that a host names: blanks take the place of what names of inks may not hold.
   // They stay when the variable TARNIS_NO_INK_ENCODING is set.

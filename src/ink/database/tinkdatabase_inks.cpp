@@ -56,6 +56,15 @@ InkHandle TInkDatabase::NewInkByName(std::string_view book, std::string_view ink
   return NewInkByInfo({std::string(book), std::string(ink)});
 }
 
+InkHandle TInkDatabase::FindInkOfJobs(const InkInfo& ink) const {
+  if (InkHandle found = NewInkByInfo(ink)) return found;
+  const auto inks = looseInks_.GetInks();
+  const auto called = std::find_if(inks.rbegin(), inks.rend(), [&](const InkHandle& loose) {
+    return loose->GetDescription().called == ink;
+  });
+  return called == inks.rend() ? nullptr : *called;
+}
+
 std::vector<InkHandle> TInkDatabase::GetInks(std::string_view book) const {
   if (EqualsCi(book, TLooseInks::kBook)) return looseInks_.GetInks();
   return Ask(book, std::vector<InkHandle>(), &TInkBook::GetInks);

@@ -69,7 +69,7 @@ Percents FindSmallestDeltaE(TColTransf& strategy, const InkHandle& ink, const st
   const RenderingIntent intent = strategy.NeedsDeviceLink() ? RenderingIntent::Relative : settings.intent;
   const bool matchesSolids = settings.match == ColTransfMatch::Solids;
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
-                              .cmykPolicy = settings.special.cmykPolicy,
+                              .cmykPolicy = settings.special.GetPolicyFor(*destination),
                               .start = matchesSolids
                                            ? PercentsOf(strategy.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(strategy, ink, *destination, intent, inkMask),
