@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -152,6 +153,6 @@ struct Conversion {
   ConversionRequest::Finish finish{};
 };
 
-// Converts samples; 0, or -1 when a link fails, with the output written in part. The host's last step is
-// called once, on this thread.
-int RunConversion(const Conversion& conversion, const LinkPixels& pixels);
+// Converts samples; 0, or -1 when a link fails or the job ends meanwhile, with the output written in part.
+// The host's last step is called once, on this thread.
+int RunConversion(const Conversion& conversion, const LinkPixels& pixels, const std::stop_token& end = {});

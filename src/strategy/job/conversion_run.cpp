@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -6,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
@@ -20,6 +22,9 @@ namespace {
 
 // All planes of so many samples stay in the cache from the first stage to the last.
 constexpr std::size_t kStrip = 4096;
+// Where samples take long, only so few come between two questions whether to go on.
+constexpr std::size_t kShortStrip = 256;
+constexpr std::chrono::milliseconds kLong(1);
 // Fewer strips than these are not worth waking other threads.
 constexpr int kThreshold = 8;
 
@@ -65,12 +70,14 @@ class Overprint {
 
 // What all strips of a call share.
 struct Run {
-  explicit Run(const Conversion& job)
+  Run(const Conversion& job, const std::stop_token& end)
       : job(job),
+        end(end),
         inputCurves(FindCurves(job.inputCurves, job.inputs)),
         outputCurves(FindCurves(job.outputCurves, job.channels)) {}
 
   const Conversion& job;
+  const std::stop_token& end;
   const std::vector<const ByteTable*> inputCurves, outputCurves;
 };
 
@@ -484,15 +491,27 @@ int OnAllCores(std::size_t samples, const Convert& convert) {
       strips, kThreshold);
 }
 
+// Calls convert(first, count) for one strip after the other, until one fails or the job ends.
+template <class Convert>
+int InStrips(const Run& run, std::size_t first, std::size_t end, const Convert& convert) {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  for (std::size_t most = kShortStrip, count; first < end; first += count) {
+    count = std::min(most, end - first);
+    if (run.end.stop_requested() || convert(first, count) != 0) return -1;
+    if (most < kStrip && Clock::now() - start < kLong) most = kStrip;
+  }
+  return 0;
+}
+
 int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   std::vector<Plane> inks;
   for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
   pixels.in = inks;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
-    for (; first < end; first += kStrip)
-      if (ConvertByLink(run, PartOfPixels(pixels, first, std::min(first + kStrip, end)).Get()) != 0)
-        return -1;
-    return 0;
+    return InStrips(run, first, end, [&](std::size_t at, std::size_t count) {
+      return ConvertByLink(run, PartOfPixels(pixels, at, at + count).Get());
+    });
   });
 }
 
@@ -553,25 +572,25 @@ class VisibleGrounds {
 };
 
 // Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
-int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
+int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   constexpr std::size_t kBlock = 16 * kStrip;
   const std::size_t most = std::min(kBlock, pixels.count);
   const Planes printed(job.channels, most), added(job.channels, most);
   VisibleGrounds grounds(job, most);
-  const Run run(job);
+  const Run run(job, end);
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
     const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
     LinkPixels part = block.Get();
     part.outStep = 1;
     part.out = printed.All();
-    if (RunConversion(*job.grounds.front().conversion, part) != 0) return -1;
+    if (RunConversion(*job.grounds.front().conversion, part, end) != 0) return -1;
     part.out = added.All();
     grounds.Begin(part.count);
     for (std::size_t number = 1; number < job.grounds.size(); ++number) {
       const Conversion::OnGround& ground = job.grounds[number];
       const Plane shares = grounds.Add(number, part.in[ground.ink], part.inStep);
       if (!shares) continue;
-      if (RunConversion(*ground.conversion, part) != 0) return -1;
+      if (RunConversion(*ground.conversion, part, end) != 0) return -1;
       for (int channel = 0; channel < job.channels; ++channel)
         for (std::size_t i = 0; i < part.count; ++i) {
           std::uint8_t& under = printed[channel][i];
@@ -590,21 +609,20 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     Strip strip(run, tables, writes, std::min(kStrip, end - first));
-    for (; first < end; first += kStrip)
-      if (strip.Convert(pixels, first, std::min(kStrip, end - first)) != 0) return -1;
-    return 0;
+    return InStrips(run, first, end,
+                    [&](std::size_t at, std::size_t count) { return strip.Convert(pixels, at, count); });
   });
 }
 
-int ConvertInks(const Conversion& job, const LinkPixels& pixels) {
-  const Run run(job);
+int ConvertInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const Run run(job, end);
   return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
 }
 
 }  // namespace
 
-int RunConversion(const Conversion& job, const LinkPixels& pixels) {
-  const int result = job.grounds.empty() ? ConvertInks(job, pixels) : ConvertOnGrounds(job, pixels);
+int RunConversion(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const int result = job.grounds.empty() ? ConvertInks(job, pixels, end) : ConvertOnGrounds(job, pixels, end);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());
