@@ -156,15 +156,26 @@ bool IsGivenByHand(const TLibrary& library, std::string_view process) {
   return proc && proc->GetHeader().isTable;
 }
 
+// Null for a colour that was there before.
+const Files::FurtherValues* FindChanged(const Files& files, std::string_view key, const std::string& topic) {
+  const auto group = files.changedColours.find(std::string(key));
+  if (group == files.changedColours.end()) return nullptr;
+  const auto colour = group->second.find(topic);
+  return colour == group->second.end() ? nullptr : &colour->second;
+}
+
 std::optional<std::vector<double>> FindGivenValues(CDB_DATA& folder, std::string_view key,
                                                    std::string_view colour, std::string_view process) {
   Files& files = folder.GetFiles();
   const std::string file = FileOf(key, process), topic = ColourTopicName(colour);
-  const auto removed = files.removedColours.find(std::string(key));
-  if (removed != files.removedColours.end() && removed->second.contains(topic)) return std::nullopt;
-  const auto [known, isNew] = files.values.try_emplace(file);
-  if (isNew) known->second = files.Read(file);
-  const RdbTopic* const found = known->second ? known->second->Find(topic, NameCase::exact) : nullptr;
+  const RdbTopic* found = nullptr;
+  if (const Files::FurtherValues* const changed = FindChanged(files, key, topic)) {
+    if (const auto given = changed->find(file); given != changed->end()) found = &given->second;
+  } else {
+    const auto [known, isNew] = files.values.try_emplace(file);
+    if (isNew) known->second = files.Read(file);
+    if (known->second) found = known->second->Find(topic, NameCase::exact);
+  }
   auto values = found ? ReadColourValues(*found) : std::nullopt;
   const auto channels = static_cast<std::size_t>(folder.GetLibrary()->GetProcFac()->GetNrs(process));
   return values && values->size() == channels ? values : std::nullopt;
@@ -261,6 +272,22 @@ std::optional<std::vector<double>> cdbi_get_col(CDB_DATA& folder, std::string_vi
   return cdb_color_get_values(cdb_get_color(folder, group, colour), process, TQor::RenderingIntent::Absolute);
 }
 
+GivenValues GetGivenValues(CDB_DATA& folder, std::string_view group, std::string_view colour) {
+  const auto found = FindColourGroup(folder, group);
+  const ColourGroup::Colour* const entered = found ? found->Find(colour) : nullptr;
+  GivenValues given;
+  if (!entered) return given;
+  folder.GetFiles().ReadTogether([&] {
+    given.clear();
+    const std::string key = KeyOf(group);
+    for (const auto& [name, process] : ListGroupFiles(folder.GetFiles(), key))
+      if (!EqualsCi(process, entered->entry.process) && IsGivenByHand(*folder.GetLibrary(), process))
+        if (auto values = FindGivenValues(folder, key, entered->name, process))
+          given.emplace(process, std::move(*values));
+  });
+  return given;
+}
+
 std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view group, std::uint16_t code) {
   Files& files = folder.GetFiles();
   files.Refresh();
@@ -335,13 +362,14 @@ void RemoveColour(Files& files, const std::string& key, const std::string& topic
   files.Edit(FileOf(key, kColours)).Remove(topic, NameCase::exact);
   if (const std::string values = FileOf(key, entry.process); files.Read(values))
     files.Edit(values).Remove(topic, NameCase::exact);
-  files.removedColours[key].insert(topic);
+  files.changedColours[key][topic].clear();
   --settings.colours;
 }
 
 // Other programs would take former values in further processes for those of a new colour of that name. They
 // also go by the numbers of colours.
-void FinishRemovals(Files& files, const std::string& key, const std::set<std::string>& removed) {
+void WriteFurtherValues(Files& files, const std::string& key,
+                        const std::map<std::string, Files::FurtherValues>& changed) {
   const auto settings = FindSettings(files, key);
   if (!settings) return;
   TopicText& colours = files.Edit(FileOf(key, kColours));
@@ -354,7 +382,7 @@ void FinishRemovals(Files& files, const std::string& key, const std::set<std::st
   for (const auto& [name, process] : ListGroupFiles(files, key)) {
     if (process == kColours) continue;
     TopicText& values = files.Edit(name);
-    for (const std::string& topic : removed) {
+    for (const auto& [topic, further] : changed) {
       const auto entry = FindEntry(&colours, topic, *settings);
       if (!entry || !EqualsCi(entry->process, process)) values.Remove(topic, NameCase::exact);
     }
@@ -363,6 +391,9 @@ void FinishRemovals(Files& files, const std::string& key, const std::set<std::st
     };
     if (std::ranges::all_of(values.Topics(), isHeader)) files.Remove(name);
   }
+  for (const auto& [topic, further] : changed)
+    for (const auto& [name, values] : further)
+      files.Edit(name).Add(topic, NameCase::exact).items = values.items;
 }
 
 }  // namespace
@@ -373,7 +404,7 @@ void cdb_unlock(CDB_DATA& folder) { folder.GetFiles().Unlock(); }
 
 bool cdb_update_group(CDB_DATA& folder, std::span<const JointFiles::Change> others) {
   Files& files = folder.GetFiles();
-  for (const auto& [key, removed] : files.removedColours) FinishRemovals(files, key, removed);
+  for (const auto& [key, changed] : files.changedColours) WriteFurtherValues(files, key, changed);
   return files.Write(others) || Refuse("cdb_update_group : Unable to write the colour groups");
 }
 
@@ -424,7 +455,7 @@ bool cdb_gr_rem_group(CDB_DATA& folder, std::string_view group) {
     for (const GroupFile& file : ListGroupFiles(files, key)) files.Remove(file.name);
     files.EditGroups().Remove(TopicOf(key));
     files.groups.erase(key);
-    files.removedColours.erase(key);
+    files.changedColours.erase(key);
     SetCount(files, kGroups, GetCount(files, kGroups) - 1);
     if (const int last = GetCount(files, kLastType); settings->type == last)
       SetCount(files, kLastType, last - 1);
@@ -466,8 +497,12 @@ bool cdbi_add_color(CDB_DATA& folder, std::string_view group, const ColourHandle
     if (!values || values->empty())
       return Refuse(Joined({"cdbi_add_color : Entrance proces ", colour->GetProcess(), " does not exist"}));
     RdbTopic stored;
-    if (!WriteColourValues(*values, how.values, stored))
-      return Refuse(Joined({"cdbi_add_color : Unable to add colour ", name, " to database"}));
+    Files::FurtherValues further;
+    bool isStorable = WriteColourValues(*values, how.values, stored);
+    for (const auto& [given, amounts] : how.given ? *how.given : GivenValues())
+      if (CanHaveFile(files, key, given))
+        isStorable &= WriteColourValues(amounts, how.values, further[FileOf(key, given)]);
+    if (!isStorable) return Refuse(Joined({"cdbi_add_color : Unable to add colour ", name, " to database"}));
     const auto former = FindEntry(files.Read(colours).get(), topic, *settings);
     if (former && !how.replaces)
       return Refuse(Joined({"cdbi_add_color : Colour ", name, " already exists in group, not replaced"}));
@@ -479,6 +514,7 @@ bool cdbi_add_color(CDB_DATA& folder, std::string_view group, const ColourHandle
     AddProcess(*settings, process);
     files.Edit(colours).Add(topic, NameCase::exact).Set(kEntry, cdbi_format_cepm(entry, *settings));
     files.Edit(FileOf(key, process)).Add(topic, NameCase::exact).items = std::move(stored.items);
+    if (!further.empty()) files.changedColours[key][topic] = std::move(further);
     StoreSettings(files, key, *settings);
     return true;
   });

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -12,6 +13,7 @@
 #include "colourdb/colour_group.h"
 #include "colourdb/tcolorrep.h"
 #include "platform/files/joint_files.h"
+#include "platform/text/fold.h"
 
 // A folder of the library that holds colours in groups. Older ink books keep the colours of their inks there:
 // the book "Spots" in "idb.Spots_cdb".
@@ -55,6 +57,9 @@ ColourHandle cdb_get_color(CDB_DATA& folder, std::string_view group, std::string
 // hand, as in the conversion tables of older books.
 std::optional<std::vector<double>> cdbi_get_col(CDB_DATA& folder, std::string_view group,
                                                 std::string_view colour, std::string_view process);
+// What somebody has entered of a colour in further processes, by their names.
+using GivenValues = std::map<std::string, std::vector<double>, LessCi>;
+GivenValues GetGivenValues(CDB_DATA& folder, std::string_view group, std::string_view colour);
 // The colour that has the code in a group of an old library.
 std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view group, std::uint16_t code);
 // Whether the group keeps colours that are entered in the process; others it keeps as XYZ.
@@ -86,6 +91,7 @@ struct AddColour {
   std::string_view name{};  // empty: the colour's own
   bool replaces = false;    // a colour of that name, which otherwise stays
   ColourValues values = ColourValues::plain;
+  const GivenValues* given = nullptr;  // null: none
 };
 // The last one of its group.
 bool cdbi_add_color(CDB_DATA& folder, std::string_view group, const ColourHandle& colour,

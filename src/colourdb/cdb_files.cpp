@@ -122,7 +122,7 @@ void CDB_DATA::Files::Forget() {
   groups.clear();
   values.clear();
   edited_.clear();
-  removedColours.clear();
+  changedColours.clear();
   isChanged_ = false;
 }
 
@@ -139,7 +139,7 @@ bool CDB_DATA::Files::Write(std::span<const JointFiles::Change> others) {
   if (!changes.empty() && !files_.Replace(changes)) return false;
   if (isChanged_) state_ = GetFileState(groupFile_);
   edited_.clear();
-  removedColours.clear();
+  changedColours.clear();
   isChanged_ = false;
   lock_.reset();
   return true;

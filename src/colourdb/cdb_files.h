@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -47,8 +46,10 @@ class CDB_DATA::Files {
   TopicText& EditGroups();
   TopicText& Edit(const std::string& name);  // makes a missing one
   void Remove(const std::string& name);
-  // The topics of colours that have gone, by group. They may still have values in further processes.
-  std::map<std::string, std::set<std::string>> removedColours;
+  // Colours that have come or gone, by group and topic, with their values in further processes, by file. They
+  // are written last, in place of whatever is there.
+  using FurtherValues = std::map<std::string, RdbTopic>;
+  std::map<std::string, std::map<std::string, FurtherValues>> changedColours;
 
  private:
   std::shared_ptr<TopicText> Load(const std::string& name) const;

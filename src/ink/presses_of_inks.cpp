@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "ink/book/tinkbook.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -48,6 +49,15 @@ bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink) {
        }))
     areKept &= SaveAgain(*press);
   return areKept;
+}
+
+bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent) {
+  const auto isKept = [&](const InkHandle& ink) {
+    const InkHandle found = newContent.GetInk(ink->GetName());
+    return found && EqualsCi(found->GetName(), ink->GetName());
+  };
+  return std::ranges::all_of(book.GetInks(), isKept) ||
+         KeepInksOfPresses(*book.GetLibrary(), {book.GetBookName(), ""});
 }
 
 void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names) {

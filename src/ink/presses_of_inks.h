@@ -6,6 +6,7 @@
 
 #include "platform/text/fold.h"
 
+class TInkBook;
 class TLibrary;
 namespace TQor {
 class InkInfo;
@@ -17,6 +18,9 @@ class InkInfo;
 // Before a book loses an ink, or all of them for an empty name. False, with a message, when the file of a
 // press cannot be written: it would go back to an earlier colour.
 bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
+
+// The same before another content takes the place of a book, for what that lacks.
+bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent);
 
 // After inks got new names in their book: from the old names to the new ones.
 using NewInkNames = std::map<std::string, std::string, LessCi>;

@@ -9,10 +9,10 @@
 #include "cloud/credentials.h"
 #include "exchange/site.h"
 #include "ink/book/book_library.h"
-#include "ink/book/event_requests.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/cloud/testing.h"
 #include "platform/files/locks.h"
+#include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud.h"
@@ -308,6 +308,19 @@ TEST_F(SharedInkBooks, LeaveTheirRepositoryWhenSomebodyAsks) {
     EXPECT_EQ(database->GetTypeOfBook("Spots"),
               mode == RemoveMode::KeepLocalCopy ? InkBookType::Local : InkBookType::None);
   }
+
+  // A press needs it.
+  ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
+  ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
+  ASSERT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ProcHeader press = MakeHeaderOfKind("print");
+  press.name = "Press";
+  press.isInDatabase = true;
+  press.inks = {{"Red", "Spots"}};
+  ASSERT_EQ(library->GetProcFac()->AddProc(press), 0);
+  EXPECT_EQ(database->RemoveCloudBook(key, {}, RemoveMode::RemoveLocalCopy), DeleteResult::LocalRemoveFailed);
+  EXPECT_EQ(database->GetTypeOfBook("Spots"), InkBookType::Local);
+  EXPECT_TRUE(database->NewInkByName("Spots", "Red"));
 }
 
 TEST_F(SharedInkBooks, TellOfSingleInks) {
@@ -334,13 +347,6 @@ TEST_F(SharedInkBooks, TellOfSingleInks) {
     EXPECT_EQ(colours.tints.size(), isRed ? 0u : 2u);
   }
   EXPECT_EQ(client.GetInkColorData(account, book, book).code, 3);
-
-  using TQor::InkBook::RenameCloudInkNode;
-  EXPECT_FALSE(RenameCloudInkNode(*library, "Spots", repository.north, "Green", "Grass"));
-  EXPECT_TRUE(RenameCloudInkNode(*library, "Spots", repository.north, "BLUE", "Sky"));
-  EXPECT_FALSE(books->IsUpToDateWithCloud("Spots"));
-  EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
-  EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk("Sky"));
 
   using TQor::CloudInkInfo;
   const CloudInkInfo master{{"brand", "BRAND RED"}, "elsewhere"}, red{{"Spots", "Red"}, account};

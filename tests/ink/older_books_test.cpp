@@ -31,9 +31,9 @@ class OlderInkBooks : public testing::Test {
       return spectrum;
     };
     return std::make_shared<TInk>(handle->Get(), TInk::Description{.type = TInk::Type::Raster},
-                                  TRealInk::Make({{0, flat(solid), flat(solid / 2), flat(0.01)},
-                                                  {0.5, flat(0.5), flat(0.2), flat(0.01)},
-                                                  {1, flat(0.9), flat(0.4), flat(0.01)}}));
+                                  TRealInk::Make({{0, flat(solid), flat(solid / 2), flat(0.01234)},
+                                                  {0.6667, flat(0.5), flat(0.2), flat(0.01234)},
+                                                  {1, flat(0.9), flat(0.4), flat(0.01234)}}));
   }
   void MakeBook(const char* name, const char* guiName = "", const char* ink = "Blue") const {
     ASSERT_EQ(TIDB_CreateInkBook(handle, name, guiName, 1, 2, 1, InkBookType::Local, false, "M1"), 0);
@@ -148,6 +148,17 @@ TEST_F(OlderInkBooks, AreExchangedAsJsonBooks) {
   const std::string archive = (tree.folder.Path() / "archive").string();
   EXPECT_EQ(TIDB_ExportInkBook(handle, "Spots", archive.c_str(), nullptr), 0);
   EXPECT_EQ(TIDB_ImportInkBook(handle, archive.c_str(), "From archive", nullptr), 0);
+  // Nor does one take the name of an older book that isn't saved yet.
+  ASSERT_EQ(TIDB_CreateInkBook(handle, "New", "", 1, 1, 1, InkBookType::Local, false, ""), 0);
+  std::string error;
+  EXPECT_FALSE(inks->ImportBook(archive, "New", error));
+  EXPECT_EQ(error, "Temporary book name already exists!");
+  for (const Existing existing : {Existing::keep, Existing::replace}) {
+    stream.clear();
+    stream.seekg(0);
+    EXPECT_FALSE(inks->ImportBookFromStream("New", "", stream, existing));
+  }
+  EXPECT_FALSE(inks->BookUsesNewFileFormat("New"));
   for (const char* const name : {"From stream", "From archive"}) {
     EXPECT_TRUE(inks->BookUsesNewFileFormat(name));
     const InkHandle ink = inks->NewInkByName(name, "Blue");
@@ -175,6 +186,7 @@ TEST_F(OlderInkBooks, BecomeJsonBooksWithAllTheyHave) {
   EXPECT_EQ(book->GetDimensions(), (TBookDimensions{1, 1, 2}));
   EXPECT_EQ(book->GetPositionOfInk("Blue"), (TBookPosition{0, 0, 1}));
   EXPECT_TRUE(book->GetInk("Blue")->IsSameInk(*before));
+  EXPECT_DOUBLE_EQ(book->GetInk("Blue")->GetRealInk()->GetTints()[0].onBlack[0], 0.01234);
   for (const fs::path& file : ListFiles(tree.root / "w/idb", "res")) ADD_FAILURE() << file;
   EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/cb_My~20spots_pos.res"));
   EXPECT_TRUE(fs::exists(tree.root / "w/idb/migrated/My~20spots/My~20spots_cdb/cdb_group.res"));
@@ -262,6 +274,23 @@ TEST_F(OlderInkBooks, KeepTheAmountsThatWereGivenForPresses) {
   ASSERT_TRUE(SaveFile(folder / "cdb_spots_sheetfed.res", "[global]\n[Blue_100_w]\nv=200 100 0 0\n"));
   ASSERT_TRUE(SaveFile(folder / "cdb_spotscol_sheetfed.res", "[global]\n[Red_100_w]\nv=0 150 200 0\n"));
   inks->Reload();
+
+  // They stay with their ink, and other inks don't get them.
+  const double lab[] = {20, 0, 0};
+  const InkHandle dark = inks->NewColorInk("lab", lab, 0);
+  ASSERT_TRUE(inks->RenameInk("Spots", "Red", "Rouge") && inks->AddInk("Spots", {}, *dark, "Red"));
+  const auto expectRouge = [](TInkDatabase& database, const char* book) {
+    EXPECT_TRUE(database.GetConversionTableValues("Sheetfed", book, "Rouge")) << book;
+    EXPECT_TRUE(database.GetConversionTableValues("Sheetfed", book, "Blue")) << book;
+    EXPECT_FALSE(database.GetConversionTableValues("Sheetfed", book, "Red")) << book;
+  };
+  expectRouge(*inks, "Spots");
+  ASSERT_TRUE(inks->SaveBook("Spots") && inks->SaveBookAs("Spots", "Copy", "Copy"));
+  for (const char* const book : {"Spots", "Copy"}) expectRouge(*TInkDatabase::Create(library), book);
+  ASSERT_TRUE(inks->RemoveInk("Spots", "Red") && inks->RenameInk("Spots", "Rouge", "Red") &&
+              inks->AddInk("Spots", {}, *inks->NewChangedOpacity(*inks->NewInkByName("Spots", "Red"), 0.5),
+                           "Red", Existing::replace) &&
+              inks->SaveBook("Spots"));
 
   for (const bool isMigrated : {false, true}) {
     ASSERT_TRUE(!isMigrated || Migrate("Spots"));

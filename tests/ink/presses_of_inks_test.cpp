@@ -4,6 +4,8 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
 #include "support/library_tree.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
@@ -43,19 +45,31 @@ TEST(PressOfInks, GoesOnWithTheLastColourOfItsInk) {
     const char* what;
     int (*change)(const Library&);
     bool follows;  // the ink under its new name
-  } cases[] = {{"renamed",
-                [](const Library& library) {
-                  return TIDB_RenameInk(library, "Mine", "Brand", "Between") |
-                         TIDB_RenameInk(library, "Mine", "Between", "New") | TIDB_SaveBook(library, "Mine");
-                },
-                true},
-               {"removed",
-                [](const Library& library) {
-                  return TIDB_RemoveInk(library, "Mine", "Brand") | TIDB_SaveBook(library, "Mine");
-                },
-                false},
-               {"without a book",
-                [](const Library& library) { return TIDB_RemoveBook(library, "Mine", true); }, false}};
+  } cases[] = {
+      {"renamed",
+       [](const Library& library) {
+         return TIDB_RenameInk(library, "Mine", "Brand", "Between") |
+                TIDB_RenameInk(library, "Mine", "Between", "New") | TIDB_SaveBook(library, "Mine");
+       },
+       true},
+      {"removed",
+       [](const Library& library) {
+         return TIDB_RemoveInk(library, "Mine", "Brand") | TIDB_SaveBook(library, "Mine");
+       },
+       false},
+      {"without a book", [](const Library& library) { return TIDB_RemoveBook(library, "Mine", true); },
+       false},
+      {"with another book in the place of its own",
+       [](const Library& library) {
+         const auto inks = library->Get()->GetInkDatabase();
+         const auto format = inks->BookUsesNewFileFormat("Mine") ? TInkDatabase::BookFormat::json
+                                                                 : TInkDatabase::BookFormat::resourceFiles;
+         const bool isDone = inks->CreateBook("Other", {1, 1, 1}, TQor::InkBookType::Local, {}, {}, format) &&
+                             inks->SaveBook("Other") &&
+                             inks->SaveBookAs("Other", "Mine", "Mine", TInkBook::Existing::replace);
+         return isDone ? 0 : -1;
+       },
+       false}};
   for (const bool isJson : {true, false})
     for (const auto& [what, change, follows] : cases) {
       SCOPED_TRACE(what);

@@ -3,9 +3,6 @@
 #include <algorithm>
 
 #include "cloud/cloud_names.h"
-#include "cloud/cloud_state.h"
-#include "cloud/request_runner.h"
-#include "cloud/tcloudapi.h"
 #include "ink/book/ink_nodes.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
@@ -135,20 +132,6 @@ bool WasAppliedBefore(const TEvent& event, int status, const RepoAPI& repository
     return status == kIsTaken &&
            Succeeds(ReplaceInk({event, repository, book, InkPath(book, event.data, "inkName")}));
   return false;
-}
-
-bool RenameCloudInkNode(const TLibrary& library, std::string_view book, const ::Cloud::BasicUbaInfo& account,
-                        std::string_view ink, const std::string& newName) {
-  const TCloudAPI client(library);
-  const auto repository = client.GetConnection().GetRepoAPI(account.repositoryId);
-  const Path path = Cloud::ColorObjectPath(book, Cloud::ColorObjectType::InkBook);
-  const Path oldInk = path / JsonHelpers::ToLower(ink), newInk = path / JsonHelpers::ToLower(newName);
-  const Property date = Cloud::DateProperty(GetTimeOfChange(0));
-  const std::vector<Request> steps{repository.SetProperty(oldInk, {"caseSensitiveName", newName}),
-                                   repository.RenameNode(oldInk, newInk.Segments().back()),
-                                   repository.SetProperty(path, date), repository.SetProperty(newInk, date)};
-  const Request all = repository.Bulk(BulkMode::AllOrNothing, steps);
-  return Cloud::RunRepoFunction(all, "Error renaming the ink node", steps).status == 200;
 }
 
 std::vector<Property> GetCloudProperties(const TEvent& addInk) {

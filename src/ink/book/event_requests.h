@@ -4,7 +4,6 @@
 #include "platform/cloud/repo_api.h"
 
 // Changes of a shared book as requests that make them in its repository. Only source files include this.
-class TLibrary;
 
 namespace TQor::InkBook {
 
@@ -16,10 +15,6 @@ namespace TQor::InkBook {
 // its answer was lost. An ink that was added gets all that the event tells again.
 bool WasAppliedBefore(const TEvent& event, int status, const ::Cloud::RepoAPI& repository,
                       const ::Cloud::Path& book);
-
-// Renames the node of an ink at once. False when the repository doesn't.
-bool RenameCloudInkNode(const TLibrary& library, std::string_view book, const ::Cloud::BasicUbaInfo& account,
-                        std::string_view ink, const std::string& newName);
 
 // An ink that came into the book.
 std::vector<::Cloud::Property> GetCloudProperties(const TEvent& addInk);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "colourdb/cdb_data.h"
 #include "ink/inkcolours.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
@@ -176,7 +175,8 @@ bool AddBookGroups(CDB_DATA& folder, std::string_view book) {
          addSpectral(Joined({book, "speccol"}));
 }
 
-std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view book, const TInk& ink) {
+std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view book, const TInk& ink,
+                                            const GivenValues& given) {
   const TInk::Description& description = ink.GetDescription();
   TIdbGroup::Ink stored{.name = description.name,
                         .abbreviation = description.abbreviation,
@@ -192,7 +192,10 @@ std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view b
     const std::string &group = stored.solid->colourGroup, &process = solid->GetProcess();
     if (!cdb_group_supports_proc(folder, process, group) && !cdb_gr_set_group_caching(folder, group, process))
       return std::nullopt;
-    const AddColour how{.name = stored.solid->onWhite, .replaces = true, .values = FormFor(stored.type)};
+    const AddColour how{
+        .name = stored.solid->onWhite, .replaces = true, .values = FormFor(stored.type), .given = &given};
+    for (const auto& [press, amounts] : given)
+      if (!cdb_group_supports_proc(folder, press, book)) cdb_gr_set_proc_support(folder, book, press, true);
     if (!cdbi_add_color(folder, stored.solid->colourGroup, solid, how)) return std::nullopt;
   }
   if (!ink.IsRealInk()) return stored;

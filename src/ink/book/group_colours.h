@@ -4,9 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "colourdb/cdb_data.h"
 #include "ink/book/tidbgroup.h"
-
-class CDB_DATA;
 
 // The colours of the inks of an older book, which lie in the colour folder of the book: the solids of all
 // inks in groups named after the book, and what else was measured of an ink in a group of its own.
@@ -27,9 +26,11 @@ InkHandle MakeStorable(const TInk& ink, TInk::Description description);
 
 // Changes of the folder are written by cdb_update_group. The first makes the groups of a new book.
 bool AddBookGroups(CDB_DATA& folder, std::string_view book);
-// Takes what MakeStorable gave, in place of whatever a former ink of that name has left. Nothing when the
-// colours cannot be stored, otherwise what the files shall tell of the ink.
-std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view book, const TInk& ink);
+// Takes what MakeStorable gave, in place of whatever a former ink of that name has left, and with what
+// presses print it. Nothing when the colours cannot be stored, otherwise what the files shall tell of the
+// ink.
+std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view book, const TInk& ink,
+                                            const GivenValues& given = {});
 bool RemoveInkColours(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 
 // Whether the folder has all that the files tell of the ink, if only in processes that the library lacks.

@@ -45,7 +45,8 @@ json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position
   std::string process;
   if (const ColourHandle solid = ink.GetInkOnWhite()) {
     process = solid->GetProcess();
-    std::ranges::transform(solid->GetStoredValues(), std::back_inserter(values), RoundToStep);
+    std::ranges::transform(solid->GetStoredValues(), std::back_inserter(values),
+                           cdb_color_is_spec(solid) ? RoundReflectance : RoundToStep);
   }
   json entry{{"inkName", name},
              {"position", PositionToJson(position)},

@@ -1,6 +1,5 @@
 #include "ink/book/ink_nodes.h"
 
-#include <cmath>
 #include <span>
 #include <string>
 #include <utility>
@@ -133,7 +132,7 @@ json TintsToRecords(const json& ink, const json& tints) {
       records.push_back({{kPercentage, percentage}, {kGrounds[0].first, onWhite}});
   if (definition == InkDefinition::SolidTintsAndOverprints)
     for (const Tint& tint : InkBook::TintsFromJson(tints)) {
-      json& record = records.emplace_back(json{{kPercentage, std::round((1 - tint.fraction) * 1000) / 10}});
+      json& record = records.emplace_back(json{{kPercentage, InkBook::GetPercentage(tint)}});
       for (const auto& [name, spectrum] : kGrounds) record[name] = tint.*spectrum;
     }
   return records;

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-// To three decimals, as every number that a book writes of its inks. Halves go away from zero, also those
+// To three decimals, as most numbers that a book writes of its inks. Halves go away from zero, also those
 // that lie a little below in binary: 1.0005 gives 1.001.
 inline double RoundToStep(double value) {
   constexpr double kSteps = 1000;

@@ -1,14 +1,15 @@
 #include <algorithm>
-#include <array>
 #include <nlohmann/json.hpp>
 
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/ink_entry.h"
 #include "ink/book/ink_nodes.h"
+#include "ink/book/round_to_step.h"
 #include "ink/book/tinkbookjson.h"
 #include "library/json_files.h"
 #include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 // Changes of a book. They are in memory until Flush.
@@ -21,10 +22,13 @@ namespace {
 
 constexpr const char* kStandard = "standardization";
 
+// Other programs keep three decimals.
 bool HaveSameSolid(const nlohmann::json& entry, const nlohmann::json& other) {
-  return std::ranges::all_of(std::array{"entranceProfile", "solidValues"}, [&](const char* member) {
-    return FindConstJsonRefInJson(entry, member) == FindConstJsonRefInJson(other, member);
-  });
+  return FindConstJsonRefInJson(entry, "entranceProfile") ==
+             FindConstJsonRefInJson(other, "entranceProfile") &&
+         std::ranges::equal(TQor::JsonGetOptionalArray(entry, "solidValues", {}),
+                            TQor::JsonGetOptionalArray(other, "solidValues", {}), {}, RoundToStep,
+                            RoundToStep);
 }
 
 bool CanNameInk(std::string_view name) {

@@ -3,12 +3,14 @@
 #include <ostream>
 
 #include "ink/book/conversion_tables.h"
-#include "ink/book/position_file.h"
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/presses_of_inks.h"
 #include "inkset/standardinks.h"
 #include "library/json_files.h"
+#include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
@@ -214,13 +216,14 @@ bool TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& book, Exist
   const std::string name = book->GetBookName();
   if (existing == Existing::keep && !WhyTaken(name).empty()) return false;
   const auto former = FindBook(name);
-  // By an older book, which stays.
-  const bool isHidden = !registryLoaded_ && FindPositions(*GetLibrary(), name);
-  if (isHidden || (former && former->IsInReadArea()) || HidesStandardInks(*book)) return false;
+  // Of two books of one name people see one. An older book stays the one that they see.
+  const bool hidesOther = !(former && registryLoaded_) && GetLibrary()->GetInkDatabase()->HasOlderBook(name);
+  if (hidesOther || (former && former->IsInReadArea()) || HidesStandardInks(*book)) return false;
   if (existing == Existing::replace) {
     book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
     if (!book->lock_) return false;
   }
+  if (former) KeepInksOfPresses(*former, *book);
   if (!book->Flush()) return false;
   if (former) former->Detach();
   List(book);

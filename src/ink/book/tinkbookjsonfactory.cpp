@@ -6,8 +6,8 @@
 #include <set>
 
 #include "cloud/cloud_state.h"
-#include "ink/book/position_file.h"
 #include "ink/database/looseinks.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
@@ -109,7 +109,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view nam
 }
 
 std::string TInkBookJsonFactory::WhyTaken(std::string_view name) const {
-  return FindBook(name) || FindPositions(*GetLibrary(), name) ? "Temporary book name already exists!" : "";
+  const bool isTaken = FindBook(name) || GetLibrary()->GetInkDatabase()->HasOlderBook(name);
+  return isTaken ? "Temporary book name already exists!" : "";
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBook(const Json& bookDocument, int area,

@@ -4,16 +4,15 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "colourdb/cdb_data.h"
 #include "ink/book/ink_table_book.h"
 #include "ink/book/tidbgroup.h"
 #include "platform/files/files.h"
 
-class CDB_DATA;
 class FileLock;
 
 // An ink book of the older kind: one resource file lays out its pages, others tell of its inks, and their
@@ -113,7 +112,10 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   // Whether an ink can have the name, in the place of the one that has the key.
   bool CanTakeInk(const std::string& name, std::string_view formerKey) const;
   void PutInk(InkHandle ink, TBookPosition position);
-  void TakeInk(const std::string& key);
+  // With what presses print an ink, as somebody has given it by hand.
+  GivenValues GetGivenValues(const std::string& key) const;
+  // Those of the ink, which goes.
+  GivenValues TakeInk(const std::string& key);
 
   std::vector<std::pair<TBookPosition, InkHandle>> GetPlacedInks() const;  // in order of positions
   std::string FormatPositions() const;
@@ -146,5 +148,5 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
 
   std::shared_ptr<FileLock> lock_;  // from the first change to Flush
   bool isChanged_ = false;
-  std::set<std::string> changedInks_;  // their keys, also of those that are gone
+  std::map<std::string, GivenValues> changedInks_;  // by key, also those that are gone
 };

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "ink/book/group_colours.h"
 #include "ink/book/tinkbookrdb.h"
 #include "library/tlibrary.h"
@@ -16,6 +18,12 @@ namespace {
 bool Refuse(std::string_view text, std::string_view name = {}) {
   error_mess_fl("TInkBookRdb::" + std::string(text).append(name));
   return false;
+}
+
+bool HaveSameSolid(const TInk& ink, const TInk& other) {
+  const ColourHandle a = ink.GetInkOnWhite(), b = other.GetInkOnWhite();
+  return a && b && a->GetProcess() == b->GetProcess() &&
+         std::ranges::equal(a->GetStoredValues(), b->GetStoredValues());
 }
 
 }  // namespace
@@ -75,12 +83,21 @@ void TInkBookRdb::PutInk(InkHandle ink, TBookPosition position) {
   table_.Put(std::move(key), std::move(ink), position);
 }
 
-void TInkBookRdb::TakeInk(const std::string& key) {
+GivenValues TInkBookRdb::GetGivenValues(const std::string& key) const {
+  if (const auto changed = changedInks_.find(key); changed != changedInks_.end()) return changed->second;
+  const auto stored = group_.inks.find(key);
+  if (!colours_ || stored == group_.inks.end() || !stored->second.solid) return {};
+  return ::GetGivenValues(*colours_, stored->second.solid->colourGroup, stored->second.solid->onWhite);
+}
+
+GivenValues TInkBookRdb::TakeInk(const std::string& key) {
   const InkHandle ink = table_.GetInk(key);
-  if (!ink) return;
-  changedInks_.insert(key);
+  if (!ink) return {};
+  GivenValues given = GetGivenValues(key);
+  changedInks_[key].clear();
   keysOfColours_.erase(GetColourName(ink->GetName()));
   table_.Remove(key);
+  return given;
 }
 
 bool TInkBookRdb::CanTakeInk(const std::string& name, std::string_view formerKey) const {
@@ -113,8 +130,11 @@ bool TInkBookRdb::AddInk(const TInk& ink, TBookPosition position, std::string_vi
     // This may add a page. Nothing fails after it.
     if (!position) position = GetFreePosition({0, 0, 0}, WhenFull::addPage);
     if (!position) return false;
-    TakeInk(key);
-    changedInks_.insert(key);
+    const InkHandle former = table_.GetInk(key);
+    GivenValues given = TakeInk(key);
+    // They print the colour, whatever else is told of the ink.
+    if (!former || !HaveSameSolid(*former, *added)) given.clear();
+    changedInks_[key] = std::move(given);
     PutInk(std::move(added), position);
     return true;
   });
@@ -138,8 +158,7 @@ bool TInkBookRdb::RenameInk(std::string_view name, std::string_view newName) {
     const TBookPosition position = table_.GetPosition(key);
     TInk::Description description = ink->GetDescription();
     description.name = wanted;
-    TakeInk(key);
-    changedInks_.insert(ToLower(wanted));
+    changedInks_[ToLower(wanted)] = TakeInk(key);
     PutInk(ink->WithDescription(std::move(description)), position);
     return true;
   });

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
 
-#include "colourdb/cdb_data.h"
 #include "ink/book/group_colours.h"
 #include "ink/book/position_file.h"
 #include "ink/book/tinkbookrdb.h"
+#include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
@@ -113,16 +113,16 @@ void TInkBookRdb::RemoveColourFolder() {
 // What the files shall tell; nothing when a colour cannot be stored.
 std::optional<TIdbGroup> TInkBookRdb::StoreColours() const {
   TIdbGroup group = group_;
-  for (const std::string& key : changedInks_) {
+  for (const auto& [key, given] : changedInks_) {
     const auto former = group.inks.find(key);
     if (former == group.inks.end()) continue;
     if (!RemoveInkColours(*colours_, former->second)) return std::nullopt;
     group.inks.erase(former);
   }
-  for (const std::string& key : changedInks_) {
+  for (const auto& [key, given] : changedInks_) {
     const InkHandle ink = table_.GetInk(key);
     if (!ink) continue;
-    auto stored = AddInkColours(*colours_, groupName_, *ink);
+    auto stored = AddInkColours(*colours_, groupName_, *ink, given);
     if (!stored) return std::nullopt;
     group.inks.emplace(ink->GetName(), std::move(*stored));
   }
@@ -144,7 +144,9 @@ bool TInkBookRdb::SaveAs(std::string_view name, std::string_view guiName) {
                                 dimensions_,       group_.printingTechnique, group_.measurementCondition};
   const auto copy =
       FindPositions(*GetLibrary(), name) ? Open(GetLibrary(), name) : Create(GetLibrary(), description);
-  return copy && copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); }) && copy->Flush();
+  if (!copy) return false;
+  if (copy->IsStored()) KeepInksOfPresses(*copy, *this);
+  return copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); }) && copy->Flush();
 }
 
 bool TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& description) {
@@ -160,7 +162,7 @@ bool TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& descri
     InkHandle copy = MakeStorable(*ink, std::move(own));
     if (!copy) return false;
     const std::string key = JsonHelpers::ToLower(ink->GetName());
-    changedInks_.insert(key);
+    changedInks_[key] = other.GetGivenValues(key);
     PutInk(std::move(copy), other.table_.GetPosition(key));
   }
   return true;

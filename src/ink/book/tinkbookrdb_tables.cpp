@@ -1,4 +1,3 @@
-#include "colourdb/cdb_data.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookrdb.h"
 #include "library/tlibrary.h"
@@ -19,14 +18,18 @@ const ConversionTables& TInkBookRdb::GetConversionTables() {
   for (const std::string& table : GetConversionTableProcesses(*processes, {.book = groupName_})) {
     const auto press = processes->FindProc(table);
     if (!press) continue;
+    const auto add = [&](const std::string& ink, std::optional<std::vector<double>> amounts) {
+      if (amounts && cdb_color_scale_to_proc(library, table, *amounts))
+        conversionTables_->Set(press->GetInkSet(false), table, press->GetGuiName(), ink, std::move(*amounts));
+    };
     for (const auto& [name, ink] : group_.inks) {
       if (!ink.solid || changedInks_.contains(JsonHelpers::ToLower(name))) continue;
       const auto& [colourGroup, colour] = *ink.solid;
-      auto amounts = cdbi_get_col(*colours_, colourGroup, colour, table);
-      if (amounts && cdb_color_scale_to_proc(library, table, *amounts))
-        conversionTables_->Set(press->GetInkSet(false), table, press->GetGuiName(), name,
-                               std::move(*amounts));
+      add(name, cdbi_get_col(*colours_, colourGroup, colour, table));
     }
+    for (const auto& [key, given] : changedInks_)
+      if (const auto amounts = given.find(table); amounts != given.end())
+        add(table_.GetInk(key)->GetName(), amounts->second);
   }
   return *conversionTables_;
 }

@@ -11,6 +11,8 @@ namespace TQor::InkBook {
 
 // The tints of an ink as books keep them: an object of two texts, "tint" with the percentages and "spec" with
 // the spectra. Two characters stand for a number: a percentage with one decimal, a reflectance with three.
+// Dark inks print other colours without more of them. A third text, "fine", brings both to ten decimals of 1;
+// it may be missing, as other programs don't write it.
 
 nlohmann::json TintsToJson(std::span<const TRealInk::Tint> tints);
 nlohmann::json TintsOnWhiteToJson(std::span<const TRealInk::Tint> tints);  // without grey and black
@@ -18,5 +20,9 @@ nlohmann::json TintsOnWhiteToJson(std::span<const TRealInk::Tint> tints);  // wi
 // Only the tints that are there whole; none of anything else.
 std::vector<TRealInk::Tint> TintsFromJson(const nlohmann::json& stored);
 std::vector<TintOnWhite> TintsOnWhiteFromJson(const nlohmann::json& stored);
+
+// As they come back.
+double RoundReflectance(double value);
+double GetPercentage(const TRealInk::Tint& tint);
 
 }  // namespace TQor::InkBook

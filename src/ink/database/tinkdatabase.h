@@ -73,6 +73,7 @@ class TInkDatabase : public TQorObj {
   int GetNumberOfInksInBook(std::string_view book) const;                           // (0)
   bool BookIsWriteProtected(std::string_view book) const;                           // (false)
   bool BookUsesNewFileFormat(std::string_view book) const;                          // JSON (false)
+  bool HasOlderBook(std::string_view book) const;                                   // saved or not (false)
   bool BookIsLockedFromOutside(std::string_view book) const;                        // (false)
   std::int64_t GetLastChangeOfBook(std::string_view book) const;                    // seconds since 1970 (-1)
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
@@ -190,8 +191,7 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                  std::istream& in, Existing existing,
                                                  const Progress& progress = {});
-  // As it travels: a JSON book itself, and a copy of an older one, which has fewer decimals. It is not
-  // listed.
+  // As it travels: a JSON book itself, and a copy of an older one, which is not listed.
   std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name) const;
   // With these inks alone. Nothing for a book that must not be copied.
   std::optional<PackedBook> PackInks(std::string_view book, const std::vector<std::string>& inks);

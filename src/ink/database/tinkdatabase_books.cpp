@@ -162,9 +162,12 @@ std::shared_ptr<TInkBook> TInkDatabase::FindBookByGuiName(std::string_view guiNa
 }
 
 bool TInkDatabase::IsTaken(std::string_view name) const {
-  // An older book may not be stored yet.
-  return IsStandardInkBook(name) || !GetJsonBookFactory()->WhyTaken(name).empty() ||
-         olderBooks_->Contains(name);
+  return IsStandardInkBook(name) || !GetJsonBookFactory()->WhyTaken(name).empty();
+}
+
+bool TInkDatabase::HasOlderBook(std::string_view name) const {
+  const auto lock = Lock();
+  return olderBooks_->Contains(name);
 }
 
 std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) const {

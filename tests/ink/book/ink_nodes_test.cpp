@@ -53,7 +53,8 @@ TEST(InkNodes, BringEveryTintBackToTheBit) {
   std::vector<TRealInk::Tint> tints;
   for (int step = 0; step <= 1000; ++step) {
     TRealInk::Tint& tint = tints.emplace_back(TRealInk::Tint{1 - step / 1000.0, {}, {}, {}});
-    tint.onWhite.fill(step / 1000.0), tint.onGrey.fill(step / 2000.0), tint.onBlack.fill(0.001);
+    tint.onWhite.fill(step / 1000.0), tint.onGrey.fill(step / 2000.0),
+        tint.onBlack.fill(0.0005 - step * 1e-11);
   }
   const struct {
     const char* definition;

@@ -25,16 +25,21 @@ TEST(TintText, HasTwoCharactersForEachNumber) {
   const struct {
     double written;
     const char* code;
-    double read;
-  } cases[] = {{0, "((", 0},          {0.5, "\\/", 0.5}, {1.2345, ";;", 1.235},
-               {0.0005, ")(", 0.001}, {2.5, "8G", 2.0},  {-0.3, "((", 0}};
-  for (const auto& [written, code, read] : cases) {
-    const json stored = TintsOnWhiteToJson(std::vector{TRealInk::Tint{0.5, Flat(written), {}, {}}});
+    double readByOthers, read;
+  } cases[] = {{0, "((", 0, 0},   {0.5, "\\/", 0.5, 0.5},        {1.2345, ";;", 1.235, 1.2345},
+               {2.5, "8G", 2, 2}, {0.0005, ")(", 0.001, 0.0005}, {0.0123456789, "4(", 0.012, 0.0123456789},
+               {-0.3, "((", 0, 0}};
+  for (const auto& [written, code, readByOthers, read] : cases) {
+    json stored = TintsOnWhiteToJson(std::vector{TRealInk::Tint{0.5, Flat(written), {}, {}}});
+    EXPECT_EQ(stored.contains("fine"), read != readByOthers) << written;
+    for (const double expected : {read, readByOthers}) {
+      const auto tints = TintsOnWhiteFromJson(stored);
+      ASSERT_EQ(tints.size(), 1u);
+      EXPECT_EQ(tints[0].percentage, 50);
+      EXPECT_EQ(tints[0].spectrum, Flat(expected)) << written;
+      stored.erase("fine");
+    }
     EXPECT_EQ(stored, json({{"tint", "\\/"}, {"spec", Repeat(36, code)}})) << written;
-    const auto tints = TintsOnWhiteFromJson(stored);
-    ASSERT_EQ(tints.size(), 1u);
-    EXPECT_EQ(tints[0].percentage, 50);
-    EXPECT_EQ(tints[0].spectrum, Flat(read)) << written;
   }
 }
 

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <array>
 #include <cmath>
 #include <sstream>
 #include <vector>
@@ -112,23 +111,6 @@ TEST(CalibrationCurve, FindsTheInputOfAnOutput) {
   const CCalvoraCurve gap = CurveOf("<D50>0.03|0.95|0.05|0|0|0");
   EXPECT_EQ(gap.GetX(0.03), 0.05);
   EXPECT_EQ(gap.GetX(0.95), 1);
-}
-
-TEST(CalibrationCurve, FillsTables) {
-  CCalibrationCurveParams params;
-  std::array<double, 5> table;
-  ASSERT_EQ(GetCalibrationCurveTable(params, table), 0);
-  EXPECT_EQ(table, (std::array{0.0, 0.25, 0.5, 0.75, 1.0}));
-
-  ASSERT_EQ(params.Parse("<D50>"), 0);
-  ASSERT_EQ(GetCalibrationCurveTable(params, table), 0);
-  EXPECT_NEAR(table[1], 0.2601512935, 1e-10);
-  EXPECT_EQ(table[4], 1);
-  ASSERT_EQ(GetCalibrationCurveTable(params, std::span(table).first(1)), 0);
-  EXPECT_EQ(table[0], 0);
-
-  params.Parse("<Z50>");
-  EXPECT_EQ(GetCalibrationCurveTable(params, table), -101);
 }
 
 TEST(CalibrationBaseCurve, PassesItsPointsWithTheSlopesOfItsFamily) {

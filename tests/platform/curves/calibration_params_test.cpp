@@ -123,9 +123,6 @@ TEST(CalibrationParams, AreTakenOverWithTheirAngles) {
   EXPECT_EQ(params.Assign(params), 0);
   EXPECT_EQ(params.GetText(), steep.GetText());
 
-  params.SetShapeOn(CurveEnd::shadow, true);
-  EXPECT_TRUE(params.IsShapeOn(CurveEnd::shadow));
-  EXPECT_FALSE(params.IsShapeOn(CurveEnd::highlight));
   params.ResetValues();
   EXPECT_EQ(params.GetText(), "<D50>");
   EXPECT_EQ(params.Assign(CCalibrationCurveParams()), 0);

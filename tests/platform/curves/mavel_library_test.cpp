@@ -164,12 +164,13 @@ TEST(CurveLibrary, OpensCalibrationNamesWithoutAFile) {
   EXPECT_EQ(MavelDGCGetDotGainValue(curve, 25, &value), Done);
   EXPECT_NEAR(value, 26.01512935, 1e-8);
 
-  std::array<double, 256> fractions;
   CCalibrationCurveParams params;
   params.Parse("<D50>");
-  ASSERT_EQ(GetCalibrationCurveTable(params, fractions), 0);
+  CCalvoraCurve calibration;
+  ASSERT_EQ(calibration.Init(params), 0);
   const auto table = TableOf(curve);
-  for (std::size_t i = 0; i < table.size(); ++i) EXPECT_NEAR(table[i], 100 * fractions[i], 1e-12) << i;
+  const double last = static_cast<double>(table.size()) - 1;
+  for (int i = 0; i <= last; ++i) EXPECT_NEAR(table[i], 100 * calibration.GetY(i / last), 1e-12) << i;
 
   EXPECT_EQ(MavelResourceSaveAs(curve, "press.dgc"), Done);
   const ToneCurve loaded = dgcif_load(curves.folder.Path() / "press.dgc");

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr std::string_view kLinearText = "<none>";
-constexpr int kShapeOn = 10000;
 constexpr double kSetFrom = 1e-8;  // a limit nearer to its default counts as not set
 
 double Radians(double degrees) { return degrees * std::numbers::pi / 180; }
@@ -165,14 +164,6 @@ void CCalibrationCurveParams::ResetValues() {
   minimum_ = 0;
   maximum_ = 1;
   flexible_ = {};
-}
-
-void CCalibrationCurveParams::SetShapeOn(CurveEnd end, bool on) {
-  (end == CurveEnd::shadow ? flexible_.shadow : flexible_.highlight) = on ? kShapeOn : 0;
-}
-
-bool CCalibrationCurveParams::IsShapeOn(CurveEnd end) const {
-  return (end == CurveEnd::shadow ? flexible_.shadow : flexible_.highlight) >= kShapeOn;
 }
 
 bool CCalibrationCurveParams::IsFlexible() const {

@@ -45,7 +45,6 @@ class CCalibrationCurveParams {
   int Reset();                                       // linear again
 
   void ResetValues();  // all but the letter and the number
-  void SetShapeOn(CurveEnd end, bool on);
 
   int GetError() const { return error_; }
   const std::string& GetErrorText() const { return errorText_; }
@@ -63,7 +62,6 @@ class CCalibrationCurveParams {
   bool IsMinimumSet() const;
   bool IsMaximumSet() const;
   bool IsMinMaxSet() const { return IsMinimumSet() || IsMaximumSet(); }
-  bool IsShapeOn(CurveEnd end) const;
 
   std::string GetText() const;           // "<none>" for a linear set
   std::string GetParameterText() const;  // what stands behind the ">", also when the text leaves it out

@@ -131,11 +131,6 @@ double CCalvoraCurve::GetX(double y) const {
   return x;
 }
 
-void CCalvoraCurve::GetTable(std::span<double> table) const {
-  const double last = std::max<double>(static_cast<double>(table.size()) - 1, 1);
-  for (std::size_t i = 0; i < table.size(); ++i) table[i] = GetY(static_cast<double>(i) / last);
-}
-
 ValueRange<double> CCalvoraCurve::Slopes() const {
   return {std::tan(params_.GetFlatAngle()), std::tan(params_.GetSteepAngle())};
 }
@@ -184,11 +179,4 @@ std::optional<CBezierCurve> CCalvoraCurve::BuildEndSegment(CurveEnd side, const 
       return cubic;
   }
   return CBezierCurve::MakeQuadric(side, slopes, end.point, joint);
-}
-
-int GetCalibrationCurveTable(const CCalibrationCurveParams& params, std::span<double> table) {
-  CCalvoraCurve curve;
-  if (const int error = curve.Init(params)) return error;
-  curve.GetTable(table);
-  return 0;
 }

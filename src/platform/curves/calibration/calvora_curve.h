@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <span>
 
 #include "platform/curves/calibration/base_curve.h"
 #include "platform/curves/calibration/bezier_curve.h"
@@ -17,8 +16,7 @@ class CCalvoraCurve {
   int Init(const CCalibrationCurveParams& params);
 
   double GetY(double x) const;
-  double GetX(double y) const;                   // an input that gives y within 0.0001, if there is one
-  void GetTable(std::span<double> table) const;  // the outputs in equal steps of the input from 0 to 1
+  double GetX(double y) const;  // an input that gives y within 0.0001, if there is one
 
   double GetHighlightEnd() const { return highlightEnd_; }  // where the middle begins; 0: at once
   double GetShadowStart() const { return shadowStart_; }    // where it ends; 1: not before the end
@@ -35,6 +33,3 @@ class CCalvoraCurve {
   std::optional<CBezierCurve> highlightSegment_, shadowSegment_;
   double highlightEnd_ = 0, shadowStart_ = 1;
 };
-
-// Fills the table with the curve of these parameters. 0, or the error of CCalvoraCurve::Init.
-int GetCalibrationCurveTable(const CCalibrationCurveParams& params, std::span<double> table);
