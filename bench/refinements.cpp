@@ -233,7 +233,8 @@ struct Bench : Separations {
     for (const auto& patch :
          press.patches > 0 ? ScatteredChart(letters, press.patches) : ExtendedChart(letters)) {
       Bytes colour;
-      for (const double percent : patch) colour.push_back(static_cast<std::uint8_t>(percent * 2.55 + 0.5));
+      for (const double percent : patch)
+        colour.push_back(static_cast<std::uint8_t>(std::lround(percent * 2.55)));
       chart.push_back(std::move(colour));
     }
 
