@@ -101,6 +101,37 @@ struct Bench : Separations {
     withOpaqueInks->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
     compare("with two opaque inks", withOpaqueInks);
   }
+
+  // Four spot inks with all others, against the link for process inks alone.
+  void MeasureProofs(const Comparison& comparison, const std::string& threads) {
+    std::vector<InkHandle> inks;
+    for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"}) inks.push_back(GetInk("process", name));
+    for (const char* name : {"Orange", "Green", "Red", "Blue"}) inks.push_back(GetInk("ClassicColors", name));
+    const auto proof = TColTransf::New(library, TQor::ColTransfType::Proof,
+                                       {.product = "dorvu", .source = kSource, .destination = kDestination});
+    Require(proof->InitConvert({.inks = inks}) == 0, proof->GetError().text.c_str());
+    const auto link = MakeLink(kSource, kDestination);
+
+    Planes photograph = MakePhotographWithSpots();
+    photograph.insert(photograph.end(), {photograph[5], photograph[4]});
+    const std::size_t count = photograph[0].size();
+    Planes noise = MakePlanes(8, count), printed = MakePlanes(4, count);
+    std::mt19937 random(1);
+    for (auto& plane : noise)
+      for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
+    const auto out = GetStarts<std::uint8_t>(printed);
+    for (auto& [name, image] : {std::pair<const char*, Planes&>("proof of four spot inks, ", photograph),
+                                {"proof of noise over eight inks, ", noise}}) {
+      const auto in = GetStarts<const std::uint8_t>(image);
+      const auto pixels = static_cast<int>(count);
+      comparison.Run((name + threads).c_str(), static_cast<double>(count),
+                     [&] {
+                       Require(TQor_ColTransfConvert(proof, in.data(), out.data(), pixels, 1, 1) == 0,
+                               "The image cannot be converted.");
+                     },
+                     [&] { TQor_ProcLinkConvert(link, in.data(), 1, out.data(), 1, pixels); });
+    }
+  }
 };
 
 // ---- how soon jobs begin ----
@@ -198,8 +229,10 @@ int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
   const SampleCopy copy;
   RunOnOneCore([&] { Refinements(copy.root).Store(); });
-  RunOnOneCore([&] { Bench(copy.root).Measure(comparison, "one thread"); });
-  Bench(copy.root).Measure(comparison, "all threads");
+  for (const auto measure : {&Bench::Measure, &Bench::MeasureProofs}) {
+    RunOnOneCore([&] { (Bench(copy.root).*measure)(comparison, "one thread"); });
+    (Bench(copy.root).*measure)(comparison, "all threads");
+  }
   MeasureTables(comparison, copy.root);
   MeasureBeginnings();
 }

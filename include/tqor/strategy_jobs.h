@@ -63,7 +63,9 @@ TQOR_EXPORT int TQor_ColTransfConvert(std::shared_ptr<TColTransf> strategy, cons
 // All inks of a sample side by side, and all output channels, with the steps of the job.
 TQOR_EXPORT int TQor_ColTransfConvertAligned(std::shared_ptr<TColTransf> strategy, const std::uint8_t* in,
                                              std::uint8_t* out, int count);
-// A job with the same spot inks begins at once when their links are kept.
+// Other threads that are converting with the job stop within a tenth of a second: their calls answer -1, and
+// have written a part of their output. A job with the same spot inks begins at once when their links are
+// kept.
 TQOR_EXPORT int TQor_ColTransfEndConvert(std::shared_ptr<TColTransf> strategy, bool keepSpotLinks);
 
 // Without converting: what tells the output channels then tells those for these inks. 1 when an ink is

@@ -179,7 +179,7 @@ TQOR_EXPORT void TQor_ColTransfSetOverprintModel(std::shared_ptr<TColTransf> str
 TQOR_EXPORT double TQor_ColTransfGetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy);
 TQOR_EXPORT void TQor_ColTransfSetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy,
                                                                double deltaE);
-// Also only for spot inks that share a link with process inks.
+// What the tints of spot inks in Proofs look like. On a substrate they are always those of the ink.
 TQOR_EXPORT TQor::UnprofiledInksTintBehavior TQor_ColTransfGetUnprofiledInksTintBehavior(
     std::shared_ptr<TColTransf> strategy);  // (OfInk)
 TQOR_EXPORT void TQor_ColTransfSetUnprofiledInksTintBehavior(std::shared_ptr<TColTransf> strategy,

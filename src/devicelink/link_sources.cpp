@@ -26,11 +26,10 @@ std::string HashOf(TProc& proc) {
   return failed ? std::string(kUnknown) : hash;
 }
 
-// Null for sets, which links store with their values.
-TGcrBlackGenerationVeltraPresetFac::Preset FindPreset(const TProcLinkPar& par) {
-  const auto presets = par.GetLibrary()->GetBlackGenerationPresetFac();
+// Links store presets by name, and other sets with their values. Null for these.
+std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> FindPresetsFor(const TProcLinkPar& par) {
   const bool isStored = par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !par.gcr->GetName().empty();
-  return presets && isStored ? presets->GetPreset(par.gcr->GetName()) : nullptr;
+  return isStored ? par.GetLibrary()->GetBlackGenerationPresetFac() : nullptr;
 }
 
 std::string ContentOf(const TGcrBlackGenerationVeltraPreset::Values& preset) {
@@ -57,7 +56,8 @@ std::string DigestOfSources(const TProcLinkPar& par) {
   std::string content = HashOf(*par.source) + HashOf(*par.destination) + par.refinementDigest;
   const auto light = par.illuminant->GetSpectrum()->GetUniformSpectrum();
   content.append(reinterpret_cast<const char*>(light.data()), light.size_bytes());
-  if (const auto preset = FindPreset(par))
+  const auto presets = FindPresetsFor(par);
+  if (const auto preset = presets ? presets->GetPreset(par.gcr->GetName()) : nullptr)
     content += par.gcr->IsEqual(*preset->MakeSet()) ? ContentOf(preset->GetValues()) : std::string(kUnknown);
   return MD5String(content);
 }
@@ -66,8 +66,9 @@ std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
   TProcLinkPar present = par;
   for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
     if (auto successor = FindSuccessor(*(par.*proc))) present.*proc = std::move(successor);
-  if (const auto preset = FindPreset(par))
-    if (auto set = preset->MakeSet(); !set->IsEqual(*par.gcr)) present.gcr = std::move(set);
+  if (const auto presets = FindPresetsFor(par))
+    if (auto set = presets->FindOrEmpty(par.gcr->GetName()); !set->IsEqual(*par.gcr))
+      present.gcr = std::move(set);
   if (const auto light = par.GetLibrary()->GetIlluminant(par.illuminant->GetName()))
     present.illuminant = light;
   present.refinementDigest = DigestOfRefinement(*par.GetLibrary(), par.refinement);

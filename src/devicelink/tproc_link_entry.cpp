@@ -200,8 +200,7 @@ std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read, const TLib
   if (!hasValues) {
     // Presets have their values in a file of their own.
     const auto presets = name.empty() ? nullptr : library.GetBlackGenerationPresetFac();
-    const auto preset = presets ? presets->Find(name) : nullptr;
-    return preset ? preset : TProcLinkGCRPar::NewDefault(flags);
+    return presets ? presets->FindOrEmpty(name) : TProcLinkGCRPar::NewDefault(flags);
   }
   if (read.Get("gcr_mode", -1) >= 0) {
     InkSave::Values values;

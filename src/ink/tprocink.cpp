@@ -117,6 +117,8 @@ std::string HashPressesOf(std::span<const InkHandle> inks) {
   return hashes;
 }
 
+bool TProcInk::IsPresent() const { return !isReady_ || HashPressesOf(inks_) == presses_; }
+
 std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
   const auto database = GetLibrary()->GetInkDatabase();
   const int changeNumber = GetLibrary()->GetChangeNumber();
@@ -126,7 +128,7 @@ std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
     const InkHandle present = database->NewInkByInfo(ink->GetInkInfo());
     if (present && present != ink && !present->IsSameInk(*ink)) ink = present;
   }
-  if (inks == inks_ && (!isReady_ || HashPressesOf(inks) == presses_)) return nullptr;
+  if (inks == inks_ && IsPresent()) return nullptr;
   const auto successor = std::make_shared<TProcInk>(*this);
   successor->inks_ = std::move(inks);
   successor->technique_.reset();

@@ -59,6 +59,8 @@ class TProcInk : public TProc {
   std::shared_ptr<TProc> Clone() override;
   // When the ink books have others of its inks.
   std::shared_ptr<TProc> MakeSuccessor() override;
+  // Whether it prints as a new one of the same inks: the presses that tell some of them may be others by now.
+  bool IsPresent() const;
 
   // Colours are the same whatever the intent.
   bool IsToXYZInitialised(const ToXYZPar&) const override { return isReady_; }

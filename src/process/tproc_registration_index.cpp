@@ -190,7 +190,7 @@ class ProcessIndex : public TProcRegAndBuild {
         files_(file.parent_path(), fs::path(file).replace_extension(".changes")) {}
 
   int GetErrorCode() const override { return error_; }
-  bool HasChanged() const override { return GetFileState(GetPath()) != seen_ || IsUnfinished(); }
+  bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
   std::shared_ptr<FileLock> Lock() const override;
   int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) override;
@@ -201,6 +201,7 @@ class ProcessIndex : public TProcRegAndBuild {
   // An entry as the listed process has it from here, and the file that belongs to it.
   struct Known {
     Items entry;
+    fs::path path;
     std::optional<FileState> file;
 
     bool operator==(const Known&) const = default;
@@ -230,7 +231,16 @@ ProcessIndex::Content ProcessIndex::ReadContent() const {
 }
 
 ProcessIndex::Known ProcessIndex::KnownOf(TProc& proc) const {
-  return {ItemsOf(proc.GetHeader()), GetFileState(proc.GetFilePath(IsReadOnly() ? "r" : "w"))};
+  fs::path path = proc.GetFilePath(IsReadOnly() ? "r" : "w");
+  const auto file = GetFileState(path);
+  return {ItemsOf(proc.GetHeader()), std::move(path), file};
+}
+
+// People copy and edit files of processes without the index.
+bool ProcessIndex::HasChanged() const {
+  return GetFileState(GetPath()) != seen_ || IsUnfinished() ||
+         std::ranges::any_of(
+             known_, [](const auto& known) { return GetFileState(known.second.path) != known.second.file; });
 }
 
 std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {

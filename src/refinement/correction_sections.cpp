@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <iterator>
 #include <map>
+#include <mutex>
 #include <numeric>
 #include <optional>
 #include <ranges>
@@ -77,18 +79,6 @@ Levels Spread(const Levels& levels) {
 
 // ---- which inks vary together ----
 
-// By the places that the inks of the set take in a group.
-Keys MakeKeys(const RefinedColours& refined, const std::vector<int>& places) {
-  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(refined.inkSet);
-  Keys keys;
-  int varied = TProcDataStructure::kPrimary;
-  for (const TQor::InkSetInk ink : refined.inks.empty() ? set : refined.inks) {
-    const int place = places[std::ranges::find(set, ink) - set.begin()];
-    keys.push_back(place < 0 ? place : varied++);
-  }
-  return keys;
-}
-
 struct Section {
   Keys keys;
   std::vector<int> inks;  // that vary
@@ -103,12 +93,14 @@ std::vector<Division> FindDivisions(const RefinedColours& refined) {
     std::iota(all.begin(), all.end(), int(TProcDataStructure::kPrimary));
     return {{all}};
   }
-  if (GetInkSetInksInInkSet(refined.inkSet).size() != inks) return {};
+  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(refined.inkSet);
+  if (set.size() != inks) return {};
   std::vector<Division> divisions;
   for (const auto& groups : {GetExtraInkChannelSubstitutions(refined.inkSet),
                              GetExtraInkChannelSubstitutions2(refined.inkSet, LastGroup::none)}) {
     Division& division = divisions.emplace_back();
-    for (const auto& places : groups) division.push_back(MakeKeys(refined, places));
+    for (const auto& places : groups)
+      division.push_back(MakeKeys(refined.inkSet, refined.inks.empty() ? set : refined.inks, places));
   }
   return divisions;
 }
@@ -197,7 +189,58 @@ std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& s
   return points;
 }
 
+// What was made last: a press has one refinement for many jobs, and a round ends with what the next one
+// prints.
+class RecentSections {
+ public:
+  using Sections = std::vector<CorrectionSection>;
+
+  // All that sections are made of.
+  static std::string MakeKey(const RefinedColours& refined) {
+    std::string key = std::to_string(refined.colours[0].inks.size()) + ' ' +
+                      std::to_string(static_cast<int>(refined.inkSet));
+    for (const TQor::InkSetInk ink : refined.inks) key += ' ' + std::to_string(static_cast<int>(ink));
+    for (const auto& [inks, printed, follows] : refined.colours) {
+      key += follows ? '-' : '+';
+      for (const auto bytes : {inks, printed}) key.append(bytes.begin(), bytes.end());
+    }
+    return key;
+  }
+
+  std::optional<Sections> Find(const std::string& key) {
+    const std::scoped_lock lock(mutex_);
+    const auto found = std::ranges::find(made_, key, &Made::first);
+    if (found == made_.end()) return std::nullopt;
+    std::rotate(made_.begin(), found, found + 1);
+    return made_.front().second;
+  }
+  void Add(std::string key, Sections sections) {
+    constexpr std::size_t kMost = 8;
+    const std::scoped_lock lock(mutex_);
+    made_.emplace_front(std::move(key), std::move(sections));
+    if (made_.size() > kMost) made_.pop_back();
+  }
+
+ private:
+  using Made = std::pair<std::string, Sections>;
+
+  std::mutex mutex_;
+  std::deque<Made> made_;  // what was needed last comes first
+};
+
 }  // namespace
+
+std::vector<int> MakeKeys(TQor::InkSet inkSet, std::span<const TQor::InkSetInk> inks,
+                          std::span<const int> places) {
+  const std::vector<TQor::InkSetInk> set = GetInkSetInksInInkSet(inkSet);
+  Keys keys;
+  int varied = TProcDataStructure::kPrimary;
+  for (const TQor::InkSetInk ink : inks) {
+    const int place = places[std::ranges::find(set, ink) - set.begin()];
+    keys.push_back(place < 0 ? place : varied++);
+  }
+  return keys;
+}
 
 bool HasInks(std::span<const int> keys, std::span<const std::uint8_t> inks) {
   for (std::size_t ink = 0; ink < keys.size(); ++ink) {
@@ -212,6 +255,9 @@ std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refi
     error = "There are no colours.";
     return {};
   }
+  static RecentSections recent;
+  std::string key = RecentSections::MakeKey(refined);
+  if (auto known = recent.Find(key)) return *std::move(known);
   std::vector<CorrectionSection> made;
   for (const Section& section : ChooseSections(refined, error)) {
     auto points = MakePoints(SelectColours(refined.colours, section.keys), section);
@@ -222,5 +268,6 @@ std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refi
     md_tetrab table = points->MakeTable();
     made.push_back({section.keys, *std::move(points), std::move(table)});
   }
+  if (!made.empty()) recent.Add(std::move(key), made);
   return made;
 }

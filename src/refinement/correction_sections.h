@@ -16,6 +16,9 @@ struct CorrectionSection {
   md_tetrab table;        // what is printed there of all inks, over ink bytes
 };
 
+// What a group does with each of these inks, by the places that those of the set take in it.
+std::vector<int> MakeKeys(TQor::InkSet inkSet, std::span<const TQor::InkSetInk> inks,
+                          std::span<const int> places);
 // Whether a colour has no other inks than the section.
 bool HasInks(std::span<const int> keys, std::span<const std::uint8_t> inks);
 

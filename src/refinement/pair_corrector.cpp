@@ -1,13 +1,19 @@
 #include "refinement/pair_corrector.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <ranges>
 #include <utility>
 
 #include "colourdb/patch_grid.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/numeric/finite.h"
+#include "platform/parallel/parallel_for.h"
+#include "process/gamut_surface.h"
+#include "refinement/correction_sections.h"
+#include "refinement/press_changes.h"
 #include "separation/ink_refinement.h"
 
 using enum RefinementAction;
@@ -16,6 +22,8 @@ namespace {
 
 // Smaller differences are lost in the noise of printing and measuring.
 constexpr double kVisible = 0.5;
+// So much is worth a leap to quite other inks, of which the measurements tell less.
+constexpr double kFar = 2;
 
 // The first rounds go only a part of the way: a press seldom answers as its process says.
 double DampingOf(int round) {
@@ -43,6 +51,12 @@ double Distance(const LabColour& a, const LabColour& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
 
+// Others were decided by hosts, or belong to charts of neighbours.
+bool MayBeRefined(RefinementAction action) {
+  constexpr std::array kActions{OutOfGamut, OnTarget, RefinedChroma, RefinedLightness, Refined, NothingLeft};
+  return std::ranges::find(kActions, action) != kActions.end();
+}
+
 }  // namespace
 
 bool IsColour(const LabColour& lab) { return AllFinite(lab); }
@@ -57,7 +71,14 @@ LabColour RoundLab(const LabColour& lab) {
 
 PairCorrector::PairCorrector(Settings settings, const TProc::ToXYZPar& par, const TLabSpace& space)
     : settings_(std::move(settings)), par_(par), space_(space) {
-  if (settings_.process->GetNrInks() > 4) inkOrder_ = settings_.process->GetInkOrder();
+  TProc& process = *settings_.process;
+  if (process.GetNrInks() <= 4) return;
+  inkOrder_ = process.GetInkOrder();
+  const TQor::InkSet set = process.GetInkSet(false);
+  const std::vector<TQor::InkSetInk> inks = GetStandardInks(process);
+  if (std::ssize(inks) == process.GetNrInks())
+    for (const auto& places : GetExtraInkChannelSubstitutions(set))
+      sections_.push_back(MakeKeys(set, inks, places));
 }
 
 std::unique_ptr<const PairCorrector> PairCorrector::Make(Settings settings) {
@@ -186,6 +207,72 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 
 // ---- the next inks ----
 
+// Colours that were left out of a round know no more when the others were printed.
+std::optional<PressChanges> PairCorrector::LearnChanges(std::span<const TRefinementPair> pairs) const {
+  constexpr std::size_t kEnough = 100, kMostPrints = 4;
+  std::size_t next = 0;
+  for (const TRefinementPair& pair : pairs) next = std::max(next, pair.GetRounds().size() - 1);
+  std::optional<PressChanges> changes;
+  for (std::size_t round = next - std::min(next, kMostPrints); round < next; ++round) {
+    std::vector<double> amounts, errors;
+    for (const TRefinementPair& pair : pairs) {
+      const RefinementRound& print = pair.GetRounds()[std::min(round, pair.GetRounds().size() - 1)];
+      if (pair.GetRounds().size() <= next || !print.measured || print.device.empty()) continue;
+      const auto predicted = Predict(print.device);
+      if (!predicted) continue;
+      for (const double value : print.device) amounts.push_back(1 - value);
+      for (int i = 0; i < 3; ++i) errors.push_back((*print.measured)[i] - (*predicted)[i]);
+    }
+    if (errors.size() < 3 * kEnough) {
+      changes.reset();
+      continue;
+    }
+    if (!changes) changes.emplace(pairs[0].GetNrChannels());
+    changes->Add(amounts, std::move(errors));
+  }
+  return changes;
+}
+
+void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs) const {
+  const auto changes = LearnChanges(pairs);
+  if (!changes) return;
+  const ScatteredValues errors = changes->Foresee();
+  const Prediction predict = [&](std::span<const double> device) {
+    auto lab = Predict(device);
+    std::vector<double> amounts;
+    for (const double value : device) amounts.push_back(1 - value);
+    LabColour error;
+    errors.At(amounts, error);
+    for (int i = 0; lab && i < 3; ++i) (*lab)[i] += error[i];
+    return lab;
+  };
+  const auto refine = [&](int first, int end) {
+    for (TRefinementPair& pair : pairs.subspan(first, end - first)) RefineNext(pair, predict);
+    return 0;
+  };
+  TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
+}
+
+void PairCorrector::RefineNext(TRefinementPair& pair, const Prediction& predict) const {
+  const RefinementRound& next = pair.GetLast();
+  if (next.measured || !MayBeRefined(next.action)) return;
+  const auto expected = predict(next.device);
+  if (!expected) return;
+  const double tolerance = settings_.rules.tolerance;
+  if (next.action == OnTarget && SquareDifference(pair.GetReference(), *expected) < tolerance * tolerance)
+    return;
+  auto proposal = FindInks(pair, pair.GetReference(), predict);
+  const auto aim = proposal ? Predict(proposal->device) : std::nullopt;
+  if (!aim) return;
+  // Hosts don't measure these any more.
+  const bool isDone = next.action == OutOfGamut || next.action == NothingLeft;
+  const double gain = Distance(pair.GetReference(), *expected) - proposal->missed;
+  pair.ChangeNext({.device = std::move(proposal->device),
+                   .aim = *aim,
+                   .action = isDone && gain < kVisible ? next.action : Refined},
+                  settings_.rules);
+}
+
 RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const {
   constexpr double kGrowth = 1.25, kMostGrown = 5, kByte = 1 / 255.0;
   const RefinementRound& last = pair.GetLast();
@@ -195,9 +282,10 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const 
   const Correction correction = FindCorrection(EstimatePrint(GetPrints(pair), *now), pair.GetReference());
   LabColour aim = *now;
   for (int i = 0; i < 3; ++i) aim[i] += correction.step[i];
-  const auto proposal = FindInks(pair, aim);
+  const auto proposal =
+      FindInks(pair, aim, [this](std::span<const double> device) { return Predict(device); });
   if (!proposal) return None;
-  if (proposal->missed > kVisible && proposal->missed > Distance(aim, *now) - kVisible) {
+  if (proposal->GainsNothing()) {
     pair.AddIteration(OutOfGamut);
     return OutOfGamut;
   }
@@ -219,73 +307,114 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const 
   return action;
 }
 
+bool PairCorrector::MayVary(int ink, MayPrint which) const {
+  return settings_.rules.MayVary(ink) && (which == MayPrint::all || !settings_.rules.IsExtraInk(ink));
+}
+
+PairCorrector::InkGroup PairCorrector::MakeGroup(std::span<const int> codes, MayPrint which) const {
+  const int black = settings_.process->GetKInk();
+  const auto varies = [&](int ink) { return codes[ink] >= 0 && MayVary(ink, which); };
+  InkGroup group;
+  for (int ink = 0; ink < std::ssize(codes); ++ink)
+    if (ink != black && varies(ink)) group.inks.push_back(ink);
+  group.hasBlack = black >= 0 && varies(black);
+  if (group.hasBlack) group.inks.push_back(black);
+  return group;
+}
+
 // Of up to four inks all vary. Of more those do that the process prints together with the given ones.
 std::vector<PairCorrector::InkGroup> PairCorrector::GetGroups(std::span<const double> device,
                                                               MayPrint which) const {
-  const int count = static_cast<int>(device.size()), black = settings_.process->GetKInk();
-  const auto isAllowed = [&](int ink) {
-    return settings_.rules.MayVary(ink) && (which == MayPrint::all || !settings_.rules.IsExtraInk(ink));
-  };
-  const auto makeGroup = [&](const auto& varies) {
-    InkGroup group;
-    for (int ink = 0; ink < count; ++ink)
-      if (ink != black && isAllowed(ink) && varies(ink)) group.inks.push_back(ink);
-    group.hasBlack = black >= 0 && isAllowed(black) && varies(black);
-    if (group.hasBlack) group.inks.push_back(black);
-    return group;
-  };
-  if (count <= 4) return {makeGroup([](int) { return true; })};
+  if (device.size() <= 4) return {MakeGroup(std::vector<int>(device.size()), which)};
 
   std::vector<InkGroup> groups, others;
   for (const std::vector<int>& codes : inkOrder_) {
-    bool fits = true;
-    for (int ink = 0; ink < count; ++ink)
-      fits &= codes[ink] >= 0 || device[ink] == (codes[ink] == TProcDataStructure::kAbsent ? 1 : 0);
-    InkGroup group = makeGroup([&](int ink) { return codes[ink] >= 0; });
-    if (group.inks.size() <= 4) (fits ? groups : others).push_back(std::move(group));
+    InkGroup group = MakeGroup(codes, which);
+    if (group.inks.size() <= 4)
+      (HasInks(codes, InkBytes(device)) ? groups : others).push_back(std::move(group));
   }
   // Profiles and hosts know builds of more inks than that: some stay as they are.
   return groups.empty() ? others : groups;
 }
 
+bool PairCorrector::Proposal::GainsNothing() const { return missed > kVisible && missed > before - kVisible; }
+
+void PairCorrector::Choose(std::optional<Proposal>& best, std::optional<Proposal> other) {
+  if (other && (!best || other->missed < best->missed - kVisible)) best = std::move(other);
+}
+
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
-                                                               const LabColour& aim) const {
-  const std::vector<double>& device = pair.GetLast().device;
+                                                               const LabColour& aim,
+                                                               const Prediction& predict) const {
   const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
   if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks(settings_.rules))
-    return FindInks(device, aim, MayPrint::all);
-  const auto ofFour = FindInks(device, aim, MayPrint::cmyk);
+    return FindInks(pair, aim, MayPrint::all, predict);
+  const auto ofFour = FindInks(pair, aim, MayPrint::cmyk, predict);
   const bool isEnough =
       policy == TQor::CmykPolicy::Always || (ofFour && ofFour->missed <= settings_.cmykTolerance);
-  return isEnough ? ofFour : FindInks(device, aim, MayPrint::all);
+  return isEnough ? ofFour : FindInks(pair, aim, MayPrint::all, predict);
+}
+
+// Some processes print three inks together, or all: where three don't help, four do. They may also be those
+// that the colour had before it took another one.
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               const LabColour& aim, MayPrint which,
+                                                               const Prediction& predict) const {
+  const std::vector<double>& current = pair.GetLast().device;
+  auto best = FindInks(current, aim, which, predict);
+  if (!best || !best->GainsNothing() || best->before < kFar) return best;
+  const double before = best->before;
+  for (const std::vector<int>& codes : sections_) {
+    if (!HasInks(codes, InkBytes(current)) && !HasInks(codes, pair.GetInput())) continue;
+    std::vector<double> device = current;
+    for (std::size_t ink = 0; ink < device.size(); ++ink)
+      if (codes[ink] == TProcDataStructure::kAbsent) device[ink] = 1;
+    Choose(best, FindInks(device, aim, MakeGroup(codes, which), predict));
+  }
+  best->before = before;
+  return best;
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const double> current,
-                                                               const LabColour& aim, MayPrint which) const {
+                                                               const LabColour& aim, MayPrint which,
+                                                               const Prediction& predict) const {
   std::optional<Proposal> best;
-  for (const InkGroup& group : GetGroups(current, which)) {
-    if (group.inks.empty()) continue;
-    std::vector<double> values, device(current.begin(), current.end());
-    for (const int ink : group.inks) values.push_back(current[ink]);
-    const auto put = [&](std::span<const double> ofGroup) {
-      for (std::size_t i = 0; i < group.inks.size(); ++i) device[group.inks[i]] = ofGroup[i];
-    };
-    const auto print = [&](std::span<const double> tried, std::span<double> labs) {
-      for (std::size_t i = 0; i < labs.size() / 3; ++i) {
-        put(tried.subspan(i * values.size(), values.size()));
-        const auto lab = Predict(device);
-        if (!lab) return false;
-        std::ranges::copy(*lab, &labs[3 * i]);
-      }
-      return true;
-    };
-    // Black stays, unless the others can't do without it.
-    const double missed =
-        RefineInksFromAfar(print, aim, values, group.hasBlack ? std::optional(values.back()) : std::nullopt);
-    // Other inks have to gain something: colours beside this one, and jobs that lack them, do without.
-    if (!std::isfinite(missed) || (best && best->missed - kVisible <= missed)) continue;
-    put(values);
-    best = {std::move(device), missed};
-  }
+  for (const InkGroup& group : GetGroups(current, which))
+    Choose(best, FindInks(current, aim, group, predict));
   return best;
+}
+
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(std::span<const double> current,
+                                                               const LabColour& aim, const InkGroup& group,
+                                                               const Prediction& predict) const {
+  const auto now = predict(current);
+  if (!now || group.inks.empty()) return std::nullopt;
+  std::vector<double> begun, device(current.begin(), current.end());
+  for (const int ink : group.inks) begun.push_back(current[ink]);
+  const auto put = [&](std::span<const double> ofGroup) {
+    for (std::size_t i = 0; i < group.inks.size(); ++i) device[group.inks[i]] = ofGroup[i];
+  };
+  const auto print = [&](std::span<const double> tried, std::span<double> labs) {
+    for (std::size_t i = 0; i < labs.size() / 3; ++i) {
+      put(tried.subspan(i * begun.size(), begun.size()));
+      const auto lab = predict(device);
+      if (!lab) return false;
+      std::ranges::copy(*lab, &labs[3 * i]);
+    }
+    return true;
+  };
+  const auto search = [&](std::vector<double> values,
+                          std::optional<double> black) -> std::optional<Proposal> {
+    const double missed = RefineInksFromAfar(print, aim, values, black);
+    if (!std::isfinite(missed)) return std::nullopt;
+    put(values);
+    return Proposal{.device = device, .missed = missed, .before = Distance(aim, *now)};
+  };
+  // Black stays, unless the others can't do without it.
+  auto found = search(begun, group.hasBlack ? std::optional(begun.back()) : std::nullopt);
+  if (found && found->GainsNothing() && group.hasBlack) Choose(found, search(begun, {}));
+  // The way from here may lead uphill.
+  if (found && found->GainsNothing() && found->before > kFar)
+    Choose(found, search(std::vector(begun.size(), 0.5), {}));
+  return found;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -7,12 +8,14 @@
 #include "process/tproc.h"
 #include "refinement/refinement_pair.h"
 
+class PressChanges;
+
 // Finds what to print next, from what was measured. It is made once for a round of all colours; then any
 // number of threads may correct a colour each.
 //
 // What the process says of the printed inks is taken to be wrong by as much as the measurements show, the
 // last one most of all. So the next inks are those that, by the process, change the colour by what is
-// missing, and a press that changes is followed.
+// missing, and a press that changes is followed. Many colours together tell what the press does to all.
 class PairCorrector {
  public:
   struct Settings {
@@ -40,6 +43,10 @@ class PairCorrector {
   std::optional<RefinementAction> ProcessPoints(TRefinementPair& pair, std::span<const LabColour> labs,
                                                 int round, bool acceptAsMeasured) const;
 
+  // What is printed next of the colours of a chart, by what all of them show of the press. Nothing changes
+  // where they are too few for that.
+  void RefineTogether(std::span<TRefinementPair> pairs) const;
+
   const Settings& GetSettings() const { return settings_; }
 
  private:
@@ -63,19 +70,37 @@ class PairCorrector {
     bool hasBlack = false;
   };
   enum class MayPrint { all, cmyk };
+  bool MayVary(int ink, MayPrint which) const;
+  InkGroup MakeGroup(std::span<const int> codes, MayPrint which) const;
   std::vector<InkGroup> GetGroups(std::span<const double> device, MayPrint which) const;
+  // What the press prints of device values.
+  using Prediction = std::function<std::optional<LabColour>(std::span<const double> device)>;
   struct Proposal {
     std::vector<double> device;
-    double missed = 0;  // of the aim
+    double missed = 0, before = 0;  // of the aim; before by what is printed now
+
+    bool GainsNothing() const;
   };
+  // The better one. Other inks have to gain something: colours beside this one, and jobs that lack them, do
+  // without.
+  static void Choose(std::optional<Proposal>& best, std::optional<Proposal> other);
   std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim,
-                                   MayPrint which) const;
-  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim) const;
+                                   const InkGroup& group, const Prediction& predict) const;
+  std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim, MayPrint which,
+                                   const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim, MayPrint which,
+                                   const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim,
+                                   const Prediction& predict) const;
+
+  std::optional<PressChanges> LearnChanges(std::span<const TRefinementPair> pairs) const;
+  void RefineNext(TRefinementPair& pair, const Prediction& predict) const;
 
   const Settings settings_;
   const TProc::ToXYZPar par_;
   const TLabSpace space_;
-  std::vector<std::vector<int>> inkOrder_;  // of more than four inks
+  // Of more than four inks: which ones the process prints together, and those of each section of a chart.
+  std::vector<std::vector<int>> inkOrder_, sections_;
 };
 
 bool IsColour(const LabColour& lab);  // whether all its values are numbers

@@ -32,7 +32,7 @@ std::string FormatList(const std::vector<Value>& values) {
     if constexpr (std::is_integral_v<Value>)
       text += std::to_string(value);
     else
-      text += FormatFixed(value, 5);
+      text += FormatAtLeast(value, 5);
     text += "  ";
   }
   return text;

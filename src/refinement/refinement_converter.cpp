@@ -116,6 +116,7 @@ RefinedColours TProcRefinement::GetColours(std::span<const std::vector<std::uint
 
 std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, ToneCurves tones,
                                                                    std::span<const int> barredInks) const {
+  if (PrintsAsPrevious()) return MakeBeginning()->GetConverter(zero, full, tones, barredInks);
   if (pairs_.empty() && tones_.IsEmpty()) return nullptr;
   ImageCurves curves = MakeImageCurves(zero, full, tones);
   if (pairs_.empty()) return MakeCurveConverter(curves);

@@ -107,6 +107,11 @@ int TRefinementPair::AddIterationWithValues(std::vector<double> device, const La
   return Append({.device = std::move(device), .aim = aim, .action = action});
 }
 
+void TRefinementPair::ChangeNext(RefinementRound next, const RefinementRules& rules) {
+  output_ = InkBytes(next.device, rules.rounding);
+  rounds_.back() = std::move(next);
+}
+
 int TRefinementPair::RevertTo(const RefinementRound& printed, const RefinementRules& rules) {
   if (printed.device.empty()) return -1;
   output_ = InkBytes(printed.device, rules.rounding);

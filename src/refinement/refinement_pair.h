@@ -111,6 +111,7 @@ class TRefinementPair {
   int AddIteration(RefinementAction action);  // the same is printed again
   int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
                              const RefinementRules& rules);
+  void ChangeNext(RefinementRound next, const RefinementRules& rules);  // what was decided already
   int RevertTo(const RefinementRound& printed, const RefinementRules& rules);
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.

@@ -78,11 +78,14 @@ std::unique_ptr<md_tetrab> SectionConverter::JoinSections() const {
   auto table = std::make_unique<md_tetrab>(inks, inks, static_cast<int>(points));
   const SectionConverter plain(sections_, ImageCurves::Plain(inks));
   const auto fill = [&](int first, int end) {
-    std::vector<std::uint8_t> colours;  // of the vertices, side by side
-    for (int vertex = first; vertex < end; ++vertex) {
-      colours.resize(colours.size() + inks);
-      for (int ink = inks, rest = vertex; ink-- > 0; rest /= static_cast<int>(points))
-        colours[colours.size() - inks + ink] = levels[ink][std::min(rest % points, levels[ink].size() - 1)];
+    std::vector<std::size_t> place(inks);  // among the levels; the last ink turns fastest
+    for (int ink = inks, rest = first; ink-- > 0; rest /= static_cast<int>(points))
+      place[ink] = rest % points;
+    std::vector<std::uint8_t> colours(std::size_t(end - first) * inks);  // of the vertices, side by side
+    for (std::uint8_t* colour = colours.data(); colour != colours.data() + colours.size(); colour += inks) {
+      for (int ink = 0; ink < inks; ++ink)
+        colour[ink] = levels[ink][std::min(place[ink], levels[ink].size() - 1)];
+      for (int ink = inks; ink-- > 0 && ++place[ink] == points;) place[ink] = 0;
     }
     return plain.Convert({.in = PlanesOf<const std::uint8_t>(colours.data(), inks),
                           .inStep = inks,

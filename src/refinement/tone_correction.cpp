@@ -36,12 +36,6 @@ std::optional<std::vector<InkRamp>> FindRamps(const ToneCorrection& tones) {
   return tones.ramps ? FindInkRamps(*tones.ramps, static_cast<int>(tones.curves.size())) : std::nullopt;
 }
 
-std::vector<std::vector<double>> MeasureToneCurves(const std::vector<InkRamp>& ramps) {
-  std::vector<std::vector<double>> curves;
-  for (const InkRamp& ramp : ramps) curves.push_back(MeasureToneCurve(ramp));
-  return curves;
-}
-
 // ---- in files ----
 
 std::vector<std::string> TopicsOfCurves(TQor::InkSet inkSet, std::size_t inks) {
@@ -78,29 +72,33 @@ std::optional<std::vector<double>> ReadCurve(const RdbTopic& topic) {
 
 }  // namespace
 
+void ToneCorrection::MeasureSteps() {
+  measured.clear();
+  if (const auto found = FindRamps(*this))
+    for (const InkRamp& ramp : *found) measured.push_back(MeasureToneCurve(ramp));
+}
+
 std::optional<ToneCorrection> ToneCorrection::ToProcess(TProc& process, const std::vector<InkRamp>& ramps) {
   if (process.GetNrInks() != std::ssize(ramps) || !HasMeasuredRamps(process)) return std::nullopt;
-  ToneCorrection tones{.curves = {},
-                       .measured = MeasureToneCurves(ramps),
-                       .ramps = std::make_shared<const TCgats>(MakeRampChart(ramps))};
+  ToneCorrection tones{.ramps = std::make_shared<const TCgats>(MakeRampChart(ramps))};
   for (int ink = 0; ink < std::ssize(ramps); ++ink) {
     const auto wanted = PredictRamp(process, ink);
     if (!wanted) return std::nullopt;
     tones.curves.push_back(MatchRamp(ramps[ink], *wanted));
   }
+  tones.MeasureSteps();
   return tones;
 }
 
 ToneCorrection ToneCorrection::ToTargets(std::vector<double> belowSolid, const std::vector<InkRamp>& ramps,
                                          Steps steps) {
   const bool areEqual = steps == Steps::ofColour;
-  ToneCorrection tones{.curves = {},
-                       .measured = areEqual ? MeasureToneCurves(ramps) : std::vector<std::vector<double>>(),
-                       .ramps = std::make_shared<const TCgats>(MakeRampChart(ramps))};
+  ToneCorrection tones{.ramps = std::make_shared<const TCgats>(MakeRampChart(ramps))};
   belowSolid.resize(ramps.size());
   for (std::size_t ink = 0; ink < ramps.size(); ++ink)
     tones.curves.push_back(areEqual ? EqualizeRamp(ramps[ink], belowSolid[ink])
                                     : MakeEvenCurve(100 - belowSolid[ink]));
+  if (areEqual) tones.MeasureSteps();
   return tones;
 }
 

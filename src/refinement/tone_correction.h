@@ -16,9 +16,10 @@ class TopicText;
 // How each ink is brought to its tones, and what that was made from.
 struct ToneCorrection {
   std::vector<std::vector<double>> curves{};    // for each ink 101 percentages to print; none: as it is
-  std::vector<std::vector<double>> measured{};  // how strong each step was; not from files
+  std::vector<std::vector<double>> measured{};  // how strong each step was; none for even curves
   std::shared_ptr<const TCgats> ramps{};        // as measured; null when a file lacks them
 
+  void MeasureSteps();  // from the ramps
   bool IsEmpty() const { return curves.empty(); }
 
   // With these, inks print what the process says of them. Nothing unless its chart was measured.

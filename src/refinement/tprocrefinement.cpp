@@ -36,15 +36,22 @@ int TProcRefinement::InitForProfile(std::string_view process, bool relative, std
                                     std::string_view cycleLog) {
   if (HasOnlyTones()) return -1;
   const auto processes = GetLibrary()->GetProcFac();
-  const auto links = GetLibrary()->GetProcLinkFac();
-  if (!processes || !links) return -1;
+  if (!processes) return -1;
   isRelative_ = relative;
   SetProcess(processes->MakeProc(process));
-  if (!link.empty()) {
-    link_ = links->MakeProcLink("dorvu", link, LinkEncoding{});
-    if (!link_ || link_->GetProcLinkPar().destination->GetNrInks() != what_.inks) return -1;
-  }
+  linkName_ = link;
+  link_ = nullptr;
+  if (!link.empty() && !GetLink()) return -1;
   return InitLinearization(cycleLog);
+}
+
+TProcLink* TProcRefinement::GetLink() {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (!link_ && links && !linkName_.empty()) {
+    auto link = links->MakeProcLink("dorvu", linkName_, LinkEncoding{});
+    if (link && link->GetProcLinkPar().destination->GetNrInks() == what_.inks) link_ = std::move(link);
+  }
+  return link_.get();
 }
 
 int TProcRefinement::InitLinearization(std::string_view cycleLog) {
@@ -99,6 +106,7 @@ int TProcRefinement::Refuse(std::string_view function, std::string_view reason) 
 }
 
 int TProcRefinement::CountRounds() const {
+  if (PrintsAsPrevious()) return previous_->CountRounds();
   int rounds = iteration_;
   for (const TRefinementPair& pair : pairs_)
     rounds = std::max(rounds, static_cast<int>(pair.GetRounds().size()));
@@ -110,10 +118,13 @@ int TProcRefinement::CountRounds() const {
 std::shared_ptr<const TProcRefinement> TProcRefinement::GetPrevious() const {
   if (previous_ || what_.previous.empty()) return previous_;
   auto previous = Load(GetLibrary(), what_.previous);
-  return previous && previous->what_.inks == what_.inks ? previous : nullptr;
+  if (!previous || previous->what_.inks != what_.inks) return nullptr;
+  if (previous->PrintsAsPrevious()) return previous->MakeBeginning();
+  previous->previous_ = nullptr;
+  return previous;
 }
 
-std::shared_ptr<const TProcRefinement> TProcRefinement::MakeBeginning() const {
+std::shared_ptr<TProcRefinement> TProcRefinement::MakeBeginning() const {
   const auto previous = GetPrevious();
   if (!previous) return nullptr;
   auto beginning = std::make_shared<TProcRefinement>(*previous);
@@ -145,8 +156,8 @@ std::optional<std::vector<double>> TProcRefinement::ConvertThroughPrevious(std::
 // ---- for hosts that convert with the refinement itself ----
 
 int TProcRefinement::InitConvert(int zero, int full) {
-  const auto standIn = GetStandIn();
-  const TProcRefinement& printing = standIn ? *standIn : *this;
+  const auto beginning = PrintsAsPrevious() ? MakeBeginning() : nullptr;
+  const TProcRefinement& printing = beginning ? *beginning : *this;
   converter_ = printing.GetConverter(zero, full);
   linearizer_ = printing.tones_.IsEmpty()
                     ? nullptr

@@ -70,7 +70,8 @@ class TProcRefinement : public TQorObj {
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   // Null for a name without a sound file, and for one of a newer program.
   static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name);
-  // 0 or -1, like the next ones. Refined colours are replaced only by others that are as far.
+  // Whatever is stored goes on as if it had not been. 0 or -1, like the next ones. Refined colours are
+  // replaced only by others that are as far.
   int Save(std::string_view name) const;
   static int Remove(const TLibrary& library, std::string_view name);
   // What is stored of one, for archives.
@@ -94,7 +95,7 @@ class TProcRefinement : public TQorObj {
   // Answer the number of an action, or -1, -2, -4, -5 as told in the header for hosts.
   int Generate(std::span<const double> device, const LabColour& measured);
   int GenerateForProcLink(std::span<const double> device);  // a value for each ink of the link's source
-  int GetNrSourceInks() const;                              // 0 without a link
+  int GetNrSourceInks();                                    // 0 without a link
   int ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs, int mode);
   int Finalize(std::span<const double> device, const LabColour& measured);
   int Iterate(int mode);
@@ -138,24 +139,26 @@ class TProcRefinement : public TQorObj {
   std::vector<std::uint8_t> GetInput(std::span<const double> device) const;  // as pairs are found by
 
   std::string FormatFile() const;
-  bool ReadFrom(const TopicText& file);
+  std::optional<std::string> FormatMeasurements() const;
+  // False for a damaged file, and for one of a newer program.
+  bool ReadFrom(const TopicText& file, const std::optional<std::string>& measurements);
+  bool ReadPrevious(const TopicText& file);
   void WriteCycleLog() const;
 
   // Tells people why, and answers -1.
   static int Refuse(std::string_view function, std::string_view reason);
 
+  TProcLink* GetLink();  // null without one
   bool HasColours() const { return pairs_.size() > basePairs_; }
-  int CountRounds() const;  // with one that was decided and has not ended
+  // Of what it prints, with one that was decided and has not ended.
+  int CountRounds() const;
 
   // ---- what it continues: tprocrefinement.cpp ----
   // Null without one of these inks.
   std::shared_ptr<const TProcRefinement> GetPrevious() const;
   // As the first round prints it: the colours of the previous one, with the own tone curves if there are any.
-  std::shared_ptr<const TProcRefinement> MakeBeginning() const;
-  // What was begun here and has no colours yet prints and is stored as its beginning; else null.
-  std::shared_ptr<const TProcRefinement> GetStandIn() const {
-    return previous_ && !HasColours() ? MakeBeginning() : nullptr;
-  }
+  std::shared_ptr<TProcRefinement> MakeBeginning() const;
+  bool PrintsAsPrevious() const { return previous_ && iteration_ == 0; }  // until its first round has ended
   // Nothing when the previous refinement is missing or can't convert.
   std::optional<std::vector<double>> ConvertThroughPrevious(std::span<const double> device);
 
@@ -170,13 +173,15 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<TProc> process_;
   bool isRelative_ = false;
   TQor::DifferenceFunction difference_{};
-  std::shared_ptr<TProcLink> link_;  // before a proofer
+  std::string linkName_;  // before a proofer; empty for none
   // Made when they are needed.
+  std::shared_ptr<TProcLink> link_;
   std::unique_ptr<const PairCorrector> corrector_;
   std::shared_ptr<const LinkConverter> throughPrevious_;
   std::string cycleLog_;
 
-  std::shared_ptr<const TProcRefinement> previous_;  // as it was when this one was begun
+  // As it was when this one was begun; its tone curves alone once the first round has ended.
+  std::shared_ptr<const TProcRefinement> previous_;
   ToneCorrection tones_;
 
   std::shared_ptr<const LinkConverter> converter_;  // between InitConvert and EndConvert

@@ -54,7 +54,7 @@ bool IsUnused(RefinementAction action) {
 
 // What a link prints lies a little beside whole bytes. Charts have the bytes that stored refinements know.
 std::vector<std::uint8_t> TProcRefinement::GetInput(std::span<const double> device) const {
-  return InkBytes(device, link_ ? Rounding::nearest : Rounding::down);
+  return InkBytes(device, linkName_.empty() ? Rounding::down : Rounding::nearest);
 }
 
 int TProcRefinement::FindPair(std::span<const double> device) const {
@@ -157,15 +157,17 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   return Number(corrector->RefinePair(pairs_.emplace_back(std::move(pair)), measured, iteration_));
 }
 
-int TProcRefinement::GetNrSourceInks() const {
-  return link_ ? link_->GetProcLinkPar().source->GetNrInks() : 0;
+int TProcRefinement::GetNrSourceInks() {
+  const TProcLink* const link = GetLink();
+  return link ? link->GetProcLinkPar().source->GetNrInks() : 0;
 }
 
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector) return -1;
-  if (!link_) return -2;
-  TProc& source = *link_->GetProcLinkPar().source;
+  TProcLink* const link = GetLink();
+  if (!link) return -2;
+  TProc& source = *link->GetProcLinkPar().source;
   if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
   const auto intent = isRelative_ ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
@@ -173,7 +175,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
 
   std::vector<std::uint8_t> inks(what_.inks);
   const auto asked = BytesForLink(device);
-  if (link_->ConvertAligned(asked.data(), 1, inks.data(), 1, 1) != 0) return -1;
+  if (link->ConvertAligned(asked.data(), 1, inks.data(), 1, 1) != 0) return -1;
   // Every colour has been made already when this answers.
   const Device printed = DeviceValues(inks);
   if (FindPair(printed) >= 0) return Number(AlreadyRefined);
@@ -207,6 +209,7 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
 
 int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
+  if (const PairCorrector* const corrector = GetCorrector()) corrector->RefineTogether(pairs_);
   if (what_.isGlobal) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
@@ -223,8 +226,14 @@ int TProcRefinement::Iterate(int mode) {
     }
   }
   WriteCycleLog();
+  if (PrintsAsPrevious()) {
+    const auto tones = std::make_shared<TProcRefinement>(
+        GetLibrary(), NewRefinement{.inks = what_.inks, .inkSet = what_.inkSet});
+    tones->tones_ = previous_->tones_;
+    previous_ = tones;
+  }
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.
-  iteration_ += iteration_ == 0 && !link_ ? 2 : 1;
+  iteration_ += iteration_ == 0 && linkName_.empty() ? 2 : 1;
   return 0;
 }
 

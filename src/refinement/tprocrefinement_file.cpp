@@ -79,12 +79,21 @@ using Description = TProcRefinement::Description;
 constexpr std::pair<const char*, std::string Description::*> kTexts[] = {
     {"Strategy", &Description::strategy}, {"Proofer", &Description::proofer}, {"Chart", &Description::chart}};
 
+constexpr std::string_view kPreviousTopic = "Continued", kPreviousFile = "Refinement",
+                           kPreviousMeasurements = "Measurements";
+
 // Nothing for a damaged item.
 std::optional<int> ReadNumber(const RdbTopic& topic, std::string_view item, std::optional<int> ifMissing) {
   const std::string* const value = topic.Find(item);
   if (!value) return ifMissing;
   std::string_view text = *value;
   return ScanNumber<int>(text);
+}
+
+// Null for a damaged one.
+std::shared_ptr<const TCgats> ReadTable(std::string_view text) {
+  auto table = std::make_shared<const TCgats>(TCgats::FromText(text));
+  return table->GetErrorCode() == TCgats::kSound ? std::move(table) : nullptr;
 }
 
 }  // namespace
@@ -108,30 +117,48 @@ std::string TProcRefinement::FormatFile() const {
   setNumber("InkSet", what_.inkSet);
   setNumber("NrPairs", pairs_.size());
   setNumber("DifferenceFunction", difference_);
+  setNumber("Iteration", iteration_);
+  setNumber("Relative", isRelative_);
+  if (!linkName_.empty()) general.Set("Link", linkName_);
+  if (what_.toneTargets) general.Set("ToneTargets", str_itemstr_from_double(*what_.toneTargets));
+  if (!tones_.measured.empty()) setNumber("MeasuredSteps", true);
+  if (baseChart_) {
+    setNumber("NrBasePairs", basePairs_);
+    general.Set("BaseChart", baseChart_->WriteToBuffer());
+  }
   WritePairs(pairs_, file);
   tones_.WriteTo(file, what_.inkSet);
+  if (previous_) {
+    RdbTopic& previous = file.Add(kPreviousTopic);
+    previous.Set(kPreviousFile, previous_->FormatFile());
+    if (const auto measurements = previous_->FormatMeasurements())
+      previous.Set(kPreviousMeasurements, *measurements);
+  }
   return file.Format("=\t");
+}
+
+std::optional<std::string> TProcRefinement::FormatMeasurements() const {
+  return tones_.ramps ? std::optional(tones_.ramps->WriteToBuffer()) : std::nullopt;
 }
 
 int TProcRefinement::Save(std::string_view name) const {
   const StoredRefinement stored(*GetLibrary(), name);
   if (stored.GetFile().empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
     return -1;
-  if (!pairs_.empty() && iteration_ == 0) return Refuse("Save", "The first round has not ended.");
-
-  const auto standIn = GetStandIn();
-  const TProcRefinement& saved = standIn ? *standIn : *this;
-  if (saved.pairs_.empty() && saved.tones_.IsEmpty())
+  if (pairs_.empty() && tones_.IsEmpty() && !baseChart_ && !previous_)
     return Refuse("Save", "There are no colours and no tone curves.");
   const auto lock = stored.Lock();
   if (!lock) return -1;
-  if (saved.CountRounds() < kSettledRounds)
-    if (const auto old = Load(GetLibrary(), name); old && old->CountRounds() >= kSettledRounds)
+  if (CountRounds() < kSettledRounds) {
+    const auto old = Load(GetLibrary(), name);
+    // What only prints as the one before may be this one, which has gone on.
+    const bool hasBegunAlike =
+        old && old->PrintsAsPrevious() && EqualsCi(old->what_.previous, what_.previous);
+    if (old && !hasBegunAlike && old->CountRounds() >= kSettledRounds)
       return Refuse("Save",
                     "The stored one has colours of more rounds. Remove it first, or take another name.");
-  const auto& ramps = saved.tones_.ramps;
-  const auto measurements = ramps ? std::optional(ramps->WriteToBuffer()) : std::nullopt;
-  return stored.Replace(saved.FormatFile(), measurements) ? 0 : -1;
+  }
+  return stored.Replace(FormatFile(), FormatMeasurements()) ? 0 : -1;
 }
 
 std::vector<TProcRefinement::StoredFiles> TProcRefinement::ListForStrategy(const TLibrary& library,
@@ -154,7 +181,8 @@ std::optional<TProcRefinement::StoredFiles> TProcRefinement::ReadFiles(const TLi
 }
 
 bool TProcRefinement::AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files) {
-  return TProcRefinement(library, NewRefinement{}).ReadFrom(TopicText::Parse(files.refinement)) &&
+  return TProcRefinement(library, NewRefinement{})
+             .ReadFrom(TopicText::Parse(files.refinement), files.measurements) &&
          (!files.measurements || TCgats::FromText(*files.measurements).GetErrorCode() == TCgats::kSound);
 }
 
@@ -178,18 +206,14 @@ std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary>
   if (stored.GetFile().empty()) return nullptr;
   const auto [text, measurements] = stored.Read();
   auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
-  if (!text || !refinement->ReadFrom(TopicText::Parse(*text))) return nullptr;
+  if (!text || !refinement->ReadFrom(TopicText::Parse(*text), measurements)) return nullptr;
   // It took the place of the one that it continues.
-  if (EqualsCi(refinement->what_.previous, name)) refinement->what_.previous.clear();
-  if (!refinement->tones_.IsEmpty() && measurements) {
-    auto chart = std::make_shared<const TCgats>(TCgats::FromText(*measurements));
-    if (chart->GetErrorCode() == TCgats::kSound) refinement->tones_.ramps = std::move(chart);
-  }
+  if (!refinement->previous_ && EqualsCi(refinement->what_.previous, name))
+    refinement->what_.previous.clear();
   return refinement;
 }
 
-// False for a damaged file, and for one of a newer program.
-bool TProcRefinement::ReadFrom(const TopicText& file) {
+bool TProcRefinement::ReadFrom(const TopicText& file, const std::optional<std::string>& measurements) {
   const RdbTopic* const general = file.Find("General", NameCase::any);
   if (!general) return false;
   const auto read = [&](std::string_view item, std::optional<int> ifMissing = 0) {
@@ -217,11 +241,46 @@ bool TProcRefinement::ReadFrom(const TopicText& file) {
   auto stored = ReadPairs(file, *pairs, *inks, GetRules());
   if (!stored) return false;
   pairs_ = std::move(*stored);
-  iteration_ = CountRounds();
-  if (*version < kCurvesVersion) return true;
-  auto tones = ToneCorrection::ReadFrom(file, what_.inkSet, *inks);
-  if (!tones) return false;
-  tones_ = *std::move(tones);
+  const auto iteration = read("Iteration", CountRounds()), basePairs = read("NrBasePairs"),
+             isRelative = read("Relative");
+  if (!iteration || *iteration < 0 || !basePairs || *basePairs < 0 || *basePairs > *pairs || !isRelative)
+    return false;
+  iteration_ = *iteration;
+  basePairs_ = *basePairs;
+  isRelative_ = *isRelative != 0;
+  linkName_ = getText("Link");
+  if (const std::string* const chart = general->Find("BaseChart")) {
+    baseChart_ = ReadTable(*chart);
+    if (!baseChart_) return false;
+  }
+  if (const std::string* const targets = general->Find("ToneTargets")) {
+    what_.toneTargets.emplace();
+    std::string_view text = *targets;
+    while (const auto target = ScanNumber<double>(text)) what_.toneTargets->push_back(*target);
+  }
+  if (*version >= kCurvesVersion) {
+    auto tones = ToneCorrection::ReadFrom(file, what_.inkSet, *inks);
+    if (!tones) return false;
+    tones_ = *std::move(tones);
+    if (measurements) tones_.ramps = ReadTable(*measurements);
+    if (general->Find("MeasuredSteps")) tones_.MeasureSteps();
+  }
+  return ReadPrevious(file);
+}
+
+// Older programs stored its name alone.
+bool TProcRefinement::ReadPrevious(const TopicText& file) {
+  const RdbTopic* const topic = file.Find(kPreviousTopic);
+  if (!topic) return true;
+  const std::string* const text = topic->Find(kPreviousFile);
+  const std::string* const measurements = topic->Find(kPreviousMeasurements);
+  const auto previous = std::make_shared<TProcRefinement>(GetLibrary(), NewRefinement{});
+  if (!text ||
+      !previous->ReadFrom(TopicText::Parse(*text),
+                          measurements ? std::optional(*measurements) : std::nullopt) ||
+      previous->what_.inks != what_.inks)
+    return false;
+  previous_ = previous;
   return true;
 }
 

@@ -350,7 +350,8 @@ class TColTransf : public InkConverter {
   void TakeSettings(const TopicText& text, StrategySettings settings);
   // What the file does not tell, or tells only for the inks of the destination; null without that.
   void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
-  void CheckBlackPresets(const TopicText& text);
+  // Takes over what has become of its presets, and warns of one that the library lacks.
+  void FollowBlackPresets(const std::string& function);
   void CheckStoredTables();
 
   // ---- tcoltransf_save.cpp ----

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -127,7 +129,7 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
   if (const std::string& light = settings_.illuminant; !light.empty() && !GetLibrary()->GetIlluminant(light))
     Warn("TColTransf::LoadColTransf : The library lacks the light " + light +
          ". Colours are converted for the default one.");
-  CheckBlackPresets(text);
+  FollowBlackPresets("LoadColTransf");
 
   // The rest asks for processes, which are the same on any substrate: that ink need not be made.
   TQor::InkInfo substrate = std::exchange(settings_.substrate, {});
@@ -154,19 +156,22 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
   special.blackGeneration = GetUntoldSpecialBlack();
 }
 
-void TColTransf::CheckBlackPresets(const TopicText& text) {
-  const auto check = [&](const std::string& use, const TProcLinkGCRPar& set) {
-    std::string type, name;
-    const auto find = [&](std::string_view item, std::string& value) {
-      return str_search_rdb(text, "Black Generation", use + std::string(item), value);
-    };
-    if (set.GetKind() == TProcLinkGCRPar::Kind::Preset || !find("black_generation_type", type)) return;
-    find("gcr_name", name);
-    Warn("TColTransf::LoadColTransf : The library lacks the black-generation preset " +
-         TQor_DecodeIllegalCharacters(name) + ". Black is made as by default.");
+void TColTransf::FollowBlackPresets(const std::string& function) {
+  const auto presets = GetLibrary()->GetBlackGenerationPresetFac();
+  const auto warnOf = [&](const std::string& preset) {
+    Warn("TColTransf::" + function + " : The library lacks the black-generation preset " + preset +
+         ". Black is made as by default.");
   };
-  check("process_", *settings_.process.gcr);
-  check("special_", *settings_.special.gcr);
+  for (auto* const set : {&settings_.process.gcr, &settings_.special.gcr}) {
+    const std::string name = (*set)->GetName();
+    if (!presets || name.empty() || (*set)->GetKind() != TProcLinkGCRPar::Kind::Preset) continue;
+    auto present = presets->Find(name);
+    if (!present) {
+      present = TGcrBlackGenerationVeltraPreset::MakeEmptySet(name);
+      warnOf(name);
+    }
+    if (!present->IsEqual(**set)) *set = std::move(present);
+  }
 }
 
 void TColTransf::CheckStoredTables() {

@@ -13,6 +13,7 @@
 #include "support/measuring.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -89,7 +90,10 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
     double once, always;  // part of the density that goes: after the third round, and after each
     int from;
     double most;  // from that round on
-  } cases[] = {{"once", 0.05, 0, 7, 0.6}, {"all the time", 0, 0.02, 3, 2}};
+    bool isChart;
+  } cases[] = {{"once", 0.05, 0, 7, 0.6, false},
+               {"all the time", 0, 0.02, 3, 2, false},
+               {"both, a whole chart", 0.05, 0.02, 5, 0.6, true}};
   const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
   ASSERT_TRUE(corrector);
   for (const auto& c : cases) {
@@ -106,6 +110,7 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
       }
       for (auto& pair : pairs)
         corrector->RefinePair(pair, press.Measure(pair.GetOutput()), print == 0 ? 0 : print + 1);
+      if (c.isChart) corrector->RefineTogether(pairs);
       density *= 1 - c.always - (print == 3 ? c.once : 0);
     }
     // The last print stays, though earlier ones were nearer in their time.
@@ -266,6 +271,37 @@ TEST_F(PairCorrection, CorrectsBuildsOfMoreInksThanChartsPrintTogether) {
   const auto differences = MeanDifferences(*corrector, pairs, press, 4);
   EXPECT_GT(differences.front(), 3);
   EXPECT_LT(differences.back(), 0.6);
+}
+
+// Thinner inks can't print it as the process says: others join, black changes, or an extra ink goes again.
+TEST_F(PairCorrection, LeavesNoColourFarOffThatThePressCanPrint) {
+  using Bytes = std::vector<std::uint8_t>;
+  const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(opened_, "Seven inks.icc"));
+  const auto ofInks = TQor_ProcNew(opened_, inks, 3, "Press", nullptr, 0, nullptr, true);
+  const struct {
+    std::shared_ptr<TProc> process;
+    Bytes colour;
+    double gain, solid;
+  } cases[] = {
+      {opened_->Get()->GetProcFac()->MakeProc("Seven inks.icc"), {179, 179, 0, 102, 0, 0, 179}, 0.2, 0.93},
+      {ofInks, {0, 0, 179, 255, 0, 0, 0}, 0.1, 0.93},
+      {ofInks, {0, 102, 0, 255, 0, 0, 0}, 0.1, 0.93},
+      {ofInks, {255, 0, 179, 0, 0, 0, 0}, 0.1, 0.93}};
+  for (const auto& [process, colour, gain, solid] : cases) {
+    const auto corrector = PairCorrector::Make({.process = process, .rules = kRules});
+    ASSERT_TRUE(corrector);
+    const auto print = [&](const Bytes& bytes) {
+      std::vector<double> device;
+      for (const std::uint8_t byte : bytes) {
+        const double ink = byte / 255.0;
+        device.push_back(std::max(0.0, 1 - solid * (ink + 4 * gain * ink * (1 - ink))));
+      }
+      return corrector->Predict(device).value();
+    };
+    TRefinementPair pair = StartPair(*corrector, DeviceValues(colour));
+    for (const int round : {0, 2, 3, 4, 5, 6}) corrector->RefinePair(pair, print(pair.GetOutput()), round);
+    EXPECT_LT(Distance(print(pair.GetOutput()), pair.GetTarget()), 2) << testing::PrintToString(colour);
+  }
 }
 
 }  // namespace

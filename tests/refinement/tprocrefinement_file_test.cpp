@@ -34,7 +34,8 @@ std::string StoredFile(double curves = 1) {
   WritePairs({pair}, pairs);
   std::string text =
       "[General]\nVersion=\t102\nRefinementVersion=\t10.1 EP\nStrategy=\tSheetfed\nChart=\tSmall\n"
-      "Previous=\tMay\nGlobal=\t1\nNrInks=\t4\nInkSet=\t0\nNrPairs=\t1\nDifferenceFunction=\t2\n" +
+      "Previous=\tMay\nGlobal=\t1\nNrInks=\t4\nInkSet=\t0\nNrPairs=\t1\nDifferenceFunction=\t2\n"
+      "Iteration=\t3\nRelative=\t0\n" +
       pairs.Format("=\t");
   for (const char ink : {'c', 'm', 'y', 'k'})
     text += std::string("[LinearizationForInk_") + ink + "]\n" + ItemsOfCurve(curves);

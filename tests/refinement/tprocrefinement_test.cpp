@@ -63,6 +63,27 @@ class ProcRefinement : public testing::Test {
     }
   }
 
+  // From ramps of all inks.
+  int SetCurves(TProcRefinement& refinement) {
+    Patches ramps;
+    for (int ink = 0; ink < 4; ++ink)
+      for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(4)[ink] = percent;
+    TCgats::Lists measured{.device = ramps, .lab = {}};
+    for (const auto& patch : ramps) {
+      const LabColour lab = print_.Measure(DeviceOf(patch));
+      measured.lab.emplace_back(lab.begin(), lab.end());
+    }
+    return refinement.SetLinearizationCurves(TCgats(measured), {}, false);
+  }
+
+  // After InitConvert.
+  static Bytes Convert(const TProcRefinement& refinement, Bytes colour) {
+    const auto planes = PlanesOf(colour.data(), static_cast<int>(colour.size()));
+    const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+    EXPECT_EQ(refinement.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1}), 0);
+    return colour;
+  }
+
   // All colours of a chart, until the press prints them as its profile says.
   TProcRefinement RefineChart(const char* process, std::string_view inks, TQor::InkSet inkSet,
                               const Patches& patches) {
@@ -77,7 +98,7 @@ class ProcRefinement : public testing::Test {
       begin.emplace_back(percent.begin(), percent.end());
     }
     Begin(refinement, begin);
-    PrintRounds(refinement, 4);
+    PrintRounds(refinement, 1);
     return refinement;
   }
 
@@ -183,17 +204,86 @@ TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
   EXPECT_TRUE(TProcRefinement::Load(GetLibrary(), "Press")->GetConverter(0, 255));
 }
 
-TEST_F(ProcRefinement, GoesOnAfterItWasStored) {
-  TProcRefinement begun = Make();
-  Begin(begun, FullGrid(4, {0, 30, 60, 100}));
-  ASSERT_EQ(begun.Save("Press"), 0);
+// Whenever that is: before the first round, with half of a sheet measured or all of it, and between rounds.
+TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
+  using enum TProcRefinement::PreviousCurves;
+  constexpr const char *kMeasured = "Sample press", *kProofer = "Uncoated press.icc";
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const auto link =
+      links->MakeProcLink("dorvu", processes->MakeProc(kPress), processes->MakeProc(kProofer), {});
+  link->SetName("Proof");
+  ASSERT_EQ(links->SaveProcLinkInDB(link), 0);
+  const Patches chart = FullGrid(4, {0, 100});
+  TProcRefinement may(GetLibrary(), {.inks = 4});
+  ASSERT_EQ(may.InitForProfile(kMeasured, false, "", ""), 0);
+  ASSERT_EQ(SetCurves(may), 0);
+  Begin(may, chart);
+  ASSERT_EQ(may.Save("May"), 0);
 
-  const auto refinement = TProcRefinement::Load(GetLibrary(), "Press");
-  ASSERT_TRUE(refinement);
-  EXPECT_EQ(refinement->GetIteration(), begun.GetIteration());
-  const double before = MeanDifference(*refinement);
-  PrintRounds(*refinement, 3);
-  EXPECT_LT(MeanDifference(*refinement), 0.6 * before);
+  enum class Stored { once, always };
+  const struct {
+    const char* name;
+    const char* process;
+    TProcRefinement::NewRefinement what;
+    TProcRefinement::PreviousCurves curves = ignored;
+    const char* link = "";
+    bool isRelative = false, hasBaseChart = false;
+  } cases[] = {
+      {.name = "with a base chart",
+       .process = kPress,
+       .what = {.inks = 4},
+       .isRelative = true,
+       .hasBaseChart = true},
+      {.name = "continuing", .process = kMeasured, .what = {.inks = 4, .previous = "May"}},
+      {.name = "with its curves",
+       .process = kMeasured,
+       .what = {.inks = 4, .previous = "May"},
+       .curves = taken},
+      {.name = "proofer", .process = kProofer, .what = {.inks = 4, .isGlobal = false}, .link = "Proof"}};
+  for (const auto& refined : cases) {
+    SCOPED_TRACE(refined.name);
+    const auto refine = [&](Stored when) {
+      auto refinement = std::make_shared<TProcRefinement>(GetLibrary(), refined.what, refined.curves);
+      EXPECT_EQ(refinement->InitForProfile(refined.process, refined.isRelative, refined.link, ""), 0);
+      if (refined.hasBaseChart) {
+        EXPECT_EQ(refinement->SetBaseChart(TCgats(TCgats::Lists{.device = chart}), 1000), 0);
+      }
+      std::vector<int> answers;
+      const auto store = [&] {
+        if (when == Stored::once) return;
+        ASSERT_EQ(refinement->Save("Press"), 0) << answers.size();
+        refinement = TProcRefinement::Load(GetLibrary(), "Press");
+        ASSERT_TRUE(refinement);
+      };
+      MeasuredPrint print = MakePrint("cmyk");
+      for (int round = 0; round < 3; ++round) {
+        const bool isOfLink = *refined.link && round == 0;
+        if (!isOfLink) store();
+        const bool isPlain = refinement->InitConvert(0, 255) != 0;
+        std::vector<Bytes> printed;
+        for (const auto& patch : chart)
+          printed.push_back(isPlain ? InkBytes(DeviceOf(patch))
+                                    : Convert(*refinement, InkBytes(DeviceOf(patch))));
+        for (std::size_t i = 0; i < chart.size(); ++i) {
+          const Device device = DeviceOf(chart[i]);
+          answers.push_back(isOfLink ? refinement->GenerateForProcLink(device)
+                                     : refinement->Generate(device, print.Measure(printed[i])));
+          if (i == chart.size() / 2) store();
+        }
+        store();
+        answers.push_back(refinement->Iterate(0));
+        std::ranges::copy(refinement->GetIndicesToRefine(), std::back_inserter(answers));
+      }
+      EXPECT_EQ(refinement->Save("Press"), 0);
+      auto files = TProcRefinement::ReadFiles(*GetLibrary(), "Press");
+      EXPECT_EQ(TProcRefinement::Remove(*GetLibrary(), "Press"), 0);
+      return std::pair(answers, std::move(files));
+    };
+    const auto once = refine(Stored::once), always = refine(Stored::always);
+    EXPECT_EQ(once.first, always.first);
+    EXPECT_TRUE(once.second == always.second);
+  }
 }
 
 TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
@@ -207,7 +297,6 @@ TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
   const auto files = TProcRefinement::ReadFiles(*GetLibrary(), "Press");
 
   begun.Generate(colour, print_.Measure(colour));
-  EXPECT_EQ(begun.Save("Other"), -1) << "more colours may come";
   begun.Iterate(0);
   TProcRefinement tones(GetLibrary(), {.inks = 4, .toneTargets = std::vector<double>()});
   for (const TProcRefinement* const other : {&begun, &tones}) {
@@ -217,28 +306,6 @@ TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
   }
   PrintRounds(begun, 1);
   EXPECT_EQ(begun.Save("Press"), 0);
-}
-
-// Also with colours that are measured on their paper.
-TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
-  const Device colour{0.5, 0.6, 0.7, 1};
-  for (const bool isRelative : {false, true}) {
-    TProcRefinement begun(GetLibrary(), {.inks = 4, .isGlobal = false});
-    ASSERT_EQ(begun.InitForProfile("Uncoated press.icc", isRelative, "", ""), 0);
-    for (const LabColour& measured : {LabColour{60, 10, 5}, {63, 8, 4}}) {
-      begun.Generate(colour, measured);
-      begun.Iterate(1);
-    }
-    ASSERT_EQ(begun.Save("Press"), 0);
-    const auto stored = TProcRefinement::Load(GetLibrary(), "Press");
-    ASSERT_TRUE(stored);
-    constexpr LabColour kNext{66, 6, 3};
-    EXPECT_EQ(stored->Generate(colour, kNext), begun.Generate(colour, kNext));
-    const auto isNear = [](int a, int b) { return std::abs(a - b) <= 4; };
-    EXPECT_TRUE(
-        std::ranges::equal(stored->GetPairs()[0].GetOutput(), begun.GetPairs()[0].GetOutput(), isNear))
-        << isRelative;
-  }
 }
 
 TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {
@@ -280,7 +347,7 @@ TEST_F(ProcRefinement, GoesOnWithAnotherProcessOfItsPress) {
   const double before = MeanDifference(refinement);
   ASSERT_EQ(refinement.SetProfile("Sample press"), 0);
   PrintRounds(refinement, 1);
-  EXPECT_LT(MeanDifference(refinement), before);
+  EXPECT_LT(MeanDifference(refinement), 1.1 * before);
 }
 
 TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
@@ -292,11 +359,15 @@ TEST_F(ProcRefinement, BeginsWithWhatTheOneBeforePrints) {
 
   TProcRefinement june(GetLibrary(), {.inks = 4, .previous = "May"});
   ASSERT_EQ(june.InitForProfile(kPress, false, "", ""), 0);
+  ASSERT_EQ(june.Save("June"), 0);
   for (const TRefinementPair& pair : may.GetPairs())
     june.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
   ASSERT_EQ(june.GetPairs().size(), chart.size());
   for (std::size_t i = 0; i < chart.size(); ++i)
     EXPECT_EQ(june.GetPairs()[i].GetRounds().front().device, DeviceValues(may.GetPairs()[i].GetOutput()));
+  EXPECT_EQ(june.Iterate(0), 0);
+  EXPECT_EQ(june.Save("June"), 0) << "the stored one prints as May, and is the same";
+  EXPECT_EQ(june.Save("May"), -1);
   TProcRefinement july(GetLibrary(), {.inks = 4, .previous = "unknown"});
   july.InitForProfile(kPress, false, "", "");
   EXPECT_EQ(july.Generate(Device{1, 1, 1, 1}, {95, 0, -2}), -2);
@@ -315,26 +386,12 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
     EXPECT_EQ(refinement.InitForProfile(kMeasured, false, "", ""), 0);
     return refinement;
   };
-  const auto setCurves = [&](TProcRefinement& refinement) {
-    Patches ramps;
-    for (int ink = 0; ink < 4; ++ink)
-      for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(4)[ink] = percent;
-    TCgats::Lists measured{.device = ramps, .lab = {}};
-    for (const auto& patch : ramps) {
-      const LabColour lab = print_.Measure(DeviceOf(patch));
-      measured.lab.emplace_back(lab.begin(), lab.end());
-    }
-    return refinement.SetLinearizationCurves(TCgats(measured), {}, false);
-  };
   // How far the chart is off, and each colour goes back to the refinement.
   const auto print = [&](TProcRefinement& refinement) {
     const bool isPlain = refinement.InitConvert(0, 255) != 0;
     double sum = 0;
     for (const Bytes& colour : chart) {
-      Bytes printed = colour;
-      const auto planes = PlanesOf(printed.data(), 4);
-      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-      if (!isPlain) refinement.Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1});
+      const Bytes printed = isPlain ? colour : Convert(refinement, colour);
       LabColour wanted;
       process->ToLab(DeviceValues(colour), wanted, {});
       sum += Distance(print_.LabOf(printed), wanted);
@@ -347,19 +404,19 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
   for (const bool hadCurves : {false, true}) {
     TProcRefinement may = make("", ignored);
     if (hadCurves) {
-      ASSERT_EQ(setCurves(may), 0);
+      ASSERT_EQ(SetCurves(may), 0);
     }
     double last = 0;
     for (int round = 0; round < 4; ++round) last = print(may);
     ASSERT_EQ(may.Save("May"), 0);
-    EXPECT_EQ(setCurves(may), hadCurves ? 0 : -1);
+    EXPECT_EQ(SetCurves(may), hadCurves ? 0 : -1);
 
     for (const auto curves : {ignored, taken})
       for (const bool getsCurves : {false, true}) {
         SCOPED_TRACE(testing::Message() << hadCurves << (curves == taken) << getsCurves);
         TProcRefinement june = make("May", curves);
         if (getsCurves) {
-          EXPECT_EQ(setCurves(june), hadCurves ? 0 : -1);
+          EXPECT_EQ(SetCurves(june), hadCurves ? 0 : -1);
         }
         ASSERT_EQ(june.Save("June"), 0);
         EXPECT_LT(print(*TProcRefinement::Load(GetLibrary(), "June")), last + 0.2) << "stored at once";

@@ -180,15 +180,21 @@ TEST(Synchronization, BringsStrategiesWhatTheyLacked) {
   ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
   const auto lacking = TQor_ColTransfDBNew(library, "Job");
   EXPECT_NE(TQor_ColTransfGetError(lacking, nullptr), "");
+  // Saved meanwhile, it waits.
+  EXPECT_EQ(TQor_ColTransfSave(TQor_ColTransfDBNewCopy(library, "Job"), "Copy", nullptr, false, false), 0);
 
   ASSERT_TRUE(SaveLight(other, 1, 2));
   ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
   EXPECT_EQ(TQor_ColTransfDBNew(library, "Job"), lacking) << "it lacks the same";
   ASSERT_TRUE(SavePreset(other, 300));
   ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
-  const char* preset = nullptr;
-  TQor_ColTransfGetProcessGCRName(TQor_ColTransfDBNew(library, "Job"), &preset);
-  EXPECT_STREQ(preset, "Dark");
+  for (const char* const name : {"Job", "Copy"}) {
+    const auto complete = TQor_ColTransfDBNew(library, name);
+    EXPECT_EQ(TQor_ColTransfGetError(complete, nullptr), "") << name;
+    const char* preset = nullptr;
+    TQor_ColTransfGetProcessGCRName(complete, &preset);
+    EXPECT_STREQ(preset, "Dark") << name;
+  }
 }
 
 TEST(Synchronization, LeavesLightsToTheirHoldersAndD50ToAll) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <thread>
@@ -233,6 +234,32 @@ TEST_F(RunningJobs, OutliveTheThreadThatBeganThem) {
   TQor_ColTransfEndConvert(day, false);
   isDone.set_value();
   stamping.join();
+}
+
+// Without tables, a page of so many samples takes minutes.
+TEST_F(RunningJobs, StopWhenAnotherThreadEndsThem) {
+  using Clock = std::chrono::steady_clock;
+  constexpr int kPage = 20'000'000;
+  const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");
+  ASSERT_EQ(TQor_ColTransfInitConvert(day, inks, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr,
+                                      nullptr, nullptr, true),
+            0);
+  const Bytes in(kPage, 100);
+  Bytes printed(kPage);
+  const std::vector<const std::uint8_t*> planes(4, in.data());
+  const std::vector<std::uint8_t*> out(4, printed.data());
+  std::promise<void> begins;
+  auto converted = std::async(std::launch::async, [&] {
+    EXPECT_EQ(TQor_ColTransfConvert(day, planes.data(), out.data(), 1, 1, 1), 0);
+    begins.set_value();
+    return TQor_ColTransfConvert(day, planes.data(), out.data(), kPage, 1, 1);
+  });
+  begins.get_future().wait();
+  EXPECT_EQ(converted.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  const auto end = Clock::now();
+  EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
+  EXPECT_EQ(converted.get(), -1);
+  EXPECT_LT(Clock::now() - end, std::chrono::seconds(1));  // a tenth of that on a machine that is free
 }
 
 }  // namespace

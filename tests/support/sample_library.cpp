@@ -127,6 +127,7 @@ const fs::path& SampleLibrary() {
   return library;
 }
 
-SampleCopy::SampleCopy() : root(folder_.Path() / SampleLibrary().filename()) {
+SampleCopy::SampleCopy(const fs::path& parent)
+    : folder_(parent), root(folder_.Path() / SampleLibrary().filename()) {
   fs::copy(SampleLibrary().parent_path(), folder_.Path(), fs::copy_options::recursive);
 }

@@ -32,9 +32,10 @@ void WriteBook(const fs::path& root, std::string_view name, int inks);
 // The library that the build has made. For reading only: others read it at the same time.
 const fs::path& SampleLibrary();
 
-// A copy of it for one test, which goes with the object.
+// A copy of it for one test, which goes with the object. Tests that save a lot need not wait for the disk
+// when the parent is "/dev/shm".
 struct SampleCopy {
-  SampleCopy();
+  explicit SampleCopy(const fs::path& parent = {});
 
  private:
   TemporaryFolder folder_;

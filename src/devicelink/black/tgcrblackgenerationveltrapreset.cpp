@@ -27,8 +27,8 @@ constexpr Values kNoValues{0, 0, 0, 0, 0, false, false, false};
 
 class PresetSet : public TProcLinkGCRPar {
  public:
-  PresetSet(std::string name, const Values& values)
-      : TProcLinkGCRPar(Kind::Preset, std::move(name), {.smoothBlack = true}), values_(values) {}
+  PresetSet(std::string name, const Values& values, GCRFlags flags)
+      : TProcLinkGCRPar(Kind::Preset, std::move(name), flags), values_(values) {}
 
   bool IsEmpty() const override { return values_ == kNoValues; }
   double GetMaxK() const override { return IsEmpty() ? 0 : 1 - Fraction(values_.maxBlack); }
@@ -116,7 +116,11 @@ json DocumentOf(const Values& values, double version) {
 }  // namespace
 
 std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPreset::MakeSet() const {
-  return std::make_shared<PresetSet>(name_, values_);
+  return std::make_shared<PresetSet>(name_, values_, GCRFlags{.smoothBlack = true});
+}
+
+std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPreset::MakeEmptySet(std::string name) {
+  return std::make_shared<PresetSet>(std::move(name), kNoValues, GCRFlags{});
 }
 
 int TGcrBlackGenerationVeltraPreset::Fail(std::string error) {

@@ -33,6 +33,8 @@ class TGcrBlackGenerationVeltraPreset : public TQorObj {
   void SetValues(const Values& values) { values_ = values; }
   // For device links: what it is now.
   std::shared_ptr<const TProcLinkGCRPar> MakeSet() const;
+  // In the place of one that the library lacks: it makes no black of its own.
+  static std::shared_ptr<const TProcLinkGCRPar> MakeEmptySet(std::string name);
 
   // The file of its name, in the write area before the read area. Without a name there is nothing to load.
   int LoadPreset();

@@ -59,6 +59,7 @@ void TGcrBlackGenerationVeltraPresetFac::LoadPresets() {
     } else if (!state && seen->second) {
       Erase(presets_, name);
       seen->second.reset();
+      GetLibrary()->RaiseChangeNumber();
     }
   }
   MarkerOf(*GetLibrary());
@@ -77,6 +78,8 @@ TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::G
   if (const auto found = presets_.find(name); found != presets_.end())
     if (!state || state == files_.find(name)->second) return found->second;
   const auto preset = std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), name);
+  const auto seen = files_.find(name);
+  if (seen == files_.end() || seen->second != state) GetLibrary()->RaiseChangeNumber();
   files_.insert_or_assign(name, state);
   if (preset->LoadPreset() != 0) {
     Erase(presets_, name);
@@ -89,6 +92,12 @@ TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::G
 std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPresetFac::Find(std::string_view name) {
   const Preset preset = GetPreset(name);
   return preset ? preset->MakeSet() : nullptr;
+}
+
+std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPresetFac::FindOrEmpty(
+    std::string_view name) {
+  auto set = Find(name);
+  return set ? set : TGcrBlackGenerationVeltraPreset::MakeEmptySet(std::string(name));
 }
 
 std::int64_t TGcrBlackGenerationVeltraPresetFac::GetLastModificationDate(std::string_view name) const {
@@ -109,6 +118,7 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   }
   if (preset->Save(target) != 0) return -1;
   MarkerOf(*GetLibrary()).Touch();
+  GetLibrary()->RaiseChangeNumber();
   if (const auto file = files_.find(target); file != files_.end())
     file->second = GetState(*GetLibrary(), target);
 
@@ -122,5 +132,6 @@ bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
   const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
   Erase(presets_, name);
   Erase(files_, name);
+  GetLibrary()->RaiseChangeNumber();
   return file.status == 0 && TLibrary::RemoveFile(file.path);
 }

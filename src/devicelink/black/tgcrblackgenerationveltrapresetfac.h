@@ -35,6 +35,8 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   Preset GetPreset(std::string_view name);
   // The same as it is now, for device links.
   std::shared_ptr<const TProcLinkGCRPar> Find(std::string_view name);
+  // For what is stored with the name of a preset: one that makes no black of its own when there is none.
+  std::shared_ptr<const TProcLinkGCRPar> FindOrEmpty(std::string_view name);
   // Of its file, in seconds since 1970; -1 for a preset that is not loaded.
   std::int64_t GetLastModificationDate(std::string_view name) const;
 

@@ -104,7 +104,7 @@ TableColours::TableColours(LinkSample sample)
 
 bool TableProgress::Advance(std::size_t vertices) {
   done_ += vertices;
-  return !ask_ || ask_(&link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
+  return !ask_ || ask_(link_, static_cast<int>(vertices_), static_cast<int>(done_)) == 0;
 }
 
 InputScale GetInputScale(const TProcLinkPar& par) {

@@ -41,18 +41,20 @@ class TableColours {
 // Asks the callback of a link while its tables are made.
 class TableProgress {
  public:
+  // Of tables that nobody asks about.
+  TableProgress() = default;
   // `vertices` are those of all tables that the link is to get.
   TableProgress(TProcLink& link, TProcLink::Progress ask, std::size_t vertices)
-      : link_(link), ask_(std::move(ask)), vertices_(vertices) {}
+      : link_(&link), ask_(std::move(ask)), vertices_(vertices) {}
 
   bool IsWanted() const { return ask_ != nullptr; }
   // False when the work is to stop.
   bool Advance(std::size_t vertices);
 
  private:
-  TProcLink& link_;
-  const TProcLink::Progress ask_;
-  const std::size_t vertices_;
+  TProcLink* const link_ = nullptr;
+  const TProcLink::Progress ask_{};
+  const std::size_t vertices_ = 0;
   std::size_t done_ = 0;
 };
 

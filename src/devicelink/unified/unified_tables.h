@@ -49,8 +49,8 @@ struct PointColours {
   bool isParallel;                     // whether more than one thread may ask at once
 };
 
-// What a unified link converts images with. Labs of process inks under one or two spot inks are products of
-// what both do. Others are interpolated between points: a combination of inks gets its table when a pixel
+// What a unified link converts images with. Labs of process inks under up to six spot inks are products
+// of what all do. Others are interpolated between points: a combination of inks gets its table when a pixel
 // first has it, and each point of the grid is calculated once for all tables. Noisy images meet millions of
 // them: what was not calculated ahead is forgotten when it takes too much memory.
 class UnifiedTables : public LinkConverter {

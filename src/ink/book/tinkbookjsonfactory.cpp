@@ -203,11 +203,25 @@ void TInkBookJsonFactory::TouchRegistry() {
   WithRegistryLocked([this] { return TouchFile(RegistryFile(*GetLibrary(), kWritable)); });
 }
 
+bool TInkBookJsonFactory::IsRegistryUpToDate() const {
+  return GetFileState(RegistryFile(*GetLibrary(), kWritable)) == registry_;
+}
+
+std::vector<std::shared_ptr<TInkBookJson>> TInkBookJsonFactory::GetOutdatedBooks() const {
+  auto books = GetBooks();
+  // The others are read when somebody asks for their inks.
+  std::erase_if(books,
+                [](const auto& book) { return !book->inks_ || book->lock_ || !book->IsModifiedOnDisk(); });
+  return books;
+}
+
 bool TInkBookJsonFactory::AnyBookIsChangedFromOutside() const {
-  return GetFileState(RegistryFile(*GetLibrary(), kWritable)) != registry_;
+  return !IsRegistryUpToDate() || !GetOutdatedBooks().empty();
 }
 
 void TInkBookJsonFactory::ReloadRegistry() {
+  // People copy files of books without the registry.
+  for (const auto& book : GetOutdatedBooks()) book->RefreshFromDisk();
   const auto state = GetFileState(RegistryFile(*GetLibrary(), kWritable));
   if (state == registry_) return;
   const Registry registry = ReadRegistry(*GetLibrary(), kWritable);
@@ -289,7 +303,7 @@ bool TInkBookJsonFactory::WithRegistryLocked(const std::function<bool()>& change
   GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
   const auto lock = flock_get(RegistryFile(*GetLibrary(), kWritable, JsonFileKind::Lock), kPatience);
   if (!lock) return false;
-  const bool isUpToDate = !AnyBookIsChangedFromOutside();
+  const bool isUpToDate = IsRegistryUpToDate();
   if (!change()) return false;
   if (isUpToDate) registry_ = GetFileState(RegistryFile(*GetLibrary(), kWritable));
   return true;

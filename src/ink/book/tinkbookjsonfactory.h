@@ -115,6 +115,10 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // Null when it describes no book.
   std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 
+  bool IsRegistryUpToDate() const;
+  // Read books whose files others have changed since.
+  std::vector<std::shared_ptr<TInkBookJson>> GetOutdatedBooks() const;
+
   // Changes what the registry holds once its lock is taken. One that cannot be read is replaced by its backup
   // with the change, and never without one.
   bool ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);

@@ -180,6 +180,8 @@ class TInkDatabase : public TQorObj {
   InkHandle NewChangedOpacity(const TInk& ink, double opacity);
   // As it would be measured on the paper of the process; null for an ink that was not measured.
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);
+  // As if it were measured, on its own paper; null for an ink whose colour cannot be converted.
+  InkHandle NewMeasuredInk(const InkHandle& ink);
   InkHandle MakeInkOnProfilePaper(const TInk& ink, TProc& proc);
 
   // ---- books in streams and archives: tinkdatabase_transfer.cpp, migration.cpp ----

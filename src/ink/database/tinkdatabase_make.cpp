@@ -64,8 +64,7 @@ std::shared_ptr<TInk> MeasureOnWhite(const std::shared_ptr<TLibrary>& library, s
                                 std::move(measured), std::move(dotGain));
 }
 
-// An ink known by one colour as if it were measured: its tints as they print on its paper, on grey and on
-// black.
+// An ink known by one colour: its tints as they print on its paper, on grey and on black.
 std::shared_ptr<TInk> MeasureTints(const InkHandle& ink) {
   constexpr int kSteps = 10;
   const auto& library = ink->GetLibrary();
@@ -244,6 +243,12 @@ InkHandle TInkDatabase::AdjustInkWhitePointToProfile(const TInk& ink, TProc& pro
   const auto adjusted = TRealInk::Make(std::move(tints));
   if (!adjusted) return nullptr;
   return AddToNonsaveableBook(TInk(GetLibrary(), ink.GetDescription(), adjusted, ink.GetRealPit()));
+}
+
+InkHandle TInkDatabase::NewMeasuredInk(const InkHandle& ink) {
+  if (ink->IsRealInk()) return ink;
+  const auto measured = MeasureTints(ink);
+  return measured ? AddToNonsaveableBook(*measured) : nullptr;
 }
 
 InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {

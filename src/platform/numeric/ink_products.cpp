@@ -4,11 +4,13 @@
 #include <cmath>
 #include <random>
 
-#include <Eigen/Dense>
+#include <Eigen/Eigenvalues>
+#include <Eigen/QR>
 
 namespace {
 
 using Eigen::MatrixXd;
+using Solver = Eigen::CompleteOrthogonalDecomposition<MatrixXd>;
 using Device = std::vector<double>;  // 1 for no ink, 0 for solid
 
 // The square root of a value of XYZ: between the light that spot inks let through, of which sums are right,
@@ -59,6 +61,12 @@ std::vector<Device> ListColours(int inks) {
   return colours;
 }
 
+// With none of the inks before them.
+std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
+  for (Device& colour : colours) colour.insert(colour.begin(), inks - colour.size(), 1.0);
+  return colours;
+}
+
 }  // namespace
 
 // Finds the factors.
@@ -68,12 +76,16 @@ class InkProducts::Fit {
       : toLab_(toLab),
         colours_(ListColours(processInks)),
         process_(Combine(processInks, LevelsOf(kProcessCells))),
-        spots_(Combine(spotInks, LevelsOf(kSpotCells))) {}
+        spotInks_(spotInks),
+        spots_(AsLast(Combine(std::min(spotInks, kMostOnTop), LevelsOf(kSpotCells)), spotInks)) {}
 
   bool Run(InkProducts& products);
 
  private:
   static constexpr int kMostGrounds = 8;
+  // So few colours are enough to find this many factors of spot inks.
+  static constexpr int kEnough = 5 * kFactors;
+  std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
@@ -81,9 +93,13 @@ class InkProducts::Fit {
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
+  // Of a spot ink, beneath the further ones. False when a colour fails.
+  bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
 
   const DeviceToLab& toLab_;
-  const std::vector<Device> colours_, process_, spots_;
+  const std::vector<Device> colours_, process_;
+  const int spotInks_;
+  const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
 };
 
@@ -116,7 +132,7 @@ MatrixXd InkProducts::Fit::Choose(const MatrixXd& roots, const std::vector<int>&
 }
 
 MatrixXd OrthogonalOf(const MatrixXd& columns) {
-  const Eigen::ColPivHouseholderQR<MatrixXd> parts(columns);
+  const Solver parts(columns);
   return parts.householderQ() * MatrixXd::Identity(columns.rows(), parts.rank());
 }
 
@@ -137,7 +153,8 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots) const
 }
 
 bool InkProducts::Fit::Run(InkProducts& products) {
-  const auto samples = Combine(static_cast<int>(spots_[0].size()), {1, 0.75, 0.5, 0.25, 0});
+  const auto samples =
+      spotInks_ > kMostOnTop ? ListColours(spotInks_) : Combine(spotInks_, {1, 0.75, 0.5, 0.25, 0});
   const MatrixXd roots = GetRoots(colours_, samples);
   if (roots.size() == 0) return false;
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
@@ -150,15 +167,16 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const MatrixXd known = Weigh(Choose(roots, typical)), basis = OrthogonalOf(known);
   MatrixXd wanted = Weigh(roots);
   wanted.leftCols(3) *= kWithoutSpots;
-  const Eigen::BDCSVD<MatrixXd> most(basis.transpose() * wanted, Eigen::ComputeThinU);
-  constexpr double kNoise = 1e-6;
-  const auto told = (most.singularValues().array() > kNoise * most.singularValues()(0)).count();
-  const Eigen::Index count = std::min<Eigen::Index>(kFactors, told);
+  const MatrixXd told = basis.transpose() * wanted;
+  const Eigen::SelfAdjointEigenSolver<MatrixXd> parts(told * told.transpose());  // the least one first
+  constexpr double kNoise = 1e-12;
+  const auto many = (parts.eigenvalues().array() > kNoise * parts.eigenvalues().maxCoeff()).count();
+  const Eigen::Index count = std::min<Eigen::Index>(kFactors, many);
   MatrixXd factors = MatrixXd::Zero(basis.rows(), kFactors);
-  factors.leftCols(count) = basis * most.matrixU().leftCols(count);
-  MatrixXd toFactors = known.completeOrthogonalDecomposition().solve(factors);
+  factors.leftCols(count) = basis * parts.eigenvectors().rightCols(count);
+  MatrixXd toFactors = Solver(known).solve(factors);
   // A whole of 2^14 lets shares of the whole come back as they are.
-  constexpr double kWhole = 1 << 14, kMostFactor = 32767;
+  static constexpr double kWhole = 1 << 14;
   const MatrixXd plain = weights_.cwiseInverse().asDiagonal() * factors;
   for (int i = 0; i < count; ++i) {
     const double scale = kWhole / (1.1 * plain.col(i).cwiseAbs().maxCoeff());
@@ -172,32 +190,62 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     all.push_back(static_cast<int>(grounds.size()));
     grounds.push_back(samples[spot]);
   }
-  // So few colours are enough to find this many factors of spot inks.
-  constexpr int kEnough = 5 * kFactors;
-  const std::vector<Device> some(colours_.begin(), colours_.begin() + kEnough);
-  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(some, spots_);
+  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(GetSomeColours(), spots_);
   if (ofProcess.size() == 0 || ofSpots.size() == 0) return false;
   const MatrixXd process = Choose(ofProcess, all) * toFactors;
-  const MatrixXd spots = factors.topRows(kEnough).completeOrthogonalDecomposition().solve(Weigh(ofSpots));
-  const double scale = kMostFactor / spots.cwiseAbs().maxCoeff();
+  const Solver ofFactors(factors.topRows(kEnough));
+  for (int ink = 0; ink < products.CountLayers(); ++ink)
+    if (!AddLayers(ink, ofFactors, products.layers_)) return false;
+  const MatrixXd spots = ofFactors.solve(Weigh(ofSpots));
+  const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
-  const auto round = [](double value, double most) {
-    return static_cast<std::int16_t>(std::lround(std::clamp(value, -most, most)));
+  const auto round = [](double value) {
+    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
   products.process_.resize(process_.size());
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < process_.size(); ++k)
-      products.process_[k].values[i] = round(process(k, i), kWhole);
+    for (std::size_t k = 0; k < process_.size(); ++k) products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
-        products.spots_[k][c].values[i] = round(spots(i, 3 * k + c) * scale, kMostFactor);
+        products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
   }
   return true;
 }
 
-// Of other colours than those that told the factors.
+bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const {
+  constexpr int kAbove = 40;
+  auto above = ListColours(spotInks_ - ink - 1);
+  above.resize(kAbove);
+  above = AsLast(std::move(above), spotInks_);
+  std::vector<Device> spots;
+  for (const double level : LevelsOf(kSpotCells))
+    for (const Device& others : above) {
+      spots.push_back(others);
+      spots.back()[ink] = level;
+    }
+  const MatrixXd roots = GetRoots(GetSomeColours(), spots);
+  if (roots.size() == 0) return false;
+  // The factors of all that lies above the process inks. The first ones are without this ink.
+  const MatrixXd factors = ofFactors.solve(Weigh(roots)), without = factors.leftCols(3 * kAbove);
+  // What hardly shows stays as it is: small differences would become large factors.
+  constexpr double kNoise = 1e-7;
+  MatrixXd square = without * without.transpose();
+  square.diagonal().array() += kNoise * square.trace();
+  const Solver toFactors(square);
+  for (Eigen::Index first = 0; first < factors.cols(); first += 3 * kAbove) {
+    const MatrixXd seen = factors.middleCols(first, 3 * kAbove) - without,
+                   change = toFactors.solve(MatrixXd(without * seen.transpose()));
+    Layer& layer = layers.emplace_back();
+    for (int from = 0; from < kFactors; ++from)
+      for (int to = 0; to < kFactors; ++to)
+        layer.values[from][to] = static_cast<float>(change(to, from) + (from == to ? 1 : 0));
+  }
+  return true;
+}
+
+// Of other colours than those that told the factors, every other one of about half of the inks.
 bool InkProducts::IsRight(const DeviceToLab& toLab) const {
   constexpr int kColours = 500;
   constexpr double kMostMissed = 0.25;  // on average
@@ -208,7 +256,8 @@ bool InkProducts::IsRight(const DeviceToLab& toLab) const {
   for (int ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kColours]);
   Device device(bytes.size());
   for (std::size_t i = 0; i < bytes.size(); ++i) {
-    bytes[i] = static_cast<std::uint8_t>(random());
+    const bool isLeftOut = i % 2 == 1 && random() % 2 == 1;
+    bytes[i] = isLeftOut ? 0 : static_cast<std::uint8_t>(random());
     device[i % kColours * inks + i / kColours] = 1 - bytes[i] / 255.0;
   }
   std::vector<float> exact(3 * kColours), lab(3 * kColours);

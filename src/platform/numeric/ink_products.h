@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -11,10 +12,10 @@
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
 // beneath: the square root of each value of XYZ is a sum of products, one factor for the process inks and one
 // for the spot inks. So two small tables know what one over all inks would need a hundred times their room
-// for.
+// for. Further spot inks lie between: each makes other factors of those beneath it.
 class InkProducts {
  public:
-  static constexpr int kMostProcessInks = 4, kMostSpotInks = 2;
+  static constexpr int kMostProcessInks = 4, kMostSpotInks = 6;
 
   // Any number of colours, each by the device values of its inks, process inks first. False when one fails.
   using DeviceToLab = std::function<bool(std::span<const double> device, std::span<float> labs)>;
@@ -38,11 +39,25 @@ class InkProducts {
   struct alignas(32) Factors {
     std::int16_t values[kFactors];
   };
+  // For X, Y, Z and nothing, first one half of them and then the other: where vectors hold four channels,
+  // each meets its own factors of process inks.
+  static constexpr int kHalf = kFactors / 2, kChannels = 4;
+  struct alignas(64) SpotFactors {
+    std::int16_t values[2][kChannels][kHalf];
+  };
   // Grids have so many cells on each ink, of 16 and 8 bytes.
   static constexpr int kProcessCells = 16, kSpotCells = 32;
 
+  // What each factor beneath a spot ink adds to all of them above it.
+  struct alignas(64) Layer {
+    float values[kFactors][kFactors];
+  };
+  static constexpr int kMostOnTop = 2;
+  int CountLayers() const { return std::max(0, spotInks_ - kMostOnTop); }
+
   const int processInks_, spotInks_;
-  std::vector<Factors> process_;               // the last ink moves fastest
-  std::vector<std::array<Factors, 3>> spots_;  // for X, Y and Z
-  float scale_ = 1;                            // of the sums
+  std::vector<Factors> process_;    // the last ink moves fastest
+  std::vector<Layer> layers_;       // for the amounts of each ink between, the lowest ink first
+  std::vector<SpotFactors> spots_;  // of the last two inks
+  float scale_ = 1;                 // of the sums
 };

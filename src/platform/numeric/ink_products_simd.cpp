@@ -17,35 +17,40 @@
 #ifndef TQOR_INK_PRODUCTS_ONCE
 #define TQOR_INK_PRODUCTS_ONCE
 
-// Pixels on their way: FindCorners places them on the grids, SumProducts mixes the factors there and
-// multiplies them, ToLab makes colours of the sums.
+// Pixels on their way: FindCorners places them on the grids, MixFactors and PassLayer find the factors
+// beneath the last spot inks, SumProducts multiplies them with those of these inks, ToLab makes colours of
+// the sums.
 struct InkProductsKernel {
   static constexpr std::size_t kBlock = 256;
-  static constexpr int kFactors = InkProducts::kFactors;
+  static constexpr int kFactors = InkProducts::kFactors, kHalf = InkProducts::kHalf;
   template <int inks>
   struct Corners {
     alignas(64) std::uint32_t numbers[inks + 1][kBlock];
-    alignas(64) std::int16_t shares[inks + 1][kBlock];  // in 32768ths, but for the whole, which is 32767
+    alignas(64) std::int32_t shares[inks + 1][kBlock];  // twice, in 32768ths; the whole is 32767
   };
 
   const InkProducts& table;
   Corners<InkProducts::kMostProcessInks> process;
-  Corners<InkProducts::kMostSpotInks> spots;
+  Corners<InkProducts::kMostOnTop> spots;
   alignas(64) std::int16_t factors[kBlock][kFactors];  // of the process inks
-  alignas(64) std::int32_t sums[kBlock][4];            // of X, Y and Z, and 0
+  alignas(64) std::int32_t sums[4][kBlock];            // of X, Y and Z, and nothing
   alignas(64) float lab[3][kBlock];
 
   explicit InkProductsKernel(const InkProducts& table) : table(table) {}
   const std::int16_t* ProcessFactors() const { return table.process_[0].values; }
-  const std::int16_t* SpotFactors() const { return table.spots_[0][0].values; }
+  const std::int16_t* SpotFactors() const { return table.spots_[0].values[0][0]; }
   // Processors add eight times an index by themselves. In that measure the numbers of grid points count.
   static constexpr int kMeasure = 8, kPerProcessPoint = sizeof(InkProducts::Factors) / kMeasure,
-                       kPerSpotPoint = 3 * kPerProcessPoint;
+                       kPerSpotPoint = sizeof(InkProducts::SpotFactors) / kMeasure;
   static const std::int16_t* At(const std::int16_t* factors, std::uint32_t number) {
     return factors + std::size_t{number} * (kMeasure / sizeof *factors);
   }
+  static int ShareOf(std::int32_t twice) { return twice & 0x7FFF; }
   int GetProcessInks() const { return table.processInks_; }
-  int GetSpotInks() const { return table.spotInks_; }
+  int CountLayers() const { return table.CountLayers(); }
+  int CountOnTop() const { return table.spotInks_ - CountLayers(); }
+  using Layer = InkProducts::Layer;
+  const Layer* GetLayers(int ink) const { return &table.layers_[std::size_t{kSpotCells + 1} * ink]; }
   float GetScale() const { return table.scale_; }
   static constexpr int kProcessCells = InkProducts::kProcessCells, kSpotCells = InkProducts::kSpotCells;
 };
@@ -63,7 +68,6 @@ void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& 
   const hn::ScalableTag<std::uint32_t> d;
   const hn::Rebind<std::uint8_t, decltype(d)> d8;
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
-  const hn::Rebind<std::int16_t, decltype(d)> d16;
   using Vector = hn::Vec<decltype(d)>;
   constexpr int kBits = std::countr_zero(256u / cells);  // of a byte within its cell
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
@@ -78,7 +82,8 @@ void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& 
     }
     ForEachCorner(first, keys, [&](int k, Vector number, Vector share) HWY_ATTR {
       hn::Store(number, d, corners.numbers[k] + p);
-      hn::Store(hn::DemoteTo(d16, hn::BitCast(dInt, hn::ShiftRight<1>(share))), d16, corners.shares[k] + p);
+      const Vector once = hn::Min(hn::ShiftRight<1>(share), hn::Set(d, 0x7FFF));
+      hn::Store(hn::BitCast(dInt, hn::Or(once, hn::ShiftLeft<16>(once))), dInt, corners.shares[k] + p);
     });
   }
 }
@@ -94,35 +99,40 @@ void MixFactors(std::size_t count, Kernel& block) {
       int factor = 0;
       for (int k = 0; k <= processInks; ++k)
         factor += PartOf(Kernel::At(block.ProcessFactors(), block.process.numbers[k][p])[i],
-                         block.process.shares[k][p]);
+                         Kernel::ShareOf(block.process.shares[k][p]));
       block.factors[p][i] = static_cast<std::int16_t>(factor);
     }
 }
 
 template <int spotCorners>
 void SumProducts(std::size_t count, Kernel& block) {
-  for (std::size_t p = 0; p < count; ++p) {
-    std::fill_n(block.sums[p], 4, 0);
-    for (int k = 0; k < spotCorners; ++k) {
-      const std::int16_t* const others = Kernel::At(block.SpotFactors(), block.spots.numbers[k][p]);
-      for (int i = 0; i < 3 * Kernel::kFactors; ++i)
-        block.sums[p][i / Kernel::kFactors] +=
-            PartOf(block.factors[p][i % Kernel::kFactors], block.spots.shares[k][p]) * others[i];
+  constexpr int kHalf = Kernel::kHalf;
+  for (std::size_t p = 0; p < count; ++p)
+    for (int channel = 0; channel < 3; ++channel) {
+      std::int32_t& sum = block.sums[channel][p] = 0;
+      for (int i = 0; i < Kernel::kFactors; ++i) {
+        const int at = (i / kHalf * 4 + channel) * kHalf + i % kHalf;
+        int factor = 0;
+        for (int k = 0; k < spotCorners; ++k)
+          factor += PartOf(Kernel::At(block.SpotFactors(), block.spots.numbers[k][p])[at],
+                           Kernel::ShareOf(block.spots.shares[k][p]));
+        sum += block.factors[p][i] * factor;
+      }
     }
-  }
 }
 
 #else
 
-// Each half of a vector of eight has a part of the sums.
+// Four pixels of each channel, to its own plane.
 template <class V>
-HWY_INLINE void StoreColour(V xyz, std::int32_t* sums) {
+HWY_INLINE void StoreChannels(V sums, std::int32_t* plane) {
   const hn::DFromV<V> d;
-  if constexpr (hn::MaxLanes(d) == 8) {
-    const hn::Half<decltype(d)> half;
-    hn::Store(hn::Add(hn::LowerHalf(half, xyz), hn::UpperHalf(half, xyz)), half, sums);
+  if constexpr (hn::MaxLanes(d) == 4) {
+    hn::Store(sums, d, plane);
   } else {
-    hn::Store(xyz, d, sums);
+    const hn::Half<decltype(d)> half;
+    StoreChannels(hn::LowerHalf(half, sums), plane);
+    StoreChannels(hn::UpperHalf(half, sums), plane + hn::MaxLanes(d) / 8 * Kernel::kBlock);
   }
 }
 
@@ -130,12 +140,13 @@ HWY_INLINE void StoreColour(V xyz, std::int32_t* sums) {
 template <int processInks>
 void MixFactors(std::size_t count, Kernel& block) {
   const hn::CappedTag<std::int16_t, Kernel::kFactors> d;
+  const hn::RepartitionToWide<decltype(d)> d32;
   const std::int16_t* const process = block.ProcessFactors();
   for (std::size_t p = 0; p < count; ++p)
     for (int i = 0; i < Kernel::kFactors; i += hn::MaxLanes(d)) {
       const auto partOf = [&](int k) HWY_ATTR {
         return hn::MulFixedPoint15(hn::Load(d, Kernel::At(process, block.process.numbers[k][p]) + i),
-                                   hn::Set(d, block.process.shares[k][p]));
+                                   hn::BitCast(d, hn::Set(d32, block.process.shares[k][p])));
       };
       auto factors = partOf(0);
       for (int k = 1; k <= processInks; ++k) factors = hn::Add(factors, partOf(k));
@@ -145,33 +156,37 @@ void MixFactors(std::size_t count, Kernel& block) {
 
 template <int spotCorners>
 void SumProducts(std::size_t count, Kernel& block) {
-  const hn::CappedTag<std::int16_t, Kernel::kFactors> d;
+  constexpr int kHalf = Kernel::kHalf, kLanes = hn::MaxLanes(hn::CappedTag<std::int16_t, 4 * kHalf>());
+  const hn::CappedTag<std::int16_t, 4 * kHalf> d;
   const hn::RepartitionToWide<decltype(d)> d32;
   const hn::RepartitionToWide<decltype(d32)> d64;
-  using Sum = hn::Vec<decltype(d32)>;
   const std::int16_t* const spots = block.SpotFactors();
-  for (std::size_t p = 0; p < count; ++p) {
-    Sum sums[3] = {hn::Zero(d32), hn::Zero(d32), hn::Zero(d32)}, rests[3] = {sums[0], sums[0], sums[0]};
-    for (int i = 0; i < Kernel::kFactors; i += hn::MaxLanes(d)) {
-      const auto factors = hn::Load(d, block.factors[p] + i);
-      for (int k = 0; k < spotCorners; ++k) {
-        const std::int16_t* const others = Kernel::At(spots, block.spots.numbers[k][p]) + i;
-        const auto part = hn::MulFixedPoint15(factors, hn::Set(d, block.spots.shares[k][p]));
-        for (int c = 0; c < 3; ++c)
-          sums[c] = hn::ReorderWidenMulAccumulate(d32, part, hn::Load(d, others + c * Kernel::kFactors),
-                                                  sums[c], rests[c]);
-      }
+  for (std::size_t p = 0; p < count; p += 4)
+    for (int channel = 0; channel < 3; channel += kLanes / kHalf) {
+      const auto sumOf = [&](std::size_t pixel) HWY_ATTR {
+        auto sum = hn::Zero(d32), rest = sum;
+        for (int half = 0; half < 2; ++half) {
+          const auto partOf = [&](int k) HWY_ATTR {
+            const std::int16_t* const others = Kernel::At(spots, block.spots.numbers[k][pixel]);
+            return hn::MulFixedPoint15(hn::Load(d, others + (4 * half + channel) * kHalf),
+                                       hn::BitCast(d, hn::Set(d32, block.spots.shares[k][pixel])));
+          };
+          auto factors = partOf(0);
+          for (int k = 1; k < spotCorners; ++k) factors = hn::Add(factors, partOf(k));
+          sum = hn::ReorderWidenMulAccumulate(
+              d32, factors, hn::LoadDup128(d, block.factors[pixel] + half * kHalf), sum, rest);
+        }
+        return hn::Add(sum, rest);
+      };
+      // Adds the four lanes that each channel has, of four pixels.
+      const auto fold = [=](auto a, auto b) HWY_ATTR {
+        return hn::BitCast(d64, hn::Add(hn::InterleaveLower(d32, a, b), hn::InterleaveUpper(d32, a, b)));
+      };
+      const auto first = fold(sumOf(p), sumOf(p + 1)), last = fold(sumOf(p + 2), sumOf(p + 3));
+      StoreChannels(hn::Add(hn::BitCast(d32, hn::InterleaveLower(d64, first, last)),
+                            hn::BitCast(d32, hn::InterleaveUpper(d64, first, last))),
+                    block.sums[channel] + p);
     }
-    for (int c = 0; c < 3; ++c) sums[c] = hn::Add(sums[c], rests[c]);
-    // Adds the lanes of all three together.
-    const auto fold = [=](Sum a, Sum b) HWY_ATTR {
-      return hn::BitCast(d64, hn::Add(hn::InterleaveLower(d32, a, b), hn::InterleaveUpper(d32, a, b)));
-    };
-    const auto xy = fold(sums[0], sums[1]), z = fold(sums[2], hn::Zero(d32));
-    StoreColour(hn::Add(hn::BitCast(d32, hn::InterleaveLower(d64, xy, z)),
-                        hn::BitCast(d32, hn::InterleaveUpper(d64, xy, z))),
-                block.sums[p]);
-  }
 }
 
 #endif
@@ -200,32 +215,63 @@ void ToLab(std::size_t count, Kernel& block) {
   const hn::Rebind<std::int32_t, decltype(d)> dInt;
   const auto scale = hn::Set(d, block.GetScale());
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
-    hn::Vec<decltype(dInt)> x, y, z, none;
-    hn::LoadInterleaved4(dInt, block.sums[p], x, y, z, none);
-    const auto toScale = [&](auto sum) HWY_ATTR {
-      return ToLabScale(d, hn::Max(hn::Mul(hn::ConvertTo(d, sum), scale), hn::Zero(d)));
+    const auto toScale = [&](int channel) HWY_ATTR {
+      const auto sum = hn::ConvertTo(d, hn::Load(dInt, block.sums[channel] + p));
+      return ToLabScale(d, hn::Max(hn::Mul(sum, scale), hn::Zero(d)));
     };
-    const auto fx = toScale(x), fy = toScale(y), fz = toScale(z);
+    const auto fx = toScale(0), fy = toScale(1), fz = toScale(2);
     hn::Store(hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16)), d, block.lab[0] + p);
     hn::Store(hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), d, block.lab[1] + p);
     hn::Store(hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200)), d, block.lab[2] + p);
   }
 }
 
+void PassLayer(const std::uint8_t* ink, const Kernel::Layer* layers, std::size_t count, Kernel& block) {
+  const hn::CappedTag<float, Kernel::kFactors> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::int16_t, decltype(d)> d16;
+  constexpr int kPerCell = 256 / Kernel::kSpotCells;
+  for (std::size_t p = 0; p < count; ++p) {
+    if (ink[p] == 0) continue;
+    const int place = ink[p] + ink[p] / 128, distance = place % kPerCell;
+    const Kernel::Layer &lower = layers[place / kPerCell], &upper = *(&lower + (distance > 0));
+    const auto share = hn::Set(d, static_cast<float>(distance) / kPerCell);
+    alignas(64) float ofLower[Kernel::kFactors], ofUpper[Kernel::kFactors];
+    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+      const auto factors = hn::ConvertTo(d, hn::PromoteTo(dInt, hn::Load(d16, block.factors[p] + i)));
+      const auto part = hn::Mul(factors, share);
+      hn::Store(part, d, ofUpper + i);
+      hn::Store(hn::Sub(factors, part), d, ofLower + i);
+    }
+    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+      auto sum = hn::Zero(d), sumOfUpper = sum;
+      for (int from = 0; from < Kernel::kFactors; ++from) {
+        sum = hn::Add(sum, hn::Mul(hn::Set(d, ofLower[from]), hn::Load(d, lower.values[from] + i)));
+        sumOfUpper =
+            hn::Add(sumOfUpper, hn::Mul(hn::Set(d, ofUpper[from]), hn::Load(d, upper.values[from] + i)));
+      }
+      hn::Store(hn::DemoteTo(d16, hn::NearestInt(hn::Add(sum, sumOfUpper))), d16, block.factors[p] + i);
+    }
+  }
+}
+
 template <int processInks>
 void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kernel& block) {
   FindCorners<processInks, Kernel::kProcessCells, Kernel::kPerProcessPoint>(planes, count, block.process);
-  const std::uint8_t* const* const spots = planes + processInks;
-  if (block.GetSpotInks() == 1)
+  const std::uint8_t* const* const layers = planes + processInks;
+  const std::uint8_t* const* const spots = layers + block.CountLayers();
+  if (block.CountOnTop() == 1)
     FindCorners<1, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
   else
     FindCorners<2, Kernel::kSpotCells, Kernel::kPerSpotPoint>(spots, count, block.spots);
   // Corners are in the order of their distance, so inks that are nowhere leave out the last ones.
   static constexpr std::uint8_t kNoInk[Kernel::kBlock] = {};
   const auto isPrinted = [&](const std::uint8_t* plane) { return std::memcmp(plane, kNoInk, count) != 0; };
-  const auto printed = std::count_if(spots, spots + block.GetSpotInks(), isPrinted);
+  const auto printed = std::count_if(spots, spots + block.CountOnTop(), isPrinted);
   constexpr decltype(&SumProducts<1>) bySpots[] = {SumProducts<1>, SumProducts<2>, SumProducts<3>};
   MixFactors<processInks>(count, block);
+  for (int ink = 0; ink < block.CountLayers(); ++ink)
+    PassLayer(layers[ink], block.GetLayers(ink), count, block);
   bySpots[printed](count, block);
   ToLab(count, block);
 }

@@ -11,9 +11,6 @@ namespace {
 using Eigen::MatrixXd;
 using Eigen::VectorXd;
 
-// More points tell hardly anything new, and solving takes eight times as long for twice as many.
-constexpr int kMostPoints = 2500;
-
 // No noise is that many times as large as usual.
 constexpr double kImpossible = 6;
 
@@ -27,19 +24,18 @@ double GetMedian(VectorXd values) {
 // and of what bends (the covariance of an integrated random walk).
 MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b) {
   MatrixXd alike = MatrixXd::Ones(a.cols(), b.cols());
-  for (Eigen::Index j = 0; j < b.cols(); ++j)
-    for (Eigen::Index d = 0; d < a.rows(); ++d) {
+  for (Eigen::Index d = 0; d < a.rows(); ++d) {
+    const Eigen::ArrayXd x = a.row(d);
+    for (Eigen::Index j = 0; j < b.cols(); ++j) {
       const double y = b(d, j);
-      for (Eigen::Index i = 0; i < a.cols(); ++i) {
-        const double x = a(d, i), least = std::min(x, y);
-        alike(i, j) *= 1 + x * y + least * least * (std::max(x, y) / 2 - least / 6);
-      }
+      const auto least = x.min(y);
+      alike.col(j).array() *= 1 + x * y + least.square() * (x.max(y) * (1 / 2.) - least * (1 / 6.));
     }
+  }
   return alike;
 }
 
-Eigen::LLT<MatrixXd> Solve(const MatrixXd& points, double noise) {
-  MatrixXd alike = Compare(points, points);
+Eigen::LLT<MatrixXd> Solve(MatrixXd alike, double noise) {
   alike.diagonal().array() += noise;
   return Eigen::LLT<MatrixXd>(alike);
 }
@@ -88,9 +84,10 @@ double FindNoise(const MatrixXd& points, const MatrixXd& values) {
   constexpr int kEnoughPoints = 500;
   const std::vector<int> chosen = ChoosePoints(points, kEnoughPoints);
   const MatrixXd at = points(Eigen::all, chosen), known = values(chosen, Eigen::all);
+  const MatrixXd alike = Compare(at, at);
   double best = 0, least = 0;
   for (const double noise : {1e-5, 1e-4, 1e-3, 1e-2}) {
-    const auto solver = Solve(at, noise);
+    const auto solver = Solve(alike, noise);
     VectorXd errors = solver.solve(known).rowwise().norm().cwiseQuotient(GetPrecisions(solver));
     std::ranges::sort(errors);
     const double error = errors.head(errors.size() - errors.size() / 20).sum();
@@ -105,14 +102,14 @@ double FindNoise(const MatrixXd& points, const MatrixXd& values) {
 }  // namespace
 
 ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points, int count,
-                                 std::span<const double> values, double leastSlip) {
+                                 std::span<const double> values, double leastSlip, int mostPoints) {
   const Eigen::Map<const MatrixXd> all(points.data(), dimensions, std::ssize(points) / dimensions);
   const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
-  const std::vector<int> chosen = ChoosePoints(all, kMostPoints);
+  const std::vector<int> chosen = ChoosePoints(all, mostPoints);
   points_ = all(Eigen::all, chosen);
   weights_ = known(chosen, Eigen::all);
   const double spread = GetMedian((weights_.rowwise() - weights_.colwise().mean()).rowwise().norm());
-  const auto solver = Solve(points_, FindNoise(points_, weights_));
+  const auto solver = Solve(Compare(points_, points_), FindNoise(points_, weights_));
   const VectorXd precisions = GetPrecisions(solver);
   weights_ = solver.solve(weights_);
   const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));

@@ -11,11 +11,14 @@
 // points out and looking how well the others tell them.
 class ScatteredValues {
  public:
+  // More points tell hardly anything new, and solving takes eight times as long for twice as many.
+  static constexpr int kMostPoints = 2500;
+
   // Points of `dimensions` numbers from 0 to 1, one after the other, and `count` values for each. A slip is a
   // point that the others contradict, by at least `leastSlip` as the length of a difference of values. Slips
   // don't count.
   ScatteredValues(int dimensions, std::span<const double> points, int count, std::span<const double> values,
-                  double leastSlip);
+                  double leastSlip, int mostPoints = kMostPoints);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
   // How well points tell each other: from 1 for perfectly to 0 for no better than the mean of all does.

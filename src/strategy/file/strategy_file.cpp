@@ -226,8 +226,7 @@ std::shared_ptr<const TProcLinkGCRPar> ReadSet(Reader& file, const std::string& 
   file.Item(use + "gcr_name", name, Text::name);
   if (int type = 0; file.Item(use + "black_generation_type", type) && type == kPreset) {
     const auto presets = file.library.GetBlackGenerationPresetFac();
-    auto preset = presets ? presets->Find(name) : nullptr;
-    return preset ? preset : TProcLinkGCRPar::NewDefault();
+    return presets ? presets->FindOrEmpty(name) : TProcLinkGCRPar::NewDefault();
   }
   if (int mode = 0; file.Item(use + "gcr_mode", mode)) {
     TProcLinkGCRParInkSave::Values values;
@@ -244,7 +243,9 @@ void WriteBlack(Writer& file, const StrategySettings& settings) {
   const BlackGeneration specialBlack = settings.special.blackGeneration;
   const ColTransfType type = file.facts.type;
   file.Topic("Black Generation");
-  if (!process.IsEmpty()) {
+  // An empty preset may be one that the library lacks: the strategy waits for it.
+  const bool waits = file.facts.isForStorage && process.GetKind() == TProcLinkGCRPar::Kind::Preset;
+  if (!process.IsEmpty() || waits) {
     file.Item("process_gcr_name", process.GetName(), Text::name);
     WriteSetValues(file, "process_", process);
   }

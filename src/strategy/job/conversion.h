@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -70,8 +71,9 @@ struct Conversion {
   // The conversions of what lies on each ground: first of the substrate, then of the opaque inks from below.
   struct OnGround {
     std::shared_ptr<const Conversion> conversion;
-    int ink = -1;         // the input that is the ground
-    ByteTable visible{};  // what shows of that conversion, from 0 to 255, for each byte of the input
+    int ink = -1;  // the input that is the ground
+    // What shows of that conversion, from 0 to 255, for each byte of the input: on each ground before it.
+    std::vector<ByteTable> visible{};
   };
   std::vector<OnGround> grounds{};
 
@@ -103,8 +105,10 @@ struct Conversion {
   struct SpotRoad {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
-    std::vector<std::uint8_t> white;        // what the link prints without ink
-    std::shared_ptr<const TFNgb> hiding{};  // how much of what lies under them the inks hide; null: nothing
+    std::vector<std::uint8_t> white;  // what the link prints without ink
+    // Those of the link's inks that hide what lies under them, and how much of it; null: nothing.
+    std::vector<int> opaqueInks{};
+    std::shared_ptr<const TFNgb> hiding{};
     std::shared_ptr<const LinkConverter> converter{};
   };
   std::vector<SpotRoad> spots{};
@@ -130,26 +134,25 @@ struct Conversion {
   };
   std::vector<ExtraInk> extraInks{};
 
-  // ---- the most ink, where several roads print over each other ----
-  struct Limit {
-    std::shared_ptr<const InkReduction> reduction;
-    int percent;                     // of one solid, of all inks of the destination together
-    std::vector<int> doubleStrikes;  // channels that count with them, and stay
-  };
-  std::optional<Limit> limit{};
-
   // ---- at the end, in all channels ----
   std::vector<ByteTable> outputCurves{};  // one for each channel, or none at all
   // From the inks of the destination to those with which the press prints their colours.
   struct Press {
     std::shared_ptr<const LinkConverter> refinement;
-    std::vector<int> barred{};     // inks that may not print; they stay as they are
-    std::optional<Limit> limit{};  // of what is printed then
+    std::vector<int> barred{};  // inks that may not print; they stay as they are
   };
   std::optional<Press> press{};
+  // The most ink, unless all of it comes from one link that keeps to it.
+  struct Limit {
+    std::shared_ptr<const InkReduction> reduction;
+    int mostInk;                     // of all inks of the destination together, 255 for one solid
+    int black, mostBlack;            // its channel, and what it may print beside others
+    std::vector<int> doubleStrikes;  // channels that count with them, and stay
+  };
+  std::optional<Limit> limit{};
   ConversionRequest::Finish finish{};
 };
 
-// Converts samples; 0, or -1 when a link fails, with the output written in part. The host's last step is
-// called once, on this thread.
-int RunConversion(const Conversion& conversion, const LinkPixels& pixels);
+// Converts samples; 0, or -1 when a link fails or the job ends meanwhile, with the output written in part.
+// The host's last step is called once, on this thread.
+int RunConversion(const Conversion& conversion, const LinkPixels& pixels, const std::stop_token& end = {});

@@ -47,7 +47,7 @@ int ConversionJob::Convert(const std::uint8_t* const* in, std::uint8_t* const* o
     const std::scoped_lock lock(logMutex_);
     prepared_.log->LogConvert(in, count, static_cast<int>(pixels.inStep));
   }
-  const int result = RunConversion(job, pixels);
+  const int result = RunConversion(job, pixels, end_.get_token());
   auto before = time_.load();
   while (!time_.compare_exchange_weak(before, before + (Clock::now() - start))) {
   }
@@ -67,7 +67,7 @@ bool ConversionJob::SampleNeedsConvert(const int* sample) const {
     if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;
   // Whatever the amounts are: the inks of the sample could exceed the limit.
   return job && job->limit &&
-         100 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->percent;
+         255 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->mostInk;
 }
 
 bool ConversionJob::UsesCurves() const {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <vector>
 
 #include "strategy/job/conversion.h"
@@ -32,6 +33,8 @@ class ConversionJob {
   // Steps of 0 stay as they are, others hold from now on. Without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
+  // Threads that are converting fail soon.
+  void End() { end_.request_stop(); }
   // One value for each ink.
   bool SampleNeedsConvert(const int* sample) const;
   bool UsesCurves() const;
@@ -42,4 +45,5 @@ class ConversionJob {
   std::atomic<std::ptrdiff_t> inStep_ = 1, outStep_ = 1;
   std::atomic<std::chrono::steady_clock::duration> time_;
   std::mutex logMutex_;
+  std::stop_source end_;
 };

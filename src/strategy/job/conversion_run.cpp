@@ -1,12 +1,13 @@
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <memory>
 #include <optional>
-#include <ranges>
 #include <span>
+#include <stop_token>
 
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
@@ -21,6 +22,9 @@ namespace {
 
 // All planes of so many samples stay in the cache from the first stage to the last.
 constexpr std::size_t kStrip = 4096;
+// Where samples take long, only so few come between two questions whether to go on.
+constexpr std::size_t kShortStrip = 256;
+constexpr std::chrono::milliseconds kLong(1);
 // Fewer strips than these are not worth waking other threads.
 constexpr int kThreshold = 8;
 
@@ -66,12 +70,14 @@ class Overprint {
 
 // What all strips of a call share.
 struct Run {
-  explicit Run(const Conversion& job)
+  Run(const Conversion& job, const std::stop_token& end)
       : job(job),
+        end(end),
         inputCurves(FindCurves(job.inputCurves, job.inputs)),
         outputCurves(FindCurves(job.outputCurves, job.channels)) {}
 
   const Conversion& job;
+  const std::stop_token& end;
   const std::vector<const ByteTable*> inputCurves, outputCurves;
 };
 
@@ -89,10 +95,11 @@ int Refine(const Converter& refinement, const LinkPixels& printed) {
 // ---- the most ink ----
 
 // In all channels, in place.
-void LimitInks(const Conversion& job, const Conversion::Limit& limit, const LinkPixels& printed) {
-  const auto& [reduction, percent, doubleStrikes] = limit;
-  const int noInk = job.encoding.outNoInk, range = job.encoding.outSolid - noInk,
-            most = percent * std::abs(range) / 100;
+void LimitInks(const Conversion& job, const LinkPixels& printed) {
+  const auto& [reduction, mostInk, black, mostBlack, doubleStrikes] = *job.limit;
+  const int noInk = job.encoding.outNoInk, range = job.encoding.outSolid - noInk;
+  constexpr int kSolid = 255;
+  const int most = mostInk * std::abs(range) / kSolid, mostOfBlack = mostBlack * std::abs(range) / kSolid;
   const int sign = range < 0 ? -1 : 1;
   const auto at = [&](int channel, std::size_t i) -> std::uint8_t& {
     return printed.out[channel][static_cast<std::ptrdiff_t>(i) * printed.outStep];
@@ -105,11 +112,10 @@ void LimitInks(const Conversion& job, const Conversion::Limit& limit, const Link
   for (int ink = 0; ink < job.destinationInks; ++ink) add(ink);
   for (const int channel : doubleStrikes) add(channel);
 
-  constexpr int kSolid = 255;
   std::vector<int> amounts(job.destinationInks);
   for (std::size_t i = 0; i < printed.count; ++i) {
-    if (sums[i] <= most) continue;
-    int room = percent * kSolid / 100;
+    if (sums[i] <= most && (black < 0 || sign * (at(black, i) - noInk) <= mostOfBlack)) continue;
+    int room = mostInk;
     for (const int channel : doubleStrikes) room -= (at(channel, i) - noInk) * kSolid / range;
     for (int ink = 0; ink < job.destinationInks; ++ink) amounts[ink] = (at(ink, i) - noInk) * kSolid / range;
     if (!reduction->Apply(amounts, std::max(room, 0))) continue;
@@ -122,16 +128,14 @@ void LimitInks(const Conversion& job, const Conversion::Limit& limit, const Link
 
 int RefineForPress(const Conversion& job, const LinkPixels& output) {
   if (!job.press) return 0;
-  const auto& [refinement, barred, limit] = *job.press;
+  const auto& [refinement, barred] = *job.press;
   const auto inks = output.out.first(job.destinationInks);
   const std::vector<Plane> in(inks.begin(), inks.end());
   std::vector<std::uint8_t*> out(inks.begin(), inks.end());
   for (const int ink : barred) out[ink] = nullptr;
   const LinkPixels pixels{in, output.outStep, out, output.outStep, output.count};
   const bool isStrip = output.count <= kStrip;
-  if ((isStrip ? refinement->Convert(pixels) : ConvertPixels(*refinement, pixels)) != 0) return -1;
-  if (limit) LimitInks(job, *limit, output);
-  return 0;
+  return isStrip ? refinement->Convert(pixels) : ConvertPixels(*refinement, pixels);
 }
 
 // Into the planes of the caller, where what was printed may lie already.
@@ -142,7 +146,9 @@ int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptr
     if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
       Copy(printed[channel], step, out, output.outStep, output.count, curve);
   }
-  return RefineForPress(run.job, output);
+  if (RefineForPress(run.job, output) != 0) return -1;
+  if (run.job.limit) LimitInks(run.job, output);
+  return 0;
 }
 
 // ---- process inks alone ----
@@ -150,7 +156,7 @@ int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptr
 // Whether the process link makes the whole output, so that it can write where the caller wants that.
 bool IsOneLink(const Conversion& job) {
   return job.process && job.directInks.empty() && job.spots.empty() && job.opaqueInks.empty() &&
-         job.extraInks.empty() && !job.limit && job.channels == job.destinationInks;
+         job.extraInks.empty() && job.channels == job.destinationInks;
 }
 
 // Whether it can read there, too.
@@ -316,8 +322,6 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
-  if (job_.limit)
-    LimitInks(job_, *job_.limit, {.in = {}, .inStep = 1, .out = printed_, .outStep = 1, .count = count});
   return WriteOutput(run_, printed_, 1,
                      {.in = {}, .inStep = 1, .out = out, .outStep = pixels.outStep, .count = count});
 }
@@ -362,7 +366,7 @@ int Strip::PrintLinks() {
 }
 
 int Strip::PrintSpots(std::size_t number, bool isFirst) {
-  const auto& [link, inputs, white, hiding, converter] = job_.spots[number];
+  const auto& [link, inputs, white, opaqueInks, hiding, converter] = job_.spots[number];
   const std::vector<Plane> in = GetPlanes(inputs);
   const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
   const bool sharePaper = !job_.background.empty() && !isFirst;
@@ -374,10 +378,14 @@ int Strip::PrintSpots(std::size_t number, bool isFirst) {
 }
 
 int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels) {
-  const auto& [link, inputs, white, hiding, converter] = job_.spots[number];
+  const auto& [link, inputs, white, opaqueInks, hiding, converter] = job_.spots[number];
   if (converter->Convert(pixels) != 0) return -1;
   if (isFirst) return 0;
-  if (hiding) hiding->Convert(pixels.in.data(), 1, hiding_.All().data(), 1, pixels.count);
+  if (hiding) {
+    std::vector<Plane> opaque;
+    for (const int ink : opaqueInks) opaque.push_back(pixels.in[ink]);
+    hiding->Convert(opaque.data(), 1, hiding_.All().data(), 1, pixels.count);
+  }
   const std::ptrdiff_t first = pixels.out[0] - added_[0];
   for (int ink = 0; ink < job_.destinationInks; ++ink)
     if (job_.background.empty())
@@ -483,15 +491,27 @@ int OnAllCores(std::size_t samples, const Convert& convert) {
       strips, kThreshold);
 }
 
+// Calls convert(first, count) for one strip after the other, until one fails or the job ends.
+template <class Convert>
+int InStrips(const Run& run, std::size_t first, std::size_t end, const Convert& convert) {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  for (std::size_t most = kShortStrip, count; first < end; first += count) {
+    count = std::min(most, end - first);
+    if (run.end.stop_requested() || convert(first, count) != 0) return -1;
+    if (most < kStrip && Clock::now() - start < kLong) most = kStrip;
+  }
+  return 0;
+}
+
 int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   std::vector<Plane> inks;
   for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
   pixels.in = inks;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
-    for (; first < end; first += kStrip)
-      if (ConvertByLink(run, PartOfPixels(pixels, first, std::min(first + kStrip, end)).Get()) != 0)
-        return -1;
-    return 0;
+    return InStrips(run, first, end, [&](std::size_t at, std::size_t count) {
+      return ConvertByLink(run, PartOfPixels(pixels, at, at + count).Get());
+    });
   });
 }
 
@@ -510,32 +530,71 @@ bool Overlap(const LinkPixels& pixels) {
 
 // ---- jobs on several grounds ----
 
+// How much of each ground a pixel shows, from 0 to 255, while one comes over the other.
+class VisibleGrounds {
+ public:
+  VisibleGrounds(const Conversion& job, std::size_t most) : job_(job), shares_(job.grounds.size(), most) {}
+
+  void Begin(std::size_t count) {
+    count_ = count;
+    std::memset(shares_[0], kAll, count);
+  }
+
+  // The shares of the next one, whose ink has those bytes. Null when it doesn't print.
+  Plane Add(std::size_t number, Plane ink, std::ptrdiff_t step) {
+    const auto& visible = job_.grounds[number].visible;
+    std::uint8_t* const shares = shares_[number];
+    bool isSeen = false;
+    for (std::size_t i = 0; i < count_; ++i, ink += step) {
+      int share = 0;
+      for (std::size_t below = 0; below < number; ++below) share += shares_[below][i] * visible[below][*ink];
+      shares[i] = Part(share);
+      isSeen |= shares[i] > 0;
+      int rest = kAll - shares[i];
+      for (std::size_t below = 1; below < number; ++below) {
+        shares_[below][i] = Part(shares_[below][i] * (kAll - shares[i]));
+        rest -= shares_[below][i];
+      }
+      shares_[0][i] = static_cast<std::uint8_t>(std::max(rest, 0));
+    }
+    return isSeen ? shares : nullptr;
+  }
+
+ private:
+  static constexpr int kAll = 255;
+  static std::uint8_t Part(int product) {
+    return static_cast<std::uint8_t>(std::min((product + kAll / 2) / kAll, kAll));
+  }
+
+  const Conversion& job_;
+  const Planes shares_;
+  std::size_t count_ = 0;
+};
+
 // Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
-int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels) {
+int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   constexpr std::size_t kBlock = 16 * kStrip;
   const std::size_t most = std::min(kBlock, pixels.count);
   const Planes printed(job.channels, most), added(job.channels, most);
-  const Run run(job);
+  VisibleGrounds grounds(job, most);
+  const Run run(job, end);
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
     const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
     LinkPixels part = block.Get();
     part.outStep = 1;
     part.out = printed.All();
-    if (RunConversion(*job.grounds.front().conversion, part) != 0) return -1;
+    if (RunConversion(*job.grounds.front().conversion, part, end) != 0) return -1;
     part.out = added.All();
+    grounds.Begin(part.count);
     for (std::size_t number = 1; number < job.grounds.size(); ++number) {
       const Conversion::OnGround& ground = job.grounds[number];
-      const Plane plane = pixels.in[ground.ink] + static_cast<std::ptrdiff_t>(first) * pixels.inStep;
-      const auto show = [&](std::size_t i) {
-        return ground.visible[plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep]];
-      };
-      const auto samples = std::views::iota(std::size_t{0}, part.count);
-      if (std::ranges::none_of(samples, show)) continue;
-      if (RunConversion(*ground.conversion, part) != 0) return -1;
+      const Plane shares = grounds.Add(number, part.in[ground.ink], part.inStep);
+      if (!shares) continue;
+      if (RunConversion(*ground.conversion, part, end) != 0) return -1;
       for (int channel = 0; channel < job.channels; ++channel)
-        for (const std::size_t i : samples) {
+        for (std::size_t i = 0; i < part.count; ++i) {
           std::uint8_t& under = printed[channel][i];
-          const int share = show(i);
+          const int share = shares[i];
           under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
         }
     }
@@ -550,21 +609,20 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     Strip strip(run, tables, writes, std::min(kStrip, end - first));
-    for (; first < end; first += kStrip)
-      if (strip.Convert(pixels, first, std::min(kStrip, end - first)) != 0) return -1;
-    return 0;
+    return InStrips(run, first, end,
+                    [&](std::size_t at, std::size_t count) { return strip.Convert(pixels, at, count); });
   });
 }
 
-int ConvertInks(const Conversion& job, const LinkPixels& pixels) {
-  const Run run(job);
+int ConvertInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const Run run(job, end);
   return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
 }
 
 }  // namespace
 
-int RunConversion(const Conversion& job, const LinkPixels& pixels) {
-  const int result = job.grounds.empty() ? ConvertInks(job, pixels) : ConvertOnGrounds(job, pixels);
+int RunConversion(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  const int result = job.grounds.empty() ? ConvertInks(job, pixels, end) : ConvertOnGrounds(job, pixels, end);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());

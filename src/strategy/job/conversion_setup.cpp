@@ -15,7 +15,7 @@ using By = OpaqueInkSource::By;
 
 namespace {
 
-constexpr std::ptrdiff_t kMostHidingSolids = TFNgb::kMostInputs;
+constexpr std::ptrdiff_t kMostHidingInks = TFNgb::kMostInputs;
 
 }  // namespace
 
@@ -48,13 +48,12 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   AddExtraInks();
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
   AddRefinement();
-  if (!AddBackground() || !AddSolids() || !AddLimit() || !AddInputCurves()) return nullptr;
+  if (!AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
   if (part_)
     ChangeInksOfPart();
-  else if (!AddOutputCurves())
+  else if (!AddLastSteps())
     return nullptr;
-  if (!HoldConverters()) return nullptr;
-  if (!part_) AddPress();
+  if (!AddLimit() || !HoldConverters()) return nullptr;
   return std::move(job_);
 }
 
@@ -195,7 +194,11 @@ void ConversionSetup::KnockOut() {
     if (input.road == Road::solid) return 2;
     return input.IsSpot() && !(isUnified_ && input.road == Road::link) ? 1 : 0;
   };
-  const bool canSolidsHide = std::ranges::count(inputs_, Road::solid, &Input::road) <= kMostHidingSolids;
+  const bool canSolidsHide = std::ranges::count(inputs_, Road::solid, &Input::road) <= kMostHidingInks;
+  const auto isOpaqueSpot = [](const Input& input) {
+    return input.IsSpot() && input.road == Road::link && input.opacity > kTransparent;
+  };
+  const bool canLinksHide = isUnified_ || std::ranges::count_if(inputs_, isOpaqueSpot) <= kMostHidingInks;
   for (auto ink = inputs_.begin(); ink != inputs_.end(); ++ink) {
     if (ink->road == Road::none || ink->opacity <= kTransparent) continue;
     const int layer = layerOf(*ink);
@@ -204,8 +207,8 @@ void ConversionSetup::KnockOut() {
     });
     // What is kept as it is prints over process inks without gaps.
     if (ink->road == Road::ownInk && !liesUnderOthers) continue;
-    const bool hides =
-        !liesUnderOthers && (ink->road == Road::link || (ink->road == Road::solid && canSolidsHide));
+    const bool hides = !liesUnderOthers && ((ink->road == Road::link && canLinksHide) ||
+                                            (ink->road == Road::solid && canSolidsHide));
     std::vector<int> gaps;
     for (auto under = inputs_.begin(); under != ink; ++under)
       if (under->road != Road::none && under->road != Road::extraChannel &&

@@ -24,6 +24,7 @@ struct SpotInks {
     InkHandle ofJob{};
     double opacity = 0;
     InkHandle printed{};
+    InkHandle onPaper{};  // of the source, where a link of its own prints it
     // For a unified link, once it is matched: the device values that its solid is to become, and the colours
     // of its tints. Both may be empty.
     bool isMatched = false;
@@ -120,11 +121,13 @@ class ConversionSetup {
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();
+  // After all that changes amounts of ink.
   bool AddLimit();
-  std::optional<Conversion::Limit> MakeLimit() const;
   // What limits the inks that are printed for such colours.
   std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice) const;
   bool AddInputCurves();
+  // Tuning curves, and the refinement of the press.
+  bool AddLastSteps();
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();
@@ -134,7 +137,11 @@ class ConversionSetup {
   void JoinSpotsToProcess();
 
   // ---- conversion_setup_spots.cpp ----
+  // Inks that lie on one paper print the same whichever others lie there, too.
+  InkHandle PutOnPaper(SpotInks::Ink& ink);
   bool AddSpotLinks();
+  std::shared_ptr<TProcLink> MakeSpotLink(const std::shared_ptr<TProc>& process,
+                                          const TQor::ProcLinkPar& par);
   // As it is printed, with that opacity in place of its own.
   SpotInks::Ink& FindSpotInk(const InkHandle& ink, double opacity);
 

@@ -25,6 +25,8 @@ namespace {
 
 // White papers look about like this, newsprint and ivory don't.
 constexpr std::array kWhitePaper{95.0, 0.0, -3.0};
+// Inks that hide as much hide all.
+constexpr double kOpaque = 0.98;
 
 // Whether the solid is chosen, and not found for the colour of the ink.
 bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
@@ -92,7 +94,13 @@ std::vector<int> ConversionSetup::FindGrounds() const {
     if (input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) > kTransparent)
       grounds.push_back(NumberOf(input));
   std::ranges::stable_partition(grounds, [this](int ink) { return inputs_[ink].info == kWhiteInk; });
-  return grounds.empty() || IsGroundPrinted() ? grounds : std::vector<int>();
+  // What white veils is lighter than the inks on white paper tell.
+  const auto veils = [this](int ink) {
+    return GetOpacityOfInk(inputs_[ink]) < kOpaque && inputs_[ink].info != kWhiteInk && IsWhite(inputs_[ink]);
+  };
+  const bool isVeiled = grounds.size() > 1 && intent_ == RenderingIntent::Absolute &&
+                        std::any_of(grounds.begin() + 1, grounds.end(), veils);
+  return grounds.empty() || isVeiled || IsGroundPrinted() ? grounds : std::vector<int>();
 }
 
 // ---- the whole job ----
@@ -112,13 +120,17 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
                hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
     const auto converter = GetConverterOn(ink, hasOwnSolid || isExtra);
     const auto onInk = makePart(*converter, {.ground = number, .isGround = isExtra || IsWhite(ink)});
-    const auto visible = onInk ? FindVisible(ink, *under, *onInk) : std::nullopt;
-    if (!visible) return nullptr;
-    job_->grounds.push_back({onInk, number, *visible});
+    if (!onInk) return nullptr;
+    Conversion::OnGround ground{onInk, number};
+    for (const auto& below : job_->grounds) {
+      const auto visible = FindVisible(ink, *below.conversion, *onInk);
+      if (!visible) return nullptr;
+      ground.visible.push_back(*visible);
+    }
+    job_->grounds.push_back(std::move(ground));
   }
   job_->inputCurves = under->inputCurves;
-  if (!AddOutputCurves()) return nullptr;
-  AddPress();
+  if (!AddLastSteps() || !AddLimit()) return nullptr;
   return std::move(job_);
 }
 
@@ -200,7 +212,6 @@ bool ConversionSetup::IsWhite(const Input& input) const {
 }
 
 void ConversionSetup::TakePart() {
-  constexpr double kOpaque = 0.98;
   // Some lie under all others, whatever their place in the job.
   const auto placeOf = [this](const Input& input) { return input.info == kWhiteInk ? -1 : NumberOf(input); };
   const bool hasGround = part_->ground >= 0;

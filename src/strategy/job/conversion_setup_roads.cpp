@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
@@ -167,22 +168,26 @@ bool ConversionSetup::AddSolids() {
 // ---- the most ink ----
 
 bool ConversionSetup::AddLimit() {
-  if (settings_.maxCoverage <= 0) return true;
+  auto par = GetLinkWithinDestination(settings_.process);
+  if (!par) return Fail("Error creating device linkfor spot color conversion");
+  // Black generation is for what a link prints.
+  if (!needsLink_) par->gcr = TProcLinkGCRPar::NewDefault();
+  const MostInk most = par->GetMostInk();
+  const int solids = 255 * destination_->GetNrInks(), mostInk = most.GetBytes();
+  if (mostInk == 0 && most.black >= 1) return true;
   // One link that was made with it keeps it by itself.
   const bool isOneLink = job_->process && job_->directInks.empty() && job_->spots.empty() &&
-                         job_->opaqueInks.empty() && !job_->process->refinement && !job_->outputRefinement;
-  if (isOneLink && job_->process->link->GetProcLinkPar().maxCoverage == settings_.maxCoverage) return true;
-  job_->limit = MakeLimit();
-  return job_->limit || Fail("Error creating device linkfor spot color conversion");
-}
-
-std::optional<Conversion::Limit> ConversionSetup::MakeLimit() const {
-  const auto par = GetLinkWithinDestination(settings_.process);
-  if (!par) return std::nullopt;
-  Conversion::Limit limit{std::make_shared<const InkReduction>(*par), settings_.maxCoverage, {}};
+                         job_->opaqueInks.empty() && !job_->process->refinement && !job_->outputRefinement &&
+                         job_->outputCurves.empty() && !job_->press;
+  if (isOneLink && job_->process->link->GetProcLinkPar().GetMostInk().GetBytes() == mostInk) return true;
+  job_->limit = {.reduction = std::make_shared<const InkReduction>(*par),
+                 .mostInk = mostInk > 0 ? mostInk : solids,
+                 .black = most.black < 1 && destination_->HasCmykBlack() ? destination_->GetKInk() : -1,
+                 .mostBlack = static_cast<int>(255 * most.black),
+                 .doubleStrikes = {}};
   for (const int channel : output_.doubleStrikes)
-    if (channel >= 0) limit.doubleStrikes.push_back(channel);
-  return limit;
+    if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
+  return true;
 }
 
 std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
@@ -206,6 +211,12 @@ bool ConversionSetup::AddInputCurves() {
   auto curves = MakeInputCurves(converter_, inks, request_.encoding);
   if (!curves) return false;
   job_->inputCurves = std::move(*curves);
+  return true;
+}
+
+bool ConversionSetup::AddLastSteps() {
+  if (!AddOutputCurves()) return false;
+  AddPress();
   return true;
 }
 
@@ -238,7 +249,6 @@ void ConversionSetup::AddPress() {
     return;
   }
   job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
-  if (settings_.maxCoverage > 0) job_->press->limit = MakeLimit();
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {

@@ -1,14 +1,59 @@
 #include <algorithm>
+#include <cmath>
 
+#include "devicelink/table/tproc_link_spots.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tinkmodification.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "platform/colour/illuminantandobserver.h"
+#include "platform/colour/labspace.h"
 #include "process/tprocfac.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
 
 // Spot inks, printed over process inks by links of their own.
+
+namespace {
+
+using Colour = std::array<double, 3>;
+
+// An ink that was moved to another paper, with tints that look there as they do on its own one; or with the
+// colours themselves, as far as tints don't show the paper.
+InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::RenderingIntent intent) {
+  const TLibrary& library = *onPaper->GetLibrary();
+  const TIlluminantAndObserver eyes(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
+  const auto see = [&](const Spectrum& spectrum) {
+    Colour xyz;
+    eyes.GetXYZ(spectrum, xyz);
+    return xyz;
+  };
+  Colour light;
+  eyes.GetXYZWhite(light);
+  const TLabSpace inLight(light);
+  const auto own = ink.GetRealInk(), moved = onPaper->GetRealInk();
+  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite()), solid = see(own->GetSolid());
+  TInkModification modification{.ink = onPaper->GetInkInfo()};
+  for (std::size_t i = 0; i < own->GetTints().size(); ++i) {
+    const double fraction = own->GetTints()[i].fraction;
+    Colour wanted = see(own->GetTints()[i].onWhite), found = see(moved->GetTints()[i].onWhite);
+    if (IsAppearanceMatch(intent)) {
+      TLabSpace::XYZToLabToXYZ(from, to, wanted);
+    } else {
+      const double contrast = from[1] - solid[1];
+      const double free = contrast > 0 ? std::clamp((wanted[1] - solid[1]) / contrast, 0.0, 1.0) : fraction;
+      for (std::size_t k = 0; k < wanted.size(); ++k) wanted[k] += free * (to[k] - from[k]);
+    }
+    inLight.XYZToLab(wanted, wanted);
+    inLight.XYZToLab(found, found);
+    modification.labOffsets.push_back(
+        {100 * (1 - fraction), {wanted[0] - found[0], wanted[1] - found[1], wanted[2] - found[2]}});
+  }
+  return library.GetInkDatabase()->GetInk(modification, onPaper);
+}
+
+}  // namespace
 
 SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity) {
   const auto isKnown = [&](const SpotInks::Ink& known) {
@@ -27,6 +72,14 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
   return spots_->inks.emplace_back(SpotInks::Ink{.ofJob = ink, .opacity = opacity, .printed = printed});
 }
 
+InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
+  if (ink.onPaper) return ink.onPaper;
+  const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
+  const auto onPaper = measured ? converter_.AdjustInkWhitePointToSource(*measured) : nullptr;
+  const auto kept = onPaper ? KeepColours(*measured, onPaper, intent_) : nullptr;
+  return ink.onPaper = kept ? kept : ink.printed;
+}
+
 bool ConversionSetup::AddSpotLinks() {
   TProcFac::Inks wanted{.inks = {},
                         .name = source_->GetName(),
@@ -37,7 +90,7 @@ bool ConversionSetup::AddSpotLinks() {
   for (Input& input : inputs_) {
     if (!input.IsSpot() || input.road != Road::link) continue;
     inputs.push_back(&input);
-    wanted.inks.push_back(input.curve.spotInk = FindSpotInk(input.ink, input.opacity).printed);
+    wanted.inks.push_back(input.curve.spotInk = PutOnPaper(FindSpotInk(input.ink, input.opacity)));
   }
   if (inputs.empty()) return true;
 
@@ -47,27 +100,41 @@ bool ConversionSetup::AddSpotLinks() {
   par.intent = intent_;
   if (converter_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
     par.blackMap = TQor::BlackGeneration::Maximum;
-  const auto whole = converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
-                                                                             destination_, par);
-  if (!whole) return Fail("Error creating device linkfor spot color conversion");
-  Remember(spots_->links, whole);
-
-  // Many inks have a link for each group of them, in their order.
-  const auto links = whole->GetSubLinks();
-  auto hiding = whole->GetUserProcs();
-  if (hiding.empty()) hiding.push_back(process->MakeFNgb({par.inNoInk, par.inSolid}, {}));
-  auto next = inputs.begin();
-  for (std::size_t i = 0; i < links.size(); ++i) {
-    Conversion::SpotRoad road{.link = links[i], .inputs = {}, .white = {}, .hiding = hiding[i]};
-    for (int ink = links[i]->GetProcLinkPar().source->GetNrInks(); ink > 0; --ink, ++next) {
-      road.inputs.push_back({NumberOf(**next)});
-      (*next)->curve.link = links[i];
+  Conversion::SpotRoad road{.link = MakeSpotLink(process, par), .inputs = {}, .white = {}};
+  if (!road.link) return Fail("Error creating device linkfor spot color conversion");
+  Remember(spots_->links, road.link);
+  if (request_.makesTables && MakeLinkTables(*road.link, request_.progress) != 0)
+    return Fail("Acceleration of partproclink 0 goes wrong");
+  road.white = PrintPaper(*road.link, request_.GetUse());
+  if (road.white.empty()) return Fail("Error converting white through partproclink");
+  TProcFac::Inks opaque;
+  for (Input* const input : inputs) {
+    if (input->curve.spotInk->GetOpacity() > kTransparent) {
+      road.opaqueInks.push_back(static_cast<int>(road.inputs.size()));
+      opaque.inks.push_back(input->curve.spotInk);
     }
-    if (request_.makesTables && MakeLinkTables(*links[i], request_.progress) != 0)
-      return Fail("Acceleration of partproclink " + std::to_string(i) + " goes wrong");
-    road.white = PrintPaper(*links[i], request_.GetUse());
-    if (road.white.empty()) return Fail("Error converting white through partproclink");
-    job_->spots.push_back(std::move(road));
+    road.inputs.push_back({NumberOf(*input)});
+    input->curve.link = road.link;
   }
+  if (!opaque.inks.empty()) {
+    const auto hiding = converter_.GetLibrary()->GetProcFac()->MakeProc(opaque);
+    if (!hiding) return Fail("Error creating source profile for spot color conversion");
+    road.hiding = hiding->MakeFNgb({par.inNoInk, par.inSolid}, {});
+  }
+  job_->spots.push_back(std::move(road));
   return true;
+}
+
+// A table over one or two inks is all that there is to know about them.
+std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<TProc>& process,
+                                                         const TQor::ProcLinkPar& par) {
+  constexpr int kInksOfTable = 2;
+  if (process->GetNrInks() <= kInksOfTable)
+    return converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
+                                                                   destination_, par);
+  auto wanted = TProcLinkPar::Make(settings_.linkProduct, process, destination_, par);
+  if (!wanted) return nullptr;
+  for (const auto& link : spots_->links)
+    if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
+  return std::make_shared<TProcLinkSpots>(std::move(*wanted));
 }

@@ -122,7 +122,9 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
     ink.solid = std::move(build->values);
   }
   ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
-  if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination)
+  // The destination has no substrate that its tints could lie on.
+  if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
+      !converter_.GetSubstrateWfc())
     ink.tints = PrintTints(ink.solid);
   return true;
 }

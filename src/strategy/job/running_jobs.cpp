@@ -66,4 +66,5 @@ void RunningJobs::End() {
     ended = running_.front();
   }
   std::erase(running_, ended);
+  if (ended && ended->job) ended->job->End();
 }

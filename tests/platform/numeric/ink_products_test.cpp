@@ -29,7 +29,8 @@ struct Press {
         for (int c = 0; c < 3; ++c) xyz[c] += light * (band / 3 == 2 - c ? 0.3 : 0.05 + 0.01 * (c == 0));
       }
       double scale[3];
-      for (int c = 0; c < 3; ++c) scale[c] = std::cbrt(xyz[c]);
+      for (int c = 0; c < 3; ++c)
+        scale[c] = xyz[c] > 216 / 24389.0 ? std::cbrt(xyz[c]) : (24389 / 27.0 * xyz[c] + 16) / 116;
       labs[3 * i] = static_cast<float>(116 * scale[1] - 16);
       labs[3 * i + 1] = static_cast<float>(500 * (scale[0] - scale[1]));
       labs[3 * i + 2] = static_cast<float>(200 * (scale[1] - scale[2]));
@@ -43,7 +44,7 @@ struct Press {
 }  // namespace
 
 TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
-  for (const auto& [process, spots] : {std::pair(4, 2), {4, 1}, {1, 1}, {3, 2}}) {
+  for (const auto& [process, spots] : {std::pair(4, 2), {4, 1}, {1, 1}, {3, 2}, {4, 4}}) {
     SCOPED_TRACE(testing::Message() << process << " and " << spots);
     const int inks = process + spots;
     constexpr std::size_t kCount = 1000;

@@ -178,6 +178,26 @@ TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
     }
 }
 
+// The ink below hides all under it, so that the ground doesn't count.
+TEST_F(ConversionGrounds, WhiteVeilsOpaqueInksAlikeOnAnyGround) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({50, 68, 45}), Opaque({93, 0, -1}, 0.7)};
+  const auto onPaper = Proof(*New(ColTransfType::Classic, nullptr), inks, {255, 255, 255});
+  const auto onFilm = Proof(*New(ColTransfType::Classic, Opaque({20, 0, 0})), inks, {255, 255, 255});
+  EXPECT_NEAR(onPaper.front()[0], 84, 2);
+  EXPECT_LT(Difference(onFilm.front(), onPaper.front()), 1);
+}
+
+TEST_F(ConversionGrounds, TracesOfSpotInksLeaveBlackOnSubstrates) {
+  const auto strategy = New(ColTransfType::Proof, Opaque({53, -12, 36}));
+  const Inks inks{library_.Ink("process", "Black"), library_.Ink("pms1000c", "Petrol")};
+  for (const auto tints :
+       {TQor::UnprofiledInksTintBehavior::OfInk, TQor::UnprofiledInksTintBehavior::OfDestination}) {
+    strategy->SetUnprofiledInksTintBehavior(tints);
+    const auto printed = Proof(*strategy, inks, {246, 0, 246, 8, 246, 30});
+    for (const Lab& colour : printed) EXPECT_LT(Difference(colour, printed.front()), 3);
+  }
+}
+
 // The press prints the white itself, on the substrate that the other inks would have to show.
 TEST_F(ConversionGrounds, NoSubstrateIsPrintedOnWhiteOfAnExtraChannel) {
   const InkHandle kraft = Opaque({45, 10, 25}), white = Opaque({95, 0, 0}),
@@ -200,7 +220,7 @@ TEST_F(ConversionGrounds, TintsOnAnInkLikePaperLookAsOnPaper) {
   const InkHandle brick = library_.Ink("pms1000c", "Brick"), green = library_.Ink("ClassicColors", "Green");
   for (const InkHandle& ink : {brick, green}) {
     const auto onPaper = Proof(*New(ColTransfType::Classic, nullptr), {ink}, {85, 170, 255});
-    const auto onInk = Proof(*New(ColTransfType::Classic, nullptr), {Opaque({100, 0, 0}), ink},
+    const auto onInk = Proof(*New(ColTransfType::Classic, nullptr), {Opaque({95, 0, -2}), ink},
                              {255, 85, 255, 170, 255, 255});
     for (std::size_t i = 0; i < onPaper.size(); ++i)
       EXPECT_LT(Difference(onInk[i], onPaper[i]), 2) << ink->GetName() << " " << i;

@@ -263,6 +263,7 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
     job.spots.push_back({.link = link,
                          .inputs = {{3 + road}, {}},
                          .white = links.PrintPaper(link),
+                         .opaqueInks = {0, 1},
                          .converter = link->GetConverter()});
     if (any(2)) job.spots.back().inputs[1] = {6};
     if (any(2)) job.spots.back().hiding = hiding(2);

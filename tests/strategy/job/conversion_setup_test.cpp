@@ -8,6 +8,7 @@
 #include <numeric>
 #include <random>
 
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "strategy/strategies.h"
@@ -502,6 +503,7 @@ TEST_F(ConversionSetup, AllInksTogetherKeepTheMostInk) {
   for (const ColTransfType type : kAllKinds) {
     const auto strategy = New(type, RenderingIntent::Relative, kCoated, kUncoated);
     strategy->SetMaxCoverage(kMost);
+    ASSERT_EQ(strategy->SetTuningCurve({"process", "Cyan"}, "gain15"), 0);
     ASSERT_EQ(
         strategy->AdvItemAdd(-1, {.ink = {"pms1000c", "Brick"}, .values = std::vector{0.0, 0.1, 0.1, 0.5}},
                              TQor::ColTransfInkOption::CustomValues),
@@ -523,6 +525,56 @@ TEST_F(ConversionSetup, AllInksTogetherKeepTheMostInk) {
     }
     EXPECT_LE(most, kMost * 255 / 100 + 2) << static_cast<int>(type);
     EXPECT_GT(most, kMost * 255 / 100 - 10) << static_cast<int>(type);
+  }
+}
+
+TEST_F(ConversionSetup, BlackGenerationLimitsWhatSpotInksPrintOverOthers) {
+  constexpr int kMost = 250;
+  const TGcrBlackGenerationVeltraPreset preset(
+      library->Get(), TGcrBlackGenerationVeltraPreset::Values{.totalInkCoverage = kMost, .blackStart = 10});
+  const auto strategy = New(ColTransfType::Classic);
+  strategy->SetProcessGCRParam(preset.MakeSet());
+  const Bytes printed = Convert(*strategy, {.inks = WithSpot("Brick")}, {255, 0, 0, 200, 255});
+  EXPECT_NEAR(std::accumulate(printed.begin(), printed.end(), 0), kMost * 255 / 100, 3);
+}
+
+TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
+  const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
+  const Inks unused{classic("Green"), Spot("Moss"), classic("Violet"), Spot("Plum")};
+  constexpr std::size_t kPixels = 300;
+  const struct {
+    ColTransfType type;
+    RenderingIntent intent;
+    Inks spots;
+  } cases[] = {
+      {ColTransfType::Classic, RenderingIntent::Absolute, {Spot("Petrol"), classic("Blue")}},
+      {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}}};
+  for (const auto& [type, intent, spots] : cases) {
+    const auto strategy = New(type, intent);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    Inks few = ProcessInks(), many = few;
+    std::ranges::copy(spots, std::back_inserter(few));
+    for (std::size_t i = 0; i < unused.size(); ++i) {
+      many.push_back(unused[i]);
+      if (i < spots.size()) many.push_back(spots[i]);
+    }
+    std::mt19937 random(1);
+    Bytes ofFew, ofMany;
+    for (std::size_t i = 0; i < kPixels; ++i) {
+      const std::size_t start = ofFew.size();
+      for (std::size_t ink = 0; ink < few.size(); ++ink)
+        ofFew.push_back(random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
+      for (const InkHandle& ink : many) {
+        const auto own = std::ranges::find(few, ink);
+        ofMany.push_back(own == few.end() ? 0 : ofFew[start + (own - few.begin())]);
+      }
+    }
+    const Bytes wanted = Convert(*strategy, {.inks = few}, ofFew),
+                found = Convert(*strategy, {.inks = many}, ofMany);
+    ASSERT_EQ(found.size(), wanted.size());
+    int most = 0;
+    for (std::size_t i = 0; i < found.size(); ++i) most = std::max(most, std::abs(found[i] - wanted[i]));
+    EXPECT_LE(most, 1) << static_cast<int>(type);
   }
 }
 

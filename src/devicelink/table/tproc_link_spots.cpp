@@ -1,0 +1,317 @@
+#include "devicelink/table/tproc_link_spots.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <mutex>
+#include <optional>
+
+#include "devicelink/table/ink_overprints.h"
+#include "devicelink/table/many_ink_tables.h"
+#include "devicelink/table/table_resolution.h"
+#include "devicelink/table/way_over_lab.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/numeric/bytes.h"
+#include "process/tprocfac.h"
+
+namespace {
+
+using Pipeline = std::shared_ptr<const LinkPipeline>;
+using Converter = std::unique_ptr<const ManyInkConverter>;
+
+// Two inks have a table as in a job without others. What more of them print together comes from their colour.
+// Tables are made when a pixel first needs them: most pages have few overprints.
+class SpotConverter : public LinkConverter {
+ public:
+  struct Pipelines {
+    Pipeline all;
+    Pipeline firstFour;  // of a link that prefers these within a tolerance; else null
+    Pipeline overBlack;  // with a black below all others
+  };
+  SpotConverter(const TProcLinkPar& par, Pipelines pipelines)
+      : par_(par),
+        pipelines_(std::move(pipelines)),
+        inks_(par.source->GetNrInks()),
+        printedInks_(par.destination->GetNrInks()),
+        curves_(par.encoding),
+        pairs_(static_cast<std::size_t>(inks_) * inks_) {
+    par_.encoding = {};
+  }
+
+  int Convert(const LinkPixels& pixels) const override;
+
+ private:
+  static constexpr std::size_t kChunk = 2048;
+  // From so much of a third ink on, the colour alone tells what is printed.
+  static constexpr int kWhole = 32;
+
+  struct Planes {
+    explicit Planes(std::size_t count) : bytes(new std::uint8_t[count * kChunk]) {
+      for (std::size_t i = 0; i < count; ++i) planes.push_back(&bytes[i * kChunk]);
+    }
+    std::vector<const std::uint8_t*> Read() const { return {planes.begin(), planes.end()}; }
+    std::unique_ptr<std::uint8_t[]> bytes;
+    std::vector<std::uint8_t*> planes;
+  };
+  struct Lazy {
+    std::once_flag isMade{};
+    Converter converter{};
+  };
+  struct Together {
+    std::once_flag isMade{};
+    std::optional<InkOverprints> colours{};
+    Converter converter{};
+  };
+  struct Mix;
+
+  template <class Sample>
+  Converter MakeConverter(const Sample& sample) const;
+  // Null when a colour fails. The second ink comes later than the first one.
+  const ManyInkConverter* GetPair(int first, int second) const;
+  const Together* GetTogether() const;
+
+  bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
+  void Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const;
+  bool PrintPairs(Mix& mix, const Planes& inks) const;
+  bool PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const;
+
+  TProcLinkPar par_;
+  const Pipelines pipelines_;
+  const int inks_, printedInks_;
+  const EncodingCurves curves_;
+  mutable std::vector<Lazy> pairs_;
+  mutable Together together_;
+};
+
+// What the pixels of a chunk consist of, where it has more than two inks.
+struct SpotConverter::Mix {
+  struct Part {
+    std::uint16_t pixel;
+    std::int16_t factor;
+    bool hasFirst, hasSecond;
+  };
+  explicit Mix(std::size_t inks) : pairs(inks * inks) {}
+
+  std::vector<std::vector<Part>> pairs;
+  std::vector<std::uint16_t> together{};
+  std::array<std::uint8_t, kChunk> shares{};  // of what all inks print together
+  std::vector<int> sums{};                    // of the pairs, pixel after pixel
+};
+
+template <class Sample>
+Converter SpotConverter::MakeConverter(const Sample& sample) const {
+  const auto make = [&](const Pipeline& pipeline, bool hasQuality) {
+    ManyInkTables tables;
+    if (auto table = sample(pipeline, hasQuality)) tables.all.push_back(std::move(*table));
+    return tables;
+  };
+  ManyInkTables all = make(pipelines_.all, false);
+  std::optional<ManyInkConverter::FirstFour> firstFour;
+  if (pipelines_.firstFour) firstFour = {make(pipelines_.firstFour, true), par_.tolerance};
+  if (all.all.empty() || (firstFour && firstFour->tables.all.empty())) return nullptr;
+  auto converter = std::make_unique<const ManyInkConverter>(std::move(all), par_, std::move(firstFour));
+  return converter->Prepare() ? std::move(converter) : nullptr;
+}
+
+const ManyInkConverter* SpotConverter::GetPair(int first, int second) const {
+  Lazy& pair = pairs_[first * inks_ + second];
+  std::call_once(pair.isMade, [&] {
+    std::vector<int> inputs(inks_, kHeldAtNoInk);
+    inputs[first] = 0;
+    inputs[second] = 1;
+    pair.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
+      TableProgress progress;
+      const TableLayout layout{.points = GetTablePoints(par_, 2), .inputs = inputs, .hasQuality = hasQuality};
+      return SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
+    });
+  });
+  return pair.converter.get();
+}
+
+const SpotConverter::Together* SpotConverter::GetTogether() const {
+  std::call_once(together_.isMade, [this] {
+    TableProgress progress;
+    together_.colours = InkOverprints::Make(*pipelines_.overBlack->GetProcesses().GetPar().source,
+                                            *pipelines_.overBlack, progress);
+    if (!together_.colours) return;
+    together_.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
+      return WayOverLab(par_, pipeline, 0).SamplePrinted(InkOverprints::ToLab, hasQuality, progress);
+    });
+  });
+  return together_.converter ? &together_ : nullptr;
+}
+
+int SpotConverter::Convert(const LinkPixels& pixels) const {
+  const Planes inks(inks_), printed(printedInks_);
+  Mix mix(inks_);
+  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+    const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
+    const auto& [in, inStep, out, outStep, count] = part.Get();
+    for (int ink = 0; ink < inks_; ++ink)
+      LookUpBytes(in[ink], inStep, inks.planes[ink], 1, count, curves_.in.data());
+    if (!ConvertChunk(inks, printed, count, mix)) return -1;
+    for (int ink = 0; ink < printedInks_; ++ink)
+      if (out[ink]) LookUpBytes(printed.planes[ink], 1, out[ink], outStep, count, curves_.out.data());
+  }
+  return 0;
+}
+
+bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count,
+                                 Mix& mix) const {
+  std::vector<int> printing;
+  for (int ink = 0; ink < inks_; ++ink)
+    if (std::any_of(inks.planes[ink], inks.planes[ink] + count, [](std::uint8_t amount) { return amount; }))
+      printing.push_back(ink);
+  if (printing.size() <= 2) {
+    for (int ink = 0; printing.size() < 2; ++ink)
+      if (std::ranges::count(printing, ink) == 0) printing.push_back(ink);
+    std::ranges::sort(printing);
+    const auto* const pair = GetPair(printing[0], printing[1]);
+    const std::array<const std::uint8_t*, 2> in{inks.planes[printing[0]], inks.planes[printing[1]]};
+    return pair &&
+           pair->Convert({.in = in, .inStep = 1, .out = printed.planes, .outStep = 1, .count = count}) == 0;
+  }
+
+  mix.sums.assign(count * printedInks_, 0);
+  mix.together.clear();
+  std::array<std::uint64_t, kChunk> sets{};  // of the inks that each pixel has, by their place in the list
+  for (std::size_t i = 0; i < printing.size(); ++i) {
+    const std::uint8_t* const plane = inks.planes[printing[i]];
+    for (std::size_t pixel = 0; pixel < count; ++pixel) sets[pixel] |= std::uint64_t{plane[pixel] != 0} << i;
+  }
+  std::vector<int> ofPixel;
+  for (std::size_t pixel = 0; pixel < count; ++pixel) {
+    ofPixel.clear();
+    for (std::uint64_t set = sets[pixel]; set != 0; set &= set - 1)
+      ofPixel.push_back(printing[std::countr_zero(set)]);
+    int third = 0;
+    if (ofPixel.size() > 2) {
+      std::array<int, 3> most{};
+      for (const int ink : ofPixel) {
+        int amount = inks.planes[ink][pixel];
+        for (int& more : most)
+          if (more < amount) std::swap(more, amount);
+      }
+      third = most.back();
+    }
+    Add(mix, pixel, ofPixel, third);
+  }
+  if (!PrintPairs(mix, inks)) return false;
+  for (std::size_t pixel = 0; pixel < count; ++pixel)
+    for (int ink = 0; ink < printedInks_; ++ink)
+      printed.planes[ink][pixel] =
+          static_cast<std::uint8_t>(std::clamp(mix.sums[pixel * printedInks_ + ink], 0, 255));
+  return mix.together.empty() || PrintTogether(mix, inks, printed);
+}
+
+// With a trace of further inks, each pair adds what it prints otherwise than its inks alone.
+void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const {
+  const auto number = static_cast<std::uint16_t>(pixel);
+  const auto add = [&](int first, int second, int factor, bool hasFirst = true, bool hasSecond = true) {
+    mix.pairs[first * inks_ + second].push_back(
+        {number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
+  };
+  const int count = static_cast<int>(inks.size());
+  if (count > 2) {
+    mix.shares[pixel] = static_cast<std::uint8_t>(std::min(third, kWhole));
+    mix.together.push_back(number);
+    if (third >= kWhole) return;
+  }
+  if (count == 0) add(0, 1, 1, false, false);
+  if (count == 1) inks[0] == 0 ? add(0, 1, 1, true, false) : add(0, inks[0], 1, false, true);
+  for (int i = 0; i < count; ++i)
+    for (int k = 0; k < i; ++k) add(inks[k], inks[i], 1);
+  if (count <= 2) return;
+  for (int i = 0; i < count; ++i) {
+    const int other = inks[i == 0];
+    add(std::min(inks[i], other), std::max(inks[i], other), 2 - count, i == 0, i != 0);
+  }
+  add(inks[0], inks[1], (count - 1) * (count - 2) / 2, false, false);
+}
+
+bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks) const {
+  const Planes in(2), out(printedInks_);
+  const auto planes = in.Read();
+  for (int number = 0; number < inks_ * inks_; ++number) {
+    auto& parts = mix.pairs[number];
+    if (parts.empty()) continue;
+    const int above = number % inks_, below = number / inks_;
+    const auto* const converter = GetPair(below, above);
+    if (!converter) return false;
+    for (std::size_t first = 0; first < parts.size(); first += kChunk) {
+      const auto some = std::span(parts).subspan(first, std::min(kChunk, parts.size() - first));
+      for (std::size_t i = 0; i < some.size(); ++i) {
+        in.planes[0][i] = some[i].hasFirst ? inks.planes[below][some[i].pixel] : 0;
+        in.planes[1][i] = some[i].hasSecond ? inks.planes[above][some[i].pixel] : 0;
+      }
+      if (converter->Convert(
+              {.in = planes, .inStep = 1, .out = out.planes, .outStep = 1, .count = some.size()}) != 0)
+        return false;
+      for (int ink = 0; ink < printedInks_; ++ink)
+        for (std::size_t i = 0; i < some.size(); ++i)
+          mix.sums[some[i].pixel * printedInks_ + ink] += some[i].factor * out.planes[ink][i];
+    }
+    parts.clear();
+  }
+  return true;
+}
+
+bool SpotConverter::PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const {
+  const Together* const together = GetTogether();
+  if (!together) return false;
+  static const ByteCurve same = EncodingCurves({}).in;
+  const Planes in(1 + inks_), colours(InkOverprints::kPrimaries), out(printedInks_);
+  const std::size_t count = mix.together.size();
+  std::fill_n(in.planes.front(), count, 0);  // of black
+  for (int ink = 0; ink < inks_; ++ink)
+    for (std::size_t i = 0; i < count; ++i) in.planes[1 + ink][i] = inks.planes[ink][mix.together[i]];
+  together->colours->Print(in.Read(), same, colours.planes, count);
+  if (together->converter->Convert(
+          {.in = colours.Read(), .inStep = 1, .out = out.planes, .outStep = 1, .count = count}) != 0)
+    return false;
+  for (int ink = 0; ink < printedInks_; ++ink)
+    for (std::size_t i = 0; i < count; ++i) {
+      std::uint8_t& byte = printed.planes[ink][mix.together[i]];
+      const int share = mix.shares[mix.together[i]];
+      byte = static_cast<std::uint8_t>((byte * (kWhole - share) + out.planes[ink][i] * share + kWhole / 2) /
+                                       kWhole);
+    }
+  return true;
+}
+
+// How much light from below an ink lets pass is seen over black. The same black for all jobs tells the same.
+Pipeline MakePipelineOverBlack(const TProcLinkPar& par) {
+  constexpr std::array kBlack{5.0, 0.0, 0.0};
+  const auto& library = par.GetLibrary();
+  const auto database = library->GetInkDatabase();
+  auto inks = par.source->GetInks();
+  const auto black = cdbi_color_new(library, kBlack, "lab");
+  inks.insert(inks.begin(), database->AddMeasuredInkLW(TLooseInks::kBook, std::array{0.0, 100.0},
+                                                       std::array{inks.front()->GetWhite(), black}));
+  TProcLinkPar overBlack = par;
+  overBlack.source = library->GetProcFac()->MakeProc({.inks = std::move(inks),
+                                                      .name = par.source->GetProposedName(),
+                                                      .illuminant = par.illuminant,
+                                                      .background = par.source->GetWFC(),
+                                                      .overprintModel = par.source->GetOverprintModel()});
+  return overBlack.source ? LinkPipeline::Make(overBlack) : nullptr;
+}
+
+}  // namespace
+
+int TProcLinkSpots::GetTableResolution() const { return GetTablePoints(GetProcLinkPar(), 2); }
+
+std::shared_ptr<const LinkConverter> TProcLinkSpots::ComputeTables() {
+  const TProcLinkPar& par = GetProcLinkPar();
+  SpotConverter::Pipelines pipelines{GetPipeline(), nullptr, MakePipelineOverBlack(par)};
+  const bool prefersFirstFour = !par.HasFewInks() && par.cmykPolicy == TQor::CmykPolicy::WithinTolerance &&
+                                par.destination->HasCMYSeries();
+  if (prefersFirstFour) {
+    TProcLinkPar ofFirstFour = par;
+    ofFirstFour.firstFourOnly = true;
+    pipelines.firstFour = LinkPipeline::Make(ofFirstFour);
+  }
+  if (!pipelines.all || !pipelines.overBlack || (prefersFirstFour && !pipelines.firstFour)) return nullptr;
+  return std::make_shared<SpotConverter>(par, std::move(pipelines));
+}
