@@ -1,16 +1,19 @@
 #include "strategy/tcoltransf.h"
 
+#include <utility>
+
 #include "devicelink/tproc_link_fac.h"
-#include "ink/database/tinkdatabase.h"
-#include "ink/tbackground.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
-#include "process/tprocfac.h"
+#include "process/tproc.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/job/conversion_setup.h"
 #include "tqor/conversion_log.h"
 
 // What a strategy is, and what goes when a setting changes.
+
+using Policy = TQor::ColTransfDeviceLinkPolicy;
 
 bool TColTransf::IsLoggingAsked() {
   static const bool asked = lognam("ZEL_LOG_COLTRANSF") == "1";
@@ -34,4 +37,42 @@ void TColTransf::Discard(Derived also) {
   if (links_.spots) links_.spots->onInks.clear();
   if (also >= kSimulations && simulator_) simulator_->Reset();
   if (also >= kLinks) UnloadLinks();
+}
+
+// ---- links ----
+
+bool TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
+  if (settings_.linkPolicy != Policy::Cached) return true;
+  if (LoadCMYKProcLink({.progress = progress}) != 0) return false;
+  return !links_.process || links_.process->Recalculate() == 0;
+}
+
+void TColTransf::UnloadLinks() {
+  links_ = {};
+  cachedLink_.reset();
+  if (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty())
+    formerLink_ = {settings_.linkProduct, std::exchange(settings_.linkName, {})};
+}
+
+void TColTransf::DeleteCachedDeviceLink() {
+  if (settings_.linkPolicy != Policy::Cached) return;
+  UnloadLinks();
+  const auto former = std::exchange(formerLink_, {});
+  const auto links = GetLibrary()->GetProcLinkFac();
+  // Settings that were read from another strategy come with the link of that one.
+  if (links && !name_.empty() && EqualsCi(former.name, name_))
+    links->DeleteProcLink(former.product, former.name);
+}
+
+void TColTransf::Unload() {
+  if (links_.process) links_.process->UnloadAcceleration();
+  links_ = {};
+  for (const auto& proc : {LoadSrcProc(), LoadDstProc()})
+    if (proc) proc->Unload();
+}
+
+void TColTransf::ReleaseLoadedObjects() {
+  if (simulator_) simulator_->Reset();
+  substrate_ = {};
+  links_ = {};
 }

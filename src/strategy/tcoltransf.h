@@ -263,12 +263,12 @@ class TColTransf : public InkConverter {
   void SetLogging(bool log) { logs_ = log; }
   const fs::path& GetLogPath() const { return logPath_; }
 
-  // ---- single inks as a job would print them: tcoltransf_colours.cpp ----
+  // ---- single inks as a job prints them: tcoltransf_queries.cpp ----
   InkValues GetProofConversion(const InkHandle& ink);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
 
-  // ---- the link that is kept for it: tcoltransf_links.cpp ----
+  // ---- the link that is kept for it: tcoltransf.cpp ----
   // Makes it anew, after a profile or an ink has changed.
   bool RecalculateDeviceLink(const TProcLink::Progress& progress = {});
   void DeleteCachedDeviceLink();
@@ -322,9 +322,6 @@ class TColTransf : public InkConverter {
     Discard(also);
   }
 
-  // As NeedsConvert, for one ink.
-  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
-
   // ---- tcoltransf_settings.cpp ----
   // Under the name of this strategy, which it answers. Empty when that cannot be.
   std::string CopyNamedLink(std::string_view newProduct) const;
@@ -371,13 +368,15 @@ class TColTransf : public InkConverter {
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 
-  // ---- tcoltransf_links.cpp, tcoltransf.cpp ----
+  // ---- tcoltransf.cpp ----
   // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
   void UnloadLinks();
   // Whatever the library gave.
   void ReleaseLoadedObjects();
 
-  // ---- tcoltransf_colours.cpp ----
+  // ---- tcoltransf_queries.cpp ----
+  // As NeedsConvert, for one ink.
+  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
   // A job of one ink.
   std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 

@@ -1,8 +1,6 @@
-#include <algorithm>
 #include <new>
 #include <optional>
 
-#include "ink/tbackground.h"
 #include "library/tlibrary.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/tcoltransf.h"

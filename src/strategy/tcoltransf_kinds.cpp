@@ -1,8 +1,6 @@
 #include "library/tlibrary.h"
-#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "strategy/stabilizer/tstabilizer.h"
 #include "strategy/tcoltransf.h"
 
 // How strategies are made, and what is special about each kind.

@@ -1,11 +1,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/has_index.h"
-#include "platform/text/messages.h"
 #include "strategy/tcoltransf.h"
 
 // Which inks a strategy prints in place of those of a job, and what it changes of them.

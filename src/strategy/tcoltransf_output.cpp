@@ -2,8 +2,6 @@
 #include <iterator>
 #include <utility>
 
-#include "inkset/inksettable.h"
-#include "library/tlibrary.h"
 #include "platform/text/has_index.h"
 #include "strategy/tcoltransf.h"
 

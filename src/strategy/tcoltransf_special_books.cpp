@@ -1,7 +1,5 @@
 #include <algorithm>
 
-#include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
 

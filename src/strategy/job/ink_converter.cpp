@@ -10,7 +10,6 @@
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
-#include "strategy/job/conversion_setup.h"
 
 // What the settings convert between: processes, and the channels that are printed.
 
