@@ -8,7 +8,7 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
 
-// The link for process inks: when there is one, what it does, and when it goes.
+// The link for process inks: when there is one, and what it does.
 
 using Policy = TQor::ColTransfDeviceLinkPolicy;
 
