@@ -249,8 +249,8 @@ struct UnifiedTables::Block {
 
   // Finds the inks of each pixel and lists pixels with the same ones together.
   void Sort(const std::vector<int>& channels);
-  // Takes Lab for the amounts of the first three inks, where points hold it. Steps lead to the next pixel, and
-  // from L to a and on to b.
+  // Takes Lab for the amounts of the first three inks, where points hold it. Steps lead to the next pixel,
+  // and from L to a and on to b.
   void ShowLab(std::size_t pixelStep, std::size_t valueStep);
 
   bool keepsLab = false;
