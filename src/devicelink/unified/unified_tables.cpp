@@ -232,26 +232,29 @@ bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
 // Some pixels of an image with the working memory of one thread.
 struct UnifiedTables::Block {
   explicit Block(const UnifiedTables& tables)
-      : inks(tables.grid_.channels.size()),
-        bytes((inks + tables.settings_.outputs) * kBlock),
-        combinations(kBlock),
-        pixels(kBlock),
+      // Products need no sorting: fewer pixels stay in the nearest cache.
+      : size(tables.products_ ? kBlock / 8 : kBlock),
+        inks(tables.grid_.channels.size()),
+        bytes((inks + tables.settings_.outputs) * size),
+        combinations(size),
+        pixels(size),
         counts(tables.tables_.size()),
-        points(kBlock * tables.colours_.valuesPerPoint),
-        outputs(kBlock * tables.settings_.outputs) {
-    for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kBlock]);
+        points(size * tables.colours_.valuesPerPoint),
+        outputs(size * tables.settings_.outputs) {
+    for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * size]);
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
-      printed.push_back(&bytes[(inks + ink) * kBlock]);
+      printed.push_back(&bytes[(inks + ink) * size]);
     std::iota(pixels.begin(), pixels.end(), 0);
   }
 
   // Finds the inks of each pixel and lists pixels with the same ones together.
   void Sort(const std::vector<int>& channels);
-  // Takes Lab for the amounts of the first three inks, where points hold it. Steps lead to the next pixel, and
-  // from L to a and on to b.
+  // Takes Lab for the amounts of the first three inks, where points hold it. Steps lead to the next pixel,
+  // and from L to a and on to b.
   void ShowLab(std::size_t pixelStep, std::size_t valueStep);
 
   bool keepsLab = false;
+  const std::size_t size;  // the most pixels at once
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
@@ -338,7 +341,7 @@ bool UnifiedTables::InterpolatePoints(Block& block) const {
 
 bool UnifiedTables::Interpolate(Block& block) const {
   float *const points = block.points.data(), *const outputs = block.outputs.data();
-  const std::array<float*, 3> planes{points, points + kBlock, points + 2 * kBlock};
+  const std::array<float*, 3> planes{points, points + block.size, points + 2 * block.size};
   if (products_) {
     std::array<const std::uint8_t*, SharedBuffer::kMostInks> inks;
     std::ranges::transform(grid_.channels, inks.begin(), [&](int ink) { return block.planes[ink]; });
@@ -347,7 +350,7 @@ bool UnifiedTables::Interpolate(Block& block) const {
     return false;
   }
   if (block.keepsLab) {
-    products_ ? block.ShowLab(1, kBlock) : block.ShowLab(3, 1);
+    products_ ? block.ShowLab(1, block.size) : block.ShowLab(3, 1);
     return true;
   }
   if (products_)
@@ -389,11 +392,11 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
   Block block(*this);
   const std::size_t inks = block.inks, outputs = settings_.outputs, count = colours.size() / inks;
   std::vector<float> converted(count * outputs);
-  for (std::size_t first = 0; first < count; first += kBlock) {
-    block.count = std::min(kBlock, count - first);
+  for (std::size_t first = 0; first < count; first += block.size) {
+    block.count = std::min(block.size, count - first);
     for (std::size_t i = 0; i < block.count; ++i)
       for (std::size_t ink = 0; ink < inks; ++ink)
-        block.bytes[ink * kBlock + i] = colours[(first + i) * inks + ink];
+        block.bytes[ink * block.size + i] = colours[(first + i) * inks + ink];
     if (!Interpolate(block)) return std::nullopt;
     for (std::size_t i = 0; i < block.count; ++i)
       std::copy_n(&block.outputs[i * outputs], outputs, &converted[(first + block.pixels[i]) * outputs]);
@@ -408,17 +411,15 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
   const bool takesAmounts = products_ && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
                             std::ranges::count(pixels.out, nullptr) == 0;
-  // Products need no sorting: fewer pixels stay in the nearest cache.
-  const std::size_t atOnce = products_ ? kBlock / 8 : kBlock;
-  for (std::size_t first = 0; first < pixels.count; first += atOnce) {
-    const PartOfPixels part(pixels, first, std::min(first + atOnce, pixels.count));
+  for (std::size_t first = 0; first < pixels.count; first += block.size) {
+    const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
     const auto& [in, inStep, out, outStep, count] = part.Get();
     block.count = count;
     if (areAmounts)
       block.planes.assign(in.begin(), in.end());
     else
       for (std::size_t ink = 0; ink < block.inks; ++ink)
-        LookUpBytes(in[ink], inStep, &block.bytes[ink * kBlock], 1, count, fromCaller_);
+        LookUpBytes(in[ink], inStep, &block.bytes[ink * block.size], 1, count, fromCaller_);
     if (!Interpolate(block)) return -1;
 
     const int inks = static_cast<int>(out.size());
