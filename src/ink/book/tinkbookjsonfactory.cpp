@@ -108,8 +108,14 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view nam
   return found == books_.end() ? nullptr : found->second;
 }
 
+bool TInkBookJsonFactory::HasStored(std::string_view name) const {
+  if (const auto book = FindBook(name)) return book->IsStored();
+  return GetRegistryStates() != registries_ && ReadBookDocument(name, kWritable);
+}
+
 std::string TInkBookJsonFactory::WhyTaken(std::string_view name) const {
-  const bool isTaken = FindBook(name) || GetLibrary()->GetInkDatabase()->HasOlderBook(name);
+  const bool isTaken =
+      FindBook(name) || GetLibrary()->GetInkDatabase()->HasOlderBook(name) || HasStored(name);
   return isTaken ? "Temporary book name already exists!" : "";
 }
 

@@ -30,6 +30,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool IsRegistryLoaded() const { return registryLoaded_; }
   std::vector<std::shared_ptr<TInkBookJson>> GetBooks() const;          // in any order
   std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;  // needs no lock
+  // Whether there is a stored book of that name, which another program may have made just now.
+  bool HasStored(std::string_view name) const;
   // Why no new book can have the name: a book of either kind has it. Empty for a free one.
   std::string WhyTaken(std::string_view name) const;
 
