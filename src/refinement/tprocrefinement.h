@@ -150,6 +150,8 @@ class TProcRefinement : public TQorObj {
 
   TProcLink* GetLink();  // null without one
   bool HasColours() const { return pairs_.size() > basePairs_; }
+  // Colours that were refined on top of other curves print no tone correction twice.
+  void ReplaceTones(ToneCorrection tones);
   // Of what it prints, with one that was decided and has not ended.
   int CountRounds() const;
 

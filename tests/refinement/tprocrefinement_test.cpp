@@ -401,11 +401,17 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
     return sum / static_cast<double>(chart.size());
   };
 
-  for (const bool hadCurves : {false, true}) {
+  struct {
+    bool hadCurves;
+    double laterGain;  // of the press while the colours are refined
+  } cases[] = {{false, 0.08}, {true, 0.08}, {true, 0.16}};
+  for (const auto& [hadCurves, laterGain] : cases) {
+    print_ = MakePrint("cmyk");
     TProcRefinement may = make("", ignored);
     if (hadCurves) {
       ASSERT_EQ(SetCurves(may), 0);
     }
+    print_ = {Press("cmyk", {.gain = laterGain, .density = 0.95}), 0.3};
     double last = 0;
     for (int round = 0; round < 4; ++round) last = print(may);
     ASSERT_EQ(may.Save("May"), 0);
@@ -413,7 +419,7 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
 
     for (const auto curves : {ignored, taken})
       for (const bool getsCurves : {false, true}) {
-        SCOPED_TRACE(testing::Message() << hadCurves << (curves == taken) << getsCurves);
+        SCOPED_TRACE(testing::Message() << hadCurves << laterGain << (curves == taken) << getsCurves);
         TProcRefinement june = make("May", curves);
         if (getsCurves) {
           EXPECT_EQ(SetCurves(june), hadCurves ? 0 : -1);
