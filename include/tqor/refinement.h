@@ -165,6 +165,7 @@ TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinem
                                                     const double* deviceValues, const double** gridLabs,
                                                     int mode);
 // After the last print: keeps it, or goes back to an earlier one that is nearer, without a new correction.
+// What TQor_ProcRefinementGenerate gets afterwards was printed later, and begins a further round.
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 
