@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <mutex>
@@ -20,6 +21,8 @@ namespace {
 using Levels = std::vector<std::uint8_t>;
 using Keys = std::vector<int>;
 using Colours = std::vector<RefinedColour>;
+
+constexpr std::size_t kMostTogether = 4;  // inks, but for whole grids
 
 Colours SelectColours(const Colours& all, const Keys& keys) {
   Colours selected;
@@ -63,6 +66,27 @@ std::vector<Levels> FindLevels(const Colours& colours, const std::vector<int>& i
   return levels;
 }
 
+// Whether all inks were printed together at their levels, up to one patch in four. Colours that follow from
+// others tell nothing.
+bool IsWholeGrid(const Colours& colours) {
+  Colours printed;
+  std::ranges::copy_if(colours, std::back_inserter(printed), std::logical_not(), &RefinedColour::follows);
+  std::vector<int> inks(colours[0].inks.size());
+  std::iota(inks.begin(), inks.end(), 0);
+  const std::vector<Levels> levels = FindLevels(printed, inks);
+  std::size_t points = 1;
+  for (const Levels& ofInk : levels) {
+    if (ofInk.empty() || ofInk.front() > 0) return false;
+    points *= ofInk.size();
+  }
+  const auto isPoint = [&](const RefinedColour& colour) {
+    return std::ranges::all_of(
+        inks, [&](int ink) { return std::ranges::binary_search(levels[ink], colour.inks[ink]); });
+  };
+  const std::size_t found = std::ranges::count_if(printed, isPoint);
+  return found > points - points / 4;
+}
+
 // Tables are linear between their points, so these are near each other.
 Levels Spread(const Levels& levels) {
   constexpr int kWidest = 52;
@@ -86,9 +110,9 @@ struct Section {
 
 using Division = std::vector<Keys>;  // into sections
 std::vector<Division> FindDivisions(const RefinedColours& refined) {
-  constexpr std::size_t kMostTogether = 4;
+  constexpr std::size_t kMostOfGrid = 5;  // tables of more take long to fill in
   const std::size_t inks = refined.colours[0].inks.size();
-  if (inks <= kMostTogether) {
+  if (inks <= kMostTogether || (inks <= kMostOfGrid && IsWholeGrid(refined.colours))) {
     Keys all(inks);
     std::iota(all.begin(), all.end(), int(TProcDataStructure::kPrimary));
     return {{all}};
@@ -169,6 +193,18 @@ std::vector<Section> ChooseSections(const RefinedColours& refined, std::string& 
   return best;
 }
 
+void FillIn(PrintedPoints& points, const Colours& colours, const std::vector<int>& inks) {
+  points.FillIn(InkChanges(colours));
+  if (inks.size() <= kMostTogether) return;
+  // A build of so many inks can be corrected in many ways. That tells little of colours that lack one.
+  for (const int ink : inks) {
+    Colours without;
+    std::ranges::copy_if(colours, std::back_inserter(without),
+                         [&](const RefinedColour& colour) { return colour.inks[ink] == 0; });
+    points.FillIn(InkChanges(without), ink);
+  }
+}
+
 // Empty when it would be too large.
 std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& section) {
   constexpr double kMostBytes = 1 << 26;
@@ -185,7 +221,7 @@ std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& s
   PrintedPoints points(std::move(held), std::move(levels));
   for (const RefinedColour& colour : colours)
     if (!colour.follows) points.Add(colour);
-  if (!points.AreAllKnown()) points.FillIn(InkChanges(colours));
+  if (!points.AreAllKnown()) FillIn(points, colours, section.inks);
   return points;
 }
 

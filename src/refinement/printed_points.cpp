@@ -48,15 +48,16 @@ bool PrintedPoints::AreAllKnownAround(std::span<const std::uint8_t> inks) const 
   return std::ranges::all_of(points, [this](std::size_t point) { return isKnown_[point]; });
 }
 
-void PrintedPoints::FillIn(const InkChanges& changes) {
+void PrintedPoints::FillIn(const InkChanges& changes, std::optional<int> absentInk) {
   std::vector<std::size_t> unknown;
   std::vector<double> amounts;
   for (std::size_t point = 0; point < isKnown_.size(); ++point) {
     if (isKnown_[point]) continue;
-    unknown.push_back(point);
     std::vector<std::uint8_t> inks = held_;
     for (std::size_t input = 0; input < levels_.size(); ++input)
       inks[inks_[input]] = levels_[input][GetLevel(point, input)];
+    if (absentInk && inks[*absentInk] > 0) continue;
+    unknown.push_back(point);
     for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
   }
   const std::vector<double> told = changes.Apply(amounts);

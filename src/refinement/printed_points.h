@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -25,7 +26,8 @@ class PrintedPoints {
   bool AreAllKnown() const;
   // Of a colour that lies anywhere on the grid.
   bool AreAllKnownAround(std::span<const std::uint8_t> inks) const;
-  void FillIn(const InkChanges& changes);  // tells the other points
+  // Tells the other points, or those of them that lack an ink.
+  void FillIn(const InkChanges& changes, std::optional<int> absentInk = {});
 
   md_tetrab MakeTable() const;  // over ink bytes
 

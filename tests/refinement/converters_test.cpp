@@ -117,18 +117,21 @@ struct Case {
   bool isGlobal;
 };
 std::vector<Case> AllKinds() {
-  Colours one, two, three, blackFirst;
+  Colours one, two, three, blackFirst, five;
   one.AddGrid(1, {0}, {{0, 30, 120, 255}});
   two.AddGrid(2, {0, 1}, {{0, 80, 255}, {0, 40, 128, 255}});
   three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 50, 120, 255}, {0, 128, 255}});
   blackFirst.AddGrid(4, {0, 1, 2, 3}, {{0}, {0, 64, 128, 255}, {0, 85, 170, 255}, {0, 102, 255}});
   blackFirst.AddGrid(4, {0, 1, 2, 3}, {{100, 255}, {0, 128, 255}, {0, 170, 255}, {0, 255}});
+  const Levels ends{0, 255}, levels{0, 128, 255};
+  five.AddGrid(5, {0, 1, 2, 3, 4}, {levels, levels, ends, ends, levels});
   return {{"single colours", SingleColours(), false},
           {"one ink", one, true},
           {"two inks", two, true},
           {"three inks", three, true},
           {"four inks, black first, and other levels of each", blackFirst, true},
           {"four inks", FourInks(), true},
+          {"five inks, all together", five, true},
           {"seven inks", SevenInks(), true}};
 }
 
@@ -257,6 +260,27 @@ TEST_F(RefinementConverters, FollowTheCourseBetweenTheLevelsOfAChart) {
     EXPECT_NEAR(printed, expected[3], 2) << "at " << int{inks[3]};
     EXPECT_GE(printed, before);
     before = printed;
+  }
+}
+
+// Builds of all five may be corrected in any way.
+TEST_F(RefinementConverters, PrintColoursThatLackAnInkAsTheirLikeTell) {
+  const Levels levels{0, 128, 255};
+  Colours four, five;
+  four.AddGrid(4, {0, 1, 2, 3}, std::vector(4, levels));
+  five.AddGrid(5, {0, 1, 2, 3, 4}, std::vector(5, levels));
+  const Bytes odd{200, 90, 40, 128, 230};
+  std::vector<RefinedColour> colours = five.Get();
+  for (RefinedColour& colour : colours)
+    if (std::ranges::min(colour.inks) > 0) colour.printed = odd;
+  const auto ofFour = Make(four);
+  const auto ofFive = MakeColourConverter({.colours = colours, .isGlobal = true}, ImageCurves::Plain(5));
+  ASSERT_TRUE(ofFour && ofFive);
+  for (Bytes inks : {Bytes{60, 60, 60, 60}, {200, 40, 90, 0}, {190, 190, 30, 220}}) {
+    Bytes expected = Print(*ofFour, inks, 4);
+    inks.push_back(0);
+    expected.push_back(0);
+    EXPECT_EQ(Print(*ofFive, inks, 5), expected);
   }
 }
 

@@ -52,15 +52,15 @@ class ChangedPress {
 struct Case {
   std::string_view inks;  // in the order of the press
   TQor::InkSet inkSet;
-  std::vector<Levels> levels;  // of cyan, magenta, yellow and black, as far as the press has them
+  std::vector<Levels> levels;  // of cyan, magenta, yellow, black and extra inks, as far as the press has them
   int rounds = 4;              // of few inks less will do
 };
 
-// All combinations of the levels; then with each extra ink in the place of the one opposite.
+// All combinations of the levels; then with each extra ink that has none in the place of the one opposite.
 std::set<Bytes> MakeChart(const Case& press) {
   std::string grid;
-  for (const char ink : std::string_view("cmyk"))
-    if (press.inks.find(ink) != press.inks.npos) grid += ink;
+  for (const char ink : std::string_view("cmykogv"))
+    if (press.inks.find(ink) != press.inks.npos && grid.size() < press.levels.size()) grid += ink;
   std::set<Bytes> chart;
   const auto add = [&](auto& add, Bytes& colour, std::size_t ink) -> void {
     if (ink == grid.size()) {
@@ -73,7 +73,8 @@ std::set<Bytes> MakeChart(const Case& press) {
     }
   };
   for (const auto& [opposite, extra] : {std::pair{' ', ' '}, {'c', 'o'}, {'m', 'g'}, {'y', 'v'}}) {
-    if (extra != ' ' && press.inks.find(extra) == press.inks.npos) continue;
+    if (extra != ' ' && (press.inks.find(extra) == press.inks.npos || grid.find(extra) != grid.npos))
+      continue;
     const std::string before = grid;
     std::ranges::replace(grid, opposite, extra);
     Bytes colour(press.inks.size());
@@ -163,6 +164,7 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
                         {"cmyk", TQor::InkSet::CMYK, {three, four, three, {0, 60, 100}}},
                         {"kcmy", TQor::InkSet::CMYK, {three, three, four, {0, 60, 100}}},
                         {"cmyko", TQor::InkSet::CMYKO, {three, three, three, {0, 100}}},
+                        {"okcmy", TQor::InkSet::CMYKO, {three, three, three, three, three}, 3},
                         {"cmykogv", TQor::InkSet::CMYKOGV, {three, three, {0, 40, 100}, {0, 100}}}};
   for (const Case& press : cases) {
     SCOPED_TRACE(press.inks);
