@@ -578,6 +578,21 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   }
 }
 
+TEST_F(ConversionSetup, TintsOfASpotInkDontDependOnFurtherOnes) {
+  const auto strategy = New(ColTransfType::Classic);
+  const auto print = [&](const Inks& inks) {
+    Bytes tints;
+    for (int tint = 0; tint < 256; ++tint) {
+      tints.push_back(static_cast<std::uint8_t>(tint));
+      tints.resize(tints.size() + inks.size() - 1);
+    }
+    return Convert(*strategy, {.inks = inks}, tints);
+  };
+  const Bytes alone = print({Spot("Plum")});
+  EXPECT_TRUE(print({Spot("Plum"), Spot("Moss")}) == alone);
+  EXPECT_TRUE(print({Spot("Plum"), Spot("Moss"), Spot("Petrol")}) == alone);
+}
+
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
   const auto source = Process(kUncoated), destination = Process(kCoated);
   const auto paper = LabOf(*source, {0, 0, 0, 0}, RenderingIntent::Absolute);
