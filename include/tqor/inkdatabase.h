@@ -13,10 +13,10 @@
 
 // Ink books, their inks, and the sets of inks that presses print with.
 //
-// Names are compared in any letter case. A book has an internal name and one for people; either finds it. An
-// empty library or ink, and an unknown name, give the value in brackets; functions that answer an int answer
-// 0 when done and -1 when not. A text that is written goes into a buffer of 256 bytes, and is empty after a
-// failure.
+// Names are compared in any letter case. A book has an internal name and one for people; either finds it, but
+// only the first closes, removes or migrates it. An empty library or ink, and an unknown name, give the value
+// in brackets; functions that answer an int answer 0 when done and -1 when not. A text that is written goes
+// into a buffer of 256 bytes, and is empty after a failure.
 
 class TInk;
 

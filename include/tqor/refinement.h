@@ -165,6 +165,7 @@ TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinem
                                                     const double* deviceValues, const double** gridLabs,
                                                     int mode);
 // After the last print: keeps it, or goes back to an earlier one that is nearer, without a new correction.
+// What TQor_ProcRefinementGenerate gets afterwards was printed later, and begins a further round.
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 
@@ -207,9 +208,10 @@ TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> 
 
 // From a chart with a ramp of each ink in steps of two percent, in any order, printed without a refinement.
 // -1 when colours were refined without tone curves, here or in the refinement that this one continues. The
-// process has to be one whose chart was measured; inks then print what it says. A refinement of tone curves
-// alone makes even ones that end so many percent below solid as the target of the ink tells, or curves of
-// equal steps up to there. Without targets those of the refinement count.
+// process has to be one whose chart was measured; inks then print what it says. Colours that were refined on
+// top of other curves go on from what they printed, or come nearer if the press has changed since. A
+// refinement of tone curves alone makes even ones that end so many percent below solid as the target of the
+// ink tells, or curves of equal steps up to there. Without targets those of the refinement count.
 TQOR_EXPORT int TQor_ProcRefinementSetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
                                                           const std::shared_ptr<TCgats>& chart,
                                                           const std::vector<double>& targets, bool equalize);

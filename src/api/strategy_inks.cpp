@@ -56,7 +56,7 @@ int TQor_ColTransfGetNumberOfInksInDstProc(StrategyHandle strategy) {
 }
 
 const InkInfos& TQor_ColTransfGetNamesOfDstProcInks(StrategyHandle strategy) {
-  return ListOf(strategy, [](TColTransf& s) { return &s.Lend(s.GetNamesOfDstProcInks()); });
+  return ListOf(strategy, [](TColTransf& s) { return &s.GetLentValues().Lend(s.GetNamesOfDstProcInks()); });
 }
 
 std::map<int, int> TQor_ColTransfGetDoubleStrikeInksInOutput(StrategyHandle strategy) {

@@ -208,6 +208,6 @@ const char* const* TQor_ColTransfGetForPantoneOptions(StrategyHandle strategy, i
   return Exported(strategy, static_cast<const char* const*>(nullptr), [&](TColTransf& s) {
     std::vector<std::string> options = s.GetForPantoneOptions(View(book));
     Write(count, static_cast<int>(options.size()));
-    return options.empty() ? nullptr : s.Lend("options of " + std::string(View(book)), std::move(options));
+    return options.empty() ? nullptr : s.GetLentValues().Lend(std::move(options));
   });
 }

@@ -2,16 +2,17 @@
 
 #include "api/exported_strategy.h"
 #include "exchange/version_record.h"
+#include "strategy/strategy_record.h"
 
 namespace {
 
-using Record = TColTransf::Record;
+using Record = StrategyRecord;
 using Infos = Record::Infos;
 
 template <class Question>
 Infos Ask(const StrategyHandle& strategy, Question&& question) {
   return Exported(strategy, Infos(), [&](TColTransf& s) {
-    const auto record = s.GetObjectsVersionInfo();
+    const auto record = FindRecord(s.GetLibrary(), s.GetName());
     return record ? question(*record) : Infos();
   });
 }
@@ -19,19 +20,22 @@ Infos Ask(const StrategyHandle& strategy, Question&& question) {
 }  // namespace
 
 bool TQor_ColTransfIsCloudCache(StrategyHandle strategy) {
-  return Exported(strategy, false, [](const TColTransf& s) { return s.IsCloudCache(); });
+  return Exported(strategy, false, [](const TColTransf& s) { return IsCloudCache(s); });
 }
 
 bool TQor_ColTransfCreateObjectsVersionInfo(StrategyHandle strategy) {
-  return Exported(strategy, false, [](TColTransf& s) { return s.CreateObjectsVersionInfo(); });
+  return Exported(strategy, false, [](TColTransf& s) { return CreateRecord(s); });
 }
 
 void TQor_ColTransfDeleteObjectsVersionInfo(StrategyHandle strategy) {
-  Do(strategy, [](TColTransf& s) { s.DeleteObjectsVersionInfo(); });
+  Do(strategy, [](TColTransf& s) {
+    if (const auto record = FindRecord(s.GetLibrary(), s.GetName())) record->DeleteFile();
+  });
 }
 
 bool TQor_ColTransfHasObjectsVersionInfo(StrategyHandle strategy) {
-  return Exported(strategy, false, [](TColTransf& s) { return s.HasObjectsVersionInfo(); });
+  return Exported(strategy, false,
+                  [](TColTransf& s) { return FindRecord(s.GetLibrary(), s.GetName()) != nullptr; });
 }
 
 Infos TQor_ColTransfGetReferencedObjectsWithChanges(StrategyHandle strategy) {

@@ -75,8 +75,8 @@ int TQor_ColTransfGetSrcDstProfileNames(StrategyHandle strategy, const char** so
   return Exported(strategy, -1, [&](TColTransf& s) {
     TColTransf::Profiles names = s.GetSrcDstProfileNames();
     if (useDefaults) names = names.WithDefaults();
-    if (!names.source.empty()) Write(source, s.Lend("source", names.source));
-    if (!names.destination.empty()) Write(destination, s.Lend("destination", names.destination));
+    if (!names.source.empty()) Write(source, s.GetLentValues().Lend(names.source));
+    if (!names.destination.empty()) Write(destination, s.GetLentValues().Lend(names.destination));
     return 0;
   });
 }

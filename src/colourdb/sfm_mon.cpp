@@ -74,8 +74,9 @@ std::optional<SFM_MON> MakeMonitor(SFM_MON monitor) {
 void sfm_mon_XYZ_from_dev(const SFM_MON& monitor, ColorIn device, ColorOut xyz) {
   Luminances luminances;
   for (int i = 0; i < 3; ++i)
-    luminances[i] = std::pow(device[i] / kMost, monitor.gammas[i]) * (monitor.full[i] - monitor.black[i]) +
-                    monitor.black[i];
+    luminances[i] =
+        std::pow(std::max(device[i], 0.0) / kMost, monitor.gammas[i]) * (monitor.full[i] - monitor.black[i]) +
+        monitor.black[i];
   Multiply(monitor.toXYZ, luminances, xyz);
 }
 

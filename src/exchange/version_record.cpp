@@ -110,30 +110,15 @@ fs::path Record::GetFilePath(const TLibrary& library, std::string_view topName, 
 std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::string_view topName,
                                      TopObjectType topType, Branch branch) {
   const fs::path file = GetFilePath(*library, topName, topType, branch);
-  const auto state = file.empty() ? std::nullopt : GetFileState(file);
-  const auto document = state ? LoadJsonFile(file) : nullptr;
+  const auto document = IsExistingNonDirectory(file) ? LoadJsonFile(file) : nullptr;
   if (!document) return nullptr;
-  auto record =
-      std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document);
-  record->file_ = state;
-  return record;
-}
-
-std::shared_ptr<Record> Record::Follow(const std::shared_ptr<Record>& kept, std::shared_ptr<TLibrary> library,
-                                       std::string_view topName, TopObjectType topType) {
-  if (kept && kept->file_ &&
-      kept->file_ == GetFileState(GetFilePath(*library, topName, topType, kept->branch_)))
-    return kept;
-  auto found = Load(library, topName, topType, Branch::w);
-  return found ? found : Load(std::move(library), topName, topType, Branch::r);
+  return std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document);
 }
 
 bool Record::WriteFile() {
   const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
   const json document = ToJson(ReferencedObject::For::library);
-  if (file.empty() || !CanBeStored(document) || !SaveJsonFile(file, document)) return false;
-  file_ = GetFileState(file);
-  return true;
+  return !file.empty() && CanBeStored(document) && SaveJsonFile(file, document);
 }
 
 bool Record::DeleteFile() {

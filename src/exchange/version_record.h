@@ -55,11 +55,6 @@ class TReferencedObjectsVersionInfo {
   static std::shared_ptr<TReferencedObjectsVersionInfo> Load(std::shared_ptr<TLibrary> library,
                                                              std::string_view topName, TopObjectType topType,
                                                              Branch branch);
-  // Of a record that somebody keeps: the same one, or a new one when another program has written the file. It
-  // is looked for in both areas.
-  static std::shared_ptr<TReferencedObjectsVersionInfo> Follow(
-      const std::shared_ptr<TReferencedObjectsVersionInfo>& kept, std::shared_ptr<TLibrary> library,
-      std::string_view topName, TopObjectType topType);
   bool WriteFile();
   bool DeleteFile();  // and forgets the objects; false when the file is still there
   static fs::path GetFilePath(const TLibrary& library, std::string_view topName, TopObjectType topType,
@@ -147,7 +142,6 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   bool hasUnsavedChanges_ = false;
-  std::optional<FileState> file_;  // as last read or written
 };
 
 }  // namespace TQor

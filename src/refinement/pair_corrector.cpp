@@ -209,7 +209,9 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 
 // Colours that were left out of a round know no more when the others were printed.
 std::optional<PressChanges> PairCorrector::LearnChanges(std::span<const TRefinementPair> pairs) const {
-  constexpr std::size_t kEnough = 100, kMostPrints = 4;
+  constexpr std::size_t kMostPrints = 4;
+  // Three levels of each ink; of many inks few print together.
+  const double enough = std::min(std::pow(3, settings_.process->GetNrInks()), 100.0);
   std::size_t next = 0;
   for (const TRefinementPair& pair : pairs) next = std::max(next, pair.GetRounds().size() - 1);
   std::optional<PressChanges> changes;
@@ -223,7 +225,7 @@ std::optional<PressChanges> PairCorrector::LearnChanges(std::span<const TRefinem
       for (const double value : print.device) amounts.push_back(1 - value);
       for (int i = 0; i < 3; ++i) errors.push_back((*print.measured)[i] - (*predicted)[i]);
     }
-    if (errors.size() < 3 * kEnough) {
+    if (static_cast<double>(errors.size()) < 3 * enough) {
       changes.reset();
       continue;
     }

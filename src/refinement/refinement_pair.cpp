@@ -160,3 +160,13 @@ int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {
   last.device = DeviceValues(bytes);
   return 0;
 }
+
+void TRefinementPair::ReplaceTones(std::span<const ToneCurve> percents) {
+  const auto replace = [&](std::vector<double> device) {
+    for (std::size_t ink = 0; ink < device.size(); ++ink)
+      device[ink] = 1 - percents[ink](100 * (1 - device[ink])) / 100;
+    return device;
+  };
+  output_ = InkBytes(replace(DeviceValues(output_)));
+  for (RefinementRound& round : rounds_) round.device = replace(std::move(round.device));
+}

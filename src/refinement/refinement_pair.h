@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/curves/tonecurve.h"
 #include "tqor/colour.h"
 #include "tqor/rendering.h"
 
@@ -119,6 +120,8 @@ class TRefinementPair {
   // What is printed next, since other colours have their part in it.
   void SetPrinted(std::span<const std::uint8_t> bytes);
   int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
+  // Tone curves that follow were replaced: for each ink, what gives by the new ones what it gave by the old.
+  void ReplaceTones(std::span<const ToneCurve> percents);
 
   // ---- neighbours are printed: grid_charts.cpp ----
   // The last round becomes a grid chart. `series` tells which inks vary together; empty for up to four inks.

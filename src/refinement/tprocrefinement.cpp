@@ -131,7 +131,7 @@ std::shared_ptr<TProcRefinement> TProcRefinement::MakeBeginning() const {
   beginning->what_ = what_;
   beginning->what_.isGlobal = previous->what_.isGlobal;
   beginning->SetProcess(process_ ? process_ : previous->process_);
-  if (!tones_.IsEmpty()) beginning->tones_ = tones_;
+  if (!tones_.IsEmpty()) beginning->ReplaceTones(tones_);
   return beginning;
 }
 

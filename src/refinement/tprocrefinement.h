@@ -148,8 +148,12 @@ class TProcRefinement : public TQorObj {
   // Tells people why, and answers -1.
   static int Refuse(std::string_view function, std::string_view reason);
 
-  TProcLink* GetLink();  // null without one
+  TProcLink* GetLink();                               // null without one
+  bool IsDecided(const TRefinementPair& pair) const;  // in this round
+  bool IsFinalized() const;                           // what is measured next belongs to another print
   bool HasColours() const { return pairs_.size() > basePairs_; }
+  // Colours that were refined on top of other curves print no tone correction twice.
+  void ReplaceTones(ToneCorrection tones);
   // Of what it prints, with one that was decided and has not ended.
   int CountRounds() const;
 

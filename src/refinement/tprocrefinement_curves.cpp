@@ -1,8 +1,85 @@
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
 #include "cgats/column_inks.h"
 #include "platform/colour/tcgats.h"
+#include "platform/curves/tonecurve.h"
+#include "process/tproc.h"
+#include "refinement/refined_colour.h"
+#include "refinement/refinement_converter.h"
 #include "refinement/tprocrefinement.h"
 
 using Status = TQor::TLinearizationChannelStatus;
+
+namespace {
+
+ToneCurve CurveOf(std::span<const double> percents) {
+  DotGainData data{.keep100 = 0};
+  for (std::size_t i = 0; i < percents.size(); ++i)
+    data.pairs.push_back({InputOf(i, percents.size()), percents[i]});
+  return MakeToneCurve(data);
+}
+
+// What colours make of one ink alone, in percent.
+std::vector<double> PrintRamp(const LinkConverter& colours, int ink, int inks) {
+  std::vector<std::uint8_t> ramp(256 * std::size_t(inks));
+  for (std::size_t byte = 0; byte < 256; ++byte) ramp[byte * inks + ink] = static_cast<std::uint8_t>(byte);
+  const auto planes = PlanesOf(ramp.data(), inks);
+  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+  colours.Convert({.in = in, .inStep = inks, .out = planes, .outStep = inks, .count = 256});
+  std::vector<double> percents;
+  for (std::size_t byte = 0; byte < 256; ++byte) percents.push_back(ramp[byte * inks + ink] / 2.55);
+  return percents;
+}
+
+// Where a colour of the chart has this ink alone, in percent. Between them ramps are guesses.
+std::vector<double> FindTones(std::span<const TRefinementPair> pairs, int ink) {
+  std::vector<double> percents;
+  for (const TRefinementPair& pair : pairs) {
+    const auto& inks = pair.GetInput();
+    if (inks[ink] > 0 && std::ranges::count(inks, 0) == std::ssize(inks) - 1)
+      percents.push_back(inks[ink] / 2.55);
+  }
+  return percents;
+}
+
+// How an ink rises by two tone curves, and what refined colours make of it where it is alone.
+struct ReplacedTone {
+  ToneCurve before, after, ofColours;
+
+  // The new curve gives what the old one gave.
+  ToneCurve KeepInks() const {
+    return [was = before, is = after](double percent) { return InverseOf(is, was(percent)); };
+  }
+  // The new curve does what the colours did on top of the old one. Solid ink stays solid.
+  ToneCurve LeaveOutColours() const {
+    return
+        [colours = ofColours](double percent) { return percent < 100 ? InverseOf(colours, percent) : 100; };
+  }
+};
+
+// How far the press has changed since the colours were refined, in percent of ink.
+class PressToneChanges {
+ public:
+  void Add(const ReplacedTone& tone, std::span<const double> percents) {
+    constexpr double kSolid = 99;  // the colour may have wanted more
+    for (const double percent : percents) {
+      const double printed = tone.ofColours(percent);
+      if (printed > kSolid) continue;
+      sum_ += std::abs(tone.before(printed) - tone.after(percent));
+      ++count_;
+    }
+  }
+  // Noise is less, and what colours do about the paper.
+  bool AreVisible() const { return sum_ > count_; }
+
+ private:
+  double sum_ = 0;
+  int count_ = 0;
+};
+
+}  // namespace
 
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,
                                             bool equalize) {
@@ -23,9 +100,33 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
     return Refuse(kHere, "Its colours were refined without tone curves. Begin a new refinement with them.");
   auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps) : std::nullopt;
   if (!tones) return Refuse(kHere, "Only a press whose chart was measured tells how its inks rise.");
-  tones_ = *std::move(tones);
+  ReplaceTones(*std::move(tones));
   throughPrevious_ = nullptr;
   return 0;
+}
+
+void TProcRefinement::ReplaceTones(ToneCorrection tones) {
+  const ToneCorrection before = std::exchange(tones_, std::move(tones));
+  if (pairs_.empty() || before.IsEmpty() || before.curves == tones_.curves) return;
+  std::vector<std::vector<std::uint8_t>> printed;
+  for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
+  const auto colours = MakeColourConverter(GetColours(printed), ImageCurves::Plain(what_.inks));
+  if (!colours) return;
+  // Where black is off, colours change other inks.
+  const int black = process_ && what_.inks > 1 ? process_->GetKInk() : -1;
+  std::vector<ReplacedTone> replaced;
+  PressToneChanges changes;
+  for (int ink = 0; ink < what_.inks; ++ink) {
+    const ReplacedTone& tone =
+        replaced.emplace_back(ReplacedTone{.before = CurveOf(before.curves[ink]),
+                                           .after = CurveOf(tones_.curves[ink]),
+                                           .ofColours = CurveOf(PrintRamp(*colours, ink, what_.inks))});
+    if (ink != black) changes.Add(tone, FindTones(pairs_, ink));
+  }
+  std::vector<ToneCurve> percents;
+  for (const ReplacedTone& tone : replaced)
+    percents.push_back(changes.AreVisible() ? tone.LeaveOutColours() : tone.KeepInks());
+  for (TRefinementPair& pair : pairs_) pair.ReplaceTones(percents);
 }
 
 int TProcRefinement::GetLinearizationStatus(std::vector<Status>& channels, Status& paper,

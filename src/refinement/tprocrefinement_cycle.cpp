@@ -132,12 +132,26 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   return 0;
 }
 
+bool TProcRefinement::IsDecided(const TRefinementPair& pair) const {
+  return std::ssize(pair.GetRounds()) > iteration_;
+}
+
+bool TProcRefinement::IsFinalized() const {
+  return std::ranges::any_of(pairs_, [&](const TRefinementPair& pair) {
+    const bool isLastPrint = pair.GetAction() == Kept || pair.GetAction() == Reverted;
+    // Charts of neighbours end so, too.
+    return isLastPrint && IsDecided(pair) && !std::prev(pair.GetRounds().end(), 2)->grid;
+  });
+}
+
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector) return -1;
   const int index = FindPair(device);
-  if (iteration_ > 0)
+  if (iteration_ > 0) {
+    if (index >= 0 && IsDecided(pairs_[index]) && IsFinalized()) ++iteration_;
     return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
+  }
   if (index >= 0) return Number(AlreadyRefined);
   if (!IsColour(measured)) return Number(None);
 

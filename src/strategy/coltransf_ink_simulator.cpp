@@ -11,7 +11,7 @@
 using TQor::RenderingIntent;
 
 std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::GetReferenceLab(
-    const InkHandle& ink, TColTransf::Mappings mappings) {
+    const InkHandle& ink, InkConverter::Mappings mappings) {
   if (!ink || !Prepare()) return std::nullopt;
   const std::pair key{ink->GetInkInfo(), mappings};
   // A host may still hold an ink that the book has under that name no more.
@@ -19,7 +19,7 @@ std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::GetReferenceL
       known != simulations_.end() && known->second.ofJob->IsSameInk(*ink))
     return known->second.lab;
 
-  const InkHandle mapped = mappings == TColTransf::Mappings::applied ? strategy_.DoInkMap(ink) : ink;
+  const InkHandle mapped = mappings == InkConverter::Mappings::applied ? converter_.DoInkMap(ink) : ink;
   const auto lab = mapped ? Simulate(mapped) : std::nullopt;
   // Inks without a book may have the same name and other colours.
   if (!EqualsCi(ink->GetBookName(), TLooseInks::kBook))
@@ -38,61 +38,61 @@ void TColTransfInkSimulator::Reset() {
 }
 
 bool TColTransfInkSimulator::Prepare() {
-  const auto library = strategy_.GetLibrary();
+  const auto library = converter_.GetLibrary();
   if (const int now = library->GetChangeNumber(); std::exchange(changeNumber_, now) != now) {
     Reset();
     hasFailed_ = false;
   }
   if (source_ || hasFailed_) return !hasFailed_;
   const auto processes = library->GetProcFac();
-  source_ = strategy_.LoadSrcProc();
+  source_ = converter_.LoadSrcProc();
   hasFailed_ = !source_;
   if (hasFailed_) return false;
-  const auto substrate = strategy_.GetSubstrateWfc();
+  const auto substrate = converter_.GetSubstrateWfc();
   sourceOnSubstrate_ = substrate ? processes->MakeProc(source_, substrate) : nullptr;
   if (!sourceOnSubstrate_) sourceOnSubstrate_ = source_;
-  illuminant_ = library->GetIlluminant(strategy_.GetSettings().illuminant);
+  illuminant_ = library->GetIlluminant(converter_.GetSettings().illuminant);
   return true;
 }
 
 std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::Simulate(const InkHandle& ink) {
   const InkHandle printed = Print(ApplyAdjustedTarget(ink));
   if (!printed) return std::nullopt;
-  const bool isAbsolute = strategy_.GetSettings().match == TQor::ColTransfMatch::Solids ||
-                          strategy_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
+  const bool isAbsolute = converter_.GetSettings().match == TQor::ColTransfMatch::Solids ||
+                          converter_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
   return printed->GetLabValue(illuminant_, nullptr,
                               isAbsolute ? TInk::RelativeTo::light : TInk::RelativeTo::paper);
 }
 
 InkHandle TColTransfInkSimulator::ApplyAdjustedTarget(const InkHandle& ink) {
   const AdvOptItem* const item =
-      strategy_.IsDigital() ? strategy_.GetAdvItem(strategy_.AdvItemFindInk(ink->GetInkInfo())) : nullptr;
+      converter_.IsDigital() ? converter_.GetAdvItem(converter_.AdvItemFindInk(ink->GetInkInfo())) : nullptr;
   if (!item || !item->adjustedTargetLab) return ink;
-  return strategy_.GetLibrary()->GetInkDatabase()->NewColorInk("lab", *item->adjustedTargetLab,
-                                                               ink->GetOpacity());
+  return converter_.GetLibrary()->GetInkDatabase()->NewColorInk("lab", *item->adjustedTargetLab,
+                                                                ink->GetOpacity());
 }
 
 InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
-  const StrategySettings& settings = strategy_.GetSettings();
+  const StrategySettings& settings = converter_.GetSettings();
   if (!ink || settings.match == TQor::ColTransfMatch::Solids) return ink;
   if (ink->IsOfColourLibrary()) {
-    const InkHandle adjusted = strategy_.AdjustInkWhitePointToSource(*ink);
+    const InkHandle adjusted = converter_.AdjustInkWhitePointToSource(*ink);
     return adjusted ? adjusted : ink;
   }
-  ink = strategy_.ModifyInk(ink);
+  ink = converter_.ModifyInk(ink);
   if (!ink) return nullptr;
 
-  const bool isAbsolute = strategy_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
-  const bool isUnified = strategy_.UseUnifiedDeviceLinkForProcessAndSpot(1);
-  if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, strategy_))
+  const bool isAbsolute = converter_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
+  const bool isUnified = converter_.UseUnifiedDeviceLinkForProcessAndSpot(1);
+  if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, converter_))
     return isAbsolute ? ink : TProcUnified::MakeAdjustedInk(*ink, *source_);
   if (!isAbsolute && sourceOnSubstrate_ == source_) return ink;
   // The press prints the ink itself, also where its process inks cannot match it.
   return TProcUnified::MakeAdjustedInk(*ink, *sourceOnSubstrate_);
 }
 
-bool IsOnPaperOf(TProc& process, const TInk& ink, const TColTransf& strategy) {
-  const StrategySettings& settings = strategy.GetSettings();
+bool IsOnPaperOf(TProc& process, const TInk& ink, const InkConverter& converter) {
+  const StrategySettings& settings = converter.GetSettings();
   const double threshold = std::trunc(settings.maxBackgroundDeltaE);  // whole numbers count
   return TProcUnified::MatchInkColour(&ink, &process, threshold, settings.stabilizePar.difference) !=
          TProcUnified::Papers::Different;

@@ -7,19 +7,19 @@
 #include <utility>
 
 #include "ink/tink.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/job/ink_converter.h"
 
 // Tells which colour an ink of a job is to have in the end: after the mappings and modifications of a
-// strategy, printed by its source on the substrate, in its light. It is relative to the ink's paper, unless
+// converter, printed by its source on the substrate, in its light. It is relative to the ink's paper, unless
 // the strategy matches solids or absolute colours. Each colour is calculated once, until an ink or a process
 // changes.
 class TColTransfInkSimulator {
  public:
-  explicit TColTransfInkSimulator(TColTransf& strategy) : strategy_(strategy) {}
+  explicit TColTransfInkSimulator(InkConverter& converter) : converter_(converter) {}
 
   // Nothing when a step fails; without a source process that stays so.
   using Lab = std::array<double, 3>;
-  std::optional<Lab> GetReferenceLab(const InkHandle& ink, TColTransf::Mappings mappings);
+  std::optional<Lab> GetReferenceLab(const InkHandle& ink, InkConverter::Mappings mappings);
 
   // Also for inks that are mapped to this one.
   void InvalidateInk(const TQor::InkInfo& ink);
@@ -32,7 +32,7 @@ class TColTransfInkSimulator {
   InkHandle Print(InkHandle ink);
   InkHandle ApplyAdjustedTarget(const InkHandle& ink);
 
-  TColTransf& strategy_;
+  InkConverter& converter_;
   int changeNumber_ = -1;                              // of the library that the rest was made in
   bool hasFailed_ = false;                             // to load the source process
   std::shared_ptr<TProc> source_, sourceOnSubstrate_;  // the same without a substrate
@@ -42,8 +42,8 @@ class TColTransfInkSimulator {
     TQor::InkInfo printed;  // after the mappings
     std::optional<Lab> lab;
   };
-  std::map<std::pair<TQor::InkInfo, TColTransf::Mappings>, Simulation> simulations_;
+  std::map<std::pair<TQor::InkInfo, InkConverter::Mappings>, Simulation> simulations_;
 };
 
 // Whether the ink was measured on the paper of a process, or on one that counts as alike for the strategy.
-bool IsOnPaperOf(TProc& process, const TInk& ink, const TColTransf& strategy);
+bool IsOnPaperOf(TProc& process, const TInk& ink, const InkConverter& converter);

@@ -14,6 +14,7 @@
 #include "process/tproc.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/job/referenced_inks.h"
+#include "strategy/strategy_record.h"
 #include "strategy/strategy_transfer.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
@@ -42,7 +43,7 @@ class Packing {
   // Nothing, with the error in the strategy.
   std::optional<StrategyArchive> Pack() {
     if (strategy_.GetName().empty()) return Fail("No name defined - cannot export");
-    if (strategy_.IsCloudCache()) return Fail("Cannot export cloud color strategies");
+    if (IsCloudCache(strategy_)) return Fail("Cannot export cloud color strategies");
     archive_.type = strategy_.GetType();
     archive_.text = ExportToStream(strategy_);
     Report(10);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -15,29 +13,17 @@
 #include <type_traits>
 #include <vector>
 
-#include "devicelink/tproc_link.h"
-#include "ink/tink.h"
 #include "library/time_stamp.h"
-#include "library/tqorobj.h"
-#include "platform/curves/tonecurve.h"
 #include "platform/files/files.h"
 #include "strategy/job/conversion_job.h"
+#include "strategy/job/ink_converter.h"
 #include "strategy/job/running_jobs.h"
-#include "strategy/strategy_settings.h"
-#include "tqor/kinds.h"
+#include "strategy/lent_values.h"
 
 class ColTransfLogger;
-class TColTransfInkSimulator;
 class TopicText;
-struct ConversionTableNames;
 struct Rdb;
-struct SpotInks;
 struct StrategyFile;
-struct TWFC;
-namespace TQor {
-class CloudState;
-class TReferencedObjectsVersionInfo;
-}  // namespace TQor
 
 // Inks of the destination that converted colours may use from now on, and those that they may not, by number.
 struct InkChange {
@@ -51,10 +37,7 @@ struct InkChange {
 // prepared with: it goes on with the settings that it began with. Whoever asks, changes or prepares holds
 // the lock meanwhile; converting needs none, and uses all cores. Functions that answer an int answer 0 when
 // done and -1 when not, and most of them leave the reason in GetError.
-//
-// Ink values are device values, 1.0 for no ink and 0.0 for solid, one for each ink of the destination;
-// percents of ink are called so.
-class TColTransf : public TQorObj {
+class TColTransf : public InkConverter {
  public:
   // ---- making: tcoltransf_kinds.cpp, tcoltransf_load.cpp ----
   // As a new one of its kind, from the default process to itself.
@@ -91,33 +74,11 @@ class TColTransf : public TQorObj {
   std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(mutex_); }
 
   // ---- what it is: tcoltransf.cpp ----
-  TQor::ColTransfType GetType() const { return type_; }
-  bool IsClassic() const { return type_ == TQor::ColTransfType::Classic; }
-  bool IsOrlend() const { return type_ == TQor::ColTransfType::Orlend; }
-  bool IsDigital() const { return type_ == TQor::ColTransfType::Digital; }
-  bool IsProof() const { return type_ == TQor::ColTransfType::Proof; }
-
-  const std::string& GetName() const { return name_; }
   void SetName(std::string_view name);
   // Whether it is not stored under its name.
   bool IsUnsaved() const { return !isSaved_; }
   // What the library lacked when the file was read that names it.
   const std::string& GetLacks() const { return lacks_; }
-
-  // A warning goes with a strategy that works all the same.
-  struct Error {
-    std::string text{};
-    bool isWarning = false;
-  };
-  const Error& GetError() const { return error_; }
-  void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
-  void Warn(std::string_view text);  // behind what is told already, and once
-  // As SetError, with a text for the error list, too. Answers -1.
-  int Fail(std::string_view text);
-  // Without an error, or with a warning.
-  bool IsUsable() const { return error_.text.empty() || error_.isWarning; }
-
-  const StrategySettings& GetSettings() const { return settings_; }
 
   // ---- settings: tcoltransf_settings.cpp; what has changed discards what was made of it ----
   // Tells how many of the items are done.
@@ -190,21 +151,10 @@ class TColTransf : public TQorObj {
   }
 
   // ---- special ink books, which have conversion tables: tcoltransf_special_books.cpp ----
-  static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};
-  // The number of a special book for this kind of strategy. Names match in the same letter case alone.
-  std::optional<std::size_t> FindSpecialBook(std::string_view book) const;
-  // Of any book; empty for one that is not special. The tables suit the inks of the destination.
-  std::shared_ptr<const ConversionTableNames> GetConversionTables(std::string_view book);
-  // What is chosen for inks without an option of their own, also as a position among the options: the tables,
-  // and behind them the output profile.
+  // What is chosen for inks without an option of their own.
   TQor::ColTransfPantoneOption GetForPantone(std::string_view book);
-  int GetForPantoneGUI(std::string_view book);
   std::vector<std::string> GetForPantoneOptions(std::string_view book);
   void SetForPantone(int option, std::string_view book);
-  // Percent of each ink of the destination that a table tells for an ink of its book. Tables may know only
-  // the inks of the mask; an empty one has all.
-  std::optional<std::vector<double>> GetTableValues(std::string_view table, const TQor::InkInfo& ink,
-                                                    const std::vector<bool>& inkMask);
   // After a change of the destination's inks. A table that there is no more gives way to the output profile.
   enum class TableChoice { keep, reset };
   void UpdateSpecialInkConversionTables(TableChoice choice);
@@ -222,14 +172,10 @@ class TColTransf : public TQorObj {
   int AdvItemChange(int index, const NewItem& item, int option);
   int AdvItemDelete(int index);
   int AdvItemMove(int from, int to);
-  int AdvItemFindInk(const TQor::InkInfo& ink) const;  // -1 without an item
-  const AdvOptItem* GetAdvItem(int index) const;       // null
-  int AdvItemGetOptionGUI(int index);                  // its position in the list
+  int AdvItemGetOptionGUI(int index);  // its position in the list
   std::vector<std::string> AdvItemGetOptionList(int index);
   int AdvItemMapOption(int index, TQor::ColTransfInkOption option);
-  // Percent of each custom channel; those of a conversion table, too.
-  std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
-  // The same for an ink that may have no item: then as the strategy chooses.
+  // As AdvItemGetValues, for an ink that may have no item: then as the strategy chooses.
   std::optional<std::vector<double>> GetValuesOfInk(const TQor::InkInfo& ink);
   bool AdvItemSetDescription(int index, std::string_view description);
   void AdvItemUpdate(std::span<const int> indices, TQor::ColTransfRecalculateAdvItem level,
@@ -244,25 +190,13 @@ class TColTransf : public TQorObj {
   enum class Channels { all, used };
   enum class McInks { included, excluded };
   std::vector<TQor::InkInfo> GetNamesOfOutputInks(Channels channels, McInks mcInks);
-  std::vector<TQor::InkInfo> GetNamesOfDstProcInks();  // empty without a destination
-  int GetNumberOfInksInDstProc();
-  // Those of the destination and the extra ones with custom values.
-  int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
-  int GetNrExtraCustomInks() const;
   // Of the job that is prepared; null without one.
   std::shared_ptr<const OutputSpace> GetOutputSpace() const;
   // Channels of the destination with the channel of their double strike.
   std::map<int, int> GetDoubleStrikeInksInOutput() const;
-  enum class Mappings { applied, ignored };
-  // What these inks print, some of them by values of their own. They are told as the job has them, or as the
-  // mappings left them. Nothing when an ink is missing.
-  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
-
   // The inks of a job, of which those that a host made are called as it did where an item tells of that ink.
   std::vector<InkHandle> NameInksOfJob(std::span<const InkHandle> inks) const;
 
-  // By name: no book need have them.
-  bool IsExtraOutputInk(const TQor::InkInfo& ink) const;
   std::optional<TQor::InkInfo> GetExtraOutputInk(int index) const;
   void AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);
   void RemoveExtraOutputInk(const TQor::InkInfo& ink);
@@ -275,11 +209,6 @@ class TColTransf : public TQorObj {
   int SetInksForMC(const std::vector<TQor::InkInfo>& inks, TQor::ColTransfRecalculateAdvItem whenFree,
                    TQor::ColTransfRecalculateAdvItem whenTaken, const Progress& progress = {});
   void ResetInksForMC(TQor::ColTransfRecalculateAdvItem level, const Progress& progress = {});
-  // Which inks of the destination converted colours may use; empty: all.
-  std::vector<bool> GetMcChannelMask();
-  TQor::InkSet GetDstInkSetExcludingInksMC(bool exact = false);
-  int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
-  bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
 
   // ---- dot-gain curves: tcoltransf_curves.cpp ----
   void SetDefaultDGC(std::string_view curve) { Put(settings_.defaultDgc, std::string(curve)); }
@@ -303,17 +232,11 @@ class TColTransf : public TQorObj {
   int AddInkBookMapping(const InkBookMapping& mapping);
   int RemoveInkBookMapping(int index);
   void ClearInkBookMapping();
-  bool HasInkMappings() const { return !settings_.inkMappings.empty() || !settings_.inkBookMappings.empty(); }
   bool InkBookMappingsUseBook(std::string_view book) const;
-  // The ink that a mapping leads to, or the ink itself. Null, with the error set, when the library lacks it.
-  InkHandle DoInkMap(const InkHandle& ink);
-  TQor::InkInfo MapInk(const TQor::InkInfo& ink);
 
   int SetInkModification(const TInkModification& modification);
   int RemoveInkModification(const TQor::InkInfo& ink);
   void ClearInkModification();
-  // The ink as it was modified, or the ink itself. Null when it cannot be made.
-  InkHandle ModifyInk(const InkHandle& ink);
 
   // ---- converting: tcoltransf_convert.cpp, tcoltransf_queries.cpp ----
   // Several jobs can run at once; RunningJobs tells which thread works with which.
@@ -340,84 +263,17 @@ class TColTransf : public TQorObj {
   void SetLogging(bool log) { logs_ = log; }
   const fs::path& GetLogPath() const { return logPath_; }
 
-  // ---- the inks that print one colour: tcoltransf_colours.cpp, ink_curves.cpp, tcoltransf_kinds.cpp ----
-  using InkValues = std::optional<std::vector<double>>;
-  // By the profile of the destination. Here and below an empty mask is that of the strategy.
-  InkValues OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask = {});
-  struct ColorBuild {
-    std::vector<double> values;  // with one for each extra custom ink
-    bool isStabilized;
-  };
-  enum class Stabilize { asSet, no, yes };
-  std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
-                                                           const std::vector<bool>& inkMask = {},
-                                                           Stabilize stabilize = Stabilize::asSet,
-                                                           Mappings mappings = Mappings::applied);
-  // Whether the colours that single inks are to have are relative to the paper.
-  bool ComparesOnPaper() const;
-  // As process inks of that colour are converted.
-  InkValues LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask = {});
-  InkValues GetUnifiedConversion(const InkHandle& ink);
+  // ---- single inks as a job prints them: tcoltransf_queries.cpp ----
   InkValues GetProofConversion(const InkHandle& ink);
-  // What TStabilizer may change of a colour build.
-  int GetRefineColorBuildFlags();
-  // Whether the ink values come back from their own colour, within 0.3 for each ink.
-  bool ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask = {});
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
-  // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its
-  // solid prints with: shares of the destination's inks, 1.0 for solid.
-  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid,
-                                                      const LinkEncoding& encoding);
-  // Makes a link follow the measured tints of an ink between the points of its table.
-  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
-                                                 const LinkEncoding& encoding);
-  TColTransfInkSimulator& GetInkSimulator();
-  InkHandle AdjustInkWhitePointToSource(const TInk& ink);
 
-  // ---- processes and device links: tcoltransf.cpp, tcoltransf_links.cpp ----
-  // What it converts between and how: its own settings, or those of its stored link. Names may be empty.
-  struct Profiles {
-    std::string source, destination;
-    TQor::RenderingIntent intent;
-    TQor::BlackGeneration blackGeneration;
-    TQor::GamutMapping gamutMapping;
-
-    // The library's default as the source, and the source as the destination.
-    Profiles WithDefaults() const;
-  };
-  Profiles GetSrcDstProfileNames() const;
-  // The processes themselves; null, with the error set, when the library lacks one.
-  std::shared_ptr<TProc> LoadSrcProc();
-  std::shared_ptr<TProc> LoadDstProc();
-  // The substrate in place of the paper; null for the paper.
-  std::shared_ptr<const TWFC> GetSubstrateWfc() const;
-  // Why nothing can be converted between them under the light that is set; empty when it can.
-  std::string GetLightProblem() const;
-  // Whether process inks are converted at all.
-  bool NeedsDeviceLink();
-  // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
-  // the answer is 0, when none is needed.
-  struct LinkRequest {
-    bool makesTables = false;
-    std::vector<bool> inkMask{};  // empty: as the strategy leaves free
-    LinkEncoding encoding{};
-    TProcLink::Progress progress{};
-  };
-  int LoadCMYKProcLink(const LinkRequest& request);
-  const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
-  // Makes the link that is kept for this strategy anew, after a profile or an ink has changed.
+  // ---- the link that is kept for it: tcoltransf.cpp ----
+  // Makes it anew, after a profile or an ink has changed.
   bool RecalculateDeviceLink(const TProcLink::Progress& progress = {});
   void DeleteCachedDeviceLink();
-  // Whether one of its processes is or was a copy from a repository.
-  bool HasCloudProcesses() const;
   // Frees memory, and changes no setting.
   void Unload();
-
-  // Whether process and spot inks go through one link. The static form does not count inks.
-  bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
-  static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
-                                                    TProc& destination);
 
   // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp, engine_version.cpp ----
   // Whether it is complete enough to be stored.
@@ -441,33 +297,13 @@ class TColTransf : public TQorObj {
   // the library has under that name belongs to somebody else.
   void TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink = {});
 
-  // ---- copies of shared strategies, and what they depend on: tcoltransf_record.cpp ----
-  // Both belong to the name: they follow what others write of it.
-  TQor::CloudState& GetCloudState() const;
-  bool IsCloudCache() const;
-  using Record = TQor::TReferencedObjectsVersionInfo;
-  std::shared_ptr<Record> GetObjectsVersionInfo();  // null without one
-  bool HasObjectsVersionInfo() { return GetObjectsVersionInfo() != nullptr; }
-  // Of the stored strategy. False when there is one, and when something that it needs is missing.
-  using RecordProgress = std::function<void(int percent)>;
-  bool CreateObjectsVersionInfo(const RecordProgress& progress = {});
-  bool DeleteObjectsVersionInfo();
-  // Enters what the strategy depends on now, in place of what it depended on.
-  bool FillRecord(Record& record, const RecordProgress& progress = {});
-  // Or did so before it was cut off from the repository.
-  bool UsesCloudDotGainCurves() const;
-
   // ---- what it refers to: referenced_inks.cpp, tcoltransf.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
 
-  // Texts for a host, which live until it asks for the same and gets another one.
-  const char* Lend(std::string_view what, std::string text);
-  const char* const* Lend(std::string_view what, std::vector<std::string> texts);
-  const std::vector<TQor::InkInfo>& Lend(std::vector<TQor::InkInfo> inks);
+  // For the functions that hand out pointers.
+  LentValues& GetLentValues() { return lentValues_; }
 
  private:
-  friend class ConversionSetup;
-
   // What was made of an old setting goes with it: always what is cached of inks, perhaps simulated colours,
   // and perhaps these and the links.
   enum Derived { kNothingElse, kSimulations, kLinks };
@@ -485,12 +321,6 @@ class TColTransf : public TQorObj {
     list.clear();
     Discard(also);
   }
-  // What cannot be done as asked for, but says nothing about the strategy, is told in the error list alone.
-  // Answers -1.
-  static int Refuse(std::string_view text);
-
-  // As NeedsConvert, for one ink.
-  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
 
   // ---- tcoltransf_settings.cpp ----
   // Under the name of this strategy, which it answers. Empty when that cannot be.
@@ -538,22 +368,15 @@ class TColTransf : public TQorObj {
   void AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem level, const InkChange& change = {});
   void AdvItemRemoveSourceProcessInks();
 
-  // ---- tcoltransf_links.cpp, tcoltransf.cpp ----
-  // Whether the link for process inks is a stored one.
-  bool HasStoredLink() const;
+  // ---- tcoltransf.cpp ----
   // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
   void UnloadLinks();
   // Whatever the library gave.
   void ReleaseLoadedObjects();
-  // As LoadCMYKProcLink, also between two equal processes.
-  int MakeProcLink(const LinkRequest& request);
-  // Null, with the error set.
-  std::shared_ptr<TProcLink> LoadStoredLink(const LinkRequest& request);
-  std::shared_ptr<TProcLink> MakeOwnLink(const LinkRequest& request);
-  TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
-  std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
 
-  // ---- tcoltransf_colours.cpp ----
+  // ---- tcoltransf_queries.cpp ----
+  // As NeedsConvert, for one ink.
+  bool InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask);
   // A job of one ink.
   std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 
@@ -563,41 +386,17 @@ class TColTransf : public TQorObj {
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
   int Run(int count, const std::function<int()>& convert);
 
-  const TQor::ColTransfType type_;
-  std::string name_;
   bool isSaved_ = false;
   std::string lacks_;
-  Error error_;
-  StrategySettings settings_;
 
   // Under the policy Cached: the link that it had before a setting changed.
   struct {
     std::string product{}, name{};
   } formerLink_;
-  // Whether somebody has removed its file, or stored another strategy there.
-  bool IsReplaced() const { return ownFile_.state && GetFileState(ownFile_.path) != ownFile_.state; }
   std::shared_ptr<TProcLink> cachedLink_;  // that came along, until it is stored
   std::optional<TTimeStamp> fileTime_;
-  // That it was read from or saved as, until others put another one in its place.
-  struct {
-    fs::path path{};
-    std::optional<FileState> state{};
-  } ownFile_;
 
-  // Made of the settings on first use.
-  struct {
-    std::shared_ptr<TProcLink> process{};
-    // The last ones for process inks: jobs differ in their bytes and in the inks that they leave free.
-    std::vector<std::shared_ptr<TProcLink>> recent{};
-    std::shared_ptr<SpotInks> spots{};  // of the last job
-  } links_;
-  mutable struct {
-    int changeNumber = -1;  // of the library that it was made in
-    std::shared_ptr<const TWFC> wfc{};
-  } substrate_;
-  std::unique_ptr<TColTransfInkSimulator> simulator_;
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
-  std::shared_ptr<Record> record_;
 
   bool logs_;
   fs::path logPath_;
@@ -605,7 +404,5 @@ class TColTransf : public TQorObj {
 
   mutable RunningJobs jobs_;
 
-  std::map<std::string, std::string, std::less<>> lent_;
-  std::map<std::string, std::vector<const char*>, std::less<>> lentLists_;
-  std::vector<TQor::InkInfo> lentInks_;
+  LentValues lentValues_;
 };

@@ -1,10 +1,9 @@
-#include <algorithm>
 #include <new>
 #include <optional>
 
-#include "ink/tbackground.h"
 #include "library/tlibrary.h"
 #include "strategy/job/conversion_setup.h"
+#include "strategy/tcoltransf.h"
 #include "tqor/conversion_log.h"
 
 // From the beginning of a job to its end.

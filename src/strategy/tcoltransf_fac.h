@@ -175,7 +175,6 @@ class TColTransfFac : public TQorObj {
   std::vector<Strategy> GetStored() const;
   std::vector<std::string> Select(const std::function<bool(TColTransf&)>& fits) const;
 
-  TQor::CloudState& GetCloudState(std::string_view name) const;
   // With a message about the function for an unknown one.
   bool IsListedFor(std::string_view function, std::string_view name) const;
   // The file of a strategy as it came. False, with nothing changed, when it holds none of that type.

@@ -14,6 +14,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/topic_text.h"
 #include "strategy/file/strategy_file.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
 // Strategies of a repository of shared colours, by the names that they have in the library.
@@ -24,20 +25,13 @@ using TQor::Cloud::IsStopped;
 using TQor::Cloud::PartOf;
 using TQor::Cloud::RemoveMode;
 using Answer = std::pair<DownloadResult, std::string>;
-using Record = TColTransf::Record;
+using Record = StrategyRecord;
 
 namespace {
 
 const Answer kCancelled{DownloadResult::Cancelled, "Request cancelled by user"};
 
 }  // namespace
-
-TQor::CloudState& TColTransfFac::GetCloudState(std::string_view name) const {
-  const auto lock = GetLibrary()->LockLoading();
-  const auto file = files_.find(name);
-  const bool isShipped = file != files_.end() && file->second.isWriteProtected;
-  return GetLibrary()->GetCloudStates().Get(name, isShipped ? 1 : 0, TQor::CloudMetaDataObjectKind::Strategy);
-}
 
 bool TColTransfFac::IsListedFor(std::string_view function, std::string_view name) const {
   const auto lock = GetLibrary()->LockLoading();
@@ -48,12 +42,13 @@ bool TColTransfFac::IsListedFor(std::string_view function, std::string_view name
 }
 
 bool TColTransfFac::CachedCloudStrategyHasLocalChanges(std::string_view name) const {
-  return IsListedFor("CachedCloudStrategyHasLocalChanges", name) && GetCloudState(name).HasLocalChanges();
+  return IsListedFor("CachedCloudStrategyHasLocalChanges", name) &&
+         GetCloudState(*GetLibrary(), name).HasLocalChanges();
 }
 
 bool TColTransfFac::CachedCloudStrategyIsUpToDateWithCloud(std::string_view name) const {
   if (!IsListedFor("CachedCloudStrategyIsUpToDateWithCloud", name)) return false;
-  const auto local = GetCloudState(name).GetRecordOfCopy();
+  const auto local = GetCloudState(*GetLibrary(), name).GetRecordOfCopy();
   return local &&
          TQor::TCloudAPI(*GetLibrary())
              .IsColorObjectUpToDate(
@@ -62,7 +57,7 @@ bool TColTransfFac::CachedCloudStrategyIsUpToDateWithCloud(std::string_view name
 
 bool TColTransfFac::CachedCloudStrategySetHasEditRights(std::string_view name, bool rights) {
   if (!IsListedFor("CachedCloudStrategySetHasEditRights", name)) return false;
-  auto& state = GetCloudState(name);
+  auto& state = GetCloudState(*GetLibrary(), name);
   if (!state.IsCopy()) return false;
   state.SetEditRights(rights);
   return true;
@@ -71,9 +66,9 @@ bool TColTransfFac::CachedCloudStrategySetHasEditRights(std::string_view name, b
 int TColTransfFac::DetachFromCloud(std::string_view name) {
   const Strategy strategy = GetColTransf(name, Share::copy);
   if (!strategy) return -1;
-  auto& state = GetCloudState(name);
+  auto& state = GetCloudState(*GetLibrary(), name);
   if (!state.IsCopy()) return 0;
-  const auto record = Record::Follow(nullptr, GetLibrary(), name, Record::TopObjectType::Strategy);
+  const auto record = FindRecord(GetLibrary(), name);
   // What stays without the record is an ordinary strategy all the same.
   if (!state.SetRecord(nullptr) || (record && !record->DeleteFile())) return -1;
   return SaveColTransf(strategy, name, Existing::replace);
@@ -156,7 +151,7 @@ Answer TColTransfFac::DownloadAndExpandContentStreams(const Key& key, const TQor
   if (decided == Record::Decided::notAll)
     return {StrategyConflictsBlocked, "Temporarily blocking the download of strategies with conflicts"};
 
-  auto& state = GetCloudState(key.name);
+  auto& state = GetCloudState(*GetLibrary(), key.name);
   const auto& metaData = download.data->metaData;
   answer = {LocalStoreFailed,
             "Could not import the objects version info or the referenced objects' content streams"};
@@ -205,7 +200,7 @@ Answer TColTransfFac::DownloadChangedCloudContent(std::string_view name,
     return Answer(result, std::string("Download changes error - ") + reason);
   };
   if (!Exists(name)) return refuse(LocalObjectNotFound, "Local color object not found");
-  auto& state = GetCloudState(name);
+  auto& state = GetCloudState(*GetLibrary(), name);
   const auto local = state.GetRecordOfCopy();
   if (!local) return refuse(NotCloudObject, "No cloud color object");
   if (local->HasLocalChanges() && IsWriteProtected(name))
@@ -218,7 +213,7 @@ Answer TColTransfFac::DownloadChangedCloudContent(std::string_view name,
 
 DeleteResult TColTransfFac::RemoveFromCloud(const Key& key, const std::string& nodeId, RemoveMode mode) {
   using enum DeleteResult;
-  const auto local = GetCloudState(key.name).GetRecordOfCopy();
+  const auto local = GetCloudState(*GetLibrary(), key.name).GetRecordOfCopy();
   const DeleteResult deleted = TQor::TCloudAPI(*GetLibrary()).DeleteColorObject(key, nodeId);
   if (deleted != Success) return deleted;
   if (!Exists(key.name) || !TQor::IsCopyOf(local, key, nodeId)) return Success;

@@ -8,10 +8,10 @@
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/file/strategy_file.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
 using TQor::ColTransfType;
-using Record = TQor::TReferencedObjectsVersionInfo;
 
 namespace {
 
@@ -96,18 +96,18 @@ std::string TColTransfFac::GetContentHash(std::string_view name) const {
 
 bool TColTransfFac::StrategyHasIntegrityIssues(std::string_view name, LookAt what) const {
   const auto& library = GetLibrary();
-  TQor::CloudState* state = nullptr;
-  {
+  const bool isStored = [&] {
     const auto lock = library->LockLoading();
-    if (const Stored* const stored = FindStored(name)) state = &stored->strategy->GetCloudState();
-  }
-  if (!state) {
+    return FindStored(name) != nullptr;
+  }();
+  if (!isStored) {
     error_mess_fl("TColTransfFac::StrategyHasIntegrityIssues : Strategy " + std::string(name) +
                   " is not found in the database.");
     return false;
   }
-  if (!state->IsCopy() || state->HasLocalChanges()) return false;
-  const auto record = Record::Follow(nullptr, library, name, Record::TopObjectType::Strategy);
+  TQor::CloudState& state = GetCloudState(*library, name);
+  if (!state.IsCopy() || state.HasLocalChanges()) return false;
+  const auto record = FindRecord(library, name);
   if (!record) return false;
   return what == LookAt::record ? record->HasIntegrityIssues()
                                 : !record->GetReferencedObjectsWithChanges(true).empty();

@@ -5,6 +5,7 @@
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
 // What changes the files of strategies.
@@ -12,7 +13,7 @@
 namespace {
 
 constexpr auto kStrategy = TQor::CloudMetaDataObjectKind::Strategy;
-constexpr auto kTopObject = TColTransf::Record::TopObjectType::Strategy;
+constexpr auto kTopObject = StrategyRecord::TopObjectType::Strategy;
 
 std::shared_ptr<FileLock> LockFile(fs::path file) {
   return flock_get(file.replace_extension(".lock"), kPatience);
@@ -69,7 +70,7 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   if (!FindFile(target)) {
     // What a download left that was cut off is no part of a new strategy.
     shared.SetRecord(nullptr);
-    TLibrary::RemoveFile(TColTransf::Record::GetFilePath(*library, target, kTopObject, TQor::Branch::w));
+    TLibrary::RemoveFile(StrategyRecord::GetFilePath(*library, target, kTopObject, TQor::Branch::w));
   }
   if (isOwnName ? IsWriteProtected(target) : !MayEdit(shared))
     return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
@@ -92,9 +93,9 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
     else if (const auto former = shared_.find(target); former != shared_.end())
       shared_.erase(former);
   }
-  const auto record = TColTransf::Record::Follow(nullptr, library, target, kTopObject);
+  const auto record = FindRecord(library, target);
   const bool isRecorded =
-      !record || ((isOwnName ? strategy : GetColTransf(target))->FillRecord(*record) && record->WriteFile());
+      !record || (FillRecord(isOwnName ? *strategy : *GetColTransf(target), *record) && record->WriteFile());
   return isRecorded ? 0 : refuse("TColTransf::Save : Cannot record what " + target + " depends on");
 }
 
@@ -107,10 +108,10 @@ int TColTransfFac::DeleteColTransf(std::string_view name) {
   const File& listed = files_.find(name)->second;
   const fs::path file = listed.path;
   const auto area = listed.isWriteProtected ? TQor::Branch::r : TQor::Branch::w;
-  TQor::CloudState& cloud = strategy->GetCloudState();
+  TQor::CloudState& cloud = GetCloudState(*GetLibrary(), name);
   if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return -1;
   cloud.SetRecord(nullptr);
-  TLibrary::RemoveFile(TColTransf::Record::GetFilePath(*GetLibrary(), name, kTopObject, area));
+  TLibrary::RemoveFile(StrategyRecord::GetFilePath(*GetLibrary(), name, kTopObject, area));
   if (shared != shared_.end()) shared_.erase(shared);
   Relist(strategy->GetName());
   RenewMarker();

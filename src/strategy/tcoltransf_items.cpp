@@ -23,58 +23,15 @@ namespace {
 using Option = TQor::ColTransfInkOption;
 using Stabilize = TColTransf::Stabilize;
 
-// The first ones, with no ink in the channels that have none.
-std::vector<double> TakePercents(std::span<const double> percents, int channels) {
-  std::vector<double> taken(channels);
-  std::ranges::copy(percents.first(std::min(percents.size(), taken.size())), taken.begin());
-  return taken;
-}
-
 bool IsAnyUsed(std::span<const double> percents, std::span<const int> channels) {
   return std::ranges::any_of(channels, [&](int channel) {
     return std::cmp_less(channel, percents.size()) && percents[channel] > 0;
   });
 }
 
-// Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
-std::vector<double> Fit(std::vector<double> percents, int inks, int extraInks) {
-  const auto stored = std::ssize(percents) - (std::ssize(percents) > extraInks ? extraInks : 0);
-  if (stored > inks)
-    percents.erase(percents.begin() + inks, percents.begin() + stored);
-  else
-    percents.insert(percents.begin() + stored, inks - stored, 0);
-  percents.resize(inks + extraInks);
-  return percents;
-}
-
 bool HasTable(TColTransf& strategy, const AdvOptItem& item) {
   const auto tables = strategy.GetConversionTables(item.ink.GetBookName());
   return std::ranges::find(tables->names, item.table) != tables->names.end();
-}
-
-// By the colour of the ink, for kinds of strategies that do so. An unknown ink keeps its values. False when
-// the ink cannot be converted.
-bool ConvertInk(TColTransf& strategy, AdvOptItem& item, Stabilize stabilize) {
-  item.option = GetInkOptions(strategy.GetType()).front();
-  item.table.clear();
-  if (!item.IsConverted()) return true;
-  const int channels = strategy.GetNrCustomChannels();
-  const auto inks = strategy.GetLibrary()->GetInkDatabase();
-  const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
-  if (!ink) {
-    item.values.resize(channels);
-    return true;
-  }
-  if (strategy.IsDigital() && strategy.GetSettings().process.HasBlackPreset()) {
-    const auto values = strategy.GetUnifiedConversion(ink);
-    if (values) item.values = TakePercents(ToPercents(*values), channels);
-    return values.has_value();
-  }
-  const auto build = strategy.GenerateColorimetricConversion(ink, {}, stabilize);
-  if (!build) return false;
-  if (build->isStabilized) item.option = Option::StabilizedColorBuild;
-  item.values = TakePercents(ToPercents(build->values), channels);
-  return true;
 }
 
 // The option and the values of an ink that nobody told them for. False when the ink cannot be converted.
@@ -89,7 +46,7 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
       return true;
     }
   }
-  return ConvertInk(strategy, item, Stabilize::asSet);
+  return strategy.ConvertItem(item, Stabilize::asSet);
 }
 
 bool HasValues(const AdvOptItem& item) { return item.UsesValues() || item.IsConversionTable(); }
@@ -100,15 +57,16 @@ bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> 
                 const AdvOptItem& before) {
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
-    item.values = TakePercents(percents, strategy.GetNrCustomChannels());
+    item.values.assign(percents.begin(), percents.end());
+    item.values.resize(strategy.GetNrCustomChannels());
     return true;
   }
   if (item.IsConverted())
-    return ConvertInk(strategy, item,
-                      item.option == Option::StabilizedColorBuild ? Stabilize::yes : Stabilize::no);
+    return strategy.ConvertItem(item,
+                                item.option == Option::StabilizedColorBuild ? Stabilize::yes : Stabilize::no);
   AdvOptItem start = before;
   start.ink = item.ink;
-  if (!HasValues(start) && !ConvertInk(strategy, start, Stabilize::asSet)) return false;
+  if (!HasValues(start) && !strategy.ConvertItem(start, Stabilize::asSet)) return false;
   const auto values = HasValues(start) ? strategy.AdvItemGetValues(start) : std::nullopt;
   if (values) item.values = *values;
   return true;
@@ -167,16 +125,6 @@ std::string Describe(const TInkDatabase& inks, const AdvOptItem& item, std::stri
 
 // ---- asking ----
 
-int TColTransf::AdvItemFindInk(const TQor::InkInfo& ink) const {
-  const auto item = std::ranges::find(settings_.items, ink, &AdvOptItem::ink);
-  if (item == settings_.items.end() || ink.IsEmpty()) return -1;
-  return static_cast<int>(item - settings_.items.begin());
-}
-
-const AdvOptItem* TColTransf::GetAdvItem(int index) const {
-  return index >= 0 && index < std::ssize(settings_.items) ? &settings_.items[index] : nullptr;
-}
-
 int TColTransf::AdvItemGetOptionGUI(int index) {
   const AdvOptItem* const item = GetAdvItem(index);
   if (!item) return 0;
@@ -199,21 +147,6 @@ int TColTransf::AdvItemMapOption(int index, Option option) {
   const auto options = GetInkOptions(type_);
   const auto tables = std::ssize(GetConversionTables(item->ink.GetBookName())->names);
   return static_cast<int>(tables + (std::ranges::find(options, option) - options.begin()));
-}
-
-std::optional<std::vector<double>> TColTransf::AdvItemGetValues(const AdvOptItem& item) {
-  const int channels = GetNrCustomChannels();
-  if (item.IsConversionTable()) {
-    auto values = GetTableValues(item.table, item.ink, GetMcChannelMask());
-    if (values) values->resize(channels);
-    return values;
-  }
-  if (!item.UsesValues()) return std::vector<double>(channels);
-  if (!item.values.empty()) return Fit(item.values, GetNumberOfInksInDstProc(), GetNrExtraCustomInks());
-  // A file told of a table that there is no more.
-  AdvOptItem converted = item;
-  if (!item.IsConverted() || !ConvertInk(*this, converted, Stabilize::asSet)) return std::nullopt;
-  return converted.values;
 }
 
 std::optional<std::vector<double>> TColTransf::GetValuesOfInk(const TQor::InkInfo& ink) {
@@ -253,8 +186,7 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
   }
   if (!item.IsConversionTable()) item.table.clear();
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
-  if (!item.values.empty())
-    item.values = Fit(std::move(item.values), GetNumberOfInksInDstProc(), GetNrExtraCustomInks());
+  if (!item.values.empty()) item.values = FitToChannels(std::move(item.values));
   return item;
 }
 

@@ -1,8 +1,6 @@
 #include "library/tlibrary.h"
-#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
-#include "strategy/stabilizer/tstabilizer.h"
 #include "strategy/tcoltransf.h"
 
 // How strategies are made, and what is special about each kind.
@@ -18,9 +16,6 @@ namespace {
 
 // The products of links that are made for strategies.
 constexpr std::string_view kClassicLinks = "dorvu", kOwnLinks = "coltrfrmpl";
-
-// A press whose own profile prints spot colours best.
-bool IsGlossPress(const TProc& press) { return EqualsCi(press.GetName(), "HpIndigoGlossExp05_EPMv1.icc"); }
 
 bool HasProcess(const TLibrary& library, const std::string& name, std::string_view role) {
   const auto processes = library.GetProcFac();
@@ -233,21 +228,4 @@ void TColTransf::UpdateSpecialBlackGeneration(int mode) {
   if (mode != Update::FollowInks || !choosesItself || !isPossible)
     SetSpecialBlackGeneration(ChooseSpecialBlack(*press));
   if (choosesItself) SetSpecialUseB2A(press->IsICCProc() && (inks > 4 || IsGlossPress(*press)));
-}
-
-int TColTransf::GetRefineColorBuildFlags() {
-  constexpr int kRefine = 1;
-  switch (type_) {
-    case Type::Orlend:
-      return kRefine | TStabilizer::keepInksOfCmyk;
-    case Type::Digital: {
-      const auto press = LoadDstProc();
-      return press && IsGlossPress(*press) ? TStabilizer::dontRefine
-                                           : kRefine | TStabilizer::keepInksOfCmyk | TStabilizer::avoidTraces;
-    }
-    case Type::Proof:
-      return kRefine | TStabilizer::keepInks | TStabilizer::avoidTraces;
-    default:
-      return TStabilizer::dontRefine;
-  }
 }

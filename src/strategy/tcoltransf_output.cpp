@@ -2,8 +2,6 @@
 #include <iterator>
 #include <utility>
 
-#include "inkset/inksettable.h"
-#include "library/tlibrary.h"
 #include "platform/text/has_index.h"
 #include "strategy/tcoltransf.h"
 
@@ -70,26 +68,6 @@ std::vector<TQor::InkInfo> OutputSpace::GetFurtherInks(const std::vector<TQor::I
 
 // ---- the inks of the processes ----
 
-std::vector<TQor::InkInfo> TColTransf::GetNamesOfDstProcInks() {
-  if (const auto destination = LoadDstProc()) return destination->GetInkInfo();
-  Refuse("TColTransf::GetNamesOfDstProcInks : Unable to load destination profile");
-  return {};
-}
-
-int TColTransf::GetNumberOfInksInDstProc() {
-  const auto destination = LoadDstProc();
-  return destination ? destination->GetNrInks() : 0;
-}
-
-int TColTransf::GetProcessInkIndex(const TQor::InkInfo& ink) {
-  const auto source = LoadSrcProc();
-  if (!source)
-    return Refuse("TColTransf::GetProcessInkIndex : Source profile not found for strategy " + name_);
-  const auto inks = source->GetInkInfo();
-  const auto found = std::ranges::find(inks, ink);
-  return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
-}
-
 // ---- output channels ----
 
 int TColTransf::GetNumberOfOutputInks() {
@@ -128,44 +106,6 @@ std::vector<InkHandle> TColTransf::NameInksOfJob(std::span<const InkHandle> inks
   return named;
 }
 
-std::optional<OutputSpace> TColTransf::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings) {
-  const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
-  if (destination.empty()) return std::nullopt;
-  const std::size_t count = destination.size();
-  OutputSpace output{
-      .inputs = {}, .destinationInks = static_cast<int>(count), .doubleStrikes = std::vector<int>(count, -1)};
-  const auto addExtraInk = [&](const TQor::InkInfo& ink) {
-    if (!Contains(output.extraInks, ink)) output.extraInks.push_back(ink);
-  };
-  const auto addCustomInk = [&](std::size_t number) {
-    const auto& extras = settings_.extraOutputInks;
-    const auto extra = std::ranges::find(extras, static_cast<int>(number), &ExtraOutputInk::customValue);
-    if (extra != extras.end()) addExtraInk(extra->ink);
-  };
-
-  std::vector<bool> isAboveSolid(count);
-  for (const InkHandle& given : inks) {
-    const InkHandle ink = mappings == Mappings::applied ? DoInkMap(given) : given;
-    if (!ink) return std::nullopt;
-    output.inputs.push_back(ink);
-    const TQor::InkInfo info = ink->GetInkInfo();
-    const AdvOptItem* const item = GetAdvItem(AdvItemFindInk(info));
-    // Files may tell of an ink that is kept, but of no channel for it.
-    const bool isKept = item && item->IsKeepInOutput() && !Contains(destination, info);
-    if (isKept || IsExtraOutputInk(info)) addExtraInk(info);
-    const auto values = item ? AdvItemGetValues(*item) : std::nullopt;
-    for (std::size_t i = 0; values && i < values->size(); ++i) {
-      const double percent = (*values)[i];
-      if (i < count && percent > 100) isAboveSolid[i] = true;
-      if (i >= count && percent > 0) addCustomInk(i - count);
-    }
-  }
-
-  for (std::size_t i = 0; i < count; ++i)
-    if (isAboveSolid[i]) output.doubleStrikes[i] = output.GetNrChannels();
-  return output;
-}
-
 std::map<int, int> TColTransf::GetDoubleStrikeInksInOutput() const {
   std::map<int, int> channels;
   const auto output = GetOutputSpace();
@@ -175,10 +115,6 @@ std::map<int, int> TColTransf::GetDoubleStrikeInksInOutput() const {
 }
 
 // ---- extra output inks ----
-
-bool TColTransf::IsExtraOutputInk(const TQor::InkInfo& ink) const {
-  return std::ranges::count(settings_.extraOutputInks, ink, &ExtraOutputInk::ink) > 0;
-}
 
 std::optional<TQor::InkInfo> TColTransf::GetExtraOutputInk(int index) const {
   if (!HasIndex(settings_.extraOutputInks, index)) {
@@ -201,11 +137,6 @@ void TColTransf::RemoveExtraOutputInk(const TQor::InkInfo& ink) {
   RemoveExtraOutputInkFromCustomValues(static_cast<int>(found - extras.begin()));
   extras.erase(found);
   Discard(kNothingElse);
-}
-
-int TColTransf::GetNrExtraCustomInks() const {
-  return static_cast<int>(std::ranges::count_if(
-      settings_.extraOutputInks, [](const ExtraOutputInk& extra) { return extra.customValue >= 0; }));
 }
 
 std::vector<int> TColTransf::GetExtraCustomInks(Channels channels) const {
@@ -247,19 +178,6 @@ int TColTransf::RemoveExtraOutputInkFromCustomValues(int index) {
 }
 
 // ---- inks that converted colours leave free ----
-
-std::vector<bool> TColTransf::GetMcChannelMask() {
-  std::vector<bool> mask;
-  if (settings_.mcInks.empty()) return mask;
-  for (const TQor::InkInfo& ink : GetNamesOfDstProcInks()) mask.push_back(!Contains(settings_.mcInks, ink));
-  return mask;
-}
-
-TQor::InkSet TColTransf::GetDstInkSetExcludingInksMC(bool exact) {
-  auto inks = GetNamesOfDstProcInks();
-  std::erase_if(inks, [&](const TQor::InkInfo& ink) { return Contains(settings_.mcInks, ink); });
-  return inks.empty() ? TQor::InkSet::Unknown : GetInkSetNumberOfInks(*GetLibrary(), inks, exact);
-}
 
 int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
                              TQor::ColTransfRecalculateAdvItem whenFree,

@@ -13,6 +13,7 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/text/messages.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
 // How stored strategies get to a repository of shared colours, with all that they depend on.
@@ -25,7 +26,7 @@ using TQor::Cloud::PartOf;
 using TQor::Cloud::PublishChangesResult;
 using TQor::Cloud::PublishResult;
 using TQor::Cloud::TObjectContent;
-using Record = TColTransf::Record;
+using Record = StrategyRecord;
 using enum TQor::ReferencedObjectType;
 
 namespace {
@@ -109,6 +110,7 @@ class Snapshot {
       strategy_ = strategies.GetColTransf(name, TColTransfFac::Share::copy);
     } while (GetFileState(file_) != state_);
   }
+  TColTransf& operator*() const { return *strategy_; }
   TColTransf* operator->() const { return strategy_.get(); }
   explicit operator bool() const { return strategy_ != nullptr; }
 
@@ -161,7 +163,7 @@ std::pair<PublishResult, std::string> TColTransfFac::PublishStrategyToCloud(cons
   const auto& library = GetLibrary();
   if (!IsListedFor("PublishStrategyToCloud", name))
     return {LocalObjectNotFound, "Local color object does not exist"};
-  auto& state = GetCloudState(name);
+  auto& state = GetCloudState(*library, name);
   if (state.IsCopy()) return {AlreadyCloudObject, "Local color object is already cloud cache"};
   const Snapshot strategy(*this, name);
   if (!strategy) return {LocalObjectNotFound, "Local color object does not exist"};
@@ -169,7 +171,7 @@ std::pair<PublishResult, std::string> TColTransfFac::PublishStrategyToCloud(cons
     return {UnsupportedReferencedObjects, "Local color object has unsupported referenced objects"};
   const auto record =
       std::make_shared<Record>(library, name, Record::TopObjectType::Strategy, TQor::Branch::w, json());
-  if (!strategy->FillRecord(*record, [&](int percent) { IsStopped(PartOf(progress, 0, 20), percent); }))
+  if (!FillRecord(*strategy, *record, [&](int percent) { IsStopped(PartOf(progress, 0, 20), percent); }))
     return {VersionRecordFailed, "Error creating objects version info"};
   if (!record->GetNonCloudReferencedObjects(true).empty())
     return {NonCloudReferencedObjects, "Local color object has non cloud referenced objects"};
@@ -208,15 +210,15 @@ std::pair<PublishChangesResult, std::string> TColTransfFac::PublishCloudStrategy
   const auto& library = GetLibrary();
   if (!IsListedFor("PublishCloudStrategyChanges", name))
     return {LocalObjectNotFound, "Local color object does not exist"};
-  auto& state = GetCloudState(name);
+  auto& state = GetCloudState(*library, name);
   const auto local = state.GetRecordOfCopy();
   if (!local) return {NotCloudObject, "Local color object is not cloud cache"};
-  const auto record = Record::Follow(nullptr, library, name, Record::TopObjectType::Strategy);
+  const auto record = FindRecord(library, name);
   if (!record) return {NotCloudObject, {}};
   const Snapshot strategy(*this, std::string(name));
   if (!strategy) return {LocalObjectNotFound, "Local color object does not exist"};
   if (HasUnsupportedObjects(strategy->GetSettings())) return {UnsupportedReferencedObjects, {}};
-  if (!strategy->FillRecord(*record)) return {Error, "Error creating objects version info"};
+  if (!FillRecord(*strategy, *record)) return {Error, "Error creating objects version info"};
   if (!record->GetNonCloudReferencedObjects(false).empty()) return {NonCloudReferencedObjects, {}};
   if (!record->GetChangedUsedToBeCloudReferencedObjects().empty())
     return {UsedToBeCloudReferencedObjectsChanged, {}};

@@ -129,11 +129,12 @@ Answer Begin(const Library& library, const Strategy& strategy) {
 
 // ---- inks and their books ----
 
-constexpr const char *kBook = "Mine", *kInk = "Brand";
+constexpr const char *kBook = "Mine", *kShippedBook = "goec", *kInk = "Brand";
 
+template <const char* const& into = kBook>
 bool PutInk(const Library& library, const char* book, const char* ink, const char* name = kInk) {
-  return TIDB_AddInk(library, kBook, -1, -1, -1, TIDB_GetInk(library, book, ink), name, true) == 0 &&
-         TIDB_SaveBook(library, kBook) == 0;
+  return TIDB_AddInk(library, into, -1, -1, -1, TIDB_GetInk(library, book, ink), name, true) == 0 &&
+         TIDB_SaveBook(library, into) == 0;
 }
 
 template <bool isJson>
@@ -151,8 +152,9 @@ std::string TellInk(const std::shared_ptr<TInk>& ink) {
   return Tell(lab) + TIDB_InkGetContentHash(ink, &failed);
 }
 
+template <const char* const& book = kBook>
 Answer HoldInk(const Library& library) {
-  return [ink = TIDB_GetInk(library, kBook, kInk)] { return TellInk(ink); };
+  return [ink = TIDB_GetInk(library, book, kInk)] { return TellInk(ink); };
 }
 
 Answer HoldBook(const Library& library) {
@@ -166,14 +168,22 @@ Answer HoldBook(const Library& library) {
   };
 }
 
-Inks GetBookInk(const Library& library) { return {TIDB_GetInk(library, kBook, kInk)}; }
-
-bool ChangeInk(const Library& other, const fs::path&) { return PutInk(other, "pms1000c", "Petrol"); }
-bool RenameInk(const Library& other, const fs::path&) {
-  return TIDB_RenameInk(other, kBook, kInk, "New brand") == 0 && TIDB_SaveBook(other, kBook) == 0;
+template <const char* const& book = kBook>
+Inks GetBookInk(const Library& library) {
+  return {TIDB_GetInk(library, book, kInk)};
 }
+
+template <const char* const& book = kBook>
+bool ChangeInk(const Library& other, const fs::path&) {
+  return PutInk<book>(other, "pms1000c", "Petrol");
+}
+template <const char* const& book = kBook>
+bool RenameInk(const Library& other, const fs::path&) {
+  return TIDB_RenameInk(other, book, kInk, "New brand") == 0 && TIDB_SaveBook(other, book) == 0;
+}
+template <const char* const& book = kBook>
 bool RemoveInk(const Library& other, const fs::path&) {
-  return TIDB_RemoveInk(other, kBook, kInk) == 0 && TIDB_SaveBook(other, kBook) == 0;
+  return TIDB_RemoveInk(other, book, kInk) == 0 && TIDB_SaveBook(other, book) == 0;
 }
 // By one that is measured in print.
 bool ReplaceInk(const Library& other, const fs::path& root) {
@@ -318,26 +328,34 @@ constexpr Kind kKinds[] = {
     {.name = "an ink",
      .make = MakeBook<true>,
      .newJob = JobOnPaper,
-     .hold = HoldInk,
-     .begin = Begin<GetBookInk>,
-     .change = ChangeInk,
-     .rename = RenameInk,
-     .remove = RemoveInk,
+     .hold = HoldInk<>,
+     .begin = Begin<GetBookInk<>>,
+     .change = ChangeInk<>,
+     .rename = RenameInk<>,
+     .remove = RemoveInk<>,
      .replace = ReplaceInk},
     {.name = "an ink of an older book",
      .make = MakeBook<false>,
      .newJob = JobOnPaper,
-     .hold = HoldInk,
-     .begin = Begin<GetBookInk>,
-     .change = ChangeInk,
-     .rename = RenameInk,
-     .remove = RemoveInk,
+     .hold = HoldInk<>,
+     .begin = Begin<GetBookInk<>>,
+     .change = ChangeInk<>,
+     .rename = RenameInk<>,
+     .remove = RemoveInk<>,
      .replace = ReplaceInk},
+    {.name = "an ink of a book that came with the library",
+     .make = [](const Library& l) { return PutInk<kShippedBook>(l, "pms1000c", "Sand"); },
+     .newJob = JobOnPaper,
+     .hold = HoldInk<kShippedBook>,
+     .begin = Begin<GetBookInk<kShippedBook>>,
+     .change = ChangeInk<kShippedBook>,
+     .rename = RenameInk<kShippedBook>,
+     .remove = RemoveInk<kShippedBook>},
     {.name = "an ink book",
      .make = MakeBook<true>,
      .newJob = JobOnPaper,
      .hold = HoldBook,
-     .begin = Begin<GetBookInk>,
+     .begin = Begin<GetBookInk<>>,
      .change = ChangeBook,
      .remove = RemoveBook,
      .replace = ReplaceBook,
@@ -346,7 +364,7 @@ constexpr Kind kKinds[] = {
      .make = MakeBook<false>,
      .newJob = JobOnPaper,
      .hold = HoldBook,
-     .begin = Begin<GetBookInk>,
+     .begin = Begin<GetBookInk<>>,
      .change = ChangeBook,
      .remove = RemoveBook,
      .replace = MigrateBook,

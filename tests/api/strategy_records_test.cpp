@@ -39,9 +39,9 @@ TEST(StrategyRecords, TellWhatTheStrategyDependsOn) {
   EXPECT_EQ(site.Save(), 0);
   elsewhere->Get()->Synchronize();
   EXPECT_THAT(NamesOf(TQor_ColTransfGetReferencedObjectsWithChanges(other)), ElementsAre(kName));
-  EXPECT_THAT(
-      other->GetObjectsVersionInfo()->GetReferencedObjectsInfo(TQor::ReferencedObjectType::DotGainCurve),
-      IsEmpty());
+  EXPECT_THAT(FindRecord(other->GetLibrary(), kName)
+                  ->GetReferencedObjectsInfo(TQor::ReferencedObjectType::DotGainCurve),
+              IsEmpty());
 
   TQor_ColTransfDeleteObjectsVersionInfo(strategy);
   EXPECT_FALSE(TQor_ColTransfHasObjectsVersionInfo(other));
@@ -50,7 +50,7 @@ TEST(StrategyRecords, TellWhatTheStrategyDependsOn) {
 TEST(StrategyRecords, TellWhichSharedStrategiesPrintWithOtherObjects) {
   const StoredStrategy site;
   const auto& library = site.handle;
-  ASSERT_TRUE(site.strategy->CreateObjectsVersionInfo());
+  ASSERT_TRUE(CreateRecord(*site.strategy));
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(library, kName, true)) << "nobody shares it";
   site.Share();
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(library, kName, true));

@@ -8,6 +8,7 @@
 #include "exchange/version_record.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
@@ -207,7 +208,7 @@ TEST_F(SharedStrategies, ArePublishedWholeOrNotAtAll) {
       },
       [&](const std::string& accident) {
         auto& strategies = StrategiesOf(here);
-        const auto local = strategies.GetColTransf(kName)->GetCloudState().GetRecordOfCopy();
+        const auto local = GetCloudState(*strategies.GetLibrary(), kName).GetRecordOfCopy();
         EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
                   local ? DownloadResult::Success : DownloadResult::NotFound)
             << accident;
@@ -217,7 +218,7 @@ TEST_F(SharedStrategies, ArePublishedWholeOrNotAtAll) {
         }
         EXPECT_EQ(strategies.RemoveFromCloud(key, {}, RemoveMode::KeepLocalCopy),
                   TQor::Cloud::DeleteResult::Success);
-        EXPECT_FALSE(strategies.GetColTransf(kName)->HasObjectsVersionInfo());
+        EXPECT_FALSE(FindRecord(strategies.GetLibrary(), kName));
       });
   EXPECT_EQ(published, PublishResult::Success);
 }

@@ -5,6 +5,7 @@
 #include <future>
 #include <random>
 #include <sstream>
+#include <tuple>
 
 #include "cloud/credentials.h"
 #include "ink/book/tinkbookjson.h"
@@ -286,6 +287,23 @@ TEST_F(TInkDatabaseTest, FollowsBooksThatOthersChangeAndKeepsItsOwnChanges) {
   EXPECT_TRUE(inks_->NewInkByName("ours", "Bronze"));
   EXPECT_EQ(inks_->GetBook("ours"), ours);
   EXPECT_TRUE(inks_->SaveBook("ours"));
+}
+
+TEST_F(TInkDatabaseTest, HidesNoBookThatAnotherProgramStoresMeanwhile) {
+  using enum TInkDatabase::BookFormat;
+  const auto other = TQor_Init(tree_.root.string(), "", nullptr, false, true);
+  const auto others = other->Get()->GetInkDatabase();
+  const auto make = [](TInkDatabase& inks, const std::string& book, TInkDatabase::BookFormat format) {
+    return inks.CreateBook(book, {1, 1, 1}, InkBookType::Local, {}, {}, format);
+  };
+  for (const auto& [name, theirs, ours] :
+       {std::tuple("new", json, resourceFiles), {"old", resourceFiles, json}, {"both new", json, json}}) {
+    ASSERT_TRUE(make(*others, name, theirs) && make(*inks_, name, ours)) << name;
+    ASSERT_TRUE(others->SaveBook(name)) << name;
+    EXPECT_FALSE(inks_->SaveBook(name)) << name;
+    ASSERT_TRUE(inks_->CloseBook(name)) << name;
+    EXPECT_FALSE(make(*inks_, name, ours)) << name;
+  }
 }
 
 TEST_F(TInkDatabaseTest, AnswersForStandardAndLooseInksWhileABookIsRead) {

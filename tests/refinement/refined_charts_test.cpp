@@ -53,6 +53,7 @@ struct Case {
   std::string_view inks;  // in the order of the press
   TQor::InkSet inkSet;
   std::vector<Levels> levels;  // of cyan, magenta, yellow and black, as far as the press has them
+  int rounds = 4;              // of few inks less will do
 };
 
 // All combinations of the levels; then with each extra ink in the place of the one opposite.
@@ -99,19 +100,19 @@ class RefinedCharts : public testing::Test {
   const SampleCopy copy_;
   const std::shared_ptr<TQorLibrary> opened_ = TQor_Init(copy_.root.string());
 
-  // Averages after four rounds: of all colours of the chart, and of others.
+  // Averages after the last round: of all colours of the chart, and of others.
   struct Differences {
     double ofChart, ofOthers;
   };
   Differences Refine(std::string_view inks, TQor::InkSet inkSet, const std::set<Bytes>& chart,
-                     const std::set<Bytes>& others) const {
+                     const std::set<Bytes>& others, int rounds = 4) const {
     const auto process = MakePress(inks, "Press");
     ChangedPress print(*process);
     TProcRefinement refinement(opened_->Get(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
     EXPECT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
     for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), print.Measure(colour));
     EXPECT_GT(MeanDifference(print, *process, chart, nullptr), 3);
-    for (int round = 0; round < 4; ++round) {
+    for (int round = 0; round < rounds; ++round) {
       EXPECT_EQ(refinement.Iterate(1), 0);
       const auto converter = refinement.GetConverter(0, 255);
       if (!converter) return {INFINITY, INFINITY};
@@ -156,9 +157,9 @@ std::set<Bytes> ToBytes(const Patches& patches) {
 // Whatever inks a press has, in any order, and whatever levels its chart has of each.
 TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
   const Levels three{0, 50, 100}, four{0, 30, 65, 100};
-  const Case cases[] = {{"k", TQor::InkSet::MonoChrome, {{0, 20, 40, 60, 80, 100}}},
-                        {"ck", TQor::InkSet::DuoTone, {four, {0, 25, 50, 75, 100}}},
-                        {"ymc", TQor::InkSet::CMY, {four, four, three}},
+  const Case cases[] = {{"k", TQor::InkSet::MonoChrome, {{0, 20, 40, 60, 80, 100}}, 2},
+                        {"ck", TQor::InkSet::DuoTone, {four, {0, 25, 50, 75, 100}}, 2},
+                        {"ymc", TQor::InkSet::CMY, {four, four, three}, 2},
                         {"cmyk", TQor::InkSet::CMYK, {three, four, three, {0, 60, 100}}},
                         {"kcmy", TQor::InkSet::CMYK, {three, three, four, {0, 60, 100}}},
                         {"cmyko", TQor::InkSet::CMYKO, {three, three, three, {0, 100}}},
@@ -166,7 +167,7 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
   for (const Case& press : cases) {
     SCOPED_TRACE(press.inks);
     const std::set<Bytes> chart = MakeChart(press);
-    EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart).ofChart, 0.5);
+    EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart, press.rounds).ofChart, 0.5);
   }
 }
 

@@ -20,6 +20,7 @@
 
 namespace {
 
+using testing::AnyOf;
 using testing::ElementsAre;
 
 constexpr const char* kPress = "ISOCoated_v2_eci.icc";
@@ -401,11 +402,17 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
     return sum / static_cast<double>(chart.size());
   };
 
-  for (const bool hadCurves : {false, true}) {
+  struct {
+    bool hadCurves;
+    double laterGain;  // of the press while the colours are refined
+  } cases[] = {{false, 0.08}, {true, 0.08}, {true, 0.16}};
+  for (const auto& [hadCurves, laterGain] : cases) {
+    print_ = MakePrint("cmyk");
     TProcRefinement may = make("", ignored);
     if (hadCurves) {
       ASSERT_EQ(SetCurves(may), 0);
     }
+    print_ = {Press("cmyk", {.gain = laterGain, .density = 0.95}), 0.3};
     double last = 0;
     for (int round = 0; round < 4; ++round) last = print(may);
     ASSERT_EQ(may.Save("May"), 0);
@@ -413,7 +420,7 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
 
     for (const auto curves : {ignored, taken})
       for (const bool getsCurves : {false, true}) {
-        SCOPED_TRACE(testing::Message() << hadCurves << (curves == taken) << getsCurves);
+        SCOPED_TRACE(testing::Message() << hadCurves << laterGain << (curves == taken) << getsCurves);
         TProcRefinement june = make("May", curves);
         if (getsCurves) {
           EXPECT_EQ(SetCurves(june), hadCurves ? 0 : -1);
@@ -442,8 +449,11 @@ TEST_F(ProcRefinement, FollowsANewProfileOfItsPressWhenAnotherOneContinuesIt) {
   TProcRefinement june = make("May");
   for (const TRefinementPair& pair : may.GetPairs())
     june.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
+  double before = 0;
+  for (std::size_t i = 0; i < may.GetPairs().size(); ++i)
+    before += Distance(print_.LabOf(may.GetPairs()[i].GetOutput()), june.GetPairs()[i].GetTarget()) /
+              static_cast<double>(may.GetPairs().size());
   june.Iterate(0);
-  const double before = MeanDifference(june);
   PrintRounds(june, 3);
   EXPECT_LT(MeanDifference(june), before / 3) << before;
 }
@@ -485,6 +495,14 @@ TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   EXPECT_EQ(refinement.GenerateForProcLink(device), -2);
   EXPECT_THAT(refinement.GetIndicesToRefine(), ElementsAre(0));
   EXPECT_NE(refinement.Generate(device, print_.Measure(device)), -5) << "the next round has begun";
+  refinement.Iterate(1);
+  EXPECT_THAT(refinement.Finalize(device, kGrey), AnyOf(4, 7));
+  EXPECT_EQ(refinement.Finalize(device, kGrey), -5);
+  ASSERT_EQ(refinement.Save("Press"), 0);
+  const auto reopened = TProcRefinement::Load(GetLibrary(), "Press");
+  ASSERT_TRUE(reopened);
+  EXPECT_NE(reopened->Generate(device, print_.Measure(device)), -5) << "it was printed again later";
+  EXPECT_EQ(reopened->Generate(device, kGrey), -5);
 
   TProcRefinement tones(GetLibrary(), {.inks = 4, .toneTargets = std::vector<double>()});
   EXPECT_EQ(tones.InitForProfile(kPress, false, "", ""), -1);

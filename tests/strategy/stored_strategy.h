@@ -9,6 +9,7 @@
 #include "curve/tcurvefactory.h"
 #include "exchange/version_record.h"
 #include "strategy/strategies.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
 inline constexpr const char *kName = "Day", *kPress = "House press", *kSpots = "House colours",
@@ -34,14 +35,15 @@ struct StoredStrategy : StrategyLibrary {
   TColTransfFac& Strategies() const { return *Get()->GetColTransfFac(); }
   // As if it had been published.
   void Share() const {
-    auto record = strategy->GetObjectsVersionInfo();
+    auto record = FindRecord(Get(), kName);
     record->UpdateProperties();
     record->SetCloudStateFromLocalState();
     EXPECT_TRUE(record->WriteFile());
     TQor::TCloudColorObjectMetaData copy;
     copy.nodeId = "node";
-    EXPECT_TRUE(strategy->GetCloudState().SetRecord(std::make_shared<TQor::TCloudColorObjectMetaData>(copy)));
-    strategy->GetCloudState().SetEditRights(true);
+    TQor::CloudState& state = GetCloudState(*Get(), kName);
+    EXPECT_TRUE(state.SetRecord(std::make_shared<TQor::TCloudColorObjectMetaData>(copy)));
+    state.SetEditRights(true);
   }
 
   std::shared_ptr<TColTransf> strategy;

@@ -18,6 +18,7 @@
 #include "platform/curves/curvecontent.h"
 #include "platform/streams/file_packer.h"
 #include "strategies.h"
+#include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/library_tree.h"
 #include "tqor/strategy_archives.h"
@@ -548,11 +549,11 @@ TEST(StrategyTexts, LeaveTheLinkOfAHostWhenTheyComeBack) {
 TEST(StrategyTexts, KnowWhetherAProcessCameFromARepository) {
   const StrategyLibrary library;
   const auto strategy = library.New();
-  EXPECT_FALSE(strategy->HasCloudProcesses());
+  EXPECT_LT(strategy->GetRequiredEngineVersion(), kFirstWithSharedObjects);
   library.Get()->GetProcFac()->FindProc(kUncoated)->SetCloudInfo(
       std::make_shared<const TQor::TCloudColorObjectMetaData>(
           TQor::TCloudColorObjectMetaData{.nodeId = "node"}));
-  EXPECT_TRUE(strategy->HasCloudProcesses());
+  EXPECT_EQ(strategy->GetRequiredEngineVersion(), kFirstWithSharedObjects);
 }
 
 }  // namespace

@@ -76,12 +76,14 @@ class SpotConverter : public LinkConverter {
   const ManyInkConverter* GetTable(int first, int second) const;
   const Together* GetTogether() const;
 
+  static std::array<std::uint8_t, kChunk> FindThirds(const Planes& inks, std::span<const int> printing,
+                                                     std::size_t count);
   bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
   bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
                     std::size_t count) const;
   bool PrintTwo(int first, int second, const Planes& inks, const Planes& printed, std::size_t count) const;
-  void Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const;
-  bool PrintPairs(Mix& mix, const Planes& inks) const;
+  void Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const;
+  bool PrintPairs(Mix& mix, const Planes& inks, std::size_t count) const;
   bool PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const;
 
   TProcLinkPar par_;
@@ -104,8 +106,26 @@ struct SpotConverter::Mix {
   std::vector<std::vector<Part>> pairs;
   std::vector<std::uint16_t> together{};
   std::array<std::uint8_t, kChunk> shares{};  // of what all inks print together
-  std::vector<int> sums{};                    // of the pairs, pixel after pixel
+  std::vector<int> sums{};                    // of the pairs, a plane for each printed ink
 };
+
+// Of each pixel's inks, how much it has of the third most one.
+std::array<std::uint8_t, SpotConverter::kChunk> SpotConverter::FindThirds(const Planes& inks,
+                                                                          std::span<const int> printing,
+                                                                          std::size_t count) {
+  std::array<std::uint8_t, kChunk> firsts{}, seconds{}, thirds{};
+  for (const int ink : printing) {
+    const std::uint8_t* const plane = inks.planes[ink];
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::uint8_t amount = plane[i], first = firsts[i], second = seconds[i], third = thirds[i];
+      const std::uint8_t notFirst = std::min(first, amount), notSecond = std::min(second, notFirst);
+      firsts[i] = std::max(first, amount);
+      seconds[i] = std::max(second, notFirst);
+      thirds[i] = std::max(third, notSecond);
+    }
+  }
+  return thirds;
+}
 
 template <class Sample>
 Converter SpotConverter::MakeConverter(const Sample& sample) const {
@@ -183,28 +203,21 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
     const std::uint8_t* const plane = inks.planes[printing[i]];
     for (std::size_t pixel = 0; pixel < count; ++pixel) sets[pixel] |= std::uint64_t{plane[pixel] != 0} << i;
   }
+  const auto thirds = FindThirds(inks, printing, count);
   std::vector<int> ofPixel;
   for (std::size_t pixel = 0; pixel < count; ++pixel) {
+    if (thirds[pixel] > 0) mix.together.push_back(static_cast<std::uint16_t>(pixel));
+    mix.shares[pixel] = std::min<std::uint8_t>(thirds[pixel], kWhole);
+    if (thirds[pixel] >= kWhole) continue;
     ofPixel.clear();
     for (std::uint64_t set = sets[pixel]; set != 0; set &= set - 1)
       ofPixel.push_back(printing[std::countr_zero(set)]);
-    int third = 0;
-    if (ofPixel.size() > 2) {
-      std::array<int, 3> most{};
-      for (const int ink : ofPixel) {
-        int amount = inks.planes[ink][pixel];
-        for (int& more : most)
-          if (more < amount) std::swap(more, amount);
-      }
-      third = most.back();
-    }
-    Add(mix, pixel, ofPixel, third);
+    Add(mix, pixel, ofPixel);
   }
-  if (!PrintPairs(mix, inks)) return false;
-  for (std::size_t pixel = 0; pixel < count; ++pixel)
-    for (int ink = 0; ink < printedInks_; ++ink)
-      printed.planes[ink][pixel] =
-          static_cast<std::uint8_t>(std::clamp(mix.sums[pixel * printedInks_ + ink], 0, 255));
+  if (!PrintPairs(mix, inks, count)) return false;
+  for (int ink = 0; ink < printedInks_; ++ink)
+    std::transform(&mix.sums[ink * count], &mix.sums[ink * count] + count, printed.planes[ink],
+                   [](int sum) { return static_cast<std::uint8_t>(std::clamp(sum, 0, 255)); });
   return mix.together.empty() || PrintTogether(mix, inks, printed);
 }
 
@@ -238,18 +251,13 @@ bool SpotConverter::PrintTwo(int first, int second, const Planes& inks, const Pl
 }
 
 // With a trace of further inks, each pair adds what it prints otherwise than its inks alone.
-void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks, int third) const {
+void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const {
   const auto number = static_cast<std::uint16_t>(pixel);
   const auto add = [&](int first, int second, int factor, bool hasFirst = true, bool hasSecond = true) {
     mix.pairs[first * inks_ + second].push_back(
         {number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
   };
   const int count = static_cast<int>(inks.size());
-  if (count > 2) {
-    mix.shares[pixel] = static_cast<std::uint8_t>(std::min(third, kWhole));
-    mix.together.push_back(number);
-    if (third >= kWhole) return;
-  }
   if (count == 0) add(0, 0, 1, false);
   if (count == 1) add(inks[0], inks[0], 1);
   for (int i = 0; i < count; ++i)
@@ -262,7 +270,7 @@ void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks, 
   add(inks[0], inks[1], (count - 1) * (count - 2) / 2, false, false);
 }
 
-bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks) const {
+bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t count) const {
   const Planes in(2), out(printedInks_);
   const auto planes = in.Read();
   for (int number = 0; number < inks_ * inks_; ++number) {
@@ -283,9 +291,11 @@ bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks) const {
                               .outStep = 1,
                               .count = some.size()}) != 0)
         return false;
-      for (int ink = 0; ink < printedInks_; ++ink)
-        for (std::size_t i = 0; i < some.size(); ++i)
-          mix.sums[some[i].pixel * printedInks_ + ink] += some[i].factor * out.planes[ink][i];
+      for (int ink = 0; ink < printedInks_; ++ink) {
+        int* const sums = &mix.sums[ink * count];
+        const std::uint8_t* next = out.planes[ink];
+        for (const Mix::Part& part : some) sums[part.pixel] += part.factor * *next++;
+      }
     }
     parts.clear();
   }
@@ -300,18 +310,21 @@ bool SpotConverter::PrintTogether(const Mix& mix, const Planes& inks, const Plan
   const std::size_t count = mix.together.size();
   std::fill_n(in.planes.front(), count, 0);  // of black
   for (int ink = 0; ink < inks_; ++ink)
-    for (std::size_t i = 0; i < count; ++i) in.planes[1 + ink][i] = inks.planes[ink][mix.together[i]];
+    std::ranges::transform(mix.together, in.planes[1 + ink],
+                           [plane = inks.planes[ink]](std::uint16_t pixel) { return plane[pixel]; });
   together->colours->Print(in.Read(), same, colours.planes, count);
   if (together->converter->Convert(
           {.in = colours.Read(), .inStep = 1, .out = out.planes, .outStep = 1, .count = count}) != 0)
     return false;
-  for (int ink = 0; ink < printedInks_; ++ink)
-    for (std::size_t i = 0; i < count; ++i) {
-      std::uint8_t& byte = printed.planes[ink][mix.together[i]];
-      const int share = mix.shares[mix.together[i]];
-      byte = static_cast<std::uint8_t>((byte * (kWhole - share) + out.planes[ink][i] * share + kWhole / 2) /
-                                       kWhole);
+  for (int ink = 0; ink < printedInks_; ++ink) {
+    std::uint8_t* const plane = printed.planes[ink];
+    const std::uint8_t* next = out.planes[ink];
+    for (const std::uint16_t pixel : mix.together) {
+      const int share = mix.shares[pixel];
+      plane[pixel] = static_cast<std::uint8_t>(
+          (plane[pixel] * (kWhole - share) + *next++ * share + kWhole / 2) / kWhole);
     }
+  }
   return true;
 }
 

@@ -106,7 +106,6 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     : grid_(std::move(grid)),
       colours_(std::move(colours)),
       settings_(std::move(settings)),
-      products_(settings_.labToProc ? 1 + grid_.channels.size() - grid_.inksAhead : 0),
       tables_(std::size_t{1} << grid_.channels.size()) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
@@ -233,85 +232,75 @@ bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
 // Some pixels of an image with the working memory of one thread.
 struct UnifiedTables::Block {
   explicit Block(const UnifiedTables& tables)
-      : inks(tables.grid_.channels.size()),
-        bytes((inks + tables.settings_.outputs) * kBlock),
-        combinations(kBlock),
-        pixels(kBlock),
+      // Products need no sorting: fewer pixels stay in the nearest cache.
+      : size(tables.products_ ? kBlock / 8 : kBlock),
+        inks(tables.grid_.channels.size()),
+        bytes((inks + tables.settings_.outputs) * size),
+        combinations(size),
+        pixels(size),
         counts(tables.tables_.size()),
-        points(kBlock * tables.colours_.valuesPerPoint),
-        labs(tables.settings_.labToProc ? points.size() : 0),
-        outputs(kBlock * tables.settings_.outputs) {
-    for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kBlock]);
+        points(size * tables.colours_.valuesPerPoint),
+        outputs(size * tables.settings_.outputs) {
+    for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * size]);
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
-      printed.push_back(&bytes[(inks + ink) * kBlock]);
-    ListAll();
+      printed.push_back(&bytes[(inks + ink) * size]);
+    std::iota(pixels.begin(), pixels.end(), 0);
   }
 
-  struct Run {
-    std::uint16_t combination;
-    std::uint32_t first, count;
-  };
-  void ListAll() { std::iota(pixels.begin(), pixels.end(), 0); }
-  // Finds which of the channels a part of the listed pixels has, and lists those with the same ones together.
-  // All sets of more than so many channels count as the one of all channels.
-  std::vector<Run> Sort(std::span<const int> channels, std::size_t first, std::size_t size,
-                        int mostApart = SharedBuffer::kMostInks);
-  // Takes Lab for the amounts of the first three inks, where points hold it.
-  void ShowLab();
+  // Finds the inks of each pixel and lists pixels with the same ones together.
+  void Sort(const std::vector<int>& channels);
+  // Takes Lab for the amounts of the first three inks, where points hold it. Steps lead to the next pixel,
+  // and from L to a and on to b.
+  void ShowLab(std::size_t pixelStep, std::size_t valueStep);
 
   bool keepsLab = false;
+  const std::size_t size;  // the most pixels at once
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
   std::vector<std::uint8_t*> printed;       // in the order of the list
   std::vector<std::uint16_t> combinations;
   std::vector<std::uint32_t> pixels;
-  std::vector<std::uint32_t> counts;  // of each combination; all 0 between two calls
-  std::vector<float> points;          // in the order of the list
-  std::vector<float> labs;            // planes of L, a and b, in the order of the pixels
-  std::vector<float> outputs;         // in the order of the list
-  std::vector<std::uint8_t> gathered{};
+  struct Run {
+    std::uint16_t combination;
+    std::uint32_t first, count;
+  };
+  std::vector<Run> runs;
+  std::vector<std::uint32_t> counts;   // of each combination; all 0 between two calls
+  std::vector<float> points, outputs;  // in the order of the list
 };
 
-std::vector<UnifiedTables::Block::Run> UnifiedTables::Block::Sort(std::span<const int> channels,
-                                                                  std::size_t first, std::size_t size,
-                                                                  int mostApart) {
+void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
   std::fill_n(combinations.begin(), count, 0);
-  for (std::size_t ink = 0; ink < channels.size(); ++ink) {
+  for (std::size_t ink = 0; ink < inks; ++ink) {
     const std::uint8_t* const plane = planes[channels[ink]];
     const auto bit = static_cast<std::uint16_t>(1 << ink);
     for (std::size_t i = 0; i < count; ++i) combinations[i] |= plane[i] ? bit : 0;
   }
-  if (mostApart < std::ssize(channels))
-    for (std::uint16_t& combination : std::span(combinations).first(count))
-      if (std::popcount(combination) > mostApart)
-        combination = static_cast<std::uint16_t>((1 << channels.size()) - 1);
-  const std::vector<std::uint32_t> some(&pixels[first], &pixels[first] + size);
-  const auto isLikeFirst = [&](std::uint32_t pixel) { return combinations[pixel] == combinations[some[0]]; };
-  if (std::ranges::all_of(some, isLikeFirst))
-    return {{combinations[some[0]], static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(size)}};
-
-  std::vector<Run> runs;
-  for (const std::uint32_t pixel : some)
-    if (counts[combinations[pixel]]++ == 0) runs.push_back({combinations[pixel], 0, 0});
-  auto next = static_cast<std::uint32_t>(first);
+  runs.clear();
+  for (std::size_t i = 0; i < count; ++i) {
+    // Paper belongs to every combination.
+    combinations[i] = std::max<std::uint16_t>(combinations[i], 1);
+    if (counts[combinations[i]]++ == 0) runs.push_back({combinations[i], 0, 0});
+  }
+  std::uint32_t next = 0;
   for (Run& run : runs) {
     run.first = next;
     run.count = std::exchange(counts[run.combination], next);
     next += run.count;
   }
-  for (const std::uint32_t pixel : some) pixels[counts[combinations[pixel]]++] = pixel;
+  for (std::size_t i = 0; i < count; ++i) pixels[counts[combinations[i]]++] = static_cast<std::uint32_t>(i);
   for (const Run& run : runs) counts[run.combination] = 0;
-  return runs;
 }
 
-void UnifiedTables::Block::ShowLab() {
+void UnifiedTables::Block::ShowLab(std::size_t pixelStep, std::size_t valueStep) {
   constexpr std::size_t kValues = 3;
   const std::size_t inksOut = printed.size();
   std::ranges::fill(outputs, 0);
   for (std::size_t i = 0; i < count; ++i)
     for (std::size_t k = 0; k < std::min(kValues, inksOut); ++k)
-      outputs[i * inksOut + k] = static_cast<std::uint8_t>(std::lround(labs[k * kBlock + i]));
+      outputs[i * inksOut + k] =
+          static_cast<std::uint8_t>(std::lround(points[i * pixelStep + k * valueStep]));
 }
 
 void UnifiedTables::ForgetPoints() const {
@@ -322,101 +311,52 @@ void UnifiedTables::ForgetPoints() const {
 }
 
 bool UnifiedTables::Prepare() const {
-  if (products_.empty()) return true;
-  const std::size_t spotInks = grid_.channels.size() - grid_.inksAhead;
-  for (std::size_t ink = 0; ink < spotInks; ++ink) GetProducts(1u << ink);
-  GetProducts((1u << spotInks) - 1);
+  std::call_once(isPrepared_, [this] {
+    const auto toLab = [this](auto colours, auto labs) { return Calculate(colours, labs); };
+    const auto processInks = static_cast<int>(grid_.inksAhead);
+    if (settings_.labToProc)
+      products_ =
+          InkProducts::Make(processInks, static_cast<int>(grid_.channels.size()) - processInks, toLab);
+  });
   return true;
 }
 
-const InkProducts* UnifiedTables::GetProducts(std::uint32_t spots) const {
-  Products& products = products_[std::popcount(spots) > 1 ? 0 : std::bit_width(spots)];
-  std::call_once(products.isMade, [&] {
-    const std::size_t inks = grid_.channels.size(), processInks = grid_.inksAhead;
-    const std::size_t printing = processInks + std::popcount(spots);
-    const auto toLab = [&](std::span<const double> some, std::span<float> labs) {
-      std::vector<double> colours(some.size() / printing * inks, 1.0);
-      for (std::size_t i = 0; i < colours.size(); i += inks) {
-        std::copy_n(some.begin(), processInks, &colours[i]);
-        some = some.subspan(processInks);
-        for (std::uint32_t rest = spots; rest != 0; rest &= rest - 1, some = some.subspan(1))
-          colours[i + processInks + std::countr_zero(rest)] = some.front();
-      }
-      return Calculate(colours, labs);
-    };
-    products.made = InkProducts::Make(static_cast<int>(processInks), std::popcount(spots), toLab);
-  });
-  return products.made.get();
-}
-
-bool UnifiedTables::InterpolatePoints(Block& block, std::size_t first, std::size_t size,
-                                      float* points) const {
+bool UnifiedTables::InterpolatePoints(Block& block) const {
   if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
   const std::shared_lock inUse(pointsMutex_);
+  block.Sort(grid_.channels);
+  float* const points = (settings_.labToProc ? block.points : block.outputs).data();
   std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
-  for (const auto& [combination, from, count] : block.Sort(grid_.channels, first, size)) {
-    // Paper belongs to every combination.
-    const std::uint32_t printing = std::max<std::uint32_t>(combination, 1);
+  for (const auto& [combination, first, count] : block.runs) {
     std::size_t inks = 0;
-    for (std::uint32_t rest = printing; rest != 0; rest &= rest - 1)
+    for (std::uint32_t rest = combination; rest != 0; rest &= rest - 1)
       planes[inks++] = block.planes[grid_.channels[std::countr_zero(rest)]];
-    if (!GetTable(printing).RegularInterpolate(planes.data(), 1, points + from * colours_.valuesPerPoint,
-                                               count, &block.pixels[from]))
+    if (!GetTable(combination)
+             .RegularInterpolate(planes.data(), 1, points + first * colours_.valuesPerPoint, count,
+                                 &block.pixels[first]))
       return false;
   }
   return true;
 }
 
-bool UnifiedTables::FindLabs(Block& block) const {
-  const auto processInks = std::span(grid_.channels).first(grid_.inksAhead),
-             spotInks = std::span(grid_.channels).subspan(grid_.inksAhead);
-  float *const labs = block.labs.data(), *const points = block.points.data();
-  const auto runs = block.Sort(spotInks, 0, block.count, 1);
-  for (const auto& [spots, first, count] : runs) {
-    const std::uint32_t* const pixels = &block.pixels[first];
-    const InkProducts* const products = spots ? GetProducts(spots) : nullptr;
-    if (!products) {
-      if (!InterpolatePoints(block, first, count, points)) return false;
-      for (std::size_t i = 0; i < count; ++i)
-        for (std::size_t k = 0; k < 3; ++k) labs[k * kBlock + pixels[i]] = points[(first + i) * 3 + k];
-      continue;
-    }
-    std::vector<const std::uint8_t*> inks;
-    for (const int ink : processInks) inks.push_back(block.planes[ink]);
-    for (std::uint32_t rest = spots; rest != 0; rest &= rest - 1)
-      inks.push_back(block.planes[spotInks[std::countr_zero(rest)]]);
-    if (runs.size() == 1) {
-      products->Interpolate(inks.data(), count, {labs, labs + kBlock, labs + 2 * kBlock});
-      continue;
-    }
-    block.gathered.resize(inks.size() * count);
-    for (std::size_t ink = 0; ink < inks.size(); ++ink) {
-      std::uint8_t* const some = &block.gathered[ink * count];
-      for (std::size_t i = 0; i < count; ++i) some[i] = inks[ink][pixels[i]];
-      inks[ink] = some;
-    }
-    products->Interpolate(inks.data(), count, {points, points + kBlock, points + 2 * kBlock});
-    for (std::size_t k = 0; k < 3; ++k)
-      for (std::size_t i = 0; i < count; ++i) labs[k * kBlock + pixels[i]] = points[k * kBlock + i];
-  }
-  block.ListAll();
-  return true;
-}
-
 bool UnifiedTables::Interpolate(Block& block) const {
-  float* const outputs = block.outputs.data();
-  if (!settings_.labToProc) {
-    block.ListAll();
-    if (!InterpolatePoints(block, 0, block.count, outputs)) return false;
-  } else {
-    if (!FindLabs(block)) return false;
-    if (block.keepsLab) {
-      block.ShowLab();
-      return true;
-    }
-    const float* const labs = block.labs.data();
-    settings_.labToProc->Interpolate({labs, labs + kBlock, labs + 2 * kBlock}, outputs, block.count);
+  float *const points = block.points.data(), *const outputs = block.outputs.data();
+  const std::array<float*, 3> planes{points, points + block.size, points + 2 * block.size};
+  if (products_) {
+    std::array<const std::uint8_t*, SharedBuffer::kMostInks> inks;
+    std::ranges::transform(grid_.channels, inks.begin(), [&](int ink) { return block.planes[ink]; });
+    products_->Interpolate(inks.data(), block.count, planes);
+  } else if (!InterpolatePoints(block)) {
+    return false;
   }
+  if (block.keepsLab) {
+    products_ ? block.ShowLab(1, block.size) : block.ShowLab(3, 1);
+    return true;
+  }
+  if (products_)
+    settings_.labToProc->Interpolate({planes[0], planes[1], planes[2]}, outputs, block.count);
+  else if (settings_.labToProc)
+    settings_.labToProc->Interpolate(points, outputs, block.count);
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
@@ -448,14 +388,15 @@ void UnifiedTables::KeepLimit(std::span<float> outputs) const {
 }
 
 std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {
+  Prepare();
   Block block(*this);
   const std::size_t inks = block.inks, outputs = settings_.outputs, count = colours.size() / inks;
   std::vector<float> converted(count * outputs);
-  for (std::size_t first = 0; first < count; first += kBlock) {
-    block.count = std::min(kBlock, count - first);
+  for (std::size_t first = 0; first < count; first += block.size) {
+    block.count = std::min(block.size, count - first);
     for (std::size_t i = 0; i < block.count; ++i)
       for (std::size_t ink = 0; ink < inks; ++ink)
-        block.bytes[ink * kBlock + i] = colours[(first + i) * inks + ink];
+        block.bytes[ink * block.size + i] = colours[(first + i) * inks + ink];
     if (!Interpolate(block)) return std::nullopt;
     for (std::size_t i = 0; i < block.count; ++i)
       std::copy_n(&block.outputs[i * outputs], outputs, &converted[(first + block.pixels[i]) * outputs]);
@@ -468,27 +409,24 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
   block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
-  const bool inOrder = settings_.labToProc != nullptr;
-  const bool takesAmounts = inOrder && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
+  const bool takesAmounts = products_ && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
                             std::ranges::count(pixels.out, nullptr) == 0;
-  // Products hardly need sorting: fewer pixels stay in the nearest cache.
-  const std::size_t atOnce = inOrder ? kBlock / 8 : kBlock;
-  for (std::size_t first = 0; first < pixels.count; first += atOnce) {
-    const PartOfPixels part(pixels, first, std::min(first + atOnce, pixels.count));
+  for (std::size_t first = 0; first < pixels.count; first += block.size) {
+    const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
     const auto& [in, inStep, out, outStep, count] = part.Get();
     block.count = count;
     if (areAmounts)
       block.planes.assign(in.begin(), in.end());
     else
       for (std::size_t ink = 0; ink < block.inks; ++ink)
-        LookUpBytes(in[ink], inStep, &block.bytes[ink * kBlock], 1, count, fromCaller_);
+        LookUpBytes(in[ink], inStep, &block.bytes[ink * block.size], 1, count, fromCaller_);
     if (!Interpolate(block)) return -1;
 
     const int inks = static_cast<int>(out.size());
     SeparateAmounts(block.outputs.data(), inks, count, takesAmounts ? out.data() : block.printed.data());
     for (std::size_t ink = 0; ink < out.size() && !takesAmounts; ++ink) {
       const std::uint8_t* const printed = block.printed[ink];
-      if (out[ink] && inOrder)
+      if (out[ink] && products_)
         LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);
       else if (out[ink])
         for (std::size_t i = 0; i < count; ++i) out[ink][block.pixels[i] * outStep] = toCaller_[printed[i]];

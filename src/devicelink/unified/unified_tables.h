@@ -50,8 +50,7 @@ struct PointColours {
 };
 
 // What a unified link converts images with. Labs of process inks under up to six spot inks are products
-// of what all do; under a single one they depend on that alone, whichever others the source has. Others are
-// interpolated between points: a combination of inks gets its table when a pixel
+// of what all do. Others are interpolated between points: a combination of inks gets its table when a pixel
 // first has it, and each point of the grid is calculated once for all tables. Noisy images meet millions of
 // them: what was not calculated ahead is forgotten when it takes too much memory.
 class UnifiedTables : public LinkConverter {
@@ -114,13 +113,9 @@ class UnifiedTables : public LinkConverter {
   void ForgetPoints() const;
   void Clean(const UnifiedPixels& colours) const;
   void KeepLimit(std::span<float> outputs) const;
-  // Of process inks under one spot ink, by its bit, or under all of them. Null where points tell more.
-  const InkProducts* GetProducts(std::uint32_t spots) const;
-  // These are false when a point fails.
+  // False when a point fails.
   bool Interpolate(Block& block) const;
-  bool FindLabs(Block& block) const;
-  // At a part of the listed pixels, which it sorts.
-  bool InterpolatePoints(Block& block, std::size_t first, std::size_t size, float* points) const;
+  bool InterpolatePoints(Block& block) const;
 
   const UnifiedGrid grid_;
   const PointColours colours_;
@@ -129,12 +124,8 @@ class UnifiedTables : public LinkConverter {
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
 
-  // Of all spot inks, and then of each alone.
-  struct Products {
-    std::once_flag isMade{};
-    std::unique_ptr<const InkProducts> made{};
-  };
-  mutable std::vector<Products> products_;
+  mutable std::once_flag isPrepared_;
+  mutable std::unique_ptr<const InkProducts> products_;
 
   std::unique_ptr<SharedBuffer> points_;
   // Shared by all who use points, and taken alone by who forgets them.

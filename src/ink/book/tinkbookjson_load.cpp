@@ -96,9 +96,7 @@ bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {
 
 // ---- following the files ----
 
-bool TInkBookJson::IsModifiedOnDisk() const {
-  return isStored_ && area_ != 1 && GetFileStates() != lastSeen_;
-}
+bool TInkBookJson::IsModifiedOnDisk() const { return isStored_ && GetFileStates() != lastSeen_; }
 
 bool TInkBookJson::RefreshFromDisk() {
   if (GetFileStates() == lastSeen_) return true;

@@ -48,7 +48,7 @@ bool TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
   if (!changed_.inks && !TouchFile(GetFiles().GetPath(inks))) return false;
   if (newCloudMetaData_ && !GetCloudState().SetRecord(*newCloudMetaData_)) return false;
   if (changed_.book) return factory.WriteBookDocument(*book_, area_);
-  factory.TouchRegistry();
+  factory.TouchRegistry(area_);
   return true;
 }
 

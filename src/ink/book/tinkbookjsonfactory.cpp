@@ -79,7 +79,7 @@ Json::iterator FindEntry(Json& books, std::string_view name) {
 std::shared_ptr<TInkBookJsonFactory> TInkBookJsonFactory::Create(std::shared_ptr<TLibrary> library) {
   const std::shared_ptr<TInkBookJsonFactory> factory(new TInkBookJsonFactory(std::move(library)));
   const TLibrary& tree = *factory->GetLibrary();
-  factory->registry_ = GetFileState(RegistryFile(tree, kWritable));
+  factory->registries_ = factory->GetRegistryStates();
   for (const int area : {kReadOnly, kWritable}) {
     const Registry registry = ReadRegistry(tree, area);
     TellDamage(tree, area, registry);
@@ -108,8 +108,14 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::FindBook(std::string_view nam
   return found == books_.end() ? nullptr : found->second;
 }
 
+bool TInkBookJsonFactory::HasStored(std::string_view name) const {
+  if (const auto book = FindBook(name)) return book->IsStored();
+  return GetRegistryStates() != registries_ && ReadBookDocument(name, kWritable);
+}
+
 std::string TInkBookJsonFactory::WhyTaken(std::string_view name) const {
-  const bool isTaken = FindBook(name) || GetLibrary()->GetInkDatabase()->HasOlderBook(name);
+  const bool isTaken =
+      FindBook(name) || GetLibrary()->GetInkDatabase()->HasOlderBook(name) || HasStored(name);
   return isTaken ? "Temporary book name already exists!" : "";
 }
 
@@ -199,12 +205,13 @@ void TInkBookJsonFactory::ListIfStored(std::string_view name) {
   if (const auto stored = ReadBookDocument(name, kWritable)) ListStored(*stored, kWritable);
 }
 
-void TInkBookJsonFactory::TouchRegistry() {
-  WithRegistryLocked([this] { return TouchFile(RegistryFile(*GetLibrary(), kWritable)); });
+void TInkBookJsonFactory::TouchRegistry(int area) {
+  WithRegistryLocked([&] { return TouchFile(RegistryFile(*GetLibrary(), area)); });
 }
 
-bool TInkBookJsonFactory::IsRegistryUpToDate() const {
-  return GetFileState(RegistryFile(*GetLibrary(), kWritable)) == registry_;
+TInkBookJsonFactory::RegistryStates TInkBookJsonFactory::GetRegistryStates() const {
+  return {GetFileState(RegistryFile(*GetLibrary(), kWritable)),
+          GetFileState(RegistryFile(*GetLibrary(), kReadOnly))};
 }
 
 std::vector<std::shared_ptr<TInkBookJson>> TInkBookJsonFactory::GetOutdatedBooks() const {
@@ -216,19 +223,24 @@ std::vector<std::shared_ptr<TInkBookJson>> TInkBookJsonFactory::GetOutdatedBooks
 }
 
 bool TInkBookJsonFactory::AnyBookIsChangedFromOutside() const {
-  return !IsRegistryUpToDate() || !GetOutdatedBooks().empty();
+  return GetRegistryStates() != registries_ || !GetOutdatedBooks().empty();
 }
 
 void TInkBookJsonFactory::ReloadRegistry() {
   // People copy files of books without the registry.
   for (const auto& book : GetOutdatedBooks()) book->RefreshFromDisk();
-  const auto state = GetFileState(RegistryFile(*GetLibrary(), kWritable));
-  if (state == registry_) return;
-  const Registry registry = ReadRegistry(*GetLibrary(), kWritable);
-  TellDamage(*GetLibrary(), kWritable, registry);
+  for (const int area : {kReadOnly, kWritable}) ReloadRegistry(area);
+}
+
+void TInkBookJsonFactory::ReloadRegistry(int area) {
+  const auto state = GetFileState(RegistryFile(*GetLibrary(), area));
+  if (state == registries_[area]) return;
+  const Registry registry = ReadRegistry(*GetLibrary(), area);
+  TellDamage(*GetLibrary(), area, registry);
   if (!registry.isDamaged && !registry.content) return;
-  registry_ = state;
+  registries_[area] = state;
   if (registry.isDamaged) return;  // what is open is more recent than the backup
+  if (area == kReadOnly) registryLoaded_ = registry.content->contains(kBooks);
 
   std::set<std::string, LessCi> names;
   for (const Json& entry : (*registry.content)[kBooks]) {
@@ -236,13 +248,13 @@ void TInkBookJsonFactory::ReloadRegistry() {
     names.insert(name);
     const auto book = FindBook(name);
     if (!book)
-      ListStored(entry, kWritable);
-    else if (!book->IsInReadArea() && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
+      ListStored(entry, area);
+    else if (book->GetArea() == area && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
       book->SetBookDocument(entry);
   }
   for (const auto& book : GetBooks()) {
     const std::string name = book->GetBookName();
-    if (book->IsInReadArea() || !book->IsStored() || names.contains(name)) continue;
+    if (book->GetArea() != area || !book->IsStored() || names.contains(name)) continue;
     if (book->lock_) {
       // Nobody has removed it, so the registry was replaced: it comes back with the changes.
       book->changed_.book = true;
@@ -303,8 +315,8 @@ bool TInkBookJsonFactory::WithRegistryLocked(const std::function<bool()>& change
   GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
   const auto lock = flock_get(RegistryFile(*GetLibrary(), kWritable, JsonFileKind::Lock), kPatience);
   if (!lock) return false;
-  const bool isUpToDate = IsRegistryUpToDate();
+  const bool isUpToDate = GetRegistryStates() == registries_;
   if (!change()) return false;
-  if (isUpToDate) registry_ = GetFileState(RegistryFile(*GetLibrary(), kWritable));
+  if (isUpToDate) registries_ = GetRegistryStates();
   return true;
 }

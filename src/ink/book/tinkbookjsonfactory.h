@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 #include <iosfwd>
 #include <memory>
@@ -29,6 +30,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool IsRegistryLoaded() const { return registryLoaded_; }
   std::vector<std::shared_ptr<TInkBookJson>> GetBooks() const;          // in any order
   std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const;  // needs no lock
+  // Whether there is a stored book of that name, which another program may have made just now.
+  bool HasStored(std::string_view name) const;
   // Why no new book can have the name: a book of either kind has it. Empty for a free one.
   std::string WhyTaken(std::string_view name) const;
 
@@ -90,7 +93,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool WriteBookDocument(const nlohmann::json& bookDocument, int area);
   // Lists a book that another program has stored, if there is one of that name.
   void ListIfStored(std::string_view name);
-  void TouchRegistry();  // tells others that a book changed
+  void TouchRegistry(int area);  // tells others that a book changed
   bool AnyBookIsChangedFromOutside() const;
   void ReloadRegistry();  // takes over what changed; books with changes of their own keep them
 
@@ -115,7 +118,10 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // Null when it describes no book.
   std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 
-  bool IsRegistryUpToDate() const;
+  // By their areas.
+  using RegistryStates = std::array<std::optional<FileState>, 2>;
+  RegistryStates GetRegistryStates() const;
+  void ReloadRegistry(int area);
   // Read books whose files others have changed since.
   std::vector<std::shared_ptr<TInkBookJson>> GetOutdatedBooks() const;
 
@@ -126,7 +132,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool WithRegistryLocked(const std::function<bool()>& change);
 
   std::unordered_map<std::string, std::shared_ptr<TInkBookJson>> books_;  // by lower-case name
-  mutable std::mutex booksMutex_;      // for changes of the list, and whoever has no other lock
-  std::optional<FileState> registry_;  // of the write area, as last read or written
+  mutable std::mutex booksMutex_;  // for changes of the list, and whoever has no other lock
+  RegistryStates registries_;      // as last read or written
   bool registryLoaded_ = false;
 };

@@ -270,6 +270,8 @@ class TInkDatabase : public TQorObj {
   }
   // Whether a new book cannot have the name.
   bool IsTaken(std::string_view name) const;
+  // A book that is only here, by one in the other format: of two of one name people would see one.
+  bool IsTakenMeanwhile(std::string_view name) const;
   // A library without a book "process" or "ClassicColors" of its own has the standard inks there. They are
   // found without the lock; a book is made of them when somebody wants one.
   bool HasStandardInksOnly(std::string_view book) const;

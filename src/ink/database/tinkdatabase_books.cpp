@@ -165,6 +165,13 @@ bool TInkDatabase::IsTaken(std::string_view name) const {
   return IsStandardInkBook(name) || !GetJsonBookFactory()->WhyTaken(name).empty();
 }
 
+bool TInkDatabase::IsTakenMeanwhile(std::string_view name) const {
+  const auto jsonBook = GetJsonBookFactory()->FindBook(name);
+  if (jsonBook && !jsonBook->IsStored()) return olderBooks_->Contains(name);
+  const auto olderBook = olderBooks_->FindBook(name);
+  return olderBook && !olderBook->IsStored() && GetJsonBookFactory()->HasStored(name);
+}
+
 bool TInkDatabase::HasOlderBook(std::string_view name) const {
   const auto lock = Lock();
   return olderBooks_->Contains(name);
@@ -280,6 +287,8 @@ bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions,
 bool TInkDatabase::SaveBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = GetBook(name);
+  if (book && IsTakenMeanwhile(book->GetBookName()))
+    return Refuse("SaveBook : Another program has stored a book ", name);
   if (!book || !book->Flush()) return false;
   TellPressesOfNewNames(book->GetBookName());
   return true;

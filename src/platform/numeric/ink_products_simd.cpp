@@ -34,7 +34,7 @@ struct InkProductsKernel {
   Corners<InkProducts::kMostOnTop> spots;
   alignas(64) std::int16_t factors[kBlock][kFactors];  // of the process inks
   alignas(64) std::int32_t sums[4][kBlock];            // of X, Y and Z, and nothing
-  alignas(64) float lab[3][kBlock];
+  std::array<float*, 3> lab;
 
   explicit InkProductsKernel(const InkProducts& table) : table(table) {}
   const std::int16_t* ProcessFactors() const { return table.process_[0].values; }
@@ -220,9 +220,9 @@ void ToLab(std::size_t count, Kernel& block) {
       return ToLabScale(d, hn::Max(hn::Mul(sum, scale), hn::Zero(d)));
     };
     const auto fx = toScale(0), fy = toScale(1), fz = toScale(2);
-    hn::Store(hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16)), d, block.lab[0] + p);
-    hn::Store(hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), d, block.lab[1] + p);
-    hn::Store(hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200)), d, block.lab[2] + p);
+    hn::StoreU(hn::Sub(hn::Mul(fy, hn::Set(d, 116)), hn::Set(d, 16)), d, block.lab[0] + p);
+    hn::StoreU(hn::Mul(hn::Sub(fx, fy), hn::Set(d, 500)), d, block.lab[1] + p);
+    hn::StoreU(hn::Mul(hn::Sub(fy, fz), hn::Set(d, 200)), d, block.lab[2] + p);
   }
 }
 
@@ -297,6 +297,7 @@ void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count
   constexpr int kMostInks = kMostProcessInks + kMostSpotInks;
   InkProductsKernel block(*this);
   std::uint8_t copies[kMostInks][kBlock];
+  float rest[3][kBlock];
   const std::uint8_t* next[kMostInks];
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kBlock);
@@ -307,8 +308,9 @@ void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count
       std::memset(copies[ink], 0, kBlock);
       next[ink] = static_cast<const std::uint8_t*>(std::memcpy(copies[ink], next[ink], size));
     }
+    for (int i = 0; i < 3; ++i) block.lab[i] = size == kBlock ? lab[i] + first : rest[i];
     HWY_DYNAMIC_DISPATCH(Interpolate)(next, size, block);
-    for (int i = 0; i < 3; ++i) std::copy_n(block.lab[i], size, lab[i] + first);
+    for (int i = 0; i < 3 && size < kBlock; ++i) std::copy_n(rest[i], size, lab[i] + first);
   }
 }
 #endif

@@ -1,10 +1,12 @@
 #include <algorithm>
 
+#include "curve/tcurvefactory.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
-#include "process/tproc.h"
+#include "process/tprocfac.h"
 #include "strategy/file/strategy_file.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf.h"
 
 // Builds of the engine are numbered in several ways, but always rise: a strategy needs the last of those that
@@ -116,6 +118,27 @@ int VersionOfKind(TColTransf& strategy) {
   return strategy.IsOrlend() ? VersionOfOrlend(strategy) : Build::kFirst;
 }
 
+// ---- of what is or was a copy from a repository ----
+
+template <class Object>
+bool IsOrWasShared(const std::shared_ptr<Object>& object) {
+  return object && (object->IsCloudCache() || object->IsUsedToBeCloud());
+}
+
+bool UsesSharedProcesses(const TColTransf& strategy) {
+  const auto processes = strategy.GetLibrary()->GetProcFac();
+  const auto names = strategy.GetSrcDstProfileNames().WithDefaults();
+  return processes && (IsOrWasShared(processes->FindProc(names.source)) ||
+                       IsOrWasShared(processes->FindProc(names.destination)));
+}
+
+bool UsesSharedCurves(const TColTransf& strategy) {
+  const auto curves = strategy.GetLibrary()->GetCurveFactory();
+  return curves && std::ranges::any_of(strategy.GetDGCs(), [&](const std::string& name) {
+           return IsOrWasShared(curves->GetCurve(name, TQor::CurveType::DotGain));
+         });
+}
+
 }  // namespace
 
 int TColTransf::GetRequiredEngineVersion() {
@@ -126,8 +149,9 @@ int TColTransf::GetRequiredEngineVersion() {
       std::ranges::any_of(s.extraOutputInks, [](const auto& ink) { return ink.customValue >= 0; });
   const bool hasOwnLight = GetLibrary()->GetIlluminant(s.illuminant) != GetLibrary()->GetDefaultIlluminant();
   const std::pair<bool, int> needs[] = {
-      {UsesCloudDotGainCurves(), kFirstWithSharedCurves},
-      {HasCloudProcesses() || IsCloudCache() || HasObjectsVersionInfo(), kFirstWithSharedObjects},
+      {UsesSharedCurves(*this), kFirstWithSharedCurves},
+      {UsesSharedProcesses(*this) || IsCloudCache(*this) || FindRecord(GetLibrary(), name_),
+       kFirstWithSharedObjects},
       {s.maxBackgroundDeltaE > 0.1 || s.tintBehavior != TQor::UnprofiledInksTintBehavior::OfInk,
        Build::kPapersAlike},
       {s.unifiedForProcess || s.stabilizePar.difference == TQor::DifferenceFunction::BFD,

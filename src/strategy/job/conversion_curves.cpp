@@ -4,19 +4,19 @@
 
 #include "curve/tcorrectionpit.h"
 #include "devicelink/table/table_sampling.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/job/ink_converter.h"
 
 namespace {
 
 using Curve = std::optional<ByteTable>;
 
-std::nullopt_t Fail(TColTransf& strategy, const std::string& text) {
-  strategy.Fail("TColTransf::InitConvert : " + text + strategy.GetName());
+std::nullopt_t Fail(InkConverter& converter, const std::string& text) {
+  converter.Fail("TColTransf::InitConvert : " + text + converter.GetName());
   return std::nullopt;
 }
 
-std::nullopt_t Fail(TColTransf& strategy, const std::string& text, const TQor::InkInfo& ink) {
-  return Fail(strategy, text + " for " + ink.GetBookName() + " " + ink.GetInkName() + " in strategy ");
+std::nullopt_t Fail(InkConverter& converter, const std::string& text, const TQor::InkInfo& ink) {
+  return Fail(converter, text + " for " + ink.GetBookName() + " " + ink.GetInkName() + " in strategy ");
 }
 
 const ByteTable& Unchanged() {
@@ -34,19 +34,19 @@ ByteTable LiftLightTints(const CurveInput::Bump& bump, const LinkEncoding& encod
 }
 
 // What makes the tints of a spot ink look as they should, whichever way it is converted.
-Curve CorrectTints(TColTransf& strategy, const CurveInput& input, const LinkEncoding& encoding) {
-  const StrategySettings& settings = strategy.GetSettings();
-  const bool optimizes = settings.useOptimizedDgc && (!strategy.IsProof() || settings.linearizeSpotColors);
+Curve CorrectTints(InkConverter& converter, const CurveInput& input, const LinkEncoding& encoding) {
+  const StrategySettings& settings = converter.GetSettings();
+  const bool optimizes = settings.useOptimizedDgc && (!converter.IsProof() || settings.linearizeSpotColors);
   Curve curve = Unchanged();
   if (optimizes && input.link && input.spotInk && input.spotInk->IsRealInk())
-    curve = strategy.MakeOptimizedInkCurve(*input.spotInk, *input.link, encoding);
+    curve = converter.MakeOptimizedInkCurve(*input.spotInk, *input.link, encoding);
   else if (settings.linearizeSpotColors && !input.opaqueSolid.empty()) {
     std::vector<double> solid = input.opaqueSolid;
     for (double& ink : solid) ink /= 100;
-    curve = strategy.MakeSpotLinearizationCurve(solid, encoding);
+    curve = converter.MakeSpotLinearizationCurve(solid, encoding);
   }
   if (curve) return curve;
-  return Fail(strategy, "Dgc could not be generated", input.mapped->GetInkInfo());
+  return Fail(converter, "Dgc could not be generated", input.mapped->GetInkInfo());
 }
 
 // The curve that an ink has among these, or else the general one. Unchanged for none.
@@ -67,40 +67,40 @@ std::vector<ByteTable> DropUnchanged(std::vector<ByteTable> tables) {
 
 }  // namespace
 
-std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
+std::optional<std::vector<ByteTable>> MakeInputCurves(InkConverter& converter,
                                                       std::span<const CurveInput> inputs,
                                                       const LinkEncoding& encoding) {
-  const StrategySettings& settings = strategy.GetSettings();
+  const StrategySettings& settings = converter.GetSettings();
   std::optional<TCorrectionPit> general;
   if (!settings.defaultDgc.empty()) {
-    general.emplace(*strategy.GetLibrary(), settings.defaultDgc);
+    general.emplace(*converter.GetLibrary(), settings.defaultDgc);
     if (!general->HasDotGain())
-      return Fail(strategy, "Dgc file " + settings.defaultDgc + " could not be loaded for strategy ");
+      return Fail(converter, "Dgc file " + settings.defaultDgc + " could not be loaded for strategy ");
   }
   // A job may hold bytes beyond no ink and solid: they count as these.
   const ByteTable withinInk = MakeByteTable({}, encoding.inNoInk, encoding.inSolid);
   std::vector<ByteTable> tables;
   for (const CurveInput& input : inputs) {
     const TQor::InkInfo ink = input.mapped->GetInkInfo();
-    const Curve tints = CorrectTints(strategy, input, encoding);
+    const Curve tints = CorrectTints(converter, input, encoding);
     if (!tints) return std::nullopt;
-    const Curve dotGain = FindDotGain(*strategy.GetLibrary(), settings.inkBasedDgcs, ink, general,
+    const Curve dotGain = FindDotGain(*converter.GetLibrary(), settings.inkBasedDgcs, ink, general,
                                       encoding.inNoInk, encoding.inSolid);
-    if (!dotGain) return Fail(strategy, "Dgc file could not be loaded", ink);
+    if (!dotGain) return Fail(converter, "Dgc file could not be loaded", ink);
     const ByteTable lifted = Join(withinInk, LiftLightTints(input.bump, encoding));
     tables.push_back(Join(Join(lifted, *tints), *dotGain));
   }
   return DropUnchanged(std::move(tables));
 }
 
-std::optional<std::vector<ByteTable>> MakeOutputCurves(TColTransf& strategy,
+std::optional<std::vector<ByteTable>> MakeOutputCurves(InkConverter& converter,
                                                        std::span<const TQor::InkInfo> channels,
                                                        const LinkEncoding& encoding) {
   std::vector<ByteTable> tables;
   for (const TQor::InkInfo& ink : channels) {
-    const Curve curve = FindDotGain(*strategy.GetLibrary(), strategy.GetSettings().tuningCurves, ink, {},
+    const Curve curve = FindDotGain(*converter.GetLibrary(), converter.GetSettings().tuningCurves, ink, {},
                                     encoding.outNoInk, encoding.outSolid);
-    if (!curve) return Fail(strategy, "Tuning Curve could not be loaded", ink);
+    if (!curve) return Fail(converter, "Tuning Curve could not be loaded", ink);
     tables.push_back(*curve);
   }
   return DropUnchanged(std::move(tables));

@@ -10,7 +10,7 @@
 #include "platform/curves/tonecurve.h"
 #include "tqor/inkinfo.h"
 
-class TColTransf;
+class InkConverter;
 class TProcLink;
 
 // What the curve of one ink of a job depends on.
@@ -29,11 +29,11 @@ struct CurveInput {
 
 // All that happens to the samples of each ink before they are converted, in one table; none at all when
 // nothing does. Nothing, with the strategy's error set, when a curve is missing.
-std::optional<std::vector<ByteTable>> MakeInputCurves(TColTransf& strategy,
+std::optional<std::vector<ByteTable>> MakeInputCurves(InkConverter& converter,
                                                       std::span<const CurveInput> inputs,
                                                       const LinkEncoding& encoding);
 
 // The tuning curves of the output channels, in the same way.
-std::optional<std::vector<ByteTable>> MakeOutputCurves(TColTransf& strategy,
+std::optional<std::vector<ByteTable>> MakeOutputCurves(InkConverter& converter,
                                                        std::span<const TQor::InkInfo> channels,
                                                        const LinkEncoding& encoding);

@@ -20,14 +20,10 @@ constexpr std::ptrdiff_t kMostHidingInks = TFNgb::kMostInputs;
 }  // namespace
 
 std::unique_ptr<Conversion> ConversionSetup::Make() {
-  const int changeNumber = strategy_.GetLibrary()->GetChangeNumber();
+  const int changeNumber = converter_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
   if (!part_) WarnOfMissingResources();
-  constexpr std::size_t kMostKnownInks = 100;
-  auto& known = strategy_.links_.spots;
-  if (!known || known->inks.size() > kMostKnownInks || known->changeNumber != changeNumber)
-    known = std::make_shared<SpotInks>(SpotInks{.changeNumber = changeNumber});
-  spots_ = known;
+  spots_ = converter_.GetSpotInks(changeNumber);
   job_ = std::make_unique<Conversion>(Conversion{.encoding = request_.encoding,
                                                  .inStep = request_.inStep,
                                                  .outStep = request_.outStep,
@@ -64,12 +60,12 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
 // ---- what takes part ----
 
 bool ConversionSetup::LoadProcesses() {
-  source_ = strategy_.LoadSrcProc();
-  destination_ = source_ ? strategy_.LoadDstProc() : nullptr;
+  source_ = converter_.LoadSrcProc();
+  destination_ = source_ ? converter_.LoadDstProc() : nullptr;
   if (!destination_) return false;
-  inkMask_ = request_.inkMask.empty() ? strategy_.GetMcChannelMask() : request_.inkMask;
-  needsLink_ = strategy_.NeedsDeviceLink();
-  intent_ = strategy_.GetSrcDstProfileNames().intent;
+  inkMask_ = request_.inkMask.empty() ? converter_.GetMcChannelMask() : request_.inkMask;
+  needsLink_ = converter_.NeedsDeviceLink();
+  intent_ = converter_.GetSrcDstProfileNames().intent;
   // The paper is there already.
   if (!needsLink_ && intent_ == TQor::RenderingIntent::Absolute) intent_ = TQor::RenderingIntent::Relative;
   return true;
@@ -80,20 +76,20 @@ bool ConversionSetup::LoadInks() {
   const auto missing = std::ranges::find(inks, nullptr);
   if (missing != inks.end())
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
-                strategy_.GetName());
-  auto output = strategy_.MakeOutputSpace(inks, TColTransf::Mappings::applied);
+                converter_.GetName());
+  auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied);
   if (!output) return false;
   output_ = *std::move(output);
 
   for (const InkHandle& ink : output_.inputs) {
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
-    input.processInk = strategy_.GetProcessInkIndex(input.info);
-    input.item = strategy_.GetAdvItem(strategy_.AdvItemFindInk(input.info));
+    input.processInk = converter_.GetProcessInkIndex(input.info);
+    input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
     input.opacity = FindOpacity(input);
   }
   // The link has all inks of the source, whether the job has them or not.
   const auto spots = std::ranges::count_if(inputs_, &Input::IsSpot);
-  isUnified_ = needsLink_ && strategy_.UseUnifiedDeviceLinkForProcessAndSpot(source_->GetNrInks() + spots);
+  isUnified_ = needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(source_->GetNrInks() + spots);
   return true;
 }
 
@@ -106,7 +102,7 @@ double ConversionSetup::FindOpacity(const Input& input) const {
 double ConversionSetup::GetOpacityOfInk(const Input& input) const {
   const std::size_t number = &input - inputs_.data();
   if (!input.IsSpot()) return 0;
-  const InkHandle modified = strategy_.ModifyInk(input.ink);
+  const InkHandle modified = converter_.ModifyInk(input.ink);
   const double own = (modified ? modified : input.ink)->GetOpacity();
   // The host tells about the ink of the job, which another one may print in its place.
   const bool isOfJob = input.ink == request_.inks[number] && modified == input.ink;
@@ -153,11 +149,11 @@ void ConversionSetup::ChooseSolidOfItem(Input& input) {
   } else if (item.option == Option::OutputProfile && settings_.match == TQor::ColTransfMatch::Solids) {
     input.solid = {By::outputProfile, input.ink};
   } else if (item.UsesValues()) {
-    const std::vector<double> percents = strategy_.AdvItemGetValues(item).value_or(std::vector<double>());
+    const std::vector<double> percents = converter_.AdvItemGetValues(item).value_or(std::vector<double>());
     const std::size_t inks = std::min<std::size_t>(destination_->GetNrInks(), percents.size());
     std::vector<double> device = FromPercents(std::span(percents).first(inks));
     const bool isByLink =
-        isUnified_ && strategy_.IsProof() && strategy_.ValidateCustomValues(device, inkMask_);
+        isUnified_ && converter_.IsProof() && converter_.ValidateCustomValues(device, inkMask_);
     const bool hasExtraInks =
         std::any_of(percents.begin() + inks, percents.end(), [](double p) { return p > 0; });
     if (isByLink) input.customValues = std::move(device);
@@ -168,14 +164,14 @@ void ConversionSetup::ChooseSolidOfItem(Input& input) {
 
 bool ConversionSetup::ChooseSolidOfBook(Input& input) {
   const std::string& book = input.info.GetBookName();
-  const auto inks = strategy_.GetLibrary()->GetInkDatabase();
-  if (const auto special = strategy_.FindSpecialBook(book)) {
-    const auto tables = strategy_.GetConversionTables(book);
+  const auto inks = converter_.GetLibrary()->GetInkDatabase();
+  if (const auto special = converter_.FindSpecialBook(book)) {
+    const auto tables = converter_.GetConversionTables(book);
     const std::string& chosen = settings_.specialBooks[*special].table;
     if (!chosen.empty() && std::ranges::count(tables->names, chosen) == 0)
       return Fail("Trying to use unsupported conversion table for ink " + book + " " +
-                  input.info.GetInkName() + " in strategy " + strategy_.GetName());
-    const std::size_t option = strategy_.GetForPantoneGUI(book);
+                  input.info.GetInkName() + " in strategy " + converter_.GetName());
+    const std::size_t option = converter_.GetForPantoneGUI(book);
     if (option < tables->names.size() &&
         inks->GetConversionTableValues(tables->names[option], book, input.info.GetInkName())) {
       input.solid = {By::conversionTable, input.ink, tables->names[option]};
@@ -183,7 +179,7 @@ bool ConversionSetup::ChooseSolidOfBook(Input& input) {
     }
   }
   if (settings_.match == TQor::ColTransfMatch::Solids && !(isUnified_ && settings_.process.HasBlackPreset()))
-    input.solid = {strategy_.IsOrlend() ? By::colorBuild : By::outputProfile, input.ink};
+    input.solid = {converter_.IsOrlend() ? By::colorBuild : By::outputProfile, input.ink};
   return true;
 }
 

@@ -12,8 +12,8 @@
 #include "process/tprocfac.h"
 #include "strategy/job/conversion.h"
 #include "strategy/job/conversion_curves.h"
+#include "strategy/job/ink_converter.h"
 #include "strategy/job/opaque_solids.h"
-#include "strategy/tcoltransf.h"
 
 // What the last jobs have made of their spot inks. The next one asks for its links with the very same
 // objects, and so finds them. A change of a setting that they depend on lets them go, and so does one of any
@@ -33,11 +33,11 @@ struct SpotInks {
   };
   std::deque<Ink> inks{};
   std::vector<std::shared_ptr<TProcLink>> links{};
-  // The same strategy, for what lies on an opaque ink.
+  // What converts the inks that lie on an opaque one.
   struct OnInk {
     InkHandle ink;
     bool isPrinted;
-    std::shared_ptr<TColTransf> strategy;
+    std::shared_ptr<InkConverter> converter;
   };
   std::vector<OnInk> onInks{};
 };
@@ -53,8 +53,8 @@ class ConversionSetup {
     int ground = -1;       // the opaque ink that is the ground; -1 for what lies under all of them
     bool isGround = true;  // else the part prints that ink, too, as a solid everywhere
   };
-  ConversionSetup(TColTransf& strategy, const ConversionRequest& request, std::optional<Part> part = {})
-      : strategy_(strategy), settings_(strategy.GetSettings()), request_(request), part_(part) {}
+  ConversionSetup(InkConverter& converter, const ConversionRequest& request, std::optional<Part> part = {})
+      : converter_(converter), settings_(converter.GetSettings()), request_(request), part_(part) {}
 
   // Null, with the error of the strategy set.
   std::unique_ptr<Conversion> Make();
@@ -101,7 +101,7 @@ class ConversionSetup {
   std::vector<int> FindGrounds() const;
   bool IsGroundPrinted() const;
   std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
-  std::shared_ptr<TColTransf> GetStrategyOn(const Input& ground, bool isPrinted);
+  std::shared_ptr<InkConverter> GetConverterOn(const Input& ground, bool isPrinted);
   // For each byte of the ink how much its solid hides of the ground. Nothing when a colour fails.
   std::optional<ByteTable> FindVisible(const Input& ink, const Conversion& onGround,
                                        const Conversion& onInk) const;
@@ -159,11 +159,11 @@ class ConversionSetup {
   int NumberOf(const Input& input) const { return static_cast<int>(&input - inputs_.data()); }
   // Answers false.
   bool Fail(const std::string& text) {
-    strategy_.Fail("TColTransf::InitConvert : " + text);
+    converter_.Fail("TColTransf::InitConvert : " + text);
     return false;
   }
 
-  TColTransf& strategy_;
+  InkConverter& converter_;
   const StrategySettings& settings_;
   const ConversionRequest& request_;
   const std::optional<Part> part_;

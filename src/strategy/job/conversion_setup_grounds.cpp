@@ -81,7 +81,7 @@ std::vector<std::uint8_t> PrintGround(const Conversion& job) {
 
 bool ConversionSetup::IsGroundPrinted() const {
   if (intent_ != RenderingIntent::Absolute) return false;
-  if (strategy_.GetSubstrateWfc()) return true;
+  if (converter_.GetSubstrateWfc()) return true;
   const std::vector<double> noInk(source_->GetNrInks(), 1.0);
   std::array<double, 3> paper;
   return source_->ToLab(noInk, paper, {.intent = RenderingIntent::Absolute}) == 0 &&
@@ -106,20 +106,20 @@ std::vector<int> ConversionSetup::FindGrounds() const {
 // ---- the whole job ----
 
 std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int>& grounds) {
-  const auto makePart = [&](TColTransf& strategy, Part part) -> std::shared_ptr<const Conversion> {
-    std::shared_ptr<const Conversion> made = ConversionSetup(strategy, request_, part).Make();
-    if (!made && &strategy != &strategy_) strategy_.SetError(strategy.GetError().text, false);
+  const auto makePart = [&](InkConverter& converter, Part part) -> std::shared_ptr<const Conversion> {
+    std::shared_ptr<const Conversion> made = ConversionSetup(converter, request_, part).Make();
+    if (!made && &converter != &converter_) converter_.SetError(converter.GetError().text, false);
     return made;
   };
-  const auto under = makePart(strategy_, {});
+  const auto under = makePart(converter_, {});
   if (!under) return nullptr;
   job_->grounds.push_back({under});
   for (const int number : grounds) {
     const Input& ink = inputs_[number];
     const bool isExtra = ink.road == Road::extraChannel,
                hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
-    const auto strategy = GetStrategyOn(ink, hasOwnSolid || isExtra);
-    const auto onInk = makePart(*strategy, {.ground = number, .isGround = isExtra || IsWhite(ink)});
+    const auto converter = GetConverterOn(ink, hasOwnSolid || isExtra);
+    const auto onInk = makePart(*converter, {.ground = number, .isGround = isExtra || IsWhite(ink)});
     if (!onInk) return nullptr;
     Conversion::OnGround ground{onInk, number};
     for (const auto& below : job_->grounds) {
@@ -136,18 +136,16 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
 
 // Where the press prints the ink itself, colours are relative to it. Else they are printed with its colour:
 // on white ink they look as on a paper like that, while a coloured one is printed on white, and they over it.
-std::shared_ptr<TColTransf> ConversionSetup::GetStrategyOn(const Input& ground, bool isPrinted) {
-  const InkHandle modified = strategy_.ModifyInk(ground.ink);
+std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& ground, bool isPrinted) {
+  const InkHandle modified = converter_.ModifyInk(ground.ink);
   InkHandle ink = modified ? modified : ground.ink;
   if (!isPrinted && !IsWhite(ground))
-    ink = strategy_.GetLibrary()->GetInkDatabase()->NewColorInk("lab", kWhitePaper, 1);
+    ink = converter_.GetLibrary()->GetInkDatabase()->NewColorInk("lab", kWhitePaper, 1);
   for (const auto& known : spots_->onInks)
-    if (known.isPrinted == isPrinted && known.ink->IsSameInk(*ink)) return known.strategy;
+    if (known.isPrinted == isPrinted && known.ink->IsSameInk(*ink)) return known.converter;
 
-  auto strategy = std::make_shared<TColTransf>(strategy_.GetLibrary(), strategy_.GetType());
-  strategy->name_ = strategy_.name_;
-  StrategySettings& settings = strategy->settings_ = settings_;
-  const auto names = strategy_.GetSrcDstProfileNames();
+  StrategySettings settings = settings_;
+  const auto names = converter_.GetSrcDstProfileNames();
   settings.source = names.source;
   settings.destination = names.destination;
   // A cached link was made for the other ground, and a named one tells the intent.
@@ -155,15 +153,18 @@ std::shared_ptr<TColTransf> ConversionSetup::GetStrategyOn(const Input& ground, 
     settings.linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
     settings.linkName.clear();
   }
+  std::shared_ptr<const TWFC> substrate;
   if (isPrinted) {
     settings.intent = RenderingIntent::Relative;
     settings.substrate = {};
   } else {
     settings.substrate = ink->GetInkInfo();
-    strategy->substrate_ = {strategy_.GetLibrary()->GetChangeNumber(),
-                            std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)})};
+    substrate = std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)});
   }
-  return spots_->onInks.emplace_back(SpotInks::OnInk{ink, isPrinted, strategy}).strategy;
+  const auto converter = std::make_shared<InkConverter>(converter_.GetLibrary(), converter_.GetType(),
+                                                        settings, converter_.GetName(), substrate);
+  spots_->onInks.push_back({ink, isPrinted, converter});
+  return converter;
 }
 
 // Bytes between two prints look darker than the colours between them: tints of the ink follow the colours.
@@ -182,7 +183,7 @@ std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Co
   const std::vector<double> shares = FindWay(colours);
 
   const CurveInput own{.mapped = ink.ink};
-  const auto curves = MakeInputCurves(strategy_, {&own, 1}, request_.encoding);
+  const auto curves = MakeInputCurves(converter_, {&own, 1}, request_.encoding);
   if (!curves) return std::nullopt;
   const auto dotGain = ink.ink->GetRealPit();
   const double opacity = GetOpacityOfInk(ink);
@@ -203,9 +204,9 @@ std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Co
 bool ConversionSetup::IsWhite(const Input& input) const {
   constexpr double kLeastLightness = 85, kMostChroma = 10;
   if (HasOwnSolid(input.solid) || !input.customValues.empty()) return false;
-  const InkHandle modified = strategy_.ModifyInk(input.ink);
+  const InkHandle modified = converter_.ModifyInk(input.ink);
   const auto lab = (modified ? modified : input.ink)
-                       ->GetLabValue(strategy_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
+                       ->GetLabValue(converter_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
                                      TInk::RelativeTo::light);
   return lab && (*lab)[0] >= kLeastLightness && std::hypot((*lab)[1], (*lab)[2]) <= kMostChroma;
 }

@@ -66,12 +66,12 @@ bool ConversionSetup::AddProcessLink() {
   // The paper of the source is printed with the process inks, also where a job has none.
   const bool isUsed = !isUnified_ && (hasInks || intent_ == TQor::RenderingIntent::Absolute);
   if (!needsLink_ && !isUsed) return true;
-  if (strategy_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
-                              .inkMask = inkMask_,
-                              .encoding = request_.encoding,
-                              .progress = request_.progress}) != 0)
+  if (converter_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
+                               .inkMask = inkMask_,
+                               .encoding = request_.encoding,
+                               .progress = request_.progress}) != 0)
     return false;
-  processLink_ = strategy_.GetProcLink();
+  processLink_ = converter_.GetProcLink();
   if (isUsed) job_->process = {.link = processLink_, .inputs = std::move(inputs)};
   return true;
 }
@@ -90,17 +90,17 @@ void ConversionSetup::AddRefinement() {
 
 void ConversionSetup::WarnOfMissingResources() {
   const auto warn = [this](const std::string& what, const std::string& instead = "without") {
-    strategy_.Warn("TColTransf::InitConvert : The library lacks " + what + ". Colours are converted " +
-                   instead + ".");
+    converter_.Warn("TColTransf::InitConvert : The library lacks " + what + ". Colours are converted " +
+                    instead + ".");
   };
   const std::string& light = settings_.illuminant;
-  if (!light.empty() && !strategy_.GetLibrary()->GetIlluminant(light))
+  if (!light.empty() && !converter_.GetLibrary()->GetIlluminant(light))
     warn("the light " + light, "for the default one");
   const TQor::InkInfo& substrate = settings_.substrate;
-  if (!substrate.IsEmpty() && !strategy_.GetSubstrateWfc())
+  if (!substrate.IsEmpty() && !converter_.GetSubstrateWfc())
     warn("the substrate " + substrate.GetBookName() + " " + substrate.GetInkName());
   const std::string& refinement = settings_.linkRefinement;
-  if (needsLink_ && !refinement.empty() && DigestOfRefinement(*strategy_.GetLibrary(), refinement).empty())
+  if (needsLink_ && !refinement.empty() && DigestOfRefinement(*converter_.GetLibrary(), refinement).empty())
     warn("the device-link refinement " + refinement);
 }
 
@@ -108,7 +108,7 @@ void ConversionSetup::WarnOfMissingResources() {
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
   const LinkEncoding& ofJob = request_.encoding;
   const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
-  const auto library = strategy_.GetLibrary();
+  const auto library = converter_.GetLibrary();
   const std::string digest = DigestOfRefinement(*library, name);
   for (const auto& link : spots_->links) {
     const TProcLinkPar& par = link->GetProcLinkPar();
@@ -118,7 +118,7 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement) return nullptr;
-  auto par = MakeLinkPar(strategy_, settings_.process, encoding, {});
+  auto par = MakeLinkPar(converter_, settings_.process, encoding, {});
   par.refinement = name;
   auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
   if (link) Remember(spots_->links, link);
@@ -148,7 +148,7 @@ bool ConversionSetup::AddSolids() {
   bool hides = false;
   for (Input& input : inputs_) {
     if (!input.solid) continue;
-    auto solid = FindOpaqueSolid(strategy_, *input.solid, output_, inkMask_);
+    auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
     if (!solid) return false;
     input.curve.opaqueSolid = *solid;
     // What a link prints of an ink hides what is under it by itself.
@@ -158,7 +158,7 @@ bool ConversionSetup::AddSolids() {
     hides |= opacity > kTransparent;
   }
   if (!hides) return true;
-  const auto processes = strategy_.GetLibrary()->GetProcFac();
+  const auto processes = converter_.GetLibrary()->GetProcFac();
   const auto process = processes ? processes->MakeProc(opaque) : nullptr;
   if (!process) return Fail("Error loading conversion table profile");
   job_->opaqueHiding = process->MakeFNgb({request_.encoding.inNoInk, request_.encoding.inSolid}, {});
@@ -191,7 +191,7 @@ bool ConversionSetup::AddLimit() {
 }
 
 std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
-  auto request = MakeLinkPar(strategy_, choice, {}, inkMask_);
+  auto request = MakeLinkPar(converter_, choice, {}, inkMask_);
   request.illuminant = nullptr;
   return TProcLinkPar::Make({}, destination_, destination_, request);
 }
@@ -208,7 +208,7 @@ bool ConversionSetup::AddInputCurves() {
     }
     inks.push_back(std::move(input.curve));
   }
-  auto curves = MakeInputCurves(strategy_, inks, request_.encoding);
+  auto curves = MakeInputCurves(converter_, inks, request_.encoding);
   if (!curves) return false;
   job_->inputCurves = std::move(*curves);
   return true;
@@ -223,7 +223,7 @@ bool ConversionSetup::AddLastSteps() {
 bool ConversionSetup::AddOutputCurves() {
   std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
   std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
-  auto curves = MakeOutputCurves(strategy_, channels, request_.encoding);
+  auto curves = MakeOutputCurves(converter_, channels, request_.encoding);
   if (!curves) return false;
   job_->outputCurves = std::move(*curves);
   return true;
@@ -234,7 +234,7 @@ bool ConversionSetup::AddOutputCurves() {
 void ConversionSetup::AddPress() {
   const std::string& name = request_.refinement;
   if (name.empty() || EqualsCi(name, "None")) return;
-  const auto refinement = TProcRefinement::Load(strategy_.GetLibrary(), name);
+  const auto refinement = TProcRefinement::Load(converter_.GetLibrary(), name);
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
   std::vector<int> barred = FindBarredInks();
   auto converter = suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid,
@@ -244,7 +244,7 @@ void ConversionSetup::AddPress() {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
         "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
-    strategy_.Warn(kText);
+    converter_.Warn(kText);
     reuse_warn(kWarningLevel, kText);
     return;
   }

@@ -63,19 +63,19 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
   if (const auto known = std::ranges::find_if(spots_->inks, isKnown); known != spots_->inks.end())
     return *known;
 
-  InkHandle printed = strategy_.ModifyInk(ink);
+  InkHandle printed = converter_.ModifyInk(ink);
   if (!printed) printed = ink;
   if (ink->IsOfColourLibrary())
-    if (auto onPaper = strategy_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
+    if (auto onPaper = converter_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
   if ((printed->GetOpacity() > kTransparent) != (opacity > kTransparent))
-    printed = strategy_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
+    printed = converter_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
   return spots_->inks.emplace_back(SpotInks::Ink{.ofJob = ink, .opacity = opacity, .printed = printed});
 }
 
 InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
   if (ink.onPaper) return ink.onPaper;
-  const auto measured = strategy_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
-  const auto onPaper = measured ? strategy_.AdjustInkWhitePointToSource(*measured) : nullptr;
+  const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
+  const auto onPaper = measured ? converter_.AdjustInkWhitePointToSource(*measured) : nullptr;
   const auto kept = onPaper ? KeepColours(*measured, onPaper, intent_) : nullptr;
   return ink.onPaper = kept ? kept : ink.printed;
 }
@@ -83,7 +83,7 @@ InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
 bool ConversionSetup::AddSpotLinks() {
   TProcFac::Inks wanted{.inks = {},
                         .name = source_->GetName(),
-                        .illuminant = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant)};
+                        .illuminant = converter_.GetLibrary()->GetIlluminant(settings_.illuminant)};
   if (std::ranges::count(TProcInk::kOverprintModels, settings_.overprintModel))
     wanted.overprintModel = settings_.overprintModel;
   std::vector<Input*> inputs;
@@ -94,11 +94,11 @@ bool ConversionSetup::AddSpotLinks() {
   }
   if (inputs.empty()) return true;
 
-  const auto process = strategy_.GetLibrary()->GetProcFac()->MakeProc(wanted);
+  const auto process = converter_.GetLibrary()->GetProcFac()->MakeProc(wanted);
   if (!process) return Fail("Error creating source profile for spot color conversion");
-  auto par = MakeLinkPar(strategy_, settings_.special, request_.encoding, inkMask_);
+  auto par = MakeLinkPar(converter_, settings_.special, request_.encoding, inkMask_);
   par.intent = intent_;
-  if (strategy_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
+  if (converter_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
     par.blackMap = TQor::BlackGeneration::Maximum;
   Conversion::SpotRoad road{.link = MakeSpotLink(process, par), .inputs = {}, .white = {}};
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
@@ -117,7 +117,7 @@ bool ConversionSetup::AddSpotLinks() {
     input->curve.link = road.link;
   }
   if (!opaque.inks.empty()) {
-    const auto hiding = strategy_.GetLibrary()->GetProcFac()->MakeProc(opaque);
+    const auto hiding = converter_.GetLibrary()->GetProcFac()->MakeProc(opaque);
     if (!hiding) return Fail("Error creating source profile for spot color conversion");
     road.hiding = hiding->MakeFNgb({par.inNoInk, par.inSolid}, {});
   }
@@ -129,8 +129,8 @@ bool ConversionSetup::AddSpotLinks() {
 std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<TProc>& process,
                                                          const TQor::ProcLinkPar& par) {
   if (process->GetNrInks() == 1)
-    return strategy_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
-                                                                  destination_, par);
+    return converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
+                                                                   destination_, par);
   auto wanted = TProcLinkPar::Make(settings_.linkProduct, process, destination_, par);
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)

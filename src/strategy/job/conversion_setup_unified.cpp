@@ -29,9 +29,9 @@ bool IsSame(const InkHandle& a, const InkHandle& b) {
 }  // namespace
 
 bool ConversionSetup::AddUnifiedLink() {
-  const auto library = strategy_.GetLibrary();
+  const auto library = converter_.GetLibrary();
   // Process inks come this way, too, and are to look as through their own link. Its tables can be taken over.
-  auto par = strategy_.MakeOwnLinkPar({.inkMask = inkMask_, .encoding = request_.encoding}, *source_);
+  auto par = converter_.MakeOwnLinkPar({.inkMask = inkMask_, .encoding = request_.encoding}, *source_);
   par.intent = intent_;
   par.blackMap = processLink_->GetProcLinkPar().blackMap;
   par.baseLink = processLink_;
@@ -39,7 +39,7 @@ bool ConversionSetup::AddUnifiedLink() {
   par.unifiedMode = TQor::UnifiedMode::Lab;
   par.refinement.clear();
 
-  const auto background = strategy_.GetSubstrateWfc();
+  const auto background = converter_.GetSubstrateWfc();
   TProcFac::Unified wanted{.inks = {},
                            .base = library->GetProcFac()->MakeProc(source_, background),
                            .illuminant = par.illuminant,
@@ -108,15 +108,15 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
         std::ranges::equal(source->GetInks(), wanted.inks, IsSame))
       return source;
   }
-  return strategy_.GetLibrary()->GetProcFac()->MakeUnifiedProc(wanted);
+  return converter_.GetLibrary()->GetProcFac()->MakeUnifiedProc(wanted);
 }
 
 // ---- solids of spot inks ----
 
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
-  const bool leavesItToLink = strategy_.IsDigital() && settings_.process.HasBlackPreset();
+  const bool leavesItToLink = converter_.IsDigital() && settings_.process.HasBlackPreset();
   if (leavesItToLink &&
-      !strategy_.GetInkSimulator().GetReferenceLab(ink.printed, TColTransf::Mappings::applied))
+      !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::applied))
     return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
   ink.isMatched = true;
@@ -124,17 +124,17 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
 
   ink.solid = input.customValues;
   if (ink.solid.empty()) {
-    auto build = strategy_.GenerateColorimetricConversion(ink.printed, inkMask_, TColTransf::Stabilize::asSet,
-                                                          TColTransf::Mappings::ignored);
+    auto build = converter_.GenerateColorimetricConversion(
+        ink.printed, inkMask_, InkConverter::Stabilize::asSet, InkConverter::Mappings::ignored);
     if (!build) return true;
     build->values.resize(destination_->GetNrInks());
-    if (!strategy_.ValidateCustomValues(build->values, inkMask_)) return true;
+    if (!converter_.ValidateCustomValues(build->values, inkMask_)) return true;
     ink.solid = std::move(build->values);
   }
   ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
-      !strategy_.GetSubstrateWfc())
+      !converter_.GetSubstrateWfc())
     ink.tints = PrintTints(ink.solid);
   return true;
 }
@@ -145,7 +145,7 @@ std::optional<ConversionSetup::Lab> ConversionSetup::PrintSolid(std::span<const 
   for (double& value : values) value = 1 - (1 - value) * tint;
   Lab lab;
   const TProc::ToXYZPar par{.intent = TQor::RenderingIntent::Absolute,
-                            .illuminant = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant)};
+                            .illuminant = converter_.GetLibrary()->GetIlluminant(settings_.illuminant)};
   return destination_->ToLab(values, lab, par) == 0 ? std::optional(lab) : std::nullopt;
 }
 
@@ -160,10 +160,10 @@ std::map<double, ConversionSetup::Lab> ConversionSetup::PrintTints(std::span<con
 // The more the solid differs from the one that the link would find, the more the ink takes its colour, so
 // that overprints and tints go with it.
 InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::span<const double> solid) {
-  const TIlluminant* const light = strategy_.GetLibrary()->GetIlluminant(settings_.illuminant);
+  const TIlluminant* const light = converter_.GetLibrary()->GetIlluminant(settings_.illuminant);
   const auto own = ink->GetLabValue(light, nullptr, TInk::RelativeTo::light);
-  const auto reference = strategy_.GetInkSimulator().GetReferenceLab(ink, TColTransf::Mappings::ignored);
-  const auto values = reference ? strategy_.LabToDstValues(*reference, inkMask_) : std::nullopt;
+  const auto reference = converter_.GetInkSimulator().GetReferenceLab(ink, InkConverter::Mappings::ignored);
+  const auto values = reference ? converter_.LabToDstValues(*reference, inkMask_) : std::nullopt;
   const auto found = values ? PrintSolid(*values) : std::nullopt, wanted = PrintSolid(solid);
   if (!own || !found || !wanted) return ink;
 
@@ -184,6 +184,6 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
     for (const auto& tint : measured->GetTints()) add(1 - tint.fraction);
   else
     add(1);
-  const auto changed = strategy_.GetLibrary()->GetInkDatabase()->GetInk(modification, ink);
+  const auto changed = converter_.GetLibrary()->GetInkDatabase()->GetInk(modification, ink);
   return changed ? changed : ink;
 }

@@ -7,7 +7,7 @@
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lin_interp.h"
-#include "strategy/tcoltransf.h"
+#include "strategy/job/ink_converter.h"
 
 // Curves that inks of a job go through before they are converted.
 
@@ -70,8 +70,8 @@ std::optional<double> ShareBetween(const Lab& from, const Lab& to, const Lab& co
 
 }  // namespace
 
-std::optional<ByteTable> TColTransf::MakeSpotLinearizationCurve(std::span<const double> solid,
-                                                                const LinkEncoding& encoding) {
+std::optional<ByteTable> InkConverter::MakeSpotLinearizationCurve(std::span<const double> solid,
+                                                                  const LinkEncoding& encoding) {
   constexpr int kSteps = 100;
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
@@ -94,8 +94,8 @@ std::optional<ByteTable> TColTransf::MakeSpotLinearizationCurve(std::span<const 
   return ToBytes(curve.num() > 1 ? curve : Identity(), encoding);  // it may print nothing that can be seen
 }
 
-std::optional<ByteTable> TColTransf::MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
-                                                           const LinkEncoding& encoding) {
+std::optional<ByteTable> InkConverter::MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
+                                                             const LinkEncoding& encoding) {
   const auto measured = ink.GetRealInk();
   if (!measured) return std::nullopt;
   lin_interp_double curve = Identity();

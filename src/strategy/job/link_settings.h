@@ -7,12 +7,12 @@
 #include "devicelink/tproc_link.h"
 #include "tqor/devicelink.h"
 
-class TColTransf;
+class InkConverter;
 struct InkChoice;
 
 // What a strategy asks of every link that it makes: its light, its limits, and how these colours become inks.
 // An empty mask leaves all inks free.
-TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
+TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask);
 
 // Holds the last links that were used, so that their factory finds them.

@@ -6,9 +6,9 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "strategy/job/ink_converter.h"
 #include "strategy/job/link_settings.h"
 #include "strategy/percents.h"
-#include "strategy/tcoltransf.h"
 
 using TQor::CmykPolicy;
 using TQor::ColTransfMatch;
@@ -20,61 +20,61 @@ using By = OpaqueInkSource::By;
 // Of each ink of the destination, and behind them of the extra inks with custom values.
 using Percents = std::optional<std::vector<double>>;
 
-Percents Fail(TColTransf& strategy, const std::string& text) {
-  strategy.Fail("TColTransf::InitConvert : " + text);
+Percents Fail(InkConverter& converter, const std::string& text) {
+  converter.Fail("TColTransf::InitConvert : " + text);
   return std::nullopt;
 }
 
-Percents PercentsOf(const TColTransf::InkValues& values) {
+Percents PercentsOf(const InkConverter::InkValues& values) {
   return values ? Percents(ToPercents(*values)) : std::nullopt;
 }
 
-Percents ConvertByColour(TColTransf& strategy, const InkHandle& ink, const std::vector<bool>& inkMask) {
-  auto build = strategy.GenerateColorimetricConversion(ink, inkMask);
+Percents ConvertByColour(InkConverter& converter, const InkHandle& ink, const std::vector<bool>& inkMask) {
+  auto build = converter.GenerateColorimetricConversion(ink, inkMask);
   return build ? Percents(ToPercents(build->values)) : std::nullopt;
 }
 
-Percents ConvertByProfile(TColTransf& strategy, const InkHandle& ink, const std::vector<bool>& inkMask) {
-  return strategy.IsDigital() ? ConvertByColour(strategy, ink, inkMask)
-                              : PercentsOf(strategy.OutputProfileConversion(*ink, inkMask));
+Percents ConvertByProfile(InkConverter& converter, const InkHandle& ink, const std::vector<bool>& inkMask) {
+  return converter.IsDigital() ? ConvertByColour(converter, ink, inkMask)
+                               : PercentsOf(converter.OutputProfileConversion(*ink, inkMask));
 }
 
-Percents ConvertByTable(TColTransf& strategy, const OpaqueInkSource& source,
+Percents ConvertByTable(InkConverter& converter, const OpaqueInkSource& source,
                         const std::vector<bool>& inkMask) {
-  const Percents found = strategy.GetTableValues(source.table, source.ink->GetInkInfo(), inkMask);
-  return found ? found : ConvertByProfile(strategy, source.ink, inkMask);
+  const Percents found = converter.GetTableValues(source.table, source.ink->GetInkInfo(), inkMask);
+  return found ? found : ConvertByProfile(converter, source.ink, inkMask);
 }
 
 // What a link prints for the solid.
-Percents ConvertByLink(TColTransf& strategy, const InkHandle& ink, TProc& destination, RenderingIntent intent,
-                       const std::vector<bool>& inkMask) {
-  const StrategySettings& settings = strategy.GetSettings();
-  auto request = MakeLinkPar(strategy, settings.special, {}, inkMask);
+Percents ConvertByLink(InkConverter& converter, const InkHandle& ink, TProc& destination,
+                       RenderingIntent intent, const std::vector<bool>& inkMask) {
+  const StrategySettings& settings = converter.GetSettings();
+  auto request = MakeLinkPar(converter, settings.special, {}, inkMask);
   request.intent = intent;
-  const auto source = strategy.GetLibrary()->GetProcFac()->MakeProc(
-      {.inks = {ink}, .name = strategy.GetSrcDstProfileNames().source, .illuminant = request.illuminant});
-  if (!source) return Fail(strategy, "Error creating source profile for smallest dE algorithm");
+  const auto source = converter.GetLibrary()->GetProcFac()->MakeProc(
+      {.inks = {ink}, .name = converter.GetSrcDstProfileNames().source, .illuminant = request.illuminant});
+  if (!source) return Fail(converter, "Error creating source profile for smallest dE algorithm");
   auto par = TProcLinkPar::Make(settings.linkProduct, source, destination.shared_from_this(), request);
-  if (!par) return Fail(strategy, "Error creating device link for smallest dE algorithm");
+  if (!par) return Fail(converter, "Error creating device link for smallest dE algorithm");
   std::vector<double> device(destination.GetNrInks());
   if (std::make_shared<TProcLink>(std::move(*par))->CalculateSamples(std::array{0.0}, device) != 0)
-    return Fail(strategy, "Error creating baseline for smallest dE algorithm");
+    return Fail(converter, "Error creating baseline for smallest dE algorithm");
   return ToPercents(device);
 }
 
-Percents FindSmallestDeltaE(TColTransf& strategy, const InkHandle& ink, const std::vector<bool>& inkMask) {
-  const StrategySettings& settings = strategy.GetSettings();
-  const auto destination = strategy.LoadDstProc();
+Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const std::vector<bool>& inkMask) {
+  const StrategySettings& settings = converter.GetSettings();
+  const auto destination = converter.LoadDstProc();
   if (!destination) return std::nullopt;
-  const RenderingIntent intent = strategy.NeedsDeviceLink() ? RenderingIntent::Relative : settings.intent;
+  const RenderingIntent intent = converter.NeedsDeviceLink() ? RenderingIntent::Relative : settings.intent;
   const bool matchesSolids = settings.match == ColTransfMatch::Solids;
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
                               .cmykPolicy = settings.special.GetPolicyFor(*destination),
                               .start = matchesSolids
-                                           ? PercentsOf(strategy.OutputProfileConversion(*ink, inkMask))
-                                           : ConvertByLink(strategy, ink, *destination, intent, inkMask),
+                                           ? PercentsOf(converter.OutputProfileConversion(*ink, inkMask))
+                                           : ConvertByLink(converter, ink, *destination, intent, inkMask),
                               .limits = {.mask = inkMask, .maxCoverage = settings.maxCoverage}};
-  const auto lab = ink->GetLabValue(strategy.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
+  const auto lab = ink->GetLabValue(converter.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
                                     options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   if (!options.start || !lab) return std::nullopt;
   if (options.cmykPolicy != CmykPolicy::WithinTolerance)
@@ -86,37 +86,38 @@ Percents FindSmallestDeltaE(TColTransf& strategy, const InkHandle& ink, const st
   return destination->FindBestMatch(*lab, options).inks;
 }
 
-Percents Find(TColTransf& strategy, const OpaqueInkSource& source, const std::vector<bool>& inkMask) {
+Percents Find(InkConverter& converter, const OpaqueInkSource& source, const std::vector<bool>& inkMask) {
   switch (source.by) {
     case By::customValues: {
-      const AdvOptItem* const item = strategy.GetAdvItem(strategy.AdvItemFindInk(source.ink->GetInkInfo()));
-      return item ? strategy.AdvItemGetValues(*item) : std::nullopt;
+      const AdvOptItem* const item = converter.GetAdvItem(converter.AdvItemFindInk(source.ink->GetInkInfo()));
+      return item ? converter.AdvItemGetValues(*item) : std::nullopt;
     }
     case By::smallestDeltaE:
-      return FindSmallestDeltaE(strategy, source.ink, inkMask);
+      return FindSmallestDeltaE(converter, source.ink, inkMask);
     case By::colorBuild:
-      return ConvertByColour(strategy, source.ink, inkMask);
+      return ConvertByColour(converter, source.ink, inkMask);
     case By::outputProfile:
-      return ConvertByProfile(strategy, source.ink, inkMask);
+      return ConvertByProfile(converter, source.ink, inkMask);
     case By::conversionTable:
-      return ConvertByTable(strategy, source, inkMask);
+      return ConvertByTable(converter, source, inkMask);
   }
   return std::nullopt;
 }
 
 }  // namespace
 
-std::optional<std::vector<double>> FindOpaqueSolid(TColTransf& strategy, const OpaqueInkSource& source,
+std::optional<std::vector<double>> FindOpaqueSolid(InkConverter& converter, const OpaqueInkSource& source,
                                                    const OutputSpace& output,
                                                    const std::vector<bool>& inkMask) {
-  Percents percents = Find(strategy, source, inkMask);
+  Percents percents = Find(converter, source, inkMask);
   if (!percents) {
     // Unless a step has told why.
-    if (strategy.IsUsable())
-      Fail(strategy, "Error converting spotcolor " + source.ink->GetBookName() + " " + source.ink->GetName());
+    if (converter.IsUsable())
+      Fail(converter,
+           "Error converting spotcolor " + source.ink->GetBookName() + " " + source.ink->GetName());
     return std::nullopt;
   }
-  percents->resize(strategy.GetNrCustomChannels());
+  percents->resize(converter.GetNrCustomChannels());
 
   std::vector<double> channels(output.GetNrChannels());
   for (int ink = 0; ink < output.destinationInks; ++ink) {
@@ -125,7 +126,7 @@ std::optional<std::vector<double>> FindOpaqueSolid(TColTransf& strategy, const O
     if (const int again = output.doubleStrikes[ink]; again >= 0)
       channels[again] = std::max(percent - 100, 0.0);
   }
-  for (const ExtraOutputInk& extra : strategy.GetSettings().extraOutputInks) {
+  for (const ExtraOutputInk& extra : converter.GetSettings().extraOutputInks) {
     const auto found = std::ranges::find(output.extraInks, extra.ink);
     if (extra.customValue >= 0 && found != output.extraInks.end())
       channels[output.destinationInks + (found - output.extraInks.begin())] =

@@ -6,7 +6,7 @@
 
 #include "strategy/job/conversion.h"
 
-class TColTransf;
+class InkConverter;
 
 // Where the solid of an ink comes from that is printed over all others, past the device links.
 struct OpaqueInkSource {
@@ -20,6 +20,6 @@ struct OpaqueInkSource {
 // Percent of ink of the solid in every output channel; what is above 100 goes to the double strike. An empty
 // mask leaves all inks of the destination free. Nothing, with the strategy's error set, when a process or
 // link is missing.
-std::optional<std::vector<double>> FindOpaqueSolid(TColTransf& strategy, const OpaqueInkSource& source,
+std::optional<std::vector<double>> FindOpaqueSolid(InkConverter& converter, const OpaqueInkSource& source,
                                                    const OutputSpace& output,
                                                    const std::vector<bool>& inkMask);

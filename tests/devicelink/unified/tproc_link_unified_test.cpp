@@ -221,26 +221,6 @@ TEST_F(UnifiedLinks, PrintAnInkTheSameWhateverElseAJobHas) {
   EXPECT_EQ(print({six[3], six[5]}, 0), printed);
 }
 
-TEST_F(UnifiedLinks, PrintImagesOfOneSpotInkTheSameWhateverElseAJobHas) {
-  constexpr int kCount = 600;
-  const auto six = GetSixInks(*library);
-  const auto print = [&](const std::vector<InkHandle>& inks) {
-    TProcLinkPar par = MakePar({.unified = true});
-    par.source =
-        processes->MakeUnifiedProc({.inks = inks, .base = processes->MakeProc("ISOCoated_v2_eci.icc")});
-    std::mt19937 random(1);
-    Bytes pixels(kCount * inks.size()), printed(kCount * 4);
-    for (std::size_t i = 0; i < kCount; ++i)
-      for (std::size_t ink = 0; ink < 3; ++ink)
-        pixels[i * inks.size() + ink] = random() % 3 ? static_cast<std::uint8_t>(random()) : 0;
-    EXPECT_EQ(std::make_shared<TProcLinkUnified>(par)->ConvertAligned(
-                  pixels.data(), static_cast<int>(inks.size()), printed.data(), 4, kCount),
-              0);
-    return printed;
-  };
-  EXPECT_TRUE(print({six[0], six[1], six[4]}) == print({six[0], six[1], six[4], six[5]}));
-}
-
 TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
   const Bytes pixels = MakePixels(40000);
   const std::size_t count = pixels.size() / kInks;

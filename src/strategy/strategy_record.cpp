@@ -1,10 +1,11 @@
+#include "strategy/strategy_record.h"
+
 #include <algorithm>
 #include <map>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "curve/tcurvefactory.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -12,48 +13,37 @@
 #include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
 
-// What a repository of shared colours has to know of a strategy.
-
 using Policy = TQor::ColTransfDeviceLinkPolicy;
-using Record = TQor::TReferencedObjectsVersionInfo;
+using Record = StrategyRecord;
 using enum TQor::ReferencedObjectType;
 
-TQor::CloudState& TColTransf::GetCloudState() const {
-  const auto pathIn = [this](std::string_view area) {
-    return GetLibrary()->GetPath("coltrfrm", name_, "ctr", area, FileName::encoded);
+TQor::CloudState& GetCloudState(const TLibrary& library, std::string_view strategy) {
+  const auto isIn = [&](std::string_view area) {
+    return IsExistingNonDirectory(library.GetPath("coltrfrm", strategy, "ctr", area, FileName::encoded));
   };
-  const bool isShipped = !IsExistingNonDirectory(pathIn("w")) && IsExistingNonDirectory(pathIn("r"));
-  return GetLibrary()->GetCloudStates().Get(name_, isShipped ? 1 : 0,
-                                            TQor::CloudMetaDataObjectKind::Strategy);
+  const bool isShipped = !isIn("w") && isIn("r");
+  return library.GetCloudStates().Get(strategy, isShipped ? 1 : 0, TQor::CloudMetaDataObjectKind::Strategy);
 }
 
-bool TColTransf::IsCloudCache() const { return !name_.empty() && GetCloudState().IsCopy(); }
-
-std::shared_ptr<Record> TColTransf::GetObjectsVersionInfo() {
-  return record_ = Record::Follow(record_, GetLibrary(), name_, Record::TopObjectType::Strategy);
+bool IsCloudCache(const TColTransf& strategy) {
+  const std::string& name = strategy.GetName();
+  return !name.empty() && GetCloudState(*strategy.GetLibrary(), name).IsCopy();
 }
 
-bool TColTransf::CreateObjectsVersionInfo(const RecordProgress& progress) {
-  if (HasObjectsVersionInfo()) return false;
-  const auto record = std::make_shared<Record>(GetLibrary(), name_, Record::TopObjectType::Strategy,
-                                               TQor::Branch::w, nlohmann::json());
-  if (!FillRecord(*record, progress) || !record->WriteFile()) return false;
-  record_ = record;
-  return true;
+std::shared_ptr<Record> FindRecord(const std::shared_ptr<TLibrary>& library, std::string_view strategy) {
+  const auto loadFrom = [&](TQor::Branch area) {
+    return Record::Load(library, strategy, Record::TopObjectType::Strategy, area);
+  };
+  const auto own = loadFrom(TQor::Branch::w);
+  return own ? own : loadFrom(TQor::Branch::r);
 }
 
-bool TColTransf::DeleteObjectsVersionInfo() {
-  const auto record = GetObjectsVersionInfo();
-  record_.reset();
-  return !record || record->DeleteFile();
-}
-
-bool TColTransf::UsesCloudDotGainCurves() const {
-  const auto curves = GetLibrary()->GetCurveFactory();
-  return curves && std::ranges::any_of(GetDGCs(), [&](const std::string& name) {
-           const auto curve = curves->GetCurve(name, TQor::CurveType::DotGain);
-           return curve && (curve->IsCloudCache() || curve->IsUsedToBeCloud());
-         });
+bool CreateRecord(TColTransf& strategy) {
+  const auto& library = strategy.GetLibrary();
+  const std::string& name = strategy.GetName();
+  if (FindRecord(library, name)) return false;
+  Record record(library, name, Record::TopObjectType::Strategy, TQor::Branch::w, nlohmann::json());
+  return FillRecord(strategy, record) && record.WriteFile();
 }
 
 // ---- what it depends on ----
@@ -109,12 +99,12 @@ bool AddCurves(const TColTransf& strategy, Record& record) {
 
 }  // namespace
 
-bool TColTransf::FillRecord(Record& record, const RecordProgress& progress) {
+bool FillRecord(TColTransf& strategy, Record& record, const std::function<void(int percent)>& progress) {
   const auto report = [&](int percent) {
     if (progress) progress(percent);
     return true;
   };
-  return record.UpdateTopObject() && report(10) && AddProfiles(*this, record) && report(30) &&
-         AddLink(*this, record) && report(50) && AddInks(*this, record) && report(90) &&
-         AddCurves(*this, record);
+  return record.UpdateTopObject() && report(10) && AddProfiles(strategy, record) && report(30) &&
+         AddLink(strategy, record) && report(50) && AddInks(strategy, record) && report(90) &&
+         AddCurves(strategy, record);
 }

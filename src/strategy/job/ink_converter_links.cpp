@@ -5,11 +5,10 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
-#include "strategy/coltransf_ink_simulator.h"
+#include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
-#include "strategy/tcoltransf.h"
 
-// The link for process inks: when there is one, what it does, and when it goes.
+// The link for process inks: when there is one, and what it does.
 
 using Policy = TQor::ColTransfDeviceLinkPolicy;
 
@@ -58,7 +57,17 @@ bool AreSameInks(const std::vector<bool>& mask, const std::vector<bool>& other) 
 
 // ---- whether there is one ----
 
-bool TColTransf::NeedsDeviceLink() {
+bool InkConverter::HasStoredLink() const {
+  using Policy = TQor::ColTransfDeviceLinkPolicy;
+  if (settings_.linkPolicy == Policy::Named) return true;
+  // Who saves another strategy in its place stores the link of that one, too.
+  if (settings_.linkPolicy != Policy::Cached || settings_.linkName.empty() || IsReplaced()) return false;
+  // A lost one is made anew of the same settings.
+  const auto links = GetLibrary()->GetProcLinkFac();
+  return links && links->GetProcNames(settings_.linkProduct, settings_.linkName);
+}
+
+bool InkConverter::NeedsDeviceLink() {
   if (settings_.linkPolicy == Policy::Named) return true;
   const Profiles names = GetSrcDstProfileNames().WithDefaults();
   if (!EqualsCi(names.destination, names.source)) return true;
@@ -70,15 +79,15 @@ bool TColTransf::NeedsDeviceLink() {
   return destination && destination->IsCMYMask(mask);
 }
 
-bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
+bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks) {
   const auto source = LoadSrcProc(), destination = source ? LoadDstProc() : nullptr;
   if (!destination || inks > static_cast<std::size_t>(TProcLinkUnified::GetMaxInks())) return false;
   if (IsDigital()) return settings_.process.HasBlackPreset();
   return UseUnifiedDeviceLinkForProcessAndSpot(type_, *source, *destination);
 }
 
-bool TColTransf::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
-                                                       TProc& destination) {
+bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
+                                                         TProc& destination) {
   const bool suits = !destination.IsMCProc() || destination.IsExtendedGamutProc();
   return type == TQor::ColTransfType::Proof && suits && !EqualsCi(source.GetName(), destination.GetName());
 }
@@ -97,13 +106,13 @@ int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
   return link.MakeAcceleration();
 }
 
-TQor::ProcLinkPar MakeLinkPar(const TColTransf& strategy, const InkChoice& choice,
+TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& choice,
                               const LinkEncoding& encoding, std::vector<bool> inkMask) {
-  const StrategySettings& settings = strategy.GetSettings();
-  const auto processes = strategy.GetLibrary()->GetProcFac();
+  const StrategySettings& settings = converter.GetSettings();
+  const auto processes = converter.GetLibrary()->GetProcFac();
   const auto press =
-      processes ? processes->FindProc(strategy.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
-  return {.illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
+      processes ? processes->FindProc(converter.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
+  return {.illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
           .inNoInk = encoding.inNoInk,
           .inSolid = encoding.inSolid,
           .outNoInk = encoding.outNoInk,
@@ -134,11 +143,11 @@ std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   return printed;
 }
 
-int TColTransf::LoadCMYKProcLink(const LinkRequest& request) {
+int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
   return NeedsDeviceLink() ? MakeProcLink(request) : 0;
 }
 
-int TColTransf::MakeProcLink(const LinkRequest& request) {
+int InkConverter::MakeProcLink(const LinkRequest& request) {
   links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
   if (!links_.process) return -1;
   Remember(links_.recent, links_.process);
@@ -154,7 +163,7 @@ int TColTransf::MakeProcLink(const LinkRequest& request) {
                     "process inks.");
 }
 
-std::shared_ptr<TProcLink> TColTransf::LoadStoredLink(const LinkRequest& request) {
+std::shared_ptr<TProcLink> InkConverter::LoadStoredLink(const LinkRequest& request) {
   const bool isCached = settings_.linkPolicy == Policy::Cached;
   if (isCached && GetSubstrateWfc()) return MakeOwnLink(request);
   const auto links = GetLibrary()->GetProcLinkFac();
@@ -174,7 +183,7 @@ std::shared_ptr<TProcLink> TColTransf::LoadStoredLink(const LinkRequest& request
   return suits || !canBeMade ? link : MakeOwnLink(wanted);
 }
 
-std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {
+std::shared_ptr<TProcLink> InkConverter::MakeOwnLink(const LinkRequest& request) {
   const auto links = GetLibrary()->GetProcLinkFac();
   const auto processes = GetLibrary()->GetProcFac();
   auto source = LoadSrcProc();
@@ -191,7 +200,7 @@ std::shared_ptr<TProcLink> TColTransf::MakeOwnLink(const LinkRequest& request) {
   return link;
 }
 
-TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
+TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
   const bool isForced = settings_.unifiedForProcess;
   auto par = MakeLinkPar(*this, settings_.process, request.encoding,
                          request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
@@ -210,40 +219,10 @@ TQor::ProcLinkPar TColTransf::MakeOwnLinkPar(const LinkRequest& request, const T
   return par;
 }
 
-bool TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
-  if (settings_.linkPolicy != Policy::Cached) return true;
-  if (LoadCMYKProcLink({.progress = progress}) != 0) return false;
-  return !links_.process || links_.process->Recalculate() == 0;
-}
-
-// ---- letting it go ----
-
-void TColTransf::UnloadLinks() {
-  links_ = {};
-  cachedLink_.reset();
-  if (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty())
-    formerLink_ = {settings_.linkProduct, std::exchange(settings_.linkName, {})};
-}
-
-void TColTransf::DeleteCachedDeviceLink() {
-  if (settings_.linkPolicy != Policy::Cached) return;
-  UnloadLinks();
-  const auto former = std::exchange(formerLink_, {});
-  const auto links = GetLibrary()->GetProcLinkFac();
-  // Settings that were read from another strategy come with the link of that one.
-  if (links && !name_.empty() && EqualsCi(former.name, name_))
-    links->DeleteProcLink(former.product, former.name);
-}
-
-void TColTransf::Unload() {
-  if (links_.process) links_.process->UnloadAcceleration();
-  links_ = {};
-  for (const auto& proc : {LoadSrcProc(), LoadDstProc()})
-    if (proc) proc->Unload();
-}
-
-void TColTransf::ReleaseLoadedObjects() {
-  if (simulator_) simulator_->Reset();
-  substrate_ = {};
-  links_ = {};
+std::shared_ptr<SpotInks> InkConverter::GetSpotInks(int changeNumber) {
+  constexpr std::size_t kMostKnownInks = 100;
+  auto& known = links_.spots;
+  if (!known || known->inks.size() > kMostKnownInks || known->changeNumber != changeNumber)
+    known = std::make_shared<SpotInks>(SpotInks{.changeNumber = changeNumber});
+  return known;
 }

@@ -9,9 +9,9 @@ namespace {
 
 TEST(StrategyRecords, GoWithTheStrategy) {
   const StoredStrategy site;
-  ASSERT_TRUE(site.strategy->CreateObjectsVersionInfo());
+  ASSERT_TRUE(CreateRecord(*site.strategy));
   site.Share();
-  auto& shared = site.strategy->GetCloudState();
+  auto& shared = GetCloudState(*site.Get(), kName);
   EXPECT_FALSE(shared.HasLocalChanges());
   EXPECT_EQ(site.Save(), 0);
   EXPECT_TRUE(shared.HasLocalChanges());
@@ -28,7 +28,7 @@ TEST(StrategyRecords, GoWithTheStrategy) {
 
 TEST(StrategyRecords, KeepCopiesOfSharedStrategiesOutOfArchives) {
   const StoredStrategy site;
-  ASSERT_TRUE(site.strategy->CreateObjectsVersionInfo());
+  ASSERT_TRUE(CreateRecord(*site.strategy));
   const fs::path archive = site.copy.root / "archive";
   const auto exported = [&] {
     return TQor_ColTransfExport(site.strategy, archive.c_str(), nullptr, nullptr, 31, {}, {});
@@ -45,7 +45,7 @@ TEST(StrategyRecords, ChangeNoHashAndNameTheEngineThatKnowsSharing) {
   const StoredStrategy site;
   const std::string hash = site.strategy->GetContentHash();
   EXPECT_LT(site.strategy->GetRequiredEngineVersion(), 23000);
-  ASSERT_TRUE(site.strategy->CreateObjectsVersionInfo());
+  ASSERT_TRUE(CreateRecord(*site.strategy));
   EXPECT_EQ(site.strategy->GetRequiredEngineVersion(), 23000);
   EXPECT_EQ(site.strategy->GetContentHash(), hash);
   const auto curve = site.Get()->GetCurveFactory()->GetCurve(kCurve, TQor::CurveType::DotGain);

@@ -1,4 +1,4 @@
-#include "strategy/tcoltransf.h"
+#include "strategy/job/ink_converter.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,14 +19,15 @@ using TQor::RenderingIntent;
 namespace {
 
 // How the strategy finds inks for colours that are not those of process inks. An empty mask is its own.
-TProc::FromLabOptions OptionsOf(TColTransf& strategy, const TProc& press, const std::vector<bool>& inkMask) {
+TProc::FromLabOptions OptionsOf(InkConverter& converter, const TProc& press,
+                                const std::vector<bool>& inkMask) {
   constexpr TQor::Resolution kFine{2};
-  const StrategySettings& settings = strategy.GetSettings();
+  const StrategySettings& settings = converter.GetSettings();
   const InkChoice& choice = settings.special;
-  return {.intent = strategy.GetSrcDstProfileNames().intent,
-          .illuminant = strategy.GetLibrary()->GetIlluminant(settings.illuminant),
+  return {.intent = converter.GetSrcDstProfileNames().intent,
+          .illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
           .resolution = kFine,
-          .limits = {.mask = inkMask.empty() ? strategy.GetMcChannelMask() : inkMask,
+          .limits = {.mask = inkMask.empty() ? converter.GetMcChannelMask() : inkMask,
                      .maxCoverage = settings.maxCoverage},
           .prefersProfileTable = choice.useB2A,
           .cmykPolicy = choice.GetPolicyFor(press),
@@ -58,7 +59,8 @@ std::optional<std::array<double, 3>> ToAbsolute(ColorIn lab, TProc& paper, const
 
 }  // namespace
 
-TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask) {
+InkConverter::InkValues InkConverter::OutputProfileConversion(const TInk& ink,
+                                                              const std::vector<bool>& inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
   TProc::FromLabOptions options = OptionsOf(*this, *destination, inkMask);
@@ -73,12 +75,12 @@ TColTransf::InkValues TColTransf::OutputProfileConversion(const TInk& ink, const
   return std::move(printed->values);
 }
 
-bool TColTransf::ComparesOnPaper() const {
+bool InkConverter::ComparesOnPaper() const {
   return !IsDigital() && !IsOrlend() && settings_.match != TQor::ColTransfMatch::Solids &&
          GetSrcDstProfileNames().intent != RenderingIntent::Absolute;
 }
 
-std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion(
+std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConversion(
     const InkHandle& ink, const std::vector<bool>& inkMask, Stabilize stabilize, Mappings mappings) {
   const auto destination = LoadDstProc();
   if (!destination || !ink) return std::nullopt;
@@ -116,7 +118,7 @@ std::optional<TColTransf::ColorBuild> TColTransf::GenerateColorimetricConversion
   return build;
 }
 
-TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask) {
+InkConverter::InkValues InkConverter::LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
   std::vector<double> values(destination->GetNrInks(), 1.0);
@@ -135,32 +137,12 @@ TColTransf::InkValues TColTransf::LabToDstValues(ColorIn lab, const std::vector<
   return values;
 }
 
-TColTransf::InkValues TColTransf::GetUnifiedConversion(const InkHandle& ink) {
+InkConverter::InkValues InkConverter::GetUnifiedConversion(const InkHandle& ink) {
   const auto lab = GetInkSimulator().GetReferenceLab(ink, Mappings::applied);
   return lab ? LabToDstValues(*lab) : std::nullopt;
 }
 
-TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
-  if (!ink || !(IsProof() || (IsDigital() && settings_.process.HasBlackPreset()))) return std::nullopt;
-  const auto source = LoadSrcProc(), destination = LoadDstProc();
-  if (!source || !destination) return std::nullopt;
-  if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return OutputProfileConversion(*ink);
-
-  if (IsOnPaperOf(*source, *ink, *this)) {
-    const auto build = GenerateColorimetricConversion(ink);
-    if (!build) return std::nullopt;
-    const std::span values = std::span(build->values).first(destination->GetNrInks());
-    return ValidateCustomValues(values) ? build->values : GetUnifiedConversion(ink);
-  }
-  const auto solid = ConvertSolid(ink);
-  if (!solid) return std::nullopt;
-  std::vector<double> values;
-  for (int channel = 0; channel < destination->GetNrInks(); ++channel)
-    values.push_back(1 - (*solid)[channel] / 255.0);
-  return values;
-}
-
-bool TColTransf::ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask) {
+bool InkConverter::ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask) {
   constexpr double kTolerance = 0.3;
   const auto press = LoadDstProc();
   if (!press || std::cmp_not_equal(values.size(), press->GetNrInks()) || !press->AcceptsChannelValues(values))
@@ -173,28 +155,33 @@ bool TColTransf::ValidateCustomValues(std::span<const double> values, const std:
          std::ranges::equal(*found, values, [](double a, double b) { return std::abs(a - b) <= kTolerance; });
 }
 
-std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const TQor::InkInfo& ink) {
-  const auto inks = GetLibrary()->GetInkDatabase();
-  return ConvertSolid(inks ? inks->NewInkByInfo(ink) : nullptr);
-}
-
-std::optional<std::vector<std::uint8_t>> TColTransf::ConvertSolid(const InkHandle& ink) {
-  if (!ink) return std::nullopt;
-  constexpr std::uint8_t kSolid = 255;
-  const auto job = PrepareJob({.inks = {ink}, .fixedCount = 1, .makesTables = false});
-  if (!job) return std::nullopt;
-  std::vector<std::uint8_t> channels(job->GetOutputSpace().GetNrChannels());
-  if (job->ConvertAligned(&kSolid, channels.data(), 1) != 0) return std::nullopt;
-  return channels;
-}
-
-TColTransfInkSimulator& TColTransf::GetInkSimulator() {
+TColTransfInkSimulator& InkConverter::GetInkSimulator() {
   if (!simulator_) simulator_ = std::make_unique<TColTransfInkSimulator>(*this);
   return *simulator_;
 }
 
-InkHandle TColTransf::AdjustInkWhitePointToSource(const TInk& ink) {
+InkHandle InkConverter::AdjustInkWhitePointToSource(const TInk& ink) {
   const auto source = LoadSrcProc();
   const auto inks = GetLibrary()->GetInkDatabase();
   return source && inks ? inks->AdjustInkWhitePointToProfile(ink, *source) : nullptr;
+}
+
+// A press whose own profile prints spot colours best.
+bool IsGlossPress(const TProc& press) { return EqualsCi(press.GetName(), "HpIndigoGlossExp05_EPMv1.icc"); }
+
+int InkConverter::GetRefineColorBuildFlags() {
+  constexpr int kRefine = 1;
+  switch (type_) {
+    case TQor::ColTransfType::Orlend:
+      return kRefine | TStabilizer::keepInksOfCmyk;
+    case TQor::ColTransfType::Digital: {
+      const auto press = LoadDstProc();
+      return press && IsGlossPress(*press) ? TStabilizer::dontRefine
+                                           : kRefine | TStabilizer::keepInksOfCmyk | TStabilizer::avoidTraces;
+    }
+    case TQor::ColTransfType::Proof:
+      return kRefine | TStabilizer::keepInks | TStabilizer::avoidTraces;
+    default:
+      return TStabilizer::dontRefine;
+  }
 }

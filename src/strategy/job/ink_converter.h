@@ -1,0 +1,230 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "devicelink/tproc_link.h"
+#include "ink/tink.h"
+#include "library/tqorobj.h"
+#include "platform/curves/tonecurve.h"
+#include "platform/files/files.h"
+#include "strategy/job/conversion.h"
+#include "strategy/strategy_settings.h"
+#include "tqor/kinds.h"
+
+class TColTransfInkSimulator;
+struct ConversionTableNames;
+struct SpotInks;
+struct TWFC;
+
+// What turns inks of a job into those of a press: the settings of a strategy, and what was made of them on
+// first use. A strategy is one that can be changed and stored. Jobs make others, of other settings, for what
+// they print on opaque inks.
+//
+// Ink values are device values, 1.0 for no ink and 0.0 for solid, one for each ink of the destination;
+// percents of ink are called so.
+class InkConverter : public TQorObj {
+ public:
+  // Messages tell the name. The substrate is the one of the settings, where no book has it.
+  InkConverter(std::shared_ptr<TLibrary> library, TQor::ColTransfType type, StrategySettings settings,
+               std::string name = {}, std::shared_ptr<const TWFC> substrate = {});
+  ~InkConverter() override;
+
+  TQor::ColTransfType GetType() const { return type_; }
+  bool IsClassic() const { return type_ == TQor::ColTransfType::Classic; }
+  bool IsOrlend() const { return type_ == TQor::ColTransfType::Orlend; }
+  bool IsDigital() const { return type_ == TQor::ColTransfType::Digital; }
+  bool IsProof() const { return type_ == TQor::ColTransfType::Proof; }
+  const std::string& GetName() const { return name_; }
+  const StrategySettings& GetSettings() const { return settings_; }
+
+  // A warning goes with one that works all the same.
+  struct Error {
+    std::string text{};
+    bool isWarning = false;
+  };
+  const Error& GetError() const { return error_; }
+  void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
+  void Warn(std::string_view text);  // behind what is told already, and once
+  // As SetError, with a text for the error list, too. Answers -1.
+  int Fail(std::string_view text);
+  // Without an error, or with a warning.
+  bool IsUsable() const { return error_.text.empty() || error_.isWarning; }
+
+  // ---- processes: ink_converter.cpp ----
+  // What it converts between and how: its own settings, or those of its stored link. Names may be empty.
+  struct Profiles {
+    std::string source, destination;
+    TQor::RenderingIntent intent;
+    TQor::BlackGeneration blackGeneration;
+    TQor::GamutMapping gamutMapping;
+
+    // The library's default as the source, and the source as the destination.
+    Profiles WithDefaults() const;
+  };
+  Profiles GetSrcDstProfileNames() const;
+  // The processes themselves; null, with the error set, when the library lacks one.
+  std::shared_ptr<TProc> LoadSrcProc();
+  std::shared_ptr<TProc> LoadDstProc();
+  // The substrate in place of the paper; null for the paper.
+  std::shared_ptr<const TWFC> GetSubstrateWfc() const;
+  // Why nothing can be converted between them under the light that is set; empty when it can.
+  std::string GetLightProblem() const;
+
+  int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
+  bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
+  std::vector<TQor::InkInfo> GetNamesOfDstProcInks();  // empty without a destination
+  int GetNumberOfInksInDstProc();
+  // Which inks of the destination converted colours may use; empty: all.
+  std::vector<bool> GetMcChannelMask();
+  TQor::InkSet GetDstInkSetExcludingInksMC(bool exact = false);
+
+  // ---- output channels: ink_converter.cpp ----
+  // Those of the destination and the extra ones with custom values.
+  int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
+  int GetNrExtraCustomInks() const;
+  bool IsExtraOutputInk(const TQor::InkInfo& ink) const;  // by name: no book need have it
+  enum class Mappings { applied, ignored };
+  // What these inks print, some of them by values of their own. They are told as the job has them, or as the
+  // mappings left them. Nothing when an ink is missing.
+  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
+
+  // ---- device links: ink_converter_links.cpp ----
+  // Whether process inks are converted at all.
+  bool NeedsDeviceLink();
+  // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and
+  // the answer is 0, when none is needed.
+  struct LinkRequest {
+    bool makesTables = false;
+    std::vector<bool> inkMask{};  // empty: as the strategy leaves free
+    LinkEncoding encoding{};
+    TProcLink::Progress progress{};
+  };
+  int LoadCMYKProcLink(const LinkRequest& request);
+  // The same also between two equal processes.
+  int MakeProcLink(const LinkRequest& request);
+  const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
+  TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
+  // Whether process and spot inks go through one link. The static form does not count inks.
+  bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
+  static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
+                                                    TProc& destination);
+  // What the last jobs made of their spot inks, for a job that began at that change of the library.
+  std::shared_ptr<SpotInks> GetSpotInks(int changeNumber);
+
+  // ---- which inks are printed for those of a job, and how: ink_converter_inks.cpp ----
+  bool HasInkMappings() const { return !settings_.inkMappings.empty() || !settings_.inkBookMappings.empty(); }
+  // The ink that a mapping leads to, or the ink itself. Null, with the error set, when the library lacks it.
+  InkHandle DoInkMap(const InkHandle& ink);
+  TQor::InkInfo MapInk(const TQor::InkInfo& ink);
+  // The ink as it was modified, or the ink itself. Null when it cannot be made.
+  InkHandle ModifyInk(const InkHandle& ink);
+
+  int AdvItemFindInk(const TQor::InkInfo& ink) const;  // -1 without an item
+  const AdvOptItem* GetAdvItem(int index) const;       // null
+  // Percent of each custom channel; those of a conversion table, too.
+  std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
+  // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. An
+  // unknown ink keeps its values. False when the ink cannot be converted.
+  enum class Stabilize { asSet, no, yes };
+  bool ConvertItem(AdvOptItem& item, Stabilize stabilize);
+
+  static constexpr std::array<std::string_view, kSpecialBooks> kSpecialBookNames{"pms1000c", "goec"};
+  // The number of a special book for this kind of strategy, and for any. Names match in the same letter case
+  // alone.
+  std::optional<std::size_t> FindSpecialBook(std::string_view book) const;
+  static std::optional<std::size_t> FindBookOfAnyKind(std::string_view book);
+  // Of any book; empty for one that is not special. The tables suit the inks of the destination.
+  std::shared_ptr<const ConversionTableNames> GetConversionTables(std::string_view book);
+  // What is chosen for inks without an option of their own, as a position among the options: the tables, and
+  // behind them the output profile.
+  int GetForPantoneGUI(std::string_view book);
+  // Percent of each ink of the destination that a table tells for an ink of its book. Tables may know only
+  // the inks of the mask; an empty one has all.
+  std::optional<std::vector<double>> GetTableValues(std::string_view table, const TQor::InkInfo& ink,
+                                                    const std::vector<bool>& inkMask);
+
+  // ---- the inks that print one colour: ink_converter_colours.cpp, ink_curves.cpp ----
+  using InkValues = std::optional<std::vector<double>>;
+  // By the profile of the destination. Here and below an empty mask is that of the strategy.
+  InkValues OutputProfileConversion(const TInk& ink, const std::vector<bool>& inkMask = {});
+  struct ColorBuild {
+    std::vector<double> values;  // with one for each extra custom ink
+    bool isStabilized;
+  };
+  std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
+                                                           const std::vector<bool>& inkMask = {},
+                                                           Stabilize stabilize = Stabilize::asSet,
+                                                           Mappings mappings = Mappings::applied);
+  // Whether the colours that single inks are to have are relative to the paper.
+  bool ComparesOnPaper() const;
+  // As process inks of that colour are converted.
+  InkValues LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask = {});
+  InkValues GetUnifiedConversion(const InkHandle& ink);
+  // What TStabilizer may change of a colour build.
+  int GetRefineColorBuildFlags();
+  // Whether the ink values come back from their own colour, within 0.3 for each ink.
+  bool ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask = {});
+  // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its
+  // solid prints with: shares of the destination's inks, 1.0 for solid.
+  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid,
+                                                      const LinkEncoding& encoding);
+  // Makes a link follow the measured tints of an ink between the points of its table.
+  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
+                                                 const LinkEncoding& encoding);
+  TColTransfInkSimulator& GetInkSimulator();
+  InkHandle AdjustInkWhitePointToSource(const TInk& ink);
+
+ protected:
+  // What cannot be done as asked for, but says nothing about the strategy, is told in the error list alone.
+  // Answers -1.
+  static int Refuse(std::string_view text);
+
+  // Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
+  std::vector<double> FitToChannels(std::vector<double> percents);
+
+  // Whether the link for process inks is a stored one.
+  bool HasStoredLink() const;
+
+  const TQor::ColTransfType type_;
+  std::string name_;
+  Error error_;
+  StrategySettings settings_;
+
+  // That the strategy was read from or saved as, until others put another one in its place.
+  struct {
+    fs::path path{};
+    std::optional<FileState> state{};
+  } ownFile_;
+
+  // Made of the settings on first use.
+  struct {
+    std::shared_ptr<TProcLink> process{};
+    // The last ones for process inks: jobs differ in their bytes and in the inks that they leave free.
+    std::vector<std::shared_ptr<TProcLink>> recent{};
+    std::shared_ptr<SpotInks> spots{};  // of the last job
+  } links_;
+  mutable struct {
+    int changeNumber = -1;  // of the library that it was made in
+    std::shared_ptr<const TWFC> wfc{};
+  } substrate_;
+  std::unique_ptr<TColTransfInkSimulator> simulator_;
+
+ private:
+  std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
+  // Whether somebody has removed the strategy's file, or stored another one there.
+  bool IsReplaced() const { return ownFile_.state && GetFileState(ownFile_.path) != ownFile_.state; }
+  // Null, with the error set.
+  std::shared_ptr<TProcLink> LoadStoredLink(const LinkRequest& request);
+  std::shared_ptr<TProcLink> MakeOwnLink(const LinkRequest& request);
+};
+
+// A press whose own profile prints spot colours best.
+bool IsGlossPress(const TProc& press);

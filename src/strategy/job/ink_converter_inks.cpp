@@ -1,0 +1,180 @@
+#include <algorithm>
+
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/text/fold.h"
+#include "platform/text/messages.h"
+#include "strategy/job/ink_converter.h"
+#include "strategy/percents.h"
+#include "strategy/tcoltransf_fac.h"
+
+// Which inks are printed for those of a job, and what is set for single ones.
+
+namespace {
+
+std::string FullName(const TQor::InkInfo& ink) { return ink.GetBookName() + " " + ink.GetInkName(); }
+
+// The name that an ink has in the other book when that spells its beginning and its end in another way.
+std::string RenameForBook(std::string name, const InkBookMapping& mapping) {
+  if (name.starts_with(mapping.prefixFrom)) name.replace(0, mapping.prefixFrom.size(), mapping.prefixTo);
+  if (name.ends_with(mapping.suffixFrom))
+    name.replace(name.size() - mapping.suffixFrom.size(), std::string::npos, mapping.suffixTo);
+  return name;
+}
+
+// The ink of the first other book that has it; null when none does.
+InkHandle FindInOtherBook(const TInkDatabase& inks, const std::vector<InkBookMapping>& mappings,
+                          const TQor::InkInfo& ink) {
+  for (const InkBookMapping& mapping : mappings) {
+    if (!EqualsCi(mapping.from, ink.GetBookName())) continue;
+    if (auto same = inks.NewInkByName(mapping.to, ink.GetInkName())) return same;
+    const std::string guiName = inks.GetGUINameOfInk(ink.GetBookName(), ink.GetInkName());
+    if (auto renamed = inks.NewInkByName(mapping.to, RenameForBook(guiName, mapping))) return renamed;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+// ---- other inks ----
+
+InkHandle InkConverter::DoInkMap(const InkHandle& ink) {
+  if (!ink || !HasInkMappings()) return ink;
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const TQor::InkInfo info = ink->GetInkInfo();
+  const auto mapping = std::ranges::find(settings_.inkMappings, info, &InkMapping::from);
+  if (mapping == settings_.inkMappings.end()) {
+    const auto other = inks ? FindInOtherBook(*inks, settings_.inkBookMappings, info) : nullptr;
+    return other ? other : ink;
+  }
+  auto mapped = inks ? inks->NewInkByInfo(mapping->to) : nullptr;
+  if (mapped)
+    dbg("TColTransf::DoInkMap : The ink '" + FullName(info) + "' is mapped to '" + FullName(mapping->to) +
+        "'");
+  else
+    Fail("TColTransf::DoInkMap : Unable to load the mapped output ink " + FullName(mapping->to));
+  return mapped;
+}
+
+TQor::InkInfo InkConverter::MapInk(const TQor::InkInfo& ink) {
+  const auto mapping = std::ranges::find(settings_.inkMappings, ink, &InkMapping::from);
+  if (mapping != settings_.inkMappings.end()) return mapping->to;
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const auto other = inks ? FindInOtherBook(*inks, settings_.inkBookMappings, ink) : nullptr;
+  return other ? other->GetInkInfo() : ink;
+}
+
+InkHandle InkConverter::ModifyInk(const InkHandle& ink) {
+  if (!ink || settings_.inkModifications.empty()) return ink;
+  const auto modification =
+      std::ranges::find(settings_.inkModifications, ink->GetInkInfo(), &TInkModification::ink);
+  if (modification == settings_.inkModifications.end()) return ink;
+  const auto inks = GetLibrary()->GetInkDatabase();
+  return inks ? inks->GetInk(*modification, ink) : nullptr;
+}
+
+// ---- inks with an option of their own ----
+
+int InkConverter::AdvItemFindInk(const TQor::InkInfo& ink) const {
+  const auto item = std::ranges::find(settings_.items, ink, &AdvOptItem::ink);
+  if (item == settings_.items.end() || ink.IsEmpty()) return -1;
+  return static_cast<int>(item - settings_.items.begin());
+}
+
+const AdvOptItem* InkConverter::GetAdvItem(int index) const {
+  return index >= 0 && index < std::ssize(settings_.items) ? &settings_.items[index] : nullptr;
+}
+
+std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptItem& item) {
+  const int channels = GetNrCustomChannels();
+  if (item.IsConversionTable()) {
+    auto values = GetTableValues(item.table, item.ink, GetMcChannelMask());
+    if (values) values->resize(channels);
+    return values;
+  }
+  if (!item.UsesValues()) return std::vector<double>(channels);
+  if (!item.values.empty()) return FitToChannels(item.values);
+  // A file told of a table that there is no more.
+  AdvOptItem converted = item;
+  if (!item.IsConverted() || !ConvertItem(converted, Stabilize::asSet)) return std::nullopt;
+  return converted.values;
+}
+
+bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
+  item.option = GetInkOptions(type_).front();
+  item.table.clear();
+  if (!item.IsConverted()) return true;
+  const int channels = GetNrCustomChannels();
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
+  if (!ink) {
+    item.values.resize(channels);
+    return true;
+  }
+  if (IsDigital() && settings_.process.HasBlackPreset()) {
+    const auto values = GetUnifiedConversion(ink);
+    if (!values) return false;
+    item.values = ToPercents(*values);
+  } else {
+    const auto build = GenerateColorimetricConversion(ink, {}, stabilize);
+    if (!build) return false;
+    if (build->isStabilized) item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
+    item.values = ToPercents(build->values);
+  }
+  item.values.resize(channels);
+  return true;
+}
+
+std::vector<double> InkConverter::FitToChannels(std::vector<double> percents) {
+  const int inks = GetNumberOfInksInDstProc(), extraInks = GetNrExtraCustomInks();
+  const auto stored = std::ssize(percents) - (std::ssize(percents) > extraInks ? extraInks : 0);
+  if (stored > inks)
+    percents.erase(percents.begin() + inks, percents.begin() + stored);
+  else
+    percents.insert(percents.begin() + stored, inks - stored, 0);
+  percents.resize(inks + extraInks);
+  return percents;
+}
+
+// ---- ink books with conversion tables ----
+
+std::optional<std::size_t> InkConverter::FindBookOfAnyKind(std::string_view book) {
+  const auto* const found = std::ranges::find(kSpecialBookNames, book);
+  return found == kSpecialBookNames.end() ? std::nullopt
+                                          : std::optional<std::size_t>(found - kSpecialBookNames.begin());
+}
+
+std::optional<std::size_t> InkConverter::FindSpecialBook(std::string_view book) const {
+  return IsOrlend() ? std::nullopt : FindBookOfAnyKind(book);
+}
+
+std::shared_ptr<const ConversionTableNames> InkConverter::GetConversionTables(std::string_view book) {
+  const auto strategies = FindSpecialBook(book) ? GetLibrary()->GetColTransfFac() : nullptr;
+  return strategies ? strategies->CollectConversionTableNames(book, GetDstInkSetExcludingInksMC())
+                    : std::make_shared<const ConversionTableNames>();
+}
+
+int InkConverter::GetForPantoneGUI(std::string_view book) {
+  const auto number = FindBookOfAnyKind(book);
+  if (!number) return 0;
+  const SpecialBookChoice& choice = settings_.specialBooks[*number];
+  const auto tables = GetConversionTables(book);
+  const auto position =
+      static_cast<int>(std::ranges::find(tables->names, choice.table) - tables->names.begin());
+  return choice.table.empty() ? std::max(position, choice.option) : position;
+}
+
+std::optional<std::vector<double>> InkConverter::GetTableValues(std::string_view table,
+                                                                const TQor::InkInfo& ink,
+                                                                const std::vector<bool>& inkMask) {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const auto found =
+      inks ? inks->GetConversionTableValues(table, ink.GetBookName(), ink.GetInkName()) : std::nullopt;
+  if (!found) return std::nullopt;
+  std::vector<double> percents(GetNumberOfInksInDstProc());
+  const bool hasAllInks = inkMask.empty() || found->size() >= percents.size();
+  auto next = found->begin();
+  for (std::size_t i = 0; i < percents.size() && next != found->end(); ++i)
+    if (hasAllInks || (i < inkMask.size() && inkMask[i])) percents[i] = 100 - 100 * *next++;
+  return percents;
+}
