@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <functional>
 #include <mutex>
+#include <numeric>
 #include <optional>
+#include <utility>
 
 #include "devicelink/table/ink_overprints.h"
 #include "devicelink/table/many_ink_tables.h"
@@ -20,7 +23,8 @@ namespace {
 using Pipeline = std::shared_ptr<const LinkPipeline>;
 using Converter = std::unique_ptr<const ManyInkConverter>;
 
-// Two inks have a table as in a job without others. What more of them print together comes from their colour.
+// One ink has a table as in a job without others, and so do two. What more of them print together comes from
+// their colour.
 // Tables are made when a pixel first needs them: most pages have few overprints.
 class SpotConverter : public LinkConverter {
  public:
@@ -35,7 +39,7 @@ class SpotConverter : public LinkConverter {
         inks_(par.source->GetNrInks()),
         printedInks_(par.destination->GetNrInks()),
         curves_(par.encoding),
-        pairs_(static_cast<std::size_t>(inks_) * inks_) {
+        tables_(static_cast<std::size_t>(inks_) * inks_) {
     par_.encoding = {};
   }
 
@@ -67,13 +71,17 @@ class SpotConverter : public LinkConverter {
 
   template <class Sample>
   Converter MakeConverter(const Sample& sample) const;
-  // Null when a colour fails. The second ink comes later than the first one.
-  const ManyInkConverter* GetPair(int first, int second) const;
+  // Null when a colour fails. The second ink comes later than the first one, or is the same, which then
+  // prints alone.
+  const ManyInkConverter* GetTable(int first, int second) const;
   const Together* GetTogether() const;
 
   static std::array<std::uint8_t, kChunk> FindThirds(const Planes& inks, std::span<const int> printing,
                                                      std::size_t count);
   bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
+  bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
+                    std::size_t count) const;
+  bool PrintTwo(int first, int second, const Planes& inks, const Planes& printed, std::size_t count) const;
   void Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const;
   bool PrintPairs(Mix& mix, const Planes& inks, std::size_t count) const;
   bool PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const;
@@ -82,7 +90,7 @@ class SpotConverter : public LinkConverter {
   const Pipelines pipelines_;
   const int inks_, printedInks_;
   const EncodingCurves curves_;
-  mutable std::vector<Lazy> pairs_;
+  mutable std::vector<Lazy> tables_;
   mutable Together together_;
 };
 
@@ -134,19 +142,20 @@ Converter SpotConverter::MakeConverter(const Sample& sample) const {
   return converter->Prepare() ? std::move(converter) : nullptr;
 }
 
-const ManyInkConverter* SpotConverter::GetPair(int first, int second) const {
-  Lazy& pair = pairs_[first * inks_ + second];
-  std::call_once(pair.isMade, [&] {
+const ManyInkConverter* SpotConverter::GetTable(int first, int second) const {
+  Lazy& table = tables_[first * inks_ + second];
+  std::call_once(table.isMade, [&] {
     std::vector<int> inputs(inks_, kHeldAtNoInk);
-    inputs[first] = 0;
     inputs[second] = 1;
-    pair.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
+    inputs[first] = 0;
+    table.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
       TableProgress progress;
-      const TableLayout layout{.points = GetTablePoints(par_, 2), .inputs = inputs, .hasQuality = hasQuality};
+      const TableLayout layout{
+          .points = GetTablePoints(par_, CountInputs(inputs)), .inputs = inputs, .hasQuality = hasQuality};
       return SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
     });
   });
-  return pair.converter.get();
+  return table.converter.get();
 }
 
 const SpotConverter::Together* SpotConverter::GetTogether() const {
@@ -183,15 +192,9 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
   for (int ink = 0; ink < inks_; ++ink)
     if (std::any_of(inks.planes[ink], inks.planes[ink] + count, [](std::uint8_t amount) { return amount; }))
       printing.push_back(ink);
-  if (printing.size() <= 2) {
-    for (int ink = 0; printing.size() < 2; ++ink)
-      if (std::ranges::count(printing, ink) == 0) printing.push_back(ink);
-    std::ranges::sort(printing);
-    const auto* const pair = GetPair(printing[0], printing[1]);
-    const std::array<const std::uint8_t*, 2> in{inks.planes[printing[0]], inks.planes[printing[1]]};
-    return pair &&
-           pair->Convert({.in = in, .inStep = 1, .out = printed.planes, .outStep = 1, .count = count}) == 0;
-  }
+  if (printing.empty()) printing.push_back(0);
+  if (printing.size() == 1) return PrintByTable(printing[0], printing[0], inks, printed, count);
+  if (printing.size() == 2) return PrintTwo(printing[0], printing[1], inks, printed, count);
 
   mix.sums.assign(count * printedInks_, 0);
   mix.together.clear();
@@ -218,6 +221,35 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
   return mix.together.empty() || PrintTogether(mix, inks, printed);
 }
 
+bool SpotConverter::PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
+                                 std::size_t count) const {
+  const auto* const table = GetTable(first, second);
+  const std::array<const std::uint8_t*, 2> in{inks.planes[first], inks.planes[second]};
+  return table && table->Convert({.in = std::span(in).first(first == second ? 1 : 2),
+                                  .inStep = 1,
+                                  .out = printed.planes,
+                                  .outStep = 1,
+                                  .count = count}) == 0;
+}
+
+bool SpotConverter::PrintTwo(int first, int second, const Planes& inks, const Planes& printed,
+                             std::size_t count) const {
+  const auto isBoth = [](std::uint8_t one, std::uint8_t other) { return one && other; };
+  const bool printTogether = std::inner_product(inks.planes[first], inks.planes[first] + count,
+                                                inks.planes[second], false, std::logical_or(), isBoth);
+  if (printTogether && !PrintByTable(first, second, inks, printed, count)) return false;
+  const Planes alone(printedInks_);
+  for (const auto& [ink, absent] : {std::pair(first, second), std::pair(second, first)}) {
+    const std::uint8_t* const other = inks.planes[absent];
+    if (std::find(other, other + count, 0) == other + count) continue;
+    if (!PrintByTable(ink, ink, inks, alone, count)) return false;
+    for (int channel = 0; channel < printedInks_; ++channel)
+      for (std::size_t i = 0; i < count; ++i)
+        printed.planes[channel][i] = other[i] ? printed.planes[channel][i] : alone.planes[channel][i];
+  }
+  return true;
+}
+
 // With a trace of further inks, each pair adds what it prints otherwise than its inks alone.
 void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const {
   const auto number = static_cast<std::uint16_t>(pixel);
@@ -226,8 +258,8 @@ void SpotConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks) 
         {number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
   };
   const int count = static_cast<int>(inks.size());
-  if (count == 0) add(0, 1, 1, false, false);
-  if (count == 1) inks[0] == 0 ? add(0, 1, 1, true, false) : add(0, inks[0], 1, false, true);
+  if (count == 0) add(0, 0, 1, false);
+  if (count == 1) add(inks[0], inks[0], 1);
   for (int i = 0; i < count; ++i)
     for (int k = 0; k < i; ++k) add(inks[k], inks[i], 1);
   if (count <= 2) return;
@@ -245,7 +277,7 @@ bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t count) 
     auto& parts = mix.pairs[number];
     if (parts.empty()) continue;
     const int above = number % inks_, below = number / inks_;
-    const auto* const converter = GetPair(below, above);
+    const auto* const converter = GetTable(below, above);
     if (!converter) return false;
     for (std::size_t first = 0; first < parts.size(); first += kChunk) {
       const auto some = std::span(parts).subspan(first, std::min(kChunk, parts.size() - first));
@@ -253,8 +285,11 @@ bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t count) 
         in.planes[0][i] = some[i].hasFirst ? inks.planes[below][some[i].pixel] : 0;
         in.planes[1][i] = some[i].hasSecond ? inks.planes[above][some[i].pixel] : 0;
       }
-      if (converter->Convert(
-              {.in = planes, .inStep = 1, .out = out.planes, .outStep = 1, .count = some.size()}) != 0)
+      if (converter->Convert({.in = std::span(planes).first(below == above ? 1 : 2),
+                              .inStep = 1,
+                              .out = out.planes,
+                              .outStep = 1,
+                              .count = some.size()}) != 0)
         return false;
       for (int ink = 0; ink < printedInks_; ++ink) {
         int* const sums = &mix.sums[ink * count];

@@ -181,7 +181,8 @@ std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) 
   if (IsLooseBook(name)) return std::string(TLooseInks::kBook);
   const auto lock = Lock();
   if (const auto book = FindBook(name)) return book->GetBookName();
-  return IsTaken(name) ? std::optional<std::string>(name) : std::nullopt;
+  const bool isReadable = IsStandardInkBook(name) || olderBooks_->Contains(name);
+  return isReadable ? std::optional<std::string>(name) : std::nullopt;
 }
 
 std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook purpose) const {

@@ -125,11 +125,10 @@ bool ConversionSetup::AddSpotLinks() {
   return true;
 }
 
-// A table over one or two inks is all that there is to know about them.
+// A table over one ink is all that there is to know about it.
 std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<TProc>& process,
                                                          const TQor::ProcLinkPar& par) {
-  constexpr int kInksOfTable = 2;
-  if (process->GetNrInks() <= kInksOfTable)
+  if (process->GetNrInks() == 1)
     return converter_.GetLibrary()->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, process,
                                                                    destination_, par);
   auto wanted = TProcLinkPar::Make(settings_.linkProduct, process, destination_, par);

@@ -85,6 +85,16 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     wanted.tintTargets.back() = ink.tints;
     solids.back() = ink.solid;
   }
+  // Where black comes from depends on the inks of the source, whether the job has them or not.
+  const auto ofSource = source_->GetInks();
+  for (int ink = 0; ink < std::ssize(ofSource); ++ink) {
+    if (processInks.contains(ink)) continue;
+    if (ink == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
+    inputs.emplace_back();
+    wanted.inks.push_back(ofSource[ink]);
+    wanted.tintTargets.emplace_back();
+    solids.emplace_back();
+  }
   return true;
 }
 

@@ -578,6 +578,33 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   }
 }
 
+TEST_F(ConversionSetup, ProofsPrintBlackTheSameForJobsThatLackProcessInks) {
+  const auto strategy = New(ColTransfType::Proof, RenderingIntent::Relative, kUncoated, "Sample press");
+  Inks all = ProcessInks(), withoutBlack = all;
+  all.push_back(Spot("Moss"));
+  withoutBlack.pop_back();
+  withoutBlack.push_back(all.back());
+  const Bytes spot = Convert(*strategy, {.inks = all}, {0, 0, 0, 0, 255});
+  EXPECT_EQ(Convert(*strategy, {.inks = {all.back()}}, {255}), spot);
+  EXPECT_EQ(Convert(*strategy, {.inks = withoutBlack}, {200, 200, 200, 0}),
+            Convert(*strategy, {.inks = all}, {200, 200, 200, 0, 0}));
+}
+
+TEST_F(ConversionSetup, TintsOfASpotInkDontDependOnFurtherOnes) {
+  const auto strategy = New(ColTransfType::Classic);
+  const auto print = [&](const Inks& inks) {
+    Bytes tints;
+    for (int tint = 0; tint < 256; ++tint) {
+      tints.push_back(static_cast<std::uint8_t>(tint));
+      tints.resize(tints.size() + inks.size() - 1);
+    }
+    return Convert(*strategy, {.inks = inks}, tints);
+  };
+  const Bytes alone = print({Spot("Plum")});
+  EXPECT_TRUE(print({Spot("Plum"), Spot("Moss")}) == alone);
+  EXPECT_TRUE(print({Spot("Plum"), Spot("Moss"), Spot("Petrol")}) == alone);
+}
+
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
   const auto source = Process(kUncoated), destination = Process(kCoated);
   const auto paper = LabOf(*source, {0, 0, 0, 0}, RenderingIntent::Absolute);
