@@ -110,7 +110,7 @@ struct Section {
 
 using Division = std::vector<Keys>;  // into sections
 std::vector<Division> FindDivisions(const RefinedColours& refined) {
-  constexpr std::size_t kMostOfGrid = 5;  // tables of more take long to fill in
+  constexpr std::size_t kMostOfGrid = 6;  // tables of more take long to fill in
   const std::size_t inks = refined.colours[0].inks.size();
   if (inks <= kMostTogether || (inks <= kMostOfGrid && IsWholeGrid(refined.colours))) {
     Keys all(inks);

@@ -117,21 +117,21 @@ struct Case {
   bool isGlobal;
 };
 std::vector<Case> AllKinds() {
-  Colours one, two, three, blackFirst, five;
+  Colours one, two, three, blackFirst, six;
   one.AddGrid(1, {0}, {{0, 30, 120, 255}});
   two.AddGrid(2, {0, 1}, {{0, 80, 255}, {0, 40, 128, 255}});
   three.AddGrid(3, {0, 1, 2}, {{0, 80, 255}, {0, 50, 120, 255}, {0, 128, 255}});
   blackFirst.AddGrid(4, {0, 1, 2, 3}, {{0}, {0, 64, 128, 255}, {0, 85, 170, 255}, {0, 102, 255}});
   blackFirst.AddGrid(4, {0, 1, 2, 3}, {{100, 255}, {0, 128, 255}, {0, 170, 255}, {0, 255}});
   const Levels ends{0, 255}, levels{0, 128, 255};
-  five.AddGrid(5, {0, 1, 2, 3, 4}, {levels, levels, ends, ends, levels});
+  six.AddGrid(6, {0, 1, 2, 3, 4, 5}, {levels, ends, ends, ends, levels, ends});
   return {{"single colours", SingleColours(), false},
           {"one ink", one, true},
           {"two inks", two, true},
           {"three inks", three, true},
           {"four inks, black first, and other levels of each", blackFirst, true},
           {"four inks", FourInks(), true},
-          {"five inks, all together", five, true},
+          {"six inks, all together", six, true},
           {"seven inks", SevenInks(), true}};
 }
 
