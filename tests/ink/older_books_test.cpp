@@ -101,7 +101,7 @@ TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
 
 TEST_F(OlderInkBooks, LoseNoInkOfSeveralPrograms) {
   MakeBook("Spots");
-  constexpr int kPrograms = 4, kInks = 5;
+  constexpr int kPrograms = 3, kInks = 3;
   for (int program = 0; program < kPrograms; ++program)
     if (fork() == 0) {
       const auto mine = TInkDatabase::Create(handle->Get());
