@@ -4,7 +4,6 @@
 // Prints a line for each case: its name, millions of pixels a second of both, their ratio.
 
 #include <cmath>
-#include <random>
 #include <thread>
 
 #include "inklimit/ink_limiter.h"
@@ -43,10 +42,7 @@ int main(int argc, char** argv) {
   const Comparison comparison(argc, argv);
   const auto limiter = MakeLimiter();
   const Separations::Planes photograph = Separations().MakePhotograph();
-  Separations::Planes anyColours = photograph;
-  std::mt19937 random(1);
-  for (auto& plane : anyColours)
-    for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
+  Separations::Planes anyColours = Separations::MakeNoise(4, photograph[0].size());
 
   const auto pixels = static_cast<double>(photograph[0].size());
   comparison.Run(

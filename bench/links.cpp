@@ -8,7 +8,6 @@
 #include <lcms2.h>
 
 #include <cmath>
-#include <random>
 #include <string>
 
 #include "devicelink/table/link_table.h"
@@ -59,10 +58,7 @@ struct Bench : Separations {
 
     Planes photograph = MakePhotographWithSpots();
     const std::size_t count = photograph[0].size();
-    Planes printed = MakePlanes(4, count), noise = MakePlanes(6, count);
-    std::mt19937 random(1);
-    for (auto& plane : noise)
-      for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
+    Planes printed = MakePlanes(4, count), noise = MakeNoise(6, count);
     const auto out = GetStarts<std::uint8_t>(printed);
     for (auto& [name, image] : {std::pair<const char*, Planes&>("with spot inks, ", photograph),
                                 {"noise over six inks, ", noise}}) {

@@ -4,8 +4,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <random>
 #include <span>
 #include <utility>
 #include <vector>
@@ -72,6 +74,13 @@ class Separations {
 
   static Planes MakePlanes(int inks, std::size_t count) {
     return Planes(inks, std::vector<std::uint8_t>(count));
+  }
+  static Planes MakeNoise(int inks, std::size_t count) {
+    Planes planes = MakePlanes(inks, count);
+    std::mt19937 random(1);
+    for (auto& plane : planes)
+      for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
+    return planes;
   }
   template <class Byte>
   static std::vector<Byte*> GetStarts(Planes& planes) {

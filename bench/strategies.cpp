@@ -115,10 +115,7 @@ struct Bench : Separations {
     Planes photograph = MakePhotographWithSpots();
     photograph.insert(photograph.end(), {photograph[5], photograph[4]});
     const std::size_t count = photograph[0].size();
-    Planes noise = MakePlanes(8, count), printed = MakePlanes(4, count);
-    std::mt19937 random(1);
-    for (auto& plane : noise)
-      for (auto& byte : plane) byte = static_cast<std::uint8_t>(random());
+    Planes noise = MakeNoise(8, count), printed = MakePlanes(4, count);
     const auto out = GetStarts<std::uint8_t>(printed);
     for (auto& [name, image] : {std::pair<const char*, Planes&>("proof of four spot inks, ", photograph),
                                 {"proof of noise over eight inks, ", noise}}) {

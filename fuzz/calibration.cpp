@@ -16,7 +16,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
   CCalvoraCurve curve;
   if (curve.Init(params) != 0) std::abort();
-  for (double x = 0; x <= 1; x += 1.0 / 128) {
+  for (int step = 0; step <= 128; ++step) {
+    const double x = step / 128.0;
     const double y = curve.GetY(x), input = curve.GetX(x);
     if (!(y >= 0 && y <= 1.1) || !(input >= 0 && input <= 1)) std::abort();
   }

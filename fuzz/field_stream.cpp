@@ -14,7 +14,8 @@ void Check(const Value& value, const Write& write, const Read& read) {
   std::stringstream stream;
   write(stream, value);
   Value again{};
-  if (!read(stream, again) || !(again == value || value != value) || stream.peek() != EOF) std::abort();
+  const bool isNumber = value == value;  // NOLINT(misc-redundant-expression): NaN is not equal to itself
+  if (!read(stream, again) || (isNumber && again != value) || stream.peek() != EOF) std::abort();
 }
 
 }  // namespace

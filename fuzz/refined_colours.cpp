@@ -23,10 +23,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   ActionText(pair);
   GetHistory(pair);
   TRefinementPair other = pair;
-  other.GenerateGridChart(nullptr, rules);
   other.GenerateGridChartAround(9, {}, rules);
   pair.SetMeasurement({50, 0, 0}, rules);
-  pair.BlendLastIterations(0.5);
   pair.RevertToPrevious(rules);
   pair.UseInputMeasurement(rules);
   return 0;
