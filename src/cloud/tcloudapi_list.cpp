@@ -6,6 +6,7 @@
 #include "cloud/tcloudapi.h"
 #include "inkset/inksettable.h"
 #include "platform/cloud/connection.h"
+#include "platform/cloud/values.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
@@ -32,6 +33,15 @@ std::string TextOf(const json& hit, const char* key, const std::string& otherwis
   return JsonGetOptionalString(hit, key, otherwise);
 }
 Texts TextsOf(const json& hit, const char* key) { return JsonGetOptionalStringArray(hit, key, {}); }
+
+// The names of objects that others refer to; they are in lower case.
+Texts ReferencesOf(const json& hit, const char* key) {
+  Texts names;
+  for (const json& reference : FindConstJsonRefInJson(hit, key))
+    if (const std::string path = TextOf(reference, "path"); !path.empty())
+      names.push_back(::Cloud::Path::NameIn(path));
+  return names;
+}
 
 std::vector<InkInfo> InksOf(const json& object) {
   std::vector<InkInfo> inks;
@@ -104,8 +114,8 @@ Info ReadCurveSet(const json& hit) {
   auto set = std::make_shared<Cloud::TCalvoraCurveSetInfo>();
   set->desiredPrintingCondition = TextOf(hit, "desiredPrintingCondition");
   set->referenceCurves = TextsOf(hit, "referenceCurveList");
-  set->referencedReferenceCurves = TextsOf(hit, "referencedReferenceCurves");
-  set->referencedProfiles = TextsOf(hit, "referencedProfiles");
+  set->referencedReferenceCurves = ReferencesOf(hit, "referencedReferenceCurves");
+  set->referencedProfiles = ReferencesOf(hit, "referencedProfiles");
   return set;
 }
 
