@@ -61,7 +61,8 @@ class TCurve : public TQorObj {
 
   // ---- what it needs of the library ----
   using References = std::set<std::pair<std::string, ReferencedObjectType>>;
-  virtual References GetReferencedResourcesList() { return {}; }
+  // With what the curves among it need in turn.
+  virtual References GetReferencedResourcesList() const;
   virtual Mavel::Inks GetUsedInks() { return {}; }
 
   // ---- what that was when the curve was published or fetched: tcurve_record.cpp ----
@@ -96,6 +97,10 @@ class TCurve : public TQorObj {
   std::vector<JointFiles::Change> ChangeToCopy(const std::string& bytes,
                                                const TCloudColorObjectMetaData& record) const;
 
+ protected:
+  // The curves that it corrects inks with, and the reference curves that it aims at, there or not.
+  std::vector<std::shared_ptr<TCurve>> GetNeededCurves() const;
+
  private:
   bool IsReference() const { return GetType() == CurveType::Reference; }
   bool AddReferencedObjects(TReferencedObjectsVersionInfo& record);
@@ -112,7 +117,6 @@ class TDotGainCurve : public TCurve {
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::DotGain; }
   std::string GetDesiredCurveName();  // with its extension; empty without one
-  References GetReferencedResourcesList() override;
 
  private:
   std::vector<::Cloud::Property> GetTypeSpecificCloudProperties() override;
@@ -123,8 +127,7 @@ class TCurveStrategy : public TCurve {
  public:
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::Strategy; }
-  // With what its curves need in turn.
-  References GetReferencedResourcesList() override;
+  References GetReferencedResourcesList() const override;
   Mavel::Inks GetUsedInks() override;
 
  private:
@@ -135,7 +138,7 @@ class TCalvoraCurveSet : public TCurve {
  public:
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::CalibrationSet; }
-  References GetReferencedResourcesList() override;
+  References GetReferencedResourcesList() const override;
   Mavel::Inks GetUsedInks() override;
 
  private:

@@ -105,10 +105,8 @@ bool TCurve::HasIntegrityIssues(bool looksAnew) const {
 
 Mavel::Inks TCurveStrategy::GetUsedInks() {
   Mavel::Inks inks = MavelStrategyGetUsedInks(Look());
-  const auto curves = GetLibrary()->GetCurveFactory();
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look()))
-    if (const auto used = curves->FindUsedCurve(name); used && used->GetType() == CurveType::CalibrationSet)
-      inks.merge(used->GetUsedInks());
+  for (const auto& used : GetNeededCurves())
+    if (used->GetType() == CurveType::CalibrationSet) inks.merge(used->GetUsedInks());
   return inks;
 }
 
@@ -138,10 +136,7 @@ std::vector<::Cloud::Property> TCurveStrategy::GetTypeSpecificCloudProperties() 
   const auto inks = MavelStrategyGetUsedInks(Look());
   const bool isProcess = std::ranges::all_of(inks, [](const auto& ink) { return ink.first == "process"; });
   Named sets, curves;
-  const auto factory = GetLibrary()->GetCurveFactory();
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look())) {
-    const auto used = factory->FindUsedCurve(name);
-    if (!used) continue;
+  for (const auto& used : GetNeededCurves()) {
     if (used->GetType() == CurveType::CalibrationSet)
       sets.Add(*GetLibrary(), used->GetName(), ColorObjectType::CalvoraCurveSet);
     else if (used->GetType() == CurveType::DotGain)

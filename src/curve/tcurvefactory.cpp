@@ -248,8 +248,11 @@ int TCurveFactory::ReloadCurves() {
 std::set<TCurveFactory::NameAndType> TCurveFactory::FindReferencingCurves(const std::string& name,
                                                                           CurveType type) {
   using enum CurveType;
-  constexpr std::pair<CurveType, CurveType> kUsers[] = {
-      {DotGain, Strategy}, {CalibrationSet, Strategy}, {Reference, CalibrationSet}, {Reference, DotGain}};
+  constexpr std::pair<CurveType, CurveType> kUsers[] = {{DotGain, Strategy},
+                                                        {DotGain, CalibrationSet},
+                                                        {CalibrationSet, Strategy},
+                                                        {Reference, CalibrationSet},
+                                                        {Reference, DotGain}};
   std::set<NameAndType> found;
   for (const auto& [used, user] : kUsers) {
     if (used != type) continue;

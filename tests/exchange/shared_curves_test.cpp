@@ -4,8 +4,10 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <csignal>
+#include <sstream>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/tcloudapi.h"
 #include "exchange/site.h"
 #include "exchange/version_record.h"
 #include "support/cloud_accident.h"
@@ -70,6 +72,31 @@ TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
         EXPECT_FALSE(site->Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, looksAnew));
     }
   }
+}
+
+TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
+  const TCurveFactory::Key set{"press.calvset", ColorObjectType::CalvoraCurveSet, cloud.north};
+  std::istringstream content(
+      R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"gain15.dgc"}],
+    "objects":[{"name":"target.dgc","kind":0},{"name":"100%/a","kind":3}]})");
+  ASSERT_TRUE(here.Curves().WriteCurveFromStream(set.name, CurveType::CalibrationSet, content));
+  EXPECT_EQ(here.Profiles().ProcCopy("Sample press", "100%/a", false), 0);
+  EXPECT_EQ(
+      here.Profiles().PublishProfileToCloud({"100%/a", ColorObjectType::Profile, cloud.north}, {}).first,
+      PublishResult::Success);
+  PublishTarget();
+  EXPECT_EQ(here.Curves().PublishCurveToCloud(set, {}).first, PublishResult::NonCloudReferencedObjects);
+  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  const auto [result, message] = here.Curves().PublishCurveToCloud(set, {});
+  ASSERT_EQ(result, PublishResult::Success) << message;
+
+  ASSERT_EQ(there.Curves().DownloadCurveFromCloud(set, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+  const auto listed = TQor::TCloudAPI(there.Library()).ListAllColorObjects({}, set.type, false).first;
+  ASSERT_EQ(listed.size(), 1u);
+  const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front());
+  EXPECT_EQ(info.referencedReferenceCurves, std::vector<std::string>{kTarget});
+  EXPECT_EQ(info.referencedProfiles, std::vector<std::string>{"100%/a"});
 }
 
 TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
