@@ -329,12 +329,13 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
   if (!document || document->empty())
     return {ContentStreamMissing, "Could not parse the objects version info content stream"};
   const auto topType = Record::CurveTypeToTopObjectType(type);
-  auto resolutions = Record(GetLibrary(), name, topType, TQor::Branch::w, *document)
-                         .GetReferencedObjectsAndConflictResolutions(local != nullptr);
+  Record arriving(GetLibrary(), name, topType, TQor::Branch::w, *document);
+  auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(local != nullptr);
   const auto decided = Record::DecideConflicts(resolutions, options);
   if (decided == Record::Decided::cancelled) return {Cancelled, kCancelled};
   if (decided == Record::Decided::notAll)
-    return {CurveConflictsBlocked, "Temporarily blocking the download of curves with conflicts"};
+    return {CurveConflictsBlocked,
+            arriving.TellNeeded("Temporarily blocking the download of curves with conflicts")};
 
   const auto lock = GetLibrary()->LockLoading();
   std::map<TQor::ReferencedObjectInfo, std::string> created;
@@ -343,7 +344,9 @@ Downloaded TCurveFactory::DownloadAndExpandContentStreams(const Key& key, const 
       {GetLibrary(), name, topType, *document, streams, store}, resolutions, created, report);
   if (!isTaken && answer.first == Success)
     return {LocalStoreFailed,
-            "Could not import the objects version info or the referenced objects' content streams"};
+            arriving.TellNeeded(
+                "Could not import the objects version info or the referenced objects' content streams")};
+  if (isTaken) answer.second = arriving.TellNeeded({});
   return answer;
 }
 

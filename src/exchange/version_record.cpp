@@ -43,10 +43,6 @@ TopObjectType Record::CurveTypeToTopObjectType(CurveType type) {
   return FirstOf(kTopObjects, CurveTypeToReferencedObjectType(type));
 }
 
-CurveType Record::TopObjectTypeToCurveType(TopObjectType type) {
-  return ReferencedObjectTypeToCurveType(SecondOf(kTopObjects, type));
-}
-
 Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName,
                                       TopObjectType topType, Branch branch, const json& document)
     : library_(std::move(library)),

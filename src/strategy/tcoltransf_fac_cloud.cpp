@@ -144,17 +144,19 @@ Answer TColTransfFac::DownloadAndExpandContentStreams(const Key& key, const TQor
   if (!strategy) return answer;
 
   constexpr auto kTop = Record::TopObjectType::Strategy;
-  auto resolutions = Record(library, key.name, kTop, TQor::Branch::w, strategy->record)
-                         .GetReferencedObjectsAndConflictResolutions(local != nullptr);
+  Record arriving(library, key.name, kTop, TQor::Branch::w, strategy->record);
+  auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(local != nullptr);
   const auto decided = Record::DecideConflicts(resolutions, options);
   if (decided == Record::Decided::cancelled) return kCancelled;
   if (decided == Record::Decided::notAll)
-    return {StrategyConflictsBlocked, "Temporarily blocking the download of strategies with conflicts"};
+    return {StrategyConflictsBlocked,
+            arriving.TellNeeded("Temporarily blocking the download of strategies with conflicts")};
 
   auto& state = GetCloudState(*GetLibrary(), key.name);
   const auto& metaData = download.data->metaData;
   answer = {LocalStoreFailed,
-            "Could not import the objects version info or the referenced objects' content streams"};
+            arriving.TellNeeded(
+                "Could not import the objects version info or the referenced objects' content streams")};
   const auto store = [&] {
     if (!local && IsStopped(progress, 80)) {
       answer = kCancelled;
@@ -182,7 +184,7 @@ Answer TColTransfFac::DownloadAndExpandContentStreams(const Key& key, const TQor
   if (local && !state.SetRecord(metaData)) return {Error, "Error saving the downloaded strategy"};
   state.SetEditRights(false);
   IsStopped(progress, 100);
-  return {Success, {}};
+  return {Success, arriving.TellNeeded({})};
 }
 
 Answer TColTransfFac::DownloadColorObjectFromCloud(const Key& key,

@@ -199,6 +199,52 @@ TEST_F(SharedStrategies, FollowChanges) {
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
 
+TEST_F(SharedStrategies, BringCorrectionsUnlessTheSiteNeedsWhatItHas) {
+  const char* const kNames[] = {kName, "Night"};
+  const auto inks = here.Library().GetInkDatabase();
+  const auto correct = [&](std::size_t ink, const char* screen) {
+    const auto press = here.Profiles().FindProc(kSource);
+    press->SetScreen(screen);
+    EXPECT_EQ(press->Save(kSource, true), 0);
+    EXPECT_TRUE(inks->GetBook(kSpots)->ReplaceInk(kSpotInks[0], *inks->GetInks("process")[ink]));
+    EXPECT_TRUE(inks->SaveBook(kSpots));
+    EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kSource, {}).first, PublishChangesResult::Success);
+    EXPECT_EQ(inks->PublishCloudInkBookChanges(kSpots, {}).first, PublishChangesResult::Success);
+    for (const char* name : kNames) {
+      const auto [result, message] = StrategiesOf(here).PublishCloudStrategyChanges(name, {});
+      EXPECT_EQ(result, PublishChangesResult::Success) << message;
+    }
+  };
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(StrategiesOf(here).GetColTransf(kName), kNames[1],
+                                             TColTransfFac::Existing::keep),
+            0);
+  Publish();
+  EXPECT_EQ(StrategiesOf(here).PublishStrategyToCloud({kNames[1], key.type, key.accountInfo}, {}).first,
+            PublishResult::Success);
+  for (const char* name : kNames)
+    EXPECT_EQ(
+        StrategiesOf(there).DownloadColorObjectFromCloud({name, key.type, key.accountInfo}, {}, {}).first,
+        DownloadResult::Success);
+
+  using Answer = std::pair<DownloadResult, std::string>;
+  correct(0, "round");
+  for (const char* name : kNames) {
+    EXPECT_EQ(StrategiesOf(there).DownloadChangedCloudContent(name, {}, {}),
+              Answer(DownloadResult::Success, ""));
+    EXPECT_EQ(Print(there), Print(here));
+    EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "round");
+  }
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+
+  const auto own = TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                                   {.product = "dorvu", .source = kSource, .destination = "crom_offs"});
+  EXPECT_EQ(StrategiesOf(there).SaveColTransf(own, "Own", TColTransfFac::Existing::keep), 0);
+  correct(1, "square");
+  EXPECT_EQ(StrategiesOf(there).DownloadChangedCloudContent(kName, {}, {}),
+            Answer(DownloadResult::Success, std::string(kSource) + " is used by Own"));
+  EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "round");
+}
+
 TEST_F(SharedStrategies, ArePublishedWholeOrNotAtAll) {
   PublishParts();
   PublishResult published{};
