@@ -4,7 +4,6 @@
 
 #include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
-#include "exchange/referenced_object_names.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/text/json_getters.h"

@@ -79,7 +79,6 @@ class TReferencedObjectsVersionInfo {
   bool AddReferencedCGATSFile(std::string_view name);
   void RemoveReferencedObject(ReferencedObjectType type, std::string_view name);
 
-  ReferencedObjectInfo GetReferencedObjectInfo(ReferencedObjectType type, std::string_view name);
   bool UpdateTopObject();   // its content; false when the library cannot tell it
   void UpdateProperties();  // what is told of the others beside their content, before that is sent
 
@@ -107,7 +106,7 @@ class TReferencedObjectsVersionInfo {
   // Whom a change of that object would change, beside the top object. Not other copies that came with the
   // same object of the repository: they follow it together.
   std::vector<ObjectUser> FindOtherUsers(const ReferencedObjectInfo& info) const;
-  bool MayBeReplaced(const ReferencedObjectInfo& info) const;  // by what came
+  bool MayBeReplaced(const ReferencedObjectInfo& info) const;  // by what came along
 
   // ---- streams and downloads: version_record_import.cpp ----
   // "referencedObjectInkBook_" and the name, for instance. Empty for what has no stream.
@@ -139,6 +138,7 @@ class TReferencedObjectsVersionInfo {
 
  private:
   bool Add(ReferencedObject object);
+  Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
 
@@ -150,7 +150,7 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   bool hasUnsavedChanges_ = false;
-  std::vector<std::string> neededByOthers_;
+  std::set<std::string> neededByOthers_;
 };
 
 }  // namespace TQor

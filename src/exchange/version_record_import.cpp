@@ -93,7 +93,7 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     if (const auto users = FindOtherUsers(info); !users.empty()) {
       std::vector<std::string> names;
       for (const ObjectUser& user : users) names.push_back(user.name);
-      neededByOthers_.push_back(info.qorName + " is used by " + boost::algorithm::join(names, ", "));
+      neededByOthers_.insert(info.qorName + " is used by " + boost::algorithm::join(names, ", "));
       return Decision::Conflict;
     }
     const bool isOwn = info.type == DeviceLink || found->GetOrigin().wasCopy;

@@ -117,11 +117,6 @@ void Record::UpdateProperties() {
 
 // ---- telling ----
 
-ReferencedObjectInfo Record::GetReferencedObjectInfo(ReferencedObjectType type, std::string_view name) {
-  const ReferencedObject* const found = FindReferencedObject(type, name);
-  return found ? found->info : ReferencedObjectInfo();
-}
-
 Record::Written Record::WriteContentStreamOf(ReferencedObjectType type, std::string_view name,
                                              std::ostream& out,
                                              const std::function<void(int percent)>& progress) {
