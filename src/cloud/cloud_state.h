@@ -49,7 +49,8 @@ class CloudState {
   // The local object was changed just now. True when that is written, or when there is nothing to tell.
   bool MarkChanged();
 
-  // Nothing until somebody has told: each kind of object has its own answer then.
+  // Of a copy only those may edit it who have the right, which a host has to tell first.
+  bool MayEdit() { return !IsCopy() || GetEditRights().value_or(false); }
   std::optional<bool> GetEditRights() const;
   void SetEditRights(bool rights);
 
