@@ -48,8 +48,10 @@ StandardAccount GetStandardAccount(const TCloudAPI& client) {
 Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
   const StandardAccount account = GetStandardAccount(client);
   if (!account) return nullptr;
-  const auto book = client.GetColorObjectInfo({std::string(name), Cloud::ColorObjectType::InkBook, *account});
-  if (!book) return nullptr;
+  const auto found =
+      client.GetColorObjectInfo({std::string(name), Cloud::ColorObjectType::InkBook, *account});
+  if (found.status() != 200) return nullptr;
+  const auto& book = found.result();
   return std::make_shared<const TCloudColorObjectMetaData>(
       TCloudColorObjectMetaData{.nodeId = book->nodeId,
                                 .lastUploaded = book->lastModifiedDate,

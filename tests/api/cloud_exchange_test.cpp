@@ -173,6 +173,39 @@ TEST_F(ColourExchange, KeepsLocalChangesThatNobodyWantedToReplace) {
   }
 }
 
+TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
+  const CloudRepository::Person& stranger = cloud.southPeople[Role::Users];
+  struct {
+    std::string domain, token, why;
+  } cases[] = {{"colours.example.com", user.token, "No repository at this domain"},
+               {cloud.Domain(), "expired", "Not signed in"},
+               {cloud.Domain(), stranger.token, "does not belong to the account"}};
+  for (const Kind& kind : kKinds) {
+    kind.make(here.library, kind.name);
+    ASSERT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first, PublishResult::Success);
+    kind.make(there.library, kind.name);
+  }
+  for (const auto& [domain, token, why] : cases) {
+    for (const Site* site : {&here, &there})
+      TQorVanuCloudConnectionManager(site->library).SetSessionCredentials(domain, token);
+    for (const Kind& kind : kKinds) {
+      SCOPED_TRACE(kind.name + (": " + why));
+      const Key fresh{"Fresh", kind.type, cloud.north};
+      const auto update = TQor_DownloadChangedCloudContent(here.library, kind.name, kind.type, {}, {});
+      EXPECT_EQ(update.first, DownloadResult::RequestFailed);
+      EXPECT_THAT(update.second, HasSubstr(why));
+      const auto download = TQor_DownloadColorObjectFromCloud(here.library, fresh, {}, {});
+      EXPECT_EQ(download.first, DownloadResult::RequestFailed);
+      EXPECT_THAT(download.second, HasSubstr(why));
+      TQor_CachedCloudColorObjectSetHasEditRights(here.library, kind.name, kind.type, true);
+      const auto changes = TQor_PublishCloudColorObjectChanges(here.library, kind.name, kind.type, {});
+      EXPECT_EQ(changes.first, PublishChangesResult::RepositoryFailed);
+      EXPECT_THAT(changes.second, HasSubstr(why));
+      EXPECT_THAT(TQor_PublishColorObjectToCloud(there.library, KeyOf(kind), {}).second, HasSubstr(why));
+    }
+  }
+}
+
 TEST_F(ColourExchange, KeepsWhatIsEditedWhileChangesArrive) {
   for (const Kind& kind : kKinds) {
     SCOPED_TRACE(kind.name);

@@ -122,10 +122,10 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
 
 TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key,
                                                                 const Cloud::Progress& progress) const {
-  const auto account = client_.GetUbaInfoForAccount(key.accountInfo.accountId);
-  if (account.IsIncomplete()) return {DownloadResult::NotFound, "Cloud color object does not exist"};
   for (FoundBook book = FindBook(key);;) {
     if (book.result != DownloadResult::Success) return {book.result, book.message};
+    const auto account = client_.GetUbaInfoForAccount(key.accountInfo.accountId);
+    if (account.IsIncomplete()) return {DownloadResult::RequestFailed, "The cloud account cannot be read"};
     for (const int percent : {20, 40})
       if (Cloud::IsStopped(progress, percent)) return {DownloadResult::Cancelled, kCancelled};
     TDownloaded downloaded = ReadInks(key, book, account, progress);
