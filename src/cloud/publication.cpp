@@ -98,10 +98,13 @@ Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publica
 
 Outcome<PublishChangesResult> PublishChanges(const TCloudAPI& client,
                                              const Publication<PublishChangesResult>& publication,
-                                             const TCloudColorObjectMetaData& local,
+                                             const TCloudColorObjectMetaData& record,
                                              const Progress& progress) {
   using enum PublishChangesResult;
-  const auto& [key, state, take, keep, percents, texts] = publication;
+  const auto& [object, state, take, keep, percents, texts] = publication;
+  const auto whole = state.GetRecordForRequests();
+  const TCloudColorObjectMetaData& local = whole ? *whole : record;
+  const TCloudAPI::Key key{object.name, object.type, local.accountInfo};
   const Outcome<PublishChangesResult> cancelled{Cancelled, texts.cancelled};
   const auto found = client.GetColorObjectInfo(key);
   if (found.status() == kNotFound) return {CloudObjectNotFound, found.message()};

@@ -81,6 +81,8 @@ class TCloudAPI {
   const std::string& GetDomain() const { return domain_; }
   ::Cloud::CheckCredentialsResult CheckCredentials() const;
   ::Cloud::UbaInfo GetUbaInfoForAccount(const std::string& accountId) const;
+  // Asked for only when the account lacks it, as those of old records do. Empty when that fails.
+  std::string GetRepositoryOf(const Account& account) const;
   std::shared_ptr<const ::Cloud::UbaInfo> GetStandardColorDataAccount() const;  // null when unknown
   std::vector<std::string> GetGroupMembership() const;
 
