@@ -36,13 +36,9 @@ std::string TextOf(const json& hit, const char* key, const std::string& otherwis
 
 std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
 
-Query IsOfType(Cloud::ColorObjectType type) {
-  return Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
-         Cloud::IsPublished();
-}
-
 Query HasName(const TCloudAPI::Key& key) {
-  return Field(PropertyType::Attribute, "name") == JsonHelpers::ToLower(key.name) && IsOfType(key.type);
+  return Field(PropertyType::Attribute, "name") == JsonHelpers::ToLower(key.name) &&
+         Cloud::IsOfType(key.type);
 }
 
 // These fields of the one object with that name; for the other answers see GetColorObjectInfo.
@@ -76,21 +72,12 @@ std::vector<std::string> StreamsOf(const json& hit) {
 }  // namespace
 
 TCloudAPI::FoundObject TCloudAPI::GetColorObjectInfo(const Key& key) const {
-  static const std::vector<Field> fields =
-      Fields(PropertyType::Text, {"caseSensitiveName", "descriptiveName", kModified},
-             Fields(PropertyType::Attribute,
-                    {"nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"}));
-  const auto found = FindOne(connection_->GetSearchAPI(), key, fields);
+  const auto found = FindOne(connection_->GetSearchAPI(), key, Cloud::DescriptionFields());
   if (found.status() != kDone) return {found.status(), found.message()};
-  const json& hit = found.result();
   auto info = std::make_shared<Cloud::TColorObjectInfo>();
+  Cloud::ReadDescription(found.result(), *info);
   info->type = key.type;
-  info->nodeId = TextOf(hit, "nodeId");
-  info->name = TextOf(hit, "caseSensitiveName");
-  info->description = TextOf(hit, "descriptiveName", info->name);
-  info->lastModifiedDate = DateOf(hit);
   static_cast<Account&>(info->accountInfo) = key.accountInfo;
-  info->creator = Cloud::CreatorOf(hit);
   return FoundObject(std::move(info));
 }
 
@@ -125,7 +112,7 @@ std::pair<std::string, int> TCloudAPI::GetColorObjectNameById(const Account& acc
 
 bool TCloudAPI::ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
                                       const std::string& nodeId) const {
-  const Query query = Field(PropertyType::Attribute, "nodeId") == nodeId && IsOfType(type);
+  const Query query = Field(PropertyType::Attribute, "nodeId") == nodeId && Cloud::IsOfType(type);
   const auto found = connection_->GetSearchAPI().QueryAndSelect(accountId, query, {}).get();
   return found.status() == 200 && !found.result().hits.empty();
 }
@@ -135,12 +122,11 @@ bool TCloudAPI::ColorObjectExistsById(const std::string& accountId, Cloud::Color
 namespace {
 
 std::vector<Field> FieldsOfDownload(const std::vector<::Cloud::Property>& more) {
-  std::vector<Field> fields = Fields(
-      PropertyType::Text, {"caseSensitiveName", "descriptiveName", kModified, "ownedBy", "description"},
-      Fields(PropertyType::Attribute,
-             {"nodeId", "state", "createdByFirstName", "createdByLastName", "createdByEmail"},
-             Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
-                    Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"}))));
+  std::vector<Field> fields = Cloud::DescriptionFields(
+      Fields(PropertyType::Text, {"ownedBy", "description"},
+             Fields(PropertyType::Attribute, {"state"},
+                    Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
+                           Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"})))));
   for (const ::Cloud::Property& property : more) fields.emplace_back(property.type, property.name);
   return fields;
 }
