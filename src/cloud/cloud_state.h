@@ -46,6 +46,9 @@ class CloudState {
   Record GetRecordOfCopy();
   bool IsCopy() { return GetRecordOfCopy() != nullptr; }
   bool HasLocalChanges();
+  // The record of a copy for requests that change the shared object. One of version 3 lacks the repository of
+  // its account, which is asked for and kept then: hold no lock.
+  Record GetRecordForRequests();
   // The local object was changed just now. True when that is written, or when there is nothing to tell.
   bool MarkChanged();
 

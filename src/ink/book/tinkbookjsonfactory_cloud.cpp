@@ -108,6 +108,8 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
 std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudInkBookChanges(
     std::string_view name, const CancelFunction& progress) {
   using enum PublishChangesResult;
+  // Completes the record while nobody waits for a lock.
+  GetLibrary()->GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::InkBook).GetRecordForRequests();
   const auto files = HoldFiles(name);
   Key key;
   CloudMetaData record;
