@@ -157,16 +157,6 @@ const std::vector<Kind>& GetKinds() {
   return kinds;
 }
 
-void ReadCommon(const json& hit, TColorObjectInfo& info) {
-  info.nodeId = TextOf(hit, "nodeId");
-  info.name = TextOf(hit, "caseSensitiveName");
-  info.description = TextOf(hit, "descriptiveName", info.name);
-  info.lastModifiedDate = Cloud::ParseIsoDateTime(TextOf(hit, "contentCreationInfo.lastModifiedDate"));
-  if (info.lastModifiedDate == 0)
-    info.lastModifiedDate = Cloud::ParseIsoDateTime(TextOf(hit, "modificationDate"));
-  info.creator = Cloud::CreatorOf(hit);
-}
-
 }  // namespace
 
 std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
@@ -178,15 +168,11 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
   const auto kind = std::ranges::find(GetKinds(), type, &Kind::type);
   if (kind == GetKinds().end()) return {{}, 200};
 
-  ::Cloud::Query query =
-      Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
-      Cloud::IsPublished();
+  ::Cloud::Query query = Cloud::IsOfType(type);
   if (!everybodys) query = query && Field(PropertyType::Text, "ownedBy") == "User";
-  const std::vector<Field> fields = Fields(
-      PropertyType::Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},
-      Fields(PropertyType::Attribute,
-             {"modificationDate", "nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"},
-             Fields(PropertyType::Plain, {"repo-accountNumber"}, kind->fields)));
+  const std::vector<Field> fields =
+      Cloud::DescriptionFields(Fields(PropertyType::Attribute, {"modificationDate"},
+                                      Fields(PropertyType::Plain, {"repo-accountNumber"}, kind->fields)));
 
   std::vector<Info> objects;
   std::string last;
@@ -203,7 +189,7 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
       if (account == accounts.end()) continue;
       Info object = kind->read(hit);
       object->type = type;
-      ReadCommon(hit, *object);
+      Cloud::ReadDescription(hit, *object);
       object->accountInfo = *account;
       objects.push_back(std::move(object));
     }

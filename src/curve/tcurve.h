@@ -14,7 +14,6 @@
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
 #include "platform/files/files.h"
-#include "platform/files/joint_files.h"
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 
@@ -70,6 +69,8 @@ class TCurve : public TQorObj {
   using ObjectsVersionInfo = std::shared_ptr<TReferencedObjectsVersionInfo>;
   ObjectsVersionInfo GetObjectsVersionInfo() const;
   bool HasObjectsVersionInfo() const { return GetObjectsVersionInfo() != nullptr; }
+  // Enters what the curve needs now, in place of what it needed. False when some of it is missing.
+  bool FillVersionRecord(TReferencedObjectsVersionInfo& record);
   bool CreateObjectsVersionInfo();  // anew; false when something is missing
   bool RemoveObjectsVersionInfo() const;
   bool UpdateObjectsVersionInfo();  // after a save; true without a record
@@ -93,9 +94,6 @@ class TCurve : public TQorObj {
   // A copy that was cut off from the repository.
   bool IsUsedToBeCloud() const;
   bool SetUsedToBeCloud(bool used);
-  // What makes it a copy with this content.
-  std::vector<JointFiles::Change> ChangeToCopy(const std::string& bytes,
-                                               const TCloudColorObjectMetaData& record) const;
 
  protected:
   // The curves that it corrects inks with, and the reference curves that it aims at, there or not.
@@ -103,7 +101,6 @@ class TCurve : public TQorObj {
 
  private:
   bool IsReference() const { return GetType() == CurveType::Reference; }
-  bool AddReferencedObjects(TReferencedObjectsVersionInfo& record);
   // What a repository tells of this kind alone.
   virtual std::vector<::Cloud::Property> GetTypeSpecificCloudProperties();
   fs::path GetUsedToBeCloudMarkerPath() const;
