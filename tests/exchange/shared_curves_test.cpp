@@ -75,7 +75,7 @@ TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
 }
 
 TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
-  const TCurveFactory::Key set{"press.calvset", ColorObjectType::CalvoraCurveSet, cloud.north};
+  const Site::Key set{"press.calvset", ColorObjectType::CalvoraCurveSet, cloud.north};
   std::istringstream content(
       R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"gain15.dgc"}],
     "objects":[{"name":"target.dgc","kind":0},{"name":"100%/a","kind":3}]})");

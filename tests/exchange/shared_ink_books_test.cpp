@@ -480,9 +480,8 @@ TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
   const auto inks = here.Library().GetInkDatabase(), copies = there.Library().GetInkDatabase();
   ASSERT_TRUE(inks->CreateBook("Papers", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Sand"), "Own"));
-  ASSERT_EQ(
-      inks->PublishBookToCloud({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}).first,
-      PublishResult::Success);
+  ASSERT_EQ(Share(inks)->Publish({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}).first,
+            PublishResult::Success);
   ASSERT_EQ(
       Share(copies)->Download({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}, {}).first,
       DownloadResult::Success);
@@ -498,7 +497,7 @@ TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
 
   ASSERT_TRUE(
       inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Moss"), "Own", TInkBook::Existing::replace));
-  ASSERT_EQ(inks->PublishCloudInkBookChanges("Papers", {}).first, PublishChangesResult::Success);
+  ASSERT_EQ(Share(inks)->PublishChanges("Papers", {}).first, PublishChangesResult::Success);
   std::vector<int> percents;
   const auto [result, message] = Share(copies)->DownloadChanges("Papers", {}, [&](int percent) {
     percents.push_back(percent);
