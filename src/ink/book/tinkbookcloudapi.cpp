@@ -185,11 +185,13 @@ TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::str
   const auto repository = client_.GetConnection().GetRepoAPI(account.repositoryId);
   const std::int64_t now = GetTimeOfChange(0);
   const NewBook book = PrepareNewBook(repository, name, data, now);
+  ::Cloud::UbaInfo owner = client_.GetUbaInfoForAccount(account.accountId);
+  static_cast<::Cloud::BasicUbaInfo&>(owner) = account;
   const auto user = client_.GetConnection().GetVanuCloudUserAPI().GetUserInfo();
   TCloudColorObjectMetaData record{.nodeId = {},
                                    .lastUploaded = now,
                                    .localModificationDate = now,
-                                   .accountInfo = client_.GetUbaInfoForAccount(account.accountId),
+                                   .accountInfo = std::move(owner),
                                    .creator = {user.name, user.email}};
 
   const int steps = static_cast<int>(book.addInks.size()) + 5;
