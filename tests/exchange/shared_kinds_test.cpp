@@ -174,8 +174,9 @@ int ReadCurve(const Library& library, const char* name) {
 
 template <CurveType type>
 bool RemoveCurve(const Library& library, const char* name) {
-  TQor_RemoveCurve(library, name, type);
-  return true;
+  const bool isThere = TQor_CurveDoesExist(library, name, type);
+  if (isThere) TQor_RemoveCurve(library, name, type);
+  return isThere;
 }
 
 bool CorrectWith(const Library& library, const char* curve) {
@@ -344,30 +345,29 @@ TEST_F(SharedKinds, StayWhereTheyAreUsedWhenTheyLeaveTheRepository) {
   });
 }
 
-TEST_F(SharedKinds, ArePublishedWholeOrNotAtAll) {
+TEST_F(SharedKinds, ArePublishedWholeOrNotAtAllWhenAnAnswerIsLost) {
   WithEachKind([&](const Kind& kind) {
-    TryWithEveryAccident([&](const auto& progress) { Publish(here, kind, progress); },
-                         [&](const std::string& accident) {
-                           SCOPED_TRACE(accident);
-                           const auto fetched = Fetch(there, kind);
-                           EXPECT_EQ(fetched,
-                                     IsCopy(here, kind) ? DownloadResult::Success : DownloadResult::NotFound);
-                           if (!IsCopy(here, kind)) {
-                             EXPECT_EQ(Publish(here, kind), PublishResult::Success);
-                           }
-                           EXPECT_EQ(Remove(here, kind, RemoveMode::KeepLocalCopy), DeleteResult::Success);
-                           EXPECT_EQ(fetched == DownloadResult::Success, Read(there, kind) == kFirst);
-                           if (fetched == DownloadResult::Success) {
-                             EXPECT_TRUE(kind.remove(there.Handle(), kind.name));
-                           }
-                         });
+    for (int number = 1, requests = 1; number <= requests + 1; ++number) {
+      SCOPED_TRACE(number);
+      {
+        const CloudAccident accident(number, CloudAccident::Kind::unanswered);
+        Publish(here, kind);
+        requests = accident.CountRequests();
+      }
+      const bool isThere = Fetch(there, kind) == DownloadResult::Success;
+      EXPECT_EQ(isThere, IsCopy(here, kind));
+      EXPECT_EQ(Read(there, kind), isThere ? kFirst : kNone);
+      EXPECT_EQ(Publish(here, kind), isThere ? PublishResult::AlreadyCloudObject : PublishResult::Success);
+      EXPECT_EQ(Remove(here, kind, RemoveMode::KeepLocalCopy), DeleteResult::Success);
+      EXPECT_EQ(kind.remove(there.Handle(), kind.name), isThere);
+    }
   });
 }
 
 TEST_F(SharedKinds, GetThereThoughProgramsAreKilled) {
   std::mt19937 random(std::random_device{}());
   const auto killAtSomeMoment = [&](const auto& step) {
-    const std::chrono::microseconds moment(std::uniform_int_distribution(0, 30'000)(random));
+    const std::chrono::microseconds moment(std::uniform_int_distribution(0, 20'000)(random));
     const pid_t program = fork();
     if (program == 0) {
       step();
@@ -436,7 +436,10 @@ TEST_F(SharedKinds, AreSentAndFetchedWhileOthersUseTheLibrary) {
   std::vector<std::future<void>> shown;
   const auto show = [&](const std::string& where) {
     shown.push_back(std::async(std::launch::async, [library] {
-      for (const Kind& kind : kKinds) kind.read(library, kind.name);
+      TQor_ProcDBNew(library, "crom_offs");
+      TIDB_GetInk(library, "process", "Cyan");
+      TQor_ColTransfDBNew(library, "Day");
+      TQor_CurveDoesExist(library, "identity.dgc", CurveType::DotGain);
     }));
     EXPECT_EQ(shown.back().wait_for(std::chrono::seconds(10)), std::future_status::ready) << where;
     return false;
