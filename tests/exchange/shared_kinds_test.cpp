@@ -324,6 +324,8 @@ TEST_F(SharedKinds, StayWhereTheyAreUsedWhenTheyLeaveTheRepository) {
     using enum RemoveMode;
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);
     EXPECT_EQ(Remove(here, kind, static_cast<RemoveMode>(7)), DeleteResult::Error);
+    EXPECT_EQ(TQor_RemoveColorObjectFromCloud(here.Handle(), KeyOf(kind), "another", RemoveLocalCopy),
+              DeleteResult::PreconditionFailed);
     EXPECT_TRUE(IsCopy(here, kind));
     EXPECT_EQ(Update(here, kind), DownloadResult::UpToDate);
 
@@ -331,9 +333,15 @@ TEST_F(SharedKinds, StayWhereTheyAreUsedWhenTheyLeaveTheRepository) {
     EXPECT_FALSE(IsCopy(here, kind));
     EXPECT_EQ(Read(here, kind), kFirst);
     EXPECT_EQ(Remove(here, kind, RemoveLocalCopy), DeleteResult::NotFound);
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::NotCloudObject);
+    EXPECT_EQ(Update(here, kind), DownloadResult::NotCloudObject);
     EXPECT_EQ(Publish(here, kind), PublishResult::Success);
     EXPECT_EQ(Remove(here, kind, RemoveLocalCopy), DeleteResult::Success);
     EXPECT_EQ(Read(here, kind), kNone);
+    EXPECT_EQ(Publish(here, kind), PublishResult::LocalObjectNotFound);
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::LocalObjectNotFound);
+    EXPECT_EQ(Update(here, kind), DownloadResult::LocalObjectNotFound);
+    EXPECT_EQ(Fetch(here, kind), DownloadResult::NotFound);
 
     if (!kind.use) return;
     EXPECT_TRUE(Save(here, kind, kSecond));
