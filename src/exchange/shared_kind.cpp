@@ -150,6 +150,10 @@ Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progr
   if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   // It could never become a copy, and its name would be taken for good.
   if (local->isShipped) return {LocalUpdateFailed, "Local color object is read-only"};
+  const auto publishing = local->state.LockToPublish();
+  if (!publishing) return {NotLockable, "Another program is publishing the local color object"};
+  if (const auto present = Find(key.name); present && present->copy)
+    return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
   Sending sending = Take(local->name, Objects::all);
   constexpr PublishResult kObstacles[] = {Success,

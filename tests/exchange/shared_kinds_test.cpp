@@ -10,7 +10,9 @@
 #include <cstdlib>
 #include <future>
 #include <random>
+#include <set>
 #include <thread>
+#include <utility>
 
 #include "exchange/site.h"
 #include "platform/cloud/testing.h"
@@ -368,6 +370,19 @@ TEST_F(SharedKinds, ArePublishedWholeOrNotAtAllWhenAnAnswerIsLost) {
       EXPECT_EQ(Publish(here, kind), isThere ? PublishResult::AlreadyCloudObject : PublishResult::Success);
       EXPECT_EQ(Remove(here, kind, RemoveMode::KeepLocalCopy), DeleteResult::Success);
       EXPECT_EQ(kind.remove(there.Handle(), kind.name), isThere);
+    }
+  });
+}
+
+TEST_F(SharedKinds, ArePublishedByOneOfTwoPrograms) {
+  WithEachKind([&](const Kind& kind) {
+    const Site beside(cloud, cloud.northPeople[::Cloud::Role::SuperUsers], hereTree.root);
+    auto other = std::async(std::launch::async, [&] { return Publish(beside, kind); });
+    const std::set results{Publish(here, kind), other.get()};
+    EXPECT_EQ(results, (std::set{PublishResult::Success, PublishResult::AlreadyCloudObject}));
+    for (const Site* site : {&std::as_const(here), &beside}) {
+      EXPECT_TRUE(IsCopy(*site, kind));
+      EXPECT_FALSE(HasLocalChanges(*site, kind));
     }
   });
 }
