@@ -8,7 +8,7 @@
 #include "process/tproc.h"
 #include "refinement/refinement_pair.h"
 
-class PressChanges;
+class PressModel;
 
 // Finds what to print next, from what was measured. It is made once for a round of all colours; then any
 // number of threads may correct a colour each.
@@ -93,7 +93,9 @@ class PairCorrector {
   std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim,
                                    const Prediction& predict) const;
 
-  std::optional<PressChanges> LearnChanges(std::span<const TRefinementPair> pairs) const;
+  std::optional<PressModel> LearnPress(std::span<const TRefinementPair> pairs) const;
+  static std::vector<double> ChooseBytes(std::span<const double> device, const LabColour& aim,
+                                         const Prediction& predict);
   void RefineNext(TRefinementPair& pair, const Prediction& predict) const;
 
   const Settings settings_;
