@@ -246,7 +246,10 @@ void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs) const {
     return press->Predict(Complement(device));
   };
   const auto refine = [&](int first, int end) {
-    for (TRefinementPair& pair : pairs.subspan(first, end - first)) RefineNext(pair, predict);
+    for (TRefinementPair& pair : pairs.subspan(first, end - first)) {
+      const auto start = press->FindAmounts(Complement(DeviceValues(pair.GetInput())));
+      RefineNext(pair, Complement(start), predict);
+    }
     return 0;
   };
   TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
@@ -276,13 +279,21 @@ std::vector<double> PairCorrector::ChooseBytes(std::span<const double> device, c
   return best;
 }
 
-void PairCorrector::RefineNext(TRefinementPair& pair, const Prediction& predict) const {
+void PairCorrector::RefineNext(TRefinementPair& pair, std::span<const double> start, const Prediction& predict) const {
   const RefinementRound& next = pair.GetLast();
   if (next.measured || !MayBeRefined(next.action)) return;
   const auto expected = predict(next.device);
   if (!expected) return;
-  const auto proposal = FindInks(pair, pair.GetReference(), predict);
+  auto proposal = FindInks(pair, start, pair.GetReference(), predict);
   if (!proposal) return;
+  // Black gives way as far as that helps.
+  constexpr double kMet = 0.05, kLeastGain = 0.95;
+  constexpr int kMostLooks = 5;
+  for (int look = 0; look < kMostLooks && proposal->missed > kMet; ++look) {
+    auto nearer = FindInks(pair, proposal->device, pair.GetReference(), predict);
+    if (!nearer || nearer->missed > kLeastGain * proposal->missed) break;
+    proposal = std::move(nearer);
+  }
   std::vector<double> device = ChooseBytes(proposal->device, pair.GetReference(), predict);
   const auto aim = Predict(device);
   if (!aim) return;
@@ -304,7 +315,7 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const 
   LabColour aim = *now;
   for (int i = 0; i < 3; ++i) aim[i] += correction.step[i];
   const auto proposal =
-      FindInks(pair, aim, [this](std::span<const double> device) { return Predict(device); });
+      FindInks(pair, last.device, aim, [this](std::span<const double> device) { return Predict(device); });
   if (!proposal) return None;
   if (proposal->GainsNothing()) {
     pair.AddIteration(OutOfGamut);
@@ -364,30 +375,29 @@ void PairCorrector::Choose(std::optional<Proposal>& best, std::optional<Proposal
   if (other && (!best || other->missed < best->missed - kVisible)) best = std::move(other);
 }
 
-std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair, std::span<const double> current,
                                                                const LabColour& aim,
                                                                const Prediction& predict) const {
   const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
   if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks(settings_.rules))
-    return FindInks(pair, aim, MayPrint::all, predict);
-  const auto ofFour = FindInks(pair, aim, MayPrint::cmyk, predict);
+    return FindInks(pair, current, aim, MayPrint::all, predict);
+  const auto ofFour = FindInks(pair, current, aim, MayPrint::cmyk, predict);
   const bool isEnough =
       policy == TQor::CmykPolicy::Always || (ofFour && ofFour->missed <= settings_.cmykTolerance);
-  return isEnough ? ofFour : FindInks(pair, aim, MayPrint::all, predict);
+  return isEnough ? ofFour : FindInks(pair, current, aim, MayPrint::all, predict);
 }
 
 // Some processes print three inks together, or all: where three don't help, four do. They may also be those
 // that the colour had before it took another one.
-std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair, std::span<const double> current,
                                                                const LabColour& aim, MayPrint which,
                                                                const Prediction& predict) const {
-  const std::vector<double>& current = pair.GetLast().device;
   auto best = FindInks(current, aim, which, predict);
   if (!best || !best->GainsNothing() || best->before < kFar) return best;
   const double before = best->before;
   for (const std::vector<int>& codes : sections_) {
     if (!HasInks(codes, InkBytes(current)) && !HasInks(codes, pair.GetInput())) continue;
-    std::vector<double> device = current;
+    std::vector<double> device(current.begin(), current.end());
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       if (codes[ink] == TProcDataStructure::kAbsent) device[ink] = 1;
     Choose(best, FindInks(device, aim, MakeGroup(codes, which), predict));

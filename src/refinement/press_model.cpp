@@ -70,6 +70,17 @@ std::optional<LabColour> PressModel::Predict(std::span<const double> amounts) co
   return lab;
 }
 
+std::vector<double> PressModel::FindAmounts(std::span<const double> asked) const {
+  constexpr int kSteps = 20;
+  std::vector<double> amounts(asked.begin(), asked.end());
+  for (int step = 0; step < kSteps; ++step) {
+    const std::vector<double> printed = Grow(amounts, std::span(next_.data(), next_.size()).subspan(kPaper));
+    for (std::size_t ink = 0; ink < asked.size(); ++ink)
+      if (printed[ink] > 0) amounts[ink] = std::min(amounts[ink] * asked[ink] / printed[ink], 1.0);
+  }
+  return amounts;
+}
+
 std::optional<LabColour> PressModel::Predict(std::span<const double> amounts, const Factors& factors) const {
   const std::span all(factors.data(), factors.size());
   const auto lab = process_(Grow(amounts, all.subspan(kPaper)));

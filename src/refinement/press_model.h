@@ -31,6 +31,9 @@ class PressModel {
   // What is printed next. What has changed alike in the last two prints changes so once more.
   std::optional<LabColour> Predict(std::span<const double> amounts) const;
 
+  // Of which the press prints as much as it is asked for, as far as it can.
+  std::vector<double> FindAmounts(std::span<const double> asked) const;
+
  private:
   using Factors = Eigen::VectorXd;  // by how much more each of them counts than for the process
 
