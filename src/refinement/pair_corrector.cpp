@@ -242,14 +242,8 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
 void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs) const {
   const auto press = LearnPress(pairs);
   if (!press) return;
-  const Prediction predict = [&](std::span<const double> device) {
-    return press->Predict(Complement(device));
-  };
   const auto refine = [&](int first, int end) {
-    for (TRefinementPair& pair : pairs.subspan(first, end - first)) {
-      const auto start = press->FindAmounts(Complement(DeviceValues(pair.GetInput())));
-      RefineNext(pair, Complement(start), predict);
-    }
+    for (TRefinementPair& pair : pairs.subspan(first, end - first)) RefineNext(pair, *press);
     return 0;
   };
   TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
@@ -279,21 +273,33 @@ std::vector<double> PairCorrector::ChooseBytes(std::span<const double> device, c
   return best;
 }
 
-void PairCorrector::RefineNext(TRefinementPair& pair, std::span<const double> start, const Prediction& predict) const {
+// Begins with as much of each ink as the job asks for, so that black, too, rises evenly from colour to
+// colour. It gives way as far as that helps.
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               const PressModel& press,
+                                                               const Prediction& predict) const {
+  constexpr double kMet = 0.05, kLeastGain = 0.95;
+  constexpr int kMostLooks = 6;
+  const auto asked = press.FindAmounts(Complement(DeviceValues(pair.GetInput())));
+  std::optional<Proposal> best;
+  for (int look = 0; look < kMostLooks; ++look) {
+    auto found = FindInks(pair, best ? best->device : Complement(asked), pair.GetReference(), predict);
+    if (!found || (best && found->missed > kLeastGain * best->missed)) break;
+    best = std::move(found);
+    if (best->missed < kMet) break;
+  }
+  return best;
+}
+
+void PairCorrector::RefineNext(TRefinementPair& pair, const PressModel& press) const {
   const RefinementRound& next = pair.GetLast();
   if (next.measured || !MayBeRefined(next.action)) return;
+  const Prediction predict = [&](std::span<const double> device) {
+    return press.Predict(Complement(device));
+  };
   const auto expected = predict(next.device);
-  if (!expected) return;
-  auto proposal = FindInks(pair, start, pair.GetReference(), predict);
+  const auto proposal = expected ? FindInks(pair, press, predict) : std::nullopt;
   if (!proposal) return;
-  // Black gives way as far as that helps.
-  constexpr double kMet = 0.05, kLeastGain = 0.95;
-  constexpr int kMostLooks = 5;
-  for (int look = 0; look < kMostLooks && proposal->missed > kMet; ++look) {
-    auto nearer = FindInks(pair, proposal->device, pair.GetReference(), predict);
-    if (!nearer || nearer->missed > kLeastGain * proposal->missed) break;
-    proposal = std::move(nearer);
-  }
   std::vector<double> device = ChooseBytes(proposal->device, pair.GetReference(), predict);
   const auto aim = Predict(device);
   if (!aim) return;
@@ -375,7 +381,8 @@ void PairCorrector::Choose(std::optional<Proposal>& best, std::optional<Proposal
   if (other && (!best || other->missed < best->missed - kVisible)) best = std::move(other);
 }
 
-std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair, std::span<const double> current,
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               std::span<const double> current,
                                                                const LabColour& aim,
                                                                const Prediction& predict) const {
   const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
@@ -389,7 +396,8 @@ std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinement
 
 // Some processes print three inks together, or all: where three don't help, four do. They may also be those
 // that the colour had before it took another one.
-std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair, std::span<const double> current,
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               std::span<const double> current,
                                                                const LabColour& aim, MayPrint which,
                                                                const Prediction& predict) const {
   auto best = FindInks(current, aim, which, predict);

@@ -88,15 +88,17 @@ class PairCorrector {
                                    const InkGroup& group, const Prediction& predict) const;
   std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim, MayPrint which,
                                    const Prediction& predict) const;
-  std::optional<Proposal> FindInks(const TRefinementPair& pair, std::span<const double> current, const LabColour& aim, MayPrint which,
-                                   const Prediction& predict) const;
-  std::optional<Proposal> FindInks(const TRefinementPair& pair, std::span<const double> current, const LabColour& aim,
-                                   const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, std::span<const double> current,
+                                   const LabColour& aim, MayPrint which, const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, std::span<const double> current,
+                                   const LabColour& aim, const Prediction& predict) const;
 
   std::optional<PressModel> LearnPress(std::span<const TRefinementPair> pairs) const;
   static std::vector<double> ChooseBytes(std::span<const double> device, const LabColour& aim,
                                          const Prediction& predict);
-  void RefineNext(TRefinementPair& pair, std::span<const double> start, const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, const PressModel& press,
+                                   const Prediction& predict) const;
+  void RefineNext(TRefinementPair& pair, const PressModel& press) const;
 
   const Settings settings_;
   const TProc::ToXYZPar par_;
