@@ -151,7 +151,8 @@ TQOR_EXPORT const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink>
 // Equal for links that convert the same and keep the same private texts, whatever they are called. When
 // `failed` is set, the text tells why.
 TQOR_EXPORT std::string TQor_ProcLinkGetContentHash(std::shared_ptr<TProcLink> link, bool& failed);
-// The black that the classic separation makes for a Lab; -1 for a destination without black.
+// The black that the classic separation makes for a Lab by the link's settings, also where a function of the
+// host converts; -1 for a destination without black.
 TQOR_EXPORT int TQor_ProcLinkGetK(std::shared_ptr<TProcLink> link, const double* lab, double* black);
 // Texts that a host keeps in links of more than four inks, by name in any letter case. Each name can be added
 // once. Asking answers how long the text is.

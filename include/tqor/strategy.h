@@ -99,7 +99,8 @@ TQOR_EXPORT const char* TQor_ColtransfScan(std::shared_ptr<TQorLibrary> library,
 // ---- storing ----
 
 // Stores it under its own name, for null, or as a copy under another one. The progress tells of the device
-// link that is stored, too.
+// link that is stored, too. A warning names inks with an option of their own that have left their books: jobs
+// bring them.
 TQOR_EXPORT int TQor_ColTransfSave(std::shared_ptr<TColTransf> strategy, const char* name,
                                    TQorProgress progress, bool overwrite, bool inReadArea);
 // Takes the settings of its own file, for null, or of another strategy. Answers 0; the error tells more.

@@ -41,7 +41,8 @@ struct ColTransfImportInfo {
 
 // The contents are a sum: 1 for the inks, 2 for the processes, 4 for the device link, 8 for refinements, and
 // 16 for the dot-gain curves. Of each process go the private tags along that a host gives. An older archive
-// stays until the new one is whole. Local copies of strategies that a repository has are not exported.
+// stays until the new one is whole. A warning tells of inks that no book has, and that jobs have to bring.
+// Local copies of strategies that a repository has are not exported.
 TQOR_EXPORT int TQor_ColTransfExport(std::shared_ptr<TColTransf> strategy, const char* archive, void* context,
                                      int (*progress)(void* context, float percent), int contents,
                                      const std::map<std::string, std::vector<char>>& sourceTags,
