@@ -8,6 +8,8 @@
 #include <numeric>
 #include <utility>
 
+#include <boost/unordered/unordered_flat_map.hpp>
+
 #include "platform/numeric/bytes.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/parallel/parallel_for.h"
@@ -44,13 +46,6 @@ std::vector<std::uint8_t> CountsOf(const std::vector<Gradations>& gradations) {
   std::vector<std::uint8_t> counts;
   for (const auto& list : gradations) counts.push_back(static_cast<std::uint8_t>(list.size()));
   return counts;
-}
-
-// Of spot inks. None where there is no table of process inks, or they are too many.
-std::size_t CountSetsOfProducts(const UnifiedGrid& grid) {
-  const std::size_t spotInks = grid.channels.size() - grid.inksAhead;
-  const bool canBe = spotInks > 0 && grid.inksAhead > 0 && grid.inksAhead <= InkProducts::kMostProcessInks;
-  return canBe ? std::size_t{1} << spotInks : 0;
 }
 
 std::uint8_t ToByte(double value) {
@@ -114,11 +109,12 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     : grid_(std::move(grid)),
       colours_(std::move(colours)),
       settings_(std::move(settings)),
-      products_(settings_.labToProc ? CountSetsOfProducts(grid_) : 0),
+      hasProducts_(settings_.labToProc && grid_.inksAhead > 0 &&
+                   grid_.inksAhead <= InkProducts::kMostProcessInks &&
+                   grid_.inksAhead < grid_.channels.size()),
       printedInks_(static_cast<int>(grid_.inksAhead),
                    static_cast<int>(grid_.channels.size() - grid_.inksAhead),
-                   [this](auto colours, auto labs) { return Calculate(colours, labs); }),
-      tables_(std::size_t{1} << grid_.channels.size()) {
+                   [this](auto colours, auto labs) { return Calculate(colours, labs); }) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
                                            std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
@@ -127,10 +123,6 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     fromCaller_[byte] = inSolid == inNoInk ? 0 : ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
     toCaller_[byte] = ToByte(byte / 255.0 * (outSolid - outNoInk) + outNoInk);
   }
-}
-
-UnifiedTables::~UnifiedTables() {
-  for (const auto& table : tables_) delete table.load();
 }
 
 bool UnifiedTables::CalculateOne(std::span<const double> device, std::span<float> values) const {
@@ -163,10 +155,9 @@ std::unique_ptr<VariableResolutionTable> UnifiedTables::MakeTable(std::uint32_t 
 }
 
 VariableResolutionTable& UnifiedTables::GetTable(std::uint32_t inks) const {
-  auto& place = tables_[inks];
-  if (auto* const table = place.load(std::memory_order_acquire)) return *table;
   const std::scoped_lock lock(tablesMutex_);
-  if (!place) place = MakeTable(inks).release();
+  auto& place = tables_[inks];
+  if (!place) place = MakeTable(inks);
   return *place;
 }
 
@@ -245,12 +236,11 @@ bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
 struct UnifiedTables::Block {
   explicit Block(const UnifiedTables& tables)
       // Products need little sorting: fewer pixels stay in the nearest cache.
-      : size(tables.products_.empty() ? kBlock : kBlock / 8),
+      : size(tables.hasProducts_ ? kBlock / 8 : kBlock),
         inks(tables.grid_.channels.size()),
         bytes((inks + tables.settings_.outputs) * size),
         sets(size),
         pixels(size),
-        counts(tables.tables_.size()),
         points(size * tables.colours_.valuesPerPoint),
         labs(tables.settings_.labToProc ? kLab * size : 0),
         outputs(size * tables.settings_.outputs) {
@@ -275,12 +265,12 @@ struct UnifiedTables::Block {
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
   std::vector<std::uint8_t*> printed;       // in the order of the list
-  std::vector<std::uint16_t> sets;
+  std::vector<std::uint32_t> sets;
   std::vector<std::uint32_t> pixels;
-  std::vector<std::uint32_t> counts;  // of each set; all 0 between two calls
-  std::vector<float> points;          // of some pixels
-  std::vector<float> labs;            // planes of L, a and b
-  std::vector<float> outputs;         // in the order of the list
+  boost::unordered_flat_map<std::uint32_t, std::uint32_t> counts{};  // of each set
+  std::vector<float> points;                                         // of some pixels
+  std::vector<float> labs;                                           // planes of L, a and b
+  std::vector<float> outputs;                                        // in the order of the list
   std::vector<std::uint8_t> gathered{};
 };
 
@@ -288,7 +278,7 @@ void UnifiedTables::Block::FindSets(std::span<const int> channels) {
   std::fill_n(sets.begin(), count, 0);
   for (std::size_t ink = 0; ink < channels.size(); ++ink) {
     const std::uint8_t* const plane = planes[channels[ink]];
-    const auto bit = static_cast<std::uint16_t>(1 << ink);
+    const std::uint32_t bit = 1u << ink;
     for (std::size_t i = 0; i < count; ++i) sets[i] |= plane[i] ? bit : 0;
   }
 }
@@ -297,6 +287,7 @@ std::vector<UnifiedTables::Run> UnifiedTables::Block::Sort(std::span<std::uint32
   const auto isLikeFirst = [&](std::uint32_t pixel) { return sets[pixel] == sets[some[0]]; };
   if (std::ranges::all_of(some, isLikeFirst)) return {{sets[some[0]], some}};
   std::vector<Run> runs;
+  counts.clear();
   for (const std::uint32_t pixel : some)
     if (counts[sets[pixel]]++ == 0) runs.push_back({sets[pixel], {}});
   const std::vector<std::uint32_t> unsorted(some.begin(), some.end());
@@ -306,7 +297,6 @@ std::vector<UnifiedTables::Run> UnifiedTables::Block::Sort(std::span<std::uint32
     next += std::exchange(counts[run.set], next);
   }
   for (const std::uint32_t pixel : unsorted) some[counts[sets[pixel]]++] = pixel;
-  for (const Run& run : runs) counts[run.set] = 0;
   return runs;
 }
 
@@ -321,21 +311,16 @@ void UnifiedTables::Block::ShowLab() {
 void UnifiedTables::ForgetPoints() const {
   const std::scoped_lock alone(pointsMutex_);
   if (points_->GetSize() <= settings_.mostMemory) return;
-  for (auto& table : tables_) delete table.exchange(nullptr);
+  tables_.clear();
   points_->Forget(grid_.inksAhead);
 }
 
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots) const {
-  constexpr int kMostSets = 64;  // of three megabytes
+  constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
+  if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
   auto& place = products_[spots];
-  if (!place) {
-    if (productsMade_++ == kMostSets) {
-      std::ranges::fill(products_, nullptr);
-      productsMade_ = 1;
-    }
-    place = std::make_shared<Products>();
-  }
+  if (!place) place = std::make_shared<Products>();
   const auto products = place;
   lock.unlock();
   std::call_once(products->isMade, [&] { products->made = InkProducts::Make(printedInks_, spots); });
@@ -362,10 +347,10 @@ bool UnifiedTables::InterpolatePoints(Block& block, std::span<std::uint32_t> pix
 
 bool UnifiedTables::FindLabs(Block& block) const {
   auto pixels = std::span(block.pixels).first(block.count);
-  if (products_.empty()) return FindLabs(block, {0, pixels});
+  if (!hasProducts_) return FindLabs(block, {0, pixels});
   block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
   const auto sets = std::span(block.sets).first(block.count);
-  const std::uint16_t all = std::reduce(sets.begin(), sets.end(), std::uint16_t{0}, std::bit_or());
+  const std::uint32_t all = std::reduce(sets.begin(), sets.end(), 0u, std::bit_or());
   if (all == 0) return FindLabs(block, {0, pixels});
   // Where most pixels have all these inks, the others are converted with them, and then on their own.
   const auto like = std::ranges::count(sets, all);

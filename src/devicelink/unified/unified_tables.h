@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -9,6 +8,7 @@
 #include <optional>
 #include <shared_mutex>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -68,7 +68,6 @@ class UnifiedTables : public LinkConverter {
     std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
-  ~UnifiedTables() override;
 
   int Convert(const LinkPixels& pixels) const override;
 
@@ -101,7 +100,7 @@ class UnifiedTables : public LinkConverter {
   struct Block;
   // Pixels that have the same set of inks.
   struct Run {
-    std::uint16_t set;
+    std::uint32_t set;
     std::span<std::uint32_t> pixels;
   };
 
@@ -139,9 +138,10 @@ class UnifiedTables : public LinkConverter {
     std::once_flag isMade{};
     std::unique_ptr<const InkProducts> made{};
   };
-  // By the set of spot inks. None at all where process inks are too many, or points are no Labs.
-  mutable std::vector<std::shared_ptr<Products>> products_;
-  mutable int productsMade_ = 0;
+  // Not where process inks are too many, or points are no Labs.
+  const bool hasProducts_;
+  // By the set of spot inks.
+  mutable std::unordered_map<std::uint32_t, std::shared_ptr<Products>> products_;
   mutable std::mutex productsMutex_;
   const PrintedInks printedInks_;
 
@@ -152,7 +152,7 @@ class UnifiedTables : public LinkConverter {
   mutable std::vector<PointColours::Sample> samples_;
   mutable std::mutex samplesMutex_;
 
-  // By the set of their inks, the first ink in the lowest bit. The lock is for those who add one.
-  mutable std::vector<std::atomic<VariableResolutionTable*>> tables_;
+  // By the set of their inks, the first ink in the lowest bit.
+  mutable std::unordered_map<std::uint32_t, std::unique_ptr<VariableResolutionTable>> tables_;
   mutable std::mutex tablesMutex_;
 };

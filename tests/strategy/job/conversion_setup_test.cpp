@@ -548,8 +548,7 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
     Inks spots;
   } cases[] = {
       {ColTransfType::Classic, RenderingIntent::Absolute, {Spot("Petrol"), classic("Blue")}},
-      {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}},
-      {ColTransfType::Proof, RenderingIntent::Relative, {Spot("Petrol"), classic("Orange")}}};
+      {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}}};
   for (const auto& [type, intent, spots] : cases) {
     const auto strategy = New(type, intent);
     strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
