@@ -248,7 +248,7 @@ struct UnifiedTables::Block {
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
       printed.push_back(&bytes[(inks + ink) * size]);
   }
-  std::array<float*, 3> GetLabs() { return {&labs[0], &labs[size], &labs[2 * size]}; }
+  std::array<float*, 3> GetLabs() { return {labs.data(), &labs[size], &labs[2 * size]}; }
 
   void ListAll() { std::iota(pixels.begin(), pixels.end(), 0); }
   // Finds which of the channels each pixel has.
