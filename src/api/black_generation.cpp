@@ -61,7 +61,7 @@ int TQor_ProcLinkGCRParGetValues(SetHandle set, double* strength, double* start,
                                  double* ucrSelection, double** keep, double** breaks, double** endCMY,
                                  int* singleColorBlack) {
   const bool areGiven =
-      strength && start && maxK && ucrSelection && keep && breaks && endCMY && singleColorBlack;
+      AreGiven({strength, start, maxK, ucrSelection, keep, breaks, endCMY, singleColorBlack});
   return Exported(areGiven ? set : nullptr, -1, [&](const TProcLinkGCRPar& found) {
     const auto* const classic = dynamic_cast<const Classic*>(&found);
     if (!classic && !found.IsEmpty()) return -1;

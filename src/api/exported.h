@@ -2,9 +2,11 @@
 
 #include <cxxabi.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <exception>
 #include <functional>
+#include <initializer_list>
 #include <memory>
 #include <source_location>
 #include <string>
@@ -31,6 +33,11 @@ using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 // A text from a host; null is an empty one.
 inline std::string_view View(const char* text) { return text ? text : ""; }
+
+// Whether the host gives null for none of them.
+inline bool AreGiven(std::initializer_list<const void*> places) {
+  return std::ranges::find(places, nullptr) == places.end();
+}
 
 // An answer for a host; the place is null when it does not want it.
 template <class T>

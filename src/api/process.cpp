@@ -58,9 +58,7 @@ RenderingIntent IntentOf(bool relative) {
 }
 
 // Without colours the host's arrays may be null.
-bool AreGiven(int count, std::initializer_list<const void*> arrays) {
-  return count <= 0 || std::ranges::count(arrays, nullptr) == 0;
-}
+bool AreGiven(int count, std::initializer_list<const void*> arrays) { return count <= 0 || ::AreGiven(arrays); }
 
 template <class T>
 std::span<T> Colours(T* values, int count, int channels) {
@@ -120,7 +118,7 @@ using Places = std::initializer_list<const void*>;
 template <class Body>
 int TakeFromProfile(const ProcHandle& proc, Places places, std::string_view failure, Body&& body) {
   return WithIccProc(proc, -1, [&](TProcICCDev& icc) {
-    if (std::ranges::count(places, nullptr) > 0) return -1;
+    if (!::AreGiven(places)) return -1;
     const TICCDeviceProf* const profile = icc.GetProfile();
     if (!profile) {
       error_mess_fl(failure, "tqor_proc");
@@ -503,7 +501,7 @@ int TQor_ProcICCGetGCRName(ProcHandle proc, const char** name) {
 
 int TQor_ProcICCGetPrivateData(ProcHandle proc, char* measuredProfile, const char* const** dotGainCurves,
                                const char* const** refinementCurves, TQor::Resolution* resolution) {
-  if (!measuredProfile || !dotGainCurves || !refinementCurves || !resolution) return Told(-1);
+  if (!AreGiven({measuredProfile, dotGainCurves, refinementCurves, resolution})) return Told(-1);
   *measuredProfile = '\0';
   *resolution = {};
   return WithIccProc(proc, -1, [&](TProcICCDev& icc) {

@@ -38,10 +38,6 @@ void Get(const TStabilizePar::InkLimit& limit, bool* isOn, int* count, double* d
   *deltaE = limit.deltaE;
 }
 
-bool AreGiven(std::initializer_list<const void*> places) {
-  return std::ranges::find(places, nullptr) == places.end();
-}
-
 // Runs the body on the inks of a process and its stabiliser. Null arrays are refused.
 template <class Body>
 int Stabilize(const ProcHandle& proc, std::initializer_list<const void*> arrays, Body&& body) {
