@@ -75,15 +75,16 @@ struct ProcLinkPar {
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNew(std::shared_ptr<TQorLibrary> library,
                                                         const char* product, std::shared_ptr<TProc> source,
                                                         std::shared_ptr<TProc> destination,
-                                                        const TQor::ProcLinkPar& request);
+                                                        const TQor::ProcLinkPar& request = {});
 // From a process to itself, with another black.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkGCRNew(std::shared_ptr<TQorLibrary> library,
                                                            const char* product, std::shared_ptr<TProc> proc,
                                                            const TQor::ProcLinkPar& request);
 // The stored link of that name, for these bytes.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkDBNew(std::shared_ptr<TQorLibrary> library,
-                                                          const char* product, const char* name, int inNoInk,
-                                                          int inSolid, int outNoInk, int outSolid);
+                                                          const char* product, const char* name,
+                                                          int inNoInk = 0, int inSolid = 255,
+                                                          int outNoInk = 0, int outSolid = 255);
 // Whether stored links are left out where an existing one would do. Answers what it was before (false).
 TQOR_EXPORT bool TQor_ProcLinkFacDisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
 
