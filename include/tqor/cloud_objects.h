@@ -121,7 +121,9 @@ struct TCalvoraCurveSetInfo : TCurveInfo {
   TCalvoraCurveSetInfo() : TCurveInfo(ColorObjectType::CalvoraCurveSet) {}
 
   std::string desiredPrintingCondition;
-  std::vector<std::string> referenceCurves, referencedReferenceCurves, referencedProfiles;
+  std::vector<std::string> referenceCurves;
+  // Those that a repository has, by the names of their nodes, in lower case.
+  std::vector<std::string> referencedReferenceCurves, referencedProfiles;
 };
 
 struct TScreenInfo : TColorObjectInfo {

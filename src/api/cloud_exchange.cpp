@@ -5,9 +5,9 @@
 #include "cloud/object_reference.h"
 #include "cloud/stored_credentials.h"
 #include "cloud/tcloudapi.h"
-#include "exchange/object_owners.h"
 #include "exchange/repository_objects.h"
-#include "exchange/tscreen.h"
+#include "exchange/screens.h"
+#include "exchange/shared_kind.h"
 
 using Cloud::BasicUbaInfo;
 using Cloud::CheckCredentialsResult;
@@ -147,6 +147,18 @@ bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {
 
 // ---- copies in the library ----
 
+namespace {
+
+template <class Ask>
+bool OfCopy(const LibraryHandle& library, ColorObjectType type, Ask ask) {
+  return Exported(library, false, [&](TLibrary& l) {
+    const auto kind = GetSharedKind(l, type);
+    return kind && ask(*kind);
+  });
+}
+
+}  // namespace
+
 TCreatorInfo TQor_CachedCloudColorObjectGetCreator(LibraryHandle library, const std::string& name,
                                                    ColorObjectType type) {
   return Exported(library, TCreatorInfo(), [&](TLibrary& l) {
@@ -166,19 +178,17 @@ Cloud::UbaInfo TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(LibraryHandle 
 
 bool TQor_CachedCloudColorObjectHasLocalChanges(LibraryHandle library, const std::string& name,
                                                 ColorObjectType type) {
-  return Exported(library, false, [&](TLibrary& l) { return GetOwner(l, type)->HasLocalChanges(name); });
+  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.HasLocalChanges(name); });
 }
 
 bool TQor_CachedCloudColorObjectSetHasEditRights(LibraryHandle library, const std::string& name,
                                                  ColorObjectType type, bool rights) {
-  return Exported(library, false, [&](TLibrary& l) {
-    return !name.empty() && GetOwner(l, type)->SetHasEditRights(name, rights);
-  });
+  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.SetHasEditRights(name, rights); });
 }
 
 bool TQor_ColorObjectIsUpToDateWithCloud(LibraryHandle library, const std::string& name,
                                          ColorObjectType type) {
-  return Exported(library, false, [&](TLibrary& l) { return GetOwner(l, type)->IsUpToDate(name); });
+  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.IsUpToDate(name); });
 }
 
 // ---- what the repository has ----
@@ -224,6 +234,13 @@ class Exchange {
   }
 
   template <class Body>
+  Answer Run(const LibraryHandle& library, ColorObjectType type, Body body) const {
+    return Run(library, [&](TLibrary& l) {
+      const auto kind = GetSharedKind(l, type);
+      return kind ? body(*kind) : Answer(Result::UnknownObjectType, "Unknown color object type");
+    });
+  }
+  template <class Body>
   Answer Run(const LibraryHandle& library, Body body) const {
     Answer answer = Exported(library, Answer(Result::Error, "Unexpected error"), body);
     if (answer.first != Result::Success) return Refuse(answer.first, failure_ + answer.second), answer;
@@ -246,8 +263,8 @@ std::pair<DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(Library
                                           "downloading object " + key.name, "Download error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (IsIncomplete(key)) return exchange.Refuse(NotFound, kIncomplete);
-  return exchange.Run(
-      library, [&](TLibrary& l) { return GetOwner(l, key.type)->DownloadNew(key, options, progress); });
+  return exchange.Run(library, key.type,
+                      [&](const SharedKind& kind) { return kind.Download(key, options, progress); });
 }
 
 std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryHandle library,
@@ -259,8 +276,8 @@ std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryH
                                           "downloading changes for object " + name,
                                           "Download changes error: ");
   if (!library) return exchange.Refuse(DownloadResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(
-      library, [&](TLibrary& l) { return GetOwner(l, type)->DownloadChanges(name, options, progress); });
+  return exchange.Run(library, type,
+                      [&](const SharedKind& kind) { return kind.DownloadChanges(name, options, progress); });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHandle library, const Key& key,
@@ -270,7 +287,7 @@ std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHand
                                          "Publish error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (key.accountInfo.IsIncomplete()) return exchange.Refuse(Error, kIncomplete);
-  return exchange.Run(library, [&](TLibrary& l) { return GetOwner(l, key.type)->Publish(key, progress); });
+  return exchange.Run(library, key.type, [&](const SharedKind& kind) { return kind.Publish(key, progress); });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishScreenToCloud(LibraryHandle library, const Key& key,
@@ -281,9 +298,7 @@ std::pair<PublishResult, std::string> TQor_PublishScreenToCloud(LibraryHandle li
                                          "Publish error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (key.accountInfo.IsIncomplete()) return exchange.Refuse(Error, kIncomplete);
-  return exchange.Run(library, [&](TLibrary& l) {
-    return TScreenFactory(l.GetSharedPtr()).PublishScreenToCloud(key, mnemonics, progress);
-  });
+  return exchange.Run(library, [&](TLibrary& l) { return PublishScreen(l, key, mnemonics, progress); });
 }
 
 std::pair<PublishChangesResult, std::string> TQor_PublishCloudColorObjectChanges(LibraryHandle library,
@@ -294,8 +309,8 @@ std::pair<PublishChangesResult, std::string> TQor_PublishCloudColorObjectChanges
                                                 "publishing changes for object " + name,
                                                 "Publish changes error: ");
   if (!library) return exchange.Refuse(PublishChangesResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(library,
-                      [&](TLibrary& l) { return GetOwner(l, type)->PublishChanges(name, progress); });
+  return exchange.Run(library, type,
+                      [&](const SharedKind& kind) { return kind.PublishChanges(name, progress); });
 }
 
 DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& key, const std::string& nodeId,
@@ -303,8 +318,11 @@ DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& k
   using enum DeleteResult;
   if (!library) return NoLocalLibrary;
   if (IsIncomplete(key)) return NotFound;
-  return Exported(library, Error,
-                  [&](TLibrary& l) { return GetOwner(l, key.type)->Remove(key, nodeId, mode); });
+  return Exported(library, Error, [&](TLibrary& l) {
+    if (key.type == ColorObjectType::Screen) return DeleteScreen(l, key, nodeId);
+    const auto kind = GetSharedKind(l, key.type);
+    return kind ? kind->Remove(key, nodeId, mode) : UnknownObjectType;
+  });
 }
 
 // ---- users and their rights ----

@@ -46,15 +46,12 @@ References OfRecord(const LibraryHandle& library, const std::string& name, Curve
 }  // namespace
 
 bool TQor_CurveIsCloudCache(LibraryHandle library, const std::string& name, CurveType type) {
-  return WithCurves(library,
-                    [&](TCurveFactory& curves) { return !name.empty() && curves.IsCloudCache(name, type); });
+  return OfNamed(library, name, type, &TCurve::IsCloudCache);
 }
 
 bool TQor_CurveIsCloudCacheObjectEditedLocally(LibraryHandle library, const std::string& name,
                                                CurveType type) {
-  return WithCurves(library, [&](TCurveFactory& curves) {
-    return !name.empty() && curves.CachedCloudCurveHasLocalChanges(name, type);
-  });
+  return OfNamed(library, name, type, &TCurve::HasLocalChanges);
 }
 
 bool TQor_CurveGetHasCloudEditRights(LibraryHandle library, const std::string& name, CurveType type) {

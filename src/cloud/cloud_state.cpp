@@ -6,6 +6,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/tcloudapi.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 
@@ -69,6 +70,21 @@ JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record)
 CloudState::Record CloudState::GetRecordOfCopy() {
   Record record = GetRecord();
   return record && !record->nodeId.empty() ? record : nullptr;
+}
+
+CloudState::Record CloudState::GetRecordForRequests() {
+  const Record record = GetRecordOfCopy();
+  if (!record || record->versionNumber != 3) return record;
+  const std::string repository = TCloudAPI(library_).GetRepositoryOf(record->accountInfo);
+  if (repository.empty()) return record;
+  const auto lock = library_.LockLoading();
+  const Record present = GetRecordOfCopy();
+  if (!present || present->nodeId != record->nodeId) return present;
+  auto whole = std::make_shared<TCloudColorObjectMetaData>(*present);
+  whole->accountInfo.repositoryId = repository;
+  whole->versionNumber = 4;
+  SetRecord(whole);
+  return whole;
 }
 
 bool CloudState::HasLocalChanges() {

@@ -46,10 +46,14 @@ class CloudState {
   Record GetRecordOfCopy();
   bool IsCopy() { return GetRecordOfCopy() != nullptr; }
   bool HasLocalChanges();
+  // The record of a copy for requests that change the shared object. One of version 3 lacks the repository of
+  // its account, which is asked for and kept then: hold no lock.
+  Record GetRecordForRequests();
   // The local object was changed just now. True when that is written, or when there is nothing to tell.
   bool MarkChanged();
 
-  // Nothing until somebody has told: each kind of object has its own answer then.
+  // Of a copy only those may edit it who have the right, which a host has to tell first.
+  bool MayEdit() { return !IsCopy() || GetEditRights().value_or(false); }
   std::optional<bool> GetEditRights() const;
   void SetEditRights(bool rights);
 

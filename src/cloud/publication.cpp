@@ -10,6 +10,8 @@ namespace {
 
 using NewObject = Publication<PublishResult>;
 
+constexpr int kDone = 200, kNotFound = 404;
+
 // What an earlier attempt has published and could not keep, when nobody has changed it since.
 CloudState::Record FindOwn(const TCloudAPI& client, const TCloudAPI::Key& key, const CloudState& state,
                            const TColorObjectInfo& present) {
@@ -66,7 +68,9 @@ Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publica
   const auto& [key, state, take, keep, percents, texts] = publication;
   const Outcome<PublishResult> cancelled{Cancelled, texts.cancelled};
   if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
-  const auto present = client.GetColorObjectInfo(key);
+  const auto found = client.GetColorObjectInfo(key);
+  if (found.status() != kDone && found.status() != kNotFound) return {RepositoryFailed, found.message()};
+  const auto present = found.status() == kDone ? found.result() : nullptr;
   const auto own = present ? FindOwn(client, key, state, *present) : nullptr;
   if (present && !own) return {CloudObjectExists, texts.exists};
   if (IsStopped(progress, percents.begun)) return cancelled;
@@ -94,13 +98,18 @@ Outcome<PublishResult> Publish(const TCloudAPI& client, const NewObject& publica
 
 Outcome<PublishChangesResult> PublishChanges(const TCloudAPI& client,
                                              const Publication<PublishChangesResult>& publication,
-                                             const TCloudColorObjectMetaData& local,
+                                             const TCloudColorObjectMetaData& record,
                                              const Progress& progress) {
   using enum PublishChangesResult;
-  const auto& [key, state, take, keep, percents, texts] = publication;
+  const auto& [object, state, take, keep, percents, texts] = publication;
+  const auto whole = state.GetRecordForRequests();
+  const TCloudColorObjectMetaData& local = whole ? *whole : record;
+  const TCloudAPI::Key key{object.name, object.type, local.accountInfo};
   const Outcome<PublishChangesResult> cancelled{Cancelled, texts.cancelled};
-  const auto present = client.GetColorObjectInfo(key);
-  if (!present) return {CloudObjectNotFound, texts.exists};
+  const auto found = client.GetColorObjectInfo(key);
+  if (found.status() == kNotFound) return {CloudObjectNotFound, found.message()};
+  if (found.status() != kDone) return {RepositoryFailed, found.message()};
+  const auto& present = found.result();
   const auto own =
       present->lastModifiedDate > local.lastUploaded ? FindOwn(client, key, state, *present) : nullptr;
   if (present->lastModifiedDate > local.lastUploaded && !own) return {NotUpToDate, texts.isBehind};

@@ -36,7 +36,7 @@ struct Publication {
   } percents{};
   // Beside the results that a repository itself gives.
   struct Texts {
-    std::string exists{};          // of a new object; of changes: it is gone
+    std::string exists{};          // of a new object
     std::string isBehind{};        // of changes
     std::string cannotTakeBack{};  // behind the message, when a new object stays though it was not to
     std::string cancelled = "Request cancelled by user";

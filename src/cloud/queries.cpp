@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "cloud/cloud_names.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 
@@ -16,6 +17,28 @@ std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_
 
 ::Cloud::Query IsPublished() {
   return ::Cloud::Field(::Cloud::PropertyType::Boolean, "isTempCalibrationObject") != true;
+}
+
+::Cloud::Query IsOfType(ColorObjectType type) {
+  return ::Cloud::Field(::Cloud::PropertyType::Attribute, "nodeType") == ColorObjectTypeToNodeType(type) &&
+         IsPublished();
+}
+
+std::vector<::Cloud::Field> DescriptionFields(std::vector<::Cloud::Field> more) {
+  using enum ::Cloud::PropertyType;
+  return Fields(Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},
+                Fields(Attribute, {"nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"},
+                       std::move(more)));
+}
+
+void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info) {
+  const auto text = [&found](const char* key) { return JsonGetOptionalString(found, key, {}); };
+  info.nodeId = text("nodeId");
+  info.name = text("caseSensitiveName");
+  info.description = JsonGetOptionalString(found, "descriptiveName", info.name);
+  info.lastModifiedDate = ParseIsoDateTime(text("contentCreationInfo.lastModifiedDate"));
+  if (info.lastModifiedDate == 0) info.lastModifiedDate = ParseIsoDateTime(text("modificationDate"));
+  info.creator = CreatorOf(found);
 }
 
 TCreatorInfo CreatorOf(const nlohmann::json& found) {

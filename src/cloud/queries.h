@@ -19,6 +19,13 @@ std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_
 
 // What lies in "Temp" is not there yet.
 ::Cloud::Query IsPublished();
+::Cloud::Query IsOfType(ColorObjectType type);
+
+// What describes an object of any type, and more.
+std::vector<::Cloud::Field> DescriptionFields(std::vector<::Cloud::Field> more = {});
+// The description by what a search has found of these fields. "modificationDate" stands in for the date of
+// the content, when it is asked for.
+void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info);
 
 // Who made the node that a search has found.
 TCreatorInfo CreatorOf(const nlohmann::json& found);

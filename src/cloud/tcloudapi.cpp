@@ -31,6 +31,11 @@ TCloudAPI::TCloudAPI(const TVanuCloudCredentials& credentials)
   return connection_->GetVanuCloudAccountAPI().GetUbaInfoForVanuCloudAccount(accountId);
 }
 
+std::string TCloudAPI::GetRepositoryOf(const Account& account) const {
+  return account.repositoryId.empty() ? GetUbaInfoForAccount(account.accountId).repositoryId
+                                      : account.repositoryId;
+}
+
 std::shared_ptr<const ::Cloud::UbaInfo> TCloudAPI::GetStandardColorDataAccount() const {
   const ::Cloud::UbaInfo account = connection_->GetVanuCloudAccountAPI().GetUbaInfoForStandardColorData();
   return account.IsIncomplete() ? nullptr : std::make_shared<const ::Cloud::UbaInfo>(account);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "cloud/progress.h"
+#include "platform/cloud/response.h"
 #include "platform/cloud/values.h"
 #include "tqor/cloud_account.h"
 #include "tqor/cloud_objects.h"
@@ -80,14 +81,18 @@ class TCloudAPI {
   const std::string& GetDomain() const { return domain_; }
   ::Cloud::CheckCredentialsResult CheckCredentials() const;
   ::Cloud::UbaInfo GetUbaInfoForAccount(const std::string& accountId) const;
+  // Asked for only when the account lacks it, as those of old records do. Empty when that fails.
+  std::string GetRepositoryOf(const Account& account) const;
   std::shared_ptr<const ::Cloud::UbaInfo> GetStandardColorDataAccount() const;  // null when unknown
   std::vector<std::string> GetGroupMembership() const;
 
   // ---- finding and fetching: tcloudapi_search.cpp, tcloudapi_list.cpp ----
-  // Null unless exactly one object has that name.
-  std::shared_ptr<Cloud::TColorObjectInfo> GetColorObjectInfo(const Key& key) const;
-  bool ColorObjectExists(const Key& key) const { return GetColorObjectInfo(key) != nullptr; }
-  // Whether the repository has nothing newer than the local copy with that record.
+  // The one object of that name. 404 tells that there is none, and 409 that there are several. Any other
+  // status is why the repository does not tell: the object may well be there.
+  using FoundObject = WebSocketServer::TResponse<std::shared_ptr<Cloud::TColorObjectInfo>>;
+  FoundObject GetColorObjectInfo(const Key& key) const;
+  bool ColorObjectExists(const Key& key) const { return GetColorObjectInfo(key).status() == 200; }
+  // Whether the repository tells that it has nothing newer than the local copy with that record.
   bool IsColorObjectUpToDate(const Key& key,
                              const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
   std::string GetNodeId(const Key& key) const;  // empty without one

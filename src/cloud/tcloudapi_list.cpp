@@ -6,6 +6,7 @@
 #include "cloud/tcloudapi.h"
 #include "inkset/inksettable.h"
 #include "platform/cloud/connection.h"
+#include "platform/cloud/values.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
@@ -32,6 +33,15 @@ std::string TextOf(const json& hit, const char* key, const std::string& otherwis
   return JsonGetOptionalString(hit, key, otherwise);
 }
 Texts TextsOf(const json& hit, const char* key) { return JsonGetOptionalStringArray(hit, key, {}); }
+
+// The names of objects that others refer to; they are in lower case.
+Texts ReferencesOf(const json& hit, const char* key) {
+  Texts names;
+  for (const json& reference : FindConstJsonRefInJson(hit, key))
+    if (const std::string path = TextOf(reference, "path"); !path.empty())
+      names.push_back(::Cloud::Path::NameIn(path));
+  return names;
+}
 
 std::vector<InkInfo> InksOf(const json& object) {
   std::vector<InkInfo> inks;
@@ -104,8 +114,8 @@ Info ReadCurveSet(const json& hit) {
   auto set = std::make_shared<Cloud::TCalvoraCurveSetInfo>();
   set->desiredPrintingCondition = TextOf(hit, "desiredPrintingCondition");
   set->referenceCurves = TextsOf(hit, "referenceCurveList");
-  set->referencedReferenceCurves = TextsOf(hit, "referencedReferenceCurves");
-  set->referencedProfiles = TextsOf(hit, "referencedProfiles");
+  set->referencedReferenceCurves = ReferencesOf(hit, "referencedReferenceCurves");
+  set->referencedProfiles = ReferencesOf(hit, "referencedProfiles");
   return set;
 }
 
@@ -147,16 +157,6 @@ const std::vector<Kind>& GetKinds() {
   return kinds;
 }
 
-void ReadCommon(const json& hit, TColorObjectInfo& info) {
-  info.nodeId = TextOf(hit, "nodeId");
-  info.name = TextOf(hit, "caseSensitiveName");
-  info.description = TextOf(hit, "descriptiveName", info.name);
-  info.lastModifiedDate = Cloud::ParseIsoDateTime(TextOf(hit, "contentCreationInfo.lastModifiedDate"));
-  if (info.lastModifiedDate == 0)
-    info.lastModifiedDate = Cloud::ParseIsoDateTime(TextOf(hit, "modificationDate"));
-  info.creator = Cloud::CreatorOf(hit);
-}
-
 }  // namespace
 
 std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
@@ -168,15 +168,11 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
   const auto kind = std::ranges::find(GetKinds(), type, &Kind::type);
   if (kind == GetKinds().end()) return {{}, 200};
 
-  ::Cloud::Query query =
-      Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
-      Cloud::IsPublished();
+  ::Cloud::Query query = Cloud::IsOfType(type);
   if (!everybodys) query = query && Field(PropertyType::Text, "ownedBy") == "User";
-  const std::vector<Field> fields = Fields(
-      PropertyType::Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},
-      Fields(PropertyType::Attribute,
-             {"modificationDate", "nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"},
-             Fields(PropertyType::Plain, {"repo-accountNumber"}, kind->fields)));
+  const std::vector<Field> fields =
+      Cloud::DescriptionFields(Fields(PropertyType::Attribute, {"modificationDate"},
+                                      Fields(PropertyType::Plain, {"repo-accountNumber"}, kind->fields)));
 
   std::vector<Info> objects;
   std::string last;
@@ -193,7 +189,7 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
       if (account == accounts.end()) continue;
       Info object = kind->read(hit);
       object->type = type;
-      ReadCommon(hit, *object);
+      Cloud::ReadDescription(hit, *object);
       object->accountInfo = *account;
       objects.push_back(std::move(object));
     }

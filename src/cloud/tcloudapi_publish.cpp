@@ -316,8 +316,10 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     const Request look = repository.GetNode(path);
     const auto looked = RunRepoFunction(look, "Error getting node information", {}, 50, progress);
     if (looked.status != kDone) return fail(RepositoryFailed, looked.message);
-    const auto present = GetColorObjectInfo(key);
-    if (!present) return fail(CloudObjectNotFound, {});
+    const auto found = GetColorObjectInfo(key);
+    if (found.status() == kNotFound) return fail(CloudObjectNotFound, found.message());
+    if (found.status() != kDone) return fail(RepositoryFailed, found.message());
+    const auto& present = found.result();
     if (present->lastModifiedDate > local.lastUploaded) return fail(NotUpToDate, {});
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);

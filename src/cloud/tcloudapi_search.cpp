@@ -28,6 +28,7 @@ namespace {
 
 constexpr const char *kContent = "content", *kModified = "contentCreationInfo.lastModifiedDate";
 constexpr const char* kCancelled = "Request cancelled by user";
+constexpr int kDone = 200, kNotFound = 404, kSeveral = 409;
 
 std::string TextOf(const json& hit, const char* key, const std::string& otherwise = {}) {
   return JsonGetOptionalString(hit, key, otherwise);
@@ -35,13 +36,22 @@ std::string TextOf(const json& hit, const char* key, const std::string& otherwis
 
 std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
 
-Query IsOfType(Cloud::ColorObjectType type) {
-  return Field(PropertyType::Attribute, "nodeType") == Cloud::ColorObjectTypeToNodeType(type) &&
-         Cloud::IsPublished();
+Query HasName(const TCloudAPI::Key& key) {
+  return Field(PropertyType::Attribute, "name") == JsonHelpers::ToLower(key.name) &&
+         Cloud::IsOfType(key.type);
 }
 
-Query HasName(const TCloudAPI::Key& key) {
-  return Field(PropertyType::Attribute, "name") == JsonHelpers::ToLower(key.name) && IsOfType(key.type);
+// These fields of the one object with that name; for the other answers see GetColorObjectInfo.
+::Cloud::Response FindOne(const ::Cloud::SearchAPI& search, const TCloudAPI::Key& key,
+                          const std::vector<Field>& fields) {
+  const std::string& account = key.accountInfo.accountId;
+  if (account.empty()) return {kNotFound, "No cloud account specified"};
+  const auto found = search.QueryAndSelect(account, HasName(key), fields).get();
+  if (found.status() != kDone) return {found.status(), found.message()};
+  const auto& hits = found.result().hits;
+  if (hits.empty()) return {kNotFound, "Cloud color object does not exist"};
+  if (hits.size() > 1) return {kSeveral, "Multiple cloud color objects with the same name found"};
+  return ::Cloud::Response(hits[0]);
 }
 
 // The status, ": " and what the repository said.
@@ -61,30 +71,21 @@ std::vector<std::string> StreamsOf(const json& hit) {
 
 }  // namespace
 
-std::shared_ptr<Cloud::TColorObjectInfo> TCloudAPI::GetColorObjectInfo(const Key& key) const {
-  static const std::vector<Field> fields =
-      Fields(PropertyType::Text, {"caseSensitiveName", "descriptiveName", kModified},
-             Fields(PropertyType::Attribute,
-                    {"nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"}));
-  const auto found =
-      connection_->GetSearchAPI().QueryAndSelect(key.accountInfo.accountId, HasName(key), fields).get();
-  if (found.status() != 200 || found.result().hits.size() != 1) return nullptr;
-  const json& hit = found.result().hits[0];
+TCloudAPI::FoundObject TCloudAPI::GetColorObjectInfo(const Key& key) const {
+  const auto found = FindOne(connection_->GetSearchAPI(), key, Cloud::DescriptionFields());
+  if (found.status() != kDone) return {found.status(), found.message()};
   auto info = std::make_shared<Cloud::TColorObjectInfo>();
+  Cloud::ReadDescription(found.result(), *info);
   info->type = key.type;
-  info->nodeId = TextOf(hit, "nodeId");
-  info->name = TextOf(hit, "caseSensitiveName");
-  info->description = TextOf(hit, "descriptiveName", info->name);
-  info->lastModifiedDate = DateOf(hit);
   static_cast<Account&>(info->accountInfo) = key.accountInfo;
-  info->creator = Cloud::CreatorOf(hit);
-  return info;
+  return FoundObject(std::move(info));
 }
 
 bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
                                       const std::shared_ptr<const TCloudColorObjectMetaData>& local) const {
-  const auto present = local ? GetColorObjectInfo(key) : nullptr;
-  return present && local->lastUploaded >= present->lastModifiedDate;
+  if (!local) return false;
+  const auto present = GetColorObjectInfo(key);
+  return present.status() == kDone && local->lastUploaded >= present.result()->lastModifiedDate;
 }
 
 std::string TCloudAPI::GetNodeId(const Key& key) const {
@@ -111,7 +112,7 @@ std::pair<std::string, int> TCloudAPI::GetColorObjectNameById(const Account& acc
 
 bool TCloudAPI::ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
                                       const std::string& nodeId) const {
-  const Query query = Field(PropertyType::Attribute, "nodeId") == nodeId && IsOfType(type);
+  const Query query = Field(PropertyType::Attribute, "nodeId") == nodeId && Cloud::IsOfType(type);
   const auto found = connection_->GetSearchAPI().QueryAndSelect(accountId, query, {}).get();
   return found.status() == 200 && !found.result().hits.empty();
 }
@@ -121,12 +122,11 @@ bool TCloudAPI::ColorObjectExistsById(const std::string& accountId, Cloud::Color
 namespace {
 
 std::vector<Field> FieldsOfDownload(const std::vector<::Cloud::Property>& more) {
-  std::vector<Field> fields = Fields(
-      PropertyType::Text, {"caseSensitiveName", "descriptiveName", kModified, "ownedBy", "description"},
-      Fields(PropertyType::Attribute,
-             {"nodeId", "state", "createdByFirstName", "createdByLastName", "createdByEmail"},
-             Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
-                    Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"}))));
+  std::vector<Field> fields = Cloud::DescriptionFields(
+      Fields(PropertyType::Text, {"ownedBy", "description"},
+             Fields(PropertyType::Attribute, {"state"},
+                    Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
+                           Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"})))));
   for (const ::Cloud::Property& property : more) fields.emplace_back(property.type, property.name);
   return fields;
 }
@@ -170,22 +170,20 @@ TDownloaded TCloudAPI::DownloadColorObject(
     const std::shared_ptr<const TCloudColorObjectMetaData>& local) const {
   using enum DownloadResult;
   constexpr int kMostTries = 10;
-  const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
-  if (account.IsIncomplete()) return Failure(NotFound, connection_->GetString());
   const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
 
   for (int tries = 1;; ++tries) {
-    const auto found = connection_->GetSearchAPI()
-                           .QueryAndSelect(account.accountId, HasName(key), FieldsOfDownload(more))
-                           .get();
-    if (found.status() != 200)
+    const auto found = FindOne(connection_->GetSearchAPI(), key, FieldsOfDownload(more));
+    if (found.status() == kNotFound) return Failure(NotFound, found.message());
+    if (found.status() == kSeveral) return Failure(Ambiguous, found.message());
+    if (found.status() != kDone)
       return Failure(RequestFailed, HttpError("launching query", found.status(), found.message()));
-    const auto& hits = found.result().hits;
-    if (hits.empty()) return Failure(NotFound, "Cloud color object does not exist");
-    if (hits.size() > 1) return Failure(Ambiguous, "Multiple cloud color objects with the same name found");
-    const json& hit = hits[0];
+    const json& hit = found.result();
     if (local && DateOf(hit) <= local->lastUploaded)
       return Failure(UpToDate, "Download changes error - Is up to date");
+    const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
+    if (account.IsIncomplete())
+      return Failure(RequestFailed, "The cloud account cannot be read at " + connection_->GetString());
     if (IsStopped(progress, 20)) return Failure(Cancelled, kCancelled);
 
     const auto repository = connection_->GetRepoAPI(TextOf(hit, "repo-repositoryID"));

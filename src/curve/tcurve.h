@@ -14,7 +14,6 @@
 #include "library/tqorobj.h"
 #include "platform/curves/mavel.h"
 #include "platform/files/files.h"
-#include "platform/files/joint_files.h"
 #include "tqor/curve.h"
 #include "tqor/referenced_objects.h"
 
@@ -61,7 +60,8 @@ class TCurve : public TQorObj {
 
   // ---- what it needs of the library ----
   using References = std::set<std::pair<std::string, ReferencedObjectType>>;
-  virtual References GetReferencedResourcesList() { return {}; }
+  // With what the curves among it need in turn.
+  virtual References GetReferencedResourcesList() const;
   virtual Mavel::Inks GetUsedInks() { return {}; }
 
   // ---- what that was when the curve was published or fetched: tcurve_record.cpp ----
@@ -69,6 +69,8 @@ class TCurve : public TQorObj {
   using ObjectsVersionInfo = std::shared_ptr<TReferencedObjectsVersionInfo>;
   ObjectsVersionInfo GetObjectsVersionInfo() const;
   bool HasObjectsVersionInfo() const { return GetObjectsVersionInfo() != nullptr; }
+  // Enters what the curve needs now, in place of what it needed. False when some of it is missing.
+  bool FillVersionRecord(TReferencedObjectsVersionInfo& record);
   bool CreateObjectsVersionInfo();  // anew; false when something is missing
   bool RemoveObjectsVersionInfo() const;
   bool UpdateObjectsVersionInfo();  // after a save; true without a record
@@ -92,13 +94,13 @@ class TCurve : public TQorObj {
   // A copy that was cut off from the repository.
   bool IsUsedToBeCloud() const;
   bool SetUsedToBeCloud(bool used);
-  // What makes it a copy with this content.
-  std::vector<JointFiles::Change> ChangeToCopy(const std::string& bytes,
-                                               const TCloudColorObjectMetaData& record) const;
+
+ protected:
+  // The curves that it corrects inks with, and the reference curves that it aims at, there or not.
+  std::vector<std::shared_ptr<TCurve>> GetNeededCurves() const;
 
  private:
   bool IsReference() const { return GetType() == CurveType::Reference; }
-  bool AddReferencedObjects(TReferencedObjectsVersionInfo& record);
   // What a repository tells of this kind alone.
   virtual std::vector<::Cloud::Property> GetTypeSpecificCloudProperties();
   fs::path GetUsedToBeCloudMarkerPath() const;
@@ -112,7 +114,6 @@ class TDotGainCurve : public TCurve {
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::DotGain; }
   std::string GetDesiredCurveName();  // with its extension; empty without one
-  References GetReferencedResourcesList() override;
 
  private:
   std::vector<::Cloud::Property> GetTypeSpecificCloudProperties() override;
@@ -123,8 +124,7 @@ class TCurveStrategy : public TCurve {
  public:
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::Strategy; }
-  // With what its curves need in turn.
-  References GetReferencedResourcesList() override;
+  References GetReferencedResourcesList() const override;
   Mavel::Inks GetUsedInks() override;
 
  private:
@@ -135,7 +135,7 @@ class TCalvoraCurveSet : public TCurve {
  public:
   using TCurve::TCurve;
   CurveType GetType() const override { return CurveType::CalibrationSet; }
-  References GetReferencedResourcesList() override;
+  References GetReferencedResourcesList() const override;
   Mavel::Inks GetUsedInks() override;
 
  private:

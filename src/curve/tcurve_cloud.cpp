@@ -37,9 +37,7 @@ bool TCurve::RemoveCloudMetaData() { return !IsCloudCache() || SetCloudMetaData(
 
 bool TCurve::UpdateCloudMetaData() { return GetCloudState().MarkChanged(); }
 
-bool TCurve::GetHasCloudEditRights() const {
-  return !IsCloudCache() || GetCloudState().GetEditRights().value_or(true);
-}
+bool TCurve::GetHasCloudEditRights() const { return GetCloudState().MayEdit(); }
 
 bool TCurve::SetHasEditRights(bool rights) {
   if (!IsCloudCache()) return false;
@@ -60,14 +58,6 @@ bool TCurve::SetUsedToBeCloud(bool used) {
   boost::system::error_code ignored;
   fs::create_directories(marker.parent_path(), ignored);
   return SaveFile(marker, "1");
-}
-
-std::vector<JointFiles::Change> TCurve::ChangeToCopy(const std::string& bytes,
-                                                     const TCloudColorObjectMetaData& record) const {
-  std::vector<JointFiles::Change> changes{{GetPathToCurveResource(), bytes},
-                                          GetCloudState().ChangeTo(record)};
-  if (IsUsedToBeCloud()) changes.push_back({GetUsedToBeCloudMarkerPath(), std::nullopt});
-  return changes;
 }
 
 }  // namespace TQor

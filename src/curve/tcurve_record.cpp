@@ -55,16 +55,26 @@ TCurve::ObjectsVersionInfo TCurve::GetObjectsVersionInfo() const {
   return TReferencedObjectsVersionInfo::Load(GetLibrary(), name_, type, Branch::w);
 }
 
-bool TCurve::AddReferencedObjects(TReferencedObjectsVersionInfo& record) {
-  bool isComplete = true;
-  for (const auto& [name, type] : GetReferencedResourcesList()) {
+bool TCurve::FillVersionRecord(TReferencedObjectsVersionInfo& record) {
+  const auto used = GetReferencedResourcesList();
+  const auto books = ByBook(GetUsedInks());
+  const auto isUsed = [&](const ReferencedObjectInfo& info) {
+    const auto hasName = [&](const auto& entry) { return EqualsCi(entry.first, info.qorName); };
+    if (info.type == InkBook) return std::ranges::any_of(books, hasName);
+    return std::ranges::any_of(
+        used, [&](const auto& entry) { return entry.second == info.type && hasName(entry); });
+  };
+  for (const ReferencedObject& object : std::vector(record.GetReferencedObjects()))
+    if (!isUsed(object.info)) record.RemoveReferencedObject(object.info.type, object.info.qorName);
+
+  bool isComplete = record.UpdateTopObject();
+  for (const auto& [name, type] : used) {
     if (type == InkBook) continue;  // with its inks
     isComplete &= type == TargetProfile ? record.AddReferencedProfile(type, name)
                   : type == CGATSFile   ? record.AddReferencedCGATSFile(name)
                                         : record.AddReferencedCurve(name, type);
   }
-  for (const auto& [book, inks] : ByBook(GetUsedInks()))
-    isComplete &= record.AddReferencedInkBook(book, inks);
+  for (const auto& [book, inks] : books) isComplete &= record.AddReferencedInkBook(book, inks);
   return isComplete;
 }
 
@@ -72,7 +82,7 @@ bool TCurve::CreateObjectsVersionInfo() {
   const auto type = TReferencedObjectsVersionInfo::CurveTypeToTopObjectType(GetType());
   if (type == TReferencedObjectsVersionInfo::TopObjectType::None) return false;
   TReferencedObjectsVersionInfo record(GetLibrary(), name_, type, Branch::w, nullptr);
-  return AddReferencedObjects(record) && record.WriteFile();
+  return FillVersionRecord(record) && record.WriteFile();
 }
 
 bool TCurve::RemoveObjectsVersionInfo() const {
@@ -83,18 +93,8 @@ bool TCurve::RemoveObjectsVersionInfo() const {
 bool TCurve::UpdateObjectsVersionInfo() {
   const auto record = GetObjectsVersionInfo();
   if (!record) return true;
-  AddReferencedObjects(*record);  // what is missing now stays as it was recorded
-  const auto used = GetReferencedResourcesList();
-  const auto books = ByBook(GetUsedInks());
-  const auto isUsed = [&](const ReferencedObjectInfo& info) {
-    const auto hasName = [&](const auto& entry) { return EqualsCi(entry.first, info.qorName); };
-    if (info.type == InkBook) return std::ranges::any_of(books, hasName);
-    return std::ranges::any_of(
-        used, [&](const auto& entry) { return entry.second == info.type && hasName(entry); });
-  };
-  for (const ReferencedObject& object : std::vector(record->GetReferencedObjects()))
-    if (!isUsed(object.info)) record->RemoveReferencedObject(object.info.type, object.info.qorName);
-  return record->UpdateTopObject() && record->WriteFile();
+  FillVersionRecord(*record);  // what is missing now stays as it was recorded
+  return record->WriteFile();
 }
 
 bool TCurve::HasIntegrityIssues(bool looksAnew) const {
@@ -105,10 +105,8 @@ bool TCurve::HasIntegrityIssues(bool looksAnew) const {
 
 Mavel::Inks TCurveStrategy::GetUsedInks() {
   Mavel::Inks inks = MavelStrategyGetUsedInks(Look());
-  const auto curves = GetLibrary()->GetCurveFactory();
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look()))
-    if (const auto used = curves->FindUsedCurve(name); used && used->GetType() == CurveType::CalibrationSet)
-      inks.merge(used->GetUsedInks());
+  for (const auto& used : GetNeededCurves())
+    if (used->GetType() == CurveType::CalibrationSet) inks.merge(used->GetUsedInks());
   return inks;
 }
 
@@ -138,10 +136,7 @@ std::vector<::Cloud::Property> TCurveStrategy::GetTypeSpecificCloudProperties() 
   const auto inks = MavelStrategyGetUsedInks(Look());
   const bool isProcess = std::ranges::all_of(inks, [](const auto& ink) { return ink.first == "process"; });
   Named sets, curves;
-  const auto factory = GetLibrary()->GetCurveFactory();
-  for (const std::string& name : MavelStrategyGetAllUsedCurves(Look())) {
-    const auto used = factory->FindUsedCurve(name);
-    if (!used) continue;
+  for (const auto& used : GetNeededCurves()) {
     if (used->GetType() == CurveType::CalibrationSet)
       sets.Add(*GetLibrary(), used->GetName(), ColorObjectType::CalvoraCurveSet);
     else if (used->GetType() == CurveType::DotGain)

@@ -58,6 +58,13 @@ CurveType TypeWith(Value Kind::*member, const Value& value) {
 constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCurve);
 constexpr int kNoLibrary = static_cast<int>(TQor::CurveException::ErrorCode::NoLibrary);
 
+bool MaySave(const TQor::TCurve& curve) {
+  if (curve.GetHasCloudEditRights()) return true;
+  error_mess_fl("TCurveFactory::Save : The curve " + curve.GetName() +
+                " is shared, and the user has no right to edit it");
+  return false;
+}
+
 // The answer to a save, once what is shared of the curve knows of it.
 int TellCloud(const CurvePtr& saved, int status) {
   constexpr auto kNotTold = TQor::CurveException::ErrorCode::CloudStateNotSaved;
@@ -92,9 +99,7 @@ ColorObjectType CurveTypeToCloudColorObjectType(CurveType type) {
 CurveType CloudColorObjectTypeToCurveType(ColorObjectType type) { return TypeWith(&Kind::shared, {type}); }
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
-    : TQorObj(std::move(library)), files_(GetLibrary()->GetCurveFiles()) {
-  FinishDownloads();
-}
+    : TQorObj(std::move(library)), files_(GetLibrary()->GetCurveFiles()) {}
 
 CurvePtr TCurveFactory::Describe(const std::string& name, CurveType type) const {
   const Kind* const kind = FindKind(&Kind::type, type);
@@ -106,7 +111,6 @@ Mavel::CurveFile TCurveFactory::FileOf(const std::string& name, CurveType type) 
 }
 
 CurvePtr TCurveFactory::GetCurve(const std::string& name, CurveType type) {
-  FinishDownloads();
   if (name.empty()) return files_ ? MakeCurve(MavelDGCNew(files_)) : Describe(name, type);
   const Mavel::CurveFile file = FileOf(name, type);
   const bool isKnown = (files_ && files_->IsThere(file)) || IsCalibrationName(name);
@@ -117,10 +121,7 @@ bool TCurveFactory::DoesCurveExist(const std::string& name, CurveType type) cons
   return files_ && files_->IsThere(FileOf(name, type));
 }
 
-CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) {
-  FinishDownloads();
-  return Describe(OpenNamed(files_, name));
-}
+CurvePtr TCurveFactory::FindUsedCurve(const std::string& name) { return Describe(OpenNamed(files_, name)); }
 
 CurvePtr TCurveFactory::FindByName(const std::string& name, bool isReference) {
   return Describe(MavelResourceOpen(files_, name, isReference));
@@ -161,6 +162,11 @@ std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllWithIntegrityIssue
   return found;
 }
 
+bool TCurveFactory::HasIntegrityIssues(const std::string& name, CurveType type, bool looksAnew) {
+  const auto curve = name.empty() || type == CurveType::Reference ? nullptr : GetCurve(name, type);
+  return curve && curve->IsCloudCache() && !curve->HasLocalChanges() && curve->HasIntegrityIssues(looksAnew);
+}
+
 CurvePtr TCurveFactory::MakeCurve(const Mavel::ResourcePtr& made) {
   return made ? Describe(files_->KeepOpen(made).name, MavelTypeToCurveType(MavelResourceGetType(made)))
               : nullptr;
@@ -184,6 +190,8 @@ int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const
   if (!files_) return kNoLibrary;
   const CurvePtr curve = GetCurve(name, type);
   if (!curve) return kNoCurve;
+  if (!MaySave(newName.empty() ? *curve : *Describe(FileOf(newName, type).name, type)))
+    return Mavel::NotWritten;
   const int status = MavelResourceSaveAs(curve->GetResourceHandle(), newName);
   return status < 0 ? status : TellCloud(newName.empty() ? curve : GetCurve(newName, type), status);
 }
@@ -193,6 +201,8 @@ int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::str
   if (!files_) return kNoLibrary;
   const CurvePtr curve = GetCurve(name, CurveType::DotGain);
   if (!curve) return kNoCurve;
+  if (!MaySave(*Describe(FileOf(desired, CurveType::Reference).name, CurveType::Reference)))
+    return Mavel::NotWritten;
   const int status = MavelDGCSaveAsRef(curve->GetResourceHandle(), desired);
   return status < 0 ? status : TellCloud(GetCurve(desired, CurveType::Reference), status);
 }
@@ -210,7 +220,6 @@ bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::s
 bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type, std::istream& in) {
   const std::string bytes(std::istreambuf_iterator<char>(in), {});
   if (!CheckContent(name, type, bytes)) return false;
-  FinishDownloads();
   const auto lock = GetLibrary()->LockLoading();
   if (files_->Save(FileOf(name, type), bytes) != Mavel::Done) return false;
   const CurvePtr written = GetCurve(name, type);
@@ -248,8 +257,11 @@ int TCurveFactory::ReloadCurves() {
 std::set<TCurveFactory::NameAndType> TCurveFactory::FindReferencingCurves(const std::string& name,
                                                                           CurveType type) {
   using enum CurveType;
-  constexpr std::pair<CurveType, CurveType> kUsers[] = {
-      {DotGain, Strategy}, {CalibrationSet, Strategy}, {Reference, CalibrationSet}, {Reference, DotGain}};
+  constexpr std::pair<CurveType, CurveType> kUsers[] = {{DotGain, Strategy},
+                                                        {DotGain, CalibrationSet},
+                                                        {CalibrationSet, Strategy},
+                                                        {Reference, CalibrationSet},
+                                                        {Reference, DotGain}};
   std::set<NameAndType> found;
   for (const auto& [used, user] : kUsers) {
     if (used != type) continue;

@@ -15,7 +15,6 @@
 #include "curve/tcurve.h"
 #include "library/tqorobj.h"
 #include "tqor/cloud_objects.h"
-#include "tqor/cloud_operations.h"
 
 // The kinds of curves as others name them. What is no curve there is None here.
 // Type codes of mavel.h: 0 for None.
@@ -87,28 +86,8 @@ class TCurveFactory : public TQorObj {
   bool CurveReferences(const std::string& name, TQor::CurveType type, const std::string& object,
                        TQor::ReferencedObjectType objectType);
 
-  // ---- copies of shared curves: tcurvefactory_cloud.cpp. Hold no lock: these ask the repository ----
-  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
-  using CancelFunction = std::function<bool(int percent)>;  // true asks to stop
-  // False for an unknown curve, with a message, and for one that is no copy.
-  bool IsCloudCache(const std::string& name, TQor::CurveType type);
-  bool CachedCloudCurveHasLocalChanges(const std::string& name, TQor::CurveType type);
-  bool IsUpToDateWithCloud(const std::string& name, TQor::CurveType type);  // true for one that is no copy
-  bool CachedCloudCurveSetHasEditRights(const std::string& name, TQor::CurveType type, bool rights);
   // Only of copies without local changes.
   bool HasIntegrityIssues(const std::string& name, TQor::CurveType type, bool looksAnew);
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadCurveFromCloud(
-      const Key& key, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
-  // With the strategies that use it.
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadCurveChangesFromCloud(
-      const std::string& name, TQor::CurveType type, const TQor::Cloud::TDownloadOptions& options,
-      const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishCurveToCloud(const Key& key,
-                                                                         const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudCurveChanges(
-      const std::string& name, TQor::CurveType type, const CancelFunction& progress);
-  TQor::Cloud::DeleteResult RemoveCurveFromCloud(const Key& key, const std::string& nodeId,
-                                                 TQor::Cloud::RemoveMode mode);
 
   // Converts percentages with the dot-gain curve of that name, which may lack its ".dgc". 0, or 1 with a
   // message.
@@ -120,17 +99,6 @@ class TCurveFactory : public TQorObj {
   Mavel::CurveFile FileOf(const std::string& name, TQor::CurveType type) const;
   // With a message when the bytes are no curve file of that kind.
   bool CheckContent(const std::string& name, TQor::CurveType type, std::string_view bytes) const;
-
-  // With a message about the function for an unknown one.
-  CurvePtr FindFor(std::string_view function, const std::string& name, TQor::CurveType type);
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadAndExpandContentStreams(
-      const Key& key, const CurvePtr& local, const TQor::Cloud::TDownloadOptions& options,
-      const CancelFunction& progress);
-  // Puts the file and the record of a copy in place, both or none.
-  bool StoreCopy(const std::string& name, TQor::CurveType type, const std::string& bytes,
-                 const TQor::TCloudColorObjectMetaData& metaData);
-  // Puts in place what a killed program was storing: before others read or write it.
-  void FinishDownloads() const;
 
   const Mavel::LibraryPtr files_;
 };

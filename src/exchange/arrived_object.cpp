@@ -18,201 +18,157 @@ namespace TQor {
 namespace {
 
 using Library = std::shared_ptr<TLibrary>;
+using Arrived = std::optional<ArrivedObject>;
 
-class ArrivedProcess final : public ArrivedObject {
- public:
-  static std::unique_ptr<ArrivedObject> Read(const Library& library, const std::string& name,
-                                             const std::string& stream) {
-    const auto processes = library->GetProcFac();
+// `find` gives what the library has, `make` what takes its place, and nothing when that cannot be. `put`
+// stores either.
+template <class Find, class Make, class Put, class Remove>
+Arrived InPlaceOf(Find find, Make make, Put put, Remove remove) {
+  const auto former = std::make_shared<std::invoke_result_t<Find>>();
+  return ArrivedObject{.store =
+                           [=] {
+                             *former = find();
+                             const auto made = make(*former);
+                             return made && put(made);
+                           },
+                       .takeBack =
+                           [=] {
+                             if (*former)
+                               put(*former);
+                             else
+                               remove();
+                           }};
+}
+
+Arrived ReadProcess(const Library& library, const std::string& name, const std::string& stream) {
+  const auto processes = library->GetProcFac();
+  std::istringstream in(stream);
+  // While it is held, others would find a new process by its name.
+  const auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Replace);
+  if (!process) return {};
+  process->SetUsedToBeCloud(true);
+  if (process->GetFilePath("w", name).empty()) return {};
+  return InPlaceOf(
+      [=] {
+        const auto listed = processes->FindProc(name);
+        return listed == process ? nullptr : listed;
+      },
+      [process](const auto&) { return process; },
+      [name](const std::shared_ptr<TProc>& one) { return one->Save(name, true) == 0; },
+      [=] { processes->RemoveProc(name, TProcFac::InUse::removeToo); });
+}
+
+Arrived ReadLink(const Library& library, const TProcLink::Names& names, const std::string& stream) {
+  const auto links = library->GetProcLinkFac();
+  const auto make = [=, &stream](const auto&) {
     std::istringstream in(stream);
-    // While it is held, others would find a new process by its name.
-    auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Replace);
-    if (!process) return nullptr;
-    process->SetUsedToBeCloud(true);
-    if (process->GetFilePath("w", name).empty()) return nullptr;
-    return std::make_unique<ArrivedProcess>(processes, std::move(process));
-  }
-  ArrivedProcess(std::shared_ptr<TProcFac> processes, std::shared_ptr<TProc> process)
-      : processes_(std::move(processes)), process_(std::move(process)), name_(process_->GetName()) {}
+    return links->MakeProcLinkFromBinaryStream(in, names, IfExists::Replace);
+  };
+  if (!IsForLinks(*library, names.product) || !make(nullptr)) return {};
+  // It is made again when it is stored, to convert between the processes that the library has by then.
+  return InPlaceOf(
+      [=] { return links->FindProcLink(names.product, names.name); }, make,
+      [links](const std::shared_ptr<TProcLink>& one) { return links->SaveProcLinkInDB(one) == 0; },
+      [=] { links->DeleteProcLink(names.product, names.name); });
+}
 
-  bool Store() override {
-    const auto listed = processes_->FindProc(name_);
-    if (listed != process_) former_ = listed;
-    return process_->Save(name_, true) == 0;
-  }
-  void TakeBack() override {
-    if (former_)
-      former_->Save(name_, true);
-    else
-      processes_->RemoveProc(name_, TProcFac::InUse::removeToo);
-  }
+Arrived ReadBook(const Library& library, const ReferencedObjectInfo& info, const std::string& stream) {
+  using Book = std::shared_ptr<TInkBookJson>;
+  const auto database = library->GetInkDatabase();
+  const auto lock = database->Lock();
+  const auto books = database->GetJsonBookFactory();
+  std::istringstream in(stream);
+  const Book arrived = books->MakeFromBinaryStream(info.qorName, info.guiName, in);
+  if (!arrived) return {};
+  const std::string name = arrived->GetBookName();
+  const auto copyListed = [=]() -> Book {  // nobody lists the copy
+    const auto listed = books->FindBook(name);
+    std::stringstream copy;
+    return listed && listed->ToBinaryStream(copy) ? books->MakeFromBinaryStream({}, {}, copy) : nullptr;
+  };
+  const auto addInks = [=](const Book& former) -> Book {
+    if (!former) return books->FindBook(name) ? nullptr : arrived;
+    const Book whole = copyListed();
+    return whole && whole->TakeInksOf(*arrived) ? whole : nullptr;
+  };
+  const auto put = [=](const Book& book) {
+    return books->Store(book, books->FindBook(name) ? TInkBook::Existing::replace : TInkBook::Existing::keep);
+  };
+  const auto object = InPlaceOf(copyListed, addInks, put,
+                                [=] { database->DestroyBook(name, TInkDatabase::InUse::removeToo); });
+  return ArrivedObject{.store =
+                           [=] {
+                             const auto whole = database->Lock();
+                             return object->store();
+                           },
+                       .takeBack =
+                           [=] {
+                             const auto whole = database->Lock();
+                             object->takeBack();
+                           }};
+}
 
- private:
-  const std::shared_ptr<TProcFac> processes_;
-  const std::shared_ptr<TProc> process_;
-  const std::string name_;
-  std::shared_ptr<TProc> former_;
-};
+Arrived ReadCurve(const Library& library, const ReferencedObjectInfo& info, const std::string& stream) {
+  using enum CurveType;
+  // Strategies name any curve that corrects inks as a dot-gain curve.
+  const CurveType told = ReferencedObjectTypeToCurveType(info.type);
+  const std::array types{told, told == DotGain ? CalibrationSet : told, told == DotGain ? Strategy : told};
+  const auto* const found = std::ranges::find_if(types, [&](CurveType type) {
+    return MavelCheckContent(stream, CurveTypeToMavelType(type)) == Mavel::Done;
+  });
+  if (found == types.end() || library->GetCurvePath(info.qorName, "dgc").empty()) return {};
 
-class ArrivedLink final : public ArrivedObject {
- public:
-  static std::unique_ptr<ArrivedObject> Read(const Library& library, const TProcLink::Names& names,
-                                             const std::string& stream) {
-    const bool isSound = IsForLinks(*library, names.product) && MakeLink(*library, names, stream);
-    return isSound ? std::make_unique<ArrivedLink>(library, names, stream) : nullptr;
-  }
-  ArrivedLink(Library library, TProcLink::Names names, const std::string& stream)
-      : library_(std::move(library)), names_(std::move(names)), stream_(stream) {}
-
-  // It converts between the processes that the library has by now.
-  bool Store() override {
-    const auto links = library_->GetProcLinkFac();
-    former_ = links->FindProcLink(names_.product, names_.name);
-    const auto link = MakeLink(*library_, names_, stream_);
-    return link && links->SaveProcLinkInDB(link) == 0;
-  }
-  void TakeBack() override {
-    const auto links = library_->GetProcLinkFac();
-    if (former_)
-      links->SaveProcLinkInDB(former_);
-    else
-      links->DeleteProcLink(names_.product, names_.name);
-  }
-
- private:
-  static std::shared_ptr<TProcLink> MakeLink(const TLibrary& library, const TProcLink::Names& names,
-                                             const std::string& stream) {
-    std::istringstream in(stream);
-    return library.GetProcLinkFac()->MakeProcLinkFromBinaryStream(in, names, IfExists::Replace);
-  }
-
-  const Library library_;
-  const TProcLink::Names names_;
-  const std::string& stream_;
-  std::shared_ptr<TProcLink> former_;
-};
-
-class ArrivedBook final : public ArrivedObject {
- public:
-  static std::unique_ptr<ArrivedObject> Read(const Library& library, const ReferencedObjectInfo& info,
-                                             const std::string& stream) {
-    const auto database = library->GetInkDatabase();
-    const auto lock = database->Lock();
-    std::istringstream in(stream);
-    auto book = database->GetJsonBookFactory()->MakeFromBinaryStream(info.qorName, info.guiName, in);
-    return book ? std::make_unique<ArrivedBook>(database, std::move(book)) : nullptr;
-  }
-  ArrivedBook(std::shared_ptr<TInkDatabase> database, std::shared_ptr<TInkBookJson> book)
-      : database_(std::move(database)), book_(std::move(book)), name_(book_->GetBookName()) {}
-
-  bool Store() override {
-    const auto lock = database_->Lock();
-    const auto books = database_->GetJsonBookFactory();
-    const auto listed = books->FindBook(name_);
-    if (!listed) return books->Store(book_, TInkBook::Existing::keep);
-    former_ = Copy(*listed);
-    const auto whole = Copy(*listed);
-    return former_ && whole && whole->TakeInksOf(*book_) && books->Store(whole, TInkBook::Existing::replace);
-  }
-  void TakeBack() override {
-    const auto lock = database_->Lock();
-    if (former_)
-      database_->GetJsonBookFactory()->Store(former_, TInkBook::Existing::replace);
-    else
-      database_->DestroyBook(name_, TInkDatabase::InUse::removeToo);
-  }
-
- private:
-  // That nobody lists.
-  std::shared_ptr<TInkBookJson> Copy(TInkBookJson& book) const {
-    std::stringstream stream;
-    return book.ToBinaryStream(stream) ? database_->GetJsonBookFactory()->MakeFromBinaryStream({}, {}, stream)
-                                       : nullptr;
-  }
-
-  const std::shared_ptr<TInkDatabase> database_;
-  const std::shared_ptr<TInkBookJson> book_;
-  const std::string name_;
-  std::shared_ptr<TInkBookJson> former_;
-};
-
-class ArrivedCurve final : public ArrivedObject {
- public:
-  static std::unique_ptr<ArrivedObject> Read(const Library& library, const ReferencedObjectInfo& info,
-                                             const std::string& stream) {
-    using enum CurveType;
-    // Strategies name any curve that corrects inks as a dot-gain curve.
-    const CurveType told = ReferencedObjectTypeToCurveType(info.type);
-    const std::array types{told, told == DotGain ? CalibrationSet : told, told == DotGain ? Strategy : told};
-    const auto type = std::ranges::find_if(types, [&](CurveType t) {
-      return MavelCheckContent(stream, CurveTypeToMavelType(t)) == Mavel::Done;
-    });
-    const bool isSound = type != types.end() && !library->GetCurvePath(info.qorName, "dgc").empty();
-    return isSound ? std::make_unique<ArrivedCurve>(library->GetCurveFactory(), info.qorName, *type, stream)
-                   : nullptr;
-  }
-  ArrivedCurve(std::shared_ptr<TCurveFactory> curves, std::string name, CurveType type,
-               const std::string& stream)
-      : curves_(std::move(curves)), name_(std::move(name)), type_(type), stream_(stream) {}
-
-  bool Store() override {
-    if (const auto listed = curves_->GetCurve(name_, type_)) {
-      std::ostringstream content;
-      if (!listed->WriteResourceContent(content)) return false;
-      former_ = {std::move(content).str(), listed->IsUsedToBeCloud()};
-    }
-    return Write({stream_, true});
-  }
-  void TakeBack() override {
-    if (former_)
-      Write(*former_);
-    else
-      curves_->RemoveCurve(name_, type_);
-  }
-
- private:
   struct Content {
     std::string bytes;
     bool wasCopy;
   };
-  bool Write(const Content& content) {
-    std::istringstream in(content.bytes);
+  using Stored = std::optional<Content>;
+  const auto curves = library->GetCurveFactory();
+  const std::string& name = info.qorName;
+  const CurveType type = *found;
+  const auto find = [=]() -> Stored {
+    const auto listed = curves->GetCurve(name, type);
+    std::ostringstream content;
+    if (!listed || !listed->WriteResourceContent(content)) return {};
+    return Content{std::move(content).str(), listed->IsUsedToBeCloud()};
+  };
+  const auto make = [=, &stream](const Stored& former) -> Stored {
+    const bool isUnreadable = !former && curves->GetCurve(name, type);
+    return isUnreadable ? std::nullopt : Stored({stream, true});
+  };
+  const auto put = [=](const Stored& content) {
+    std::istringstream in(content->bytes);
     const auto written =
-        curves_->WriteCurveFromStream(name_, type_, in) ? curves_->GetCurve(name_, type_) : nullptr;
-    return written && written->SetUsedToBeCloud(content.wasCopy);
-  }
-
-  const std::shared_ptr<TCurveFactory> curves_;
-  const std::string name_;
-  const CurveType type_;
-  const std::string& stream_;
-  std::optional<Content> former_;
-};
+        curves->WriteCurveFromStream(name, type, in) ? curves->GetCurve(name, type) : nullptr;
+    return written && written->SetUsedToBeCloud(content->wasCopy);
+  };
+  return InPlaceOf(find, make, put, [=] { curves->RemoveCurve(name, type); });
+}
 
 }  // namespace
 
-std::unique_ptr<ArrivedObject> ArrivedObject::Read(const Library& library, const ReferencedObjectInfo& info,
-                                                   const std::string& stream) {
+Arrived ReadArrivedObject(const Library& library, const ReferencedObjectInfo& info,
+                          const std::string& stream) {
   using enum ReferencedObjectType;
-  if (info.qorName.empty()) return nullptr;
+  if (info.qorName.empty()) return {};
   switch (info.type) {
     case InputProfile:
     case OutputProfile:
     case TargetProfile:
-      return ArrivedProcess::Read(library, info.qorName, stream);
+      return ReadProcess(library, info.qorName, stream);
     case DeviceLink:
-      return ArrivedLink::Read(
+      return ReadLink(
           library,
           {GetText(info, ReferencedObjectExtraMetaDataKey::Product, kCachedLinks), info.qorName, {}, {}},
           stream);
     case InkBook:
-      return ArrivedBook::Read(library, info, stream);
+      return ReadBook(library, info, stream);
     case DotGainCurve:
     case ReferenceCurve:
     case CalvoraCurveSet:
-      return ArrivedCurve::Read(library, info, stream);
+      return ReadCurve(library, info, stream);
     default:
-      return nullptr;
+      return {};
   }
 }
 

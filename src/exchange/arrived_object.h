@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "tqor/referenced_objects.h"
@@ -10,18 +12,17 @@ class TLibrary;
 namespace TQor {
 
 // An object that a download has brought along, read and checked but not yet in the library.
-class ArrivedObject {
- public:
-  // Null for a damaged stream, and for a name that the library cannot store.
-  static std::unique_ptr<ArrivedObject> Read(const std::shared_ptr<TLibrary>& library,
-                                             const ReferencedObjectInfo& info, const std::string& stream);
-  virtual ~ArrivedObject() = default;
-
+struct ArrivedObject {
   // In the place of the local object, whose holders go on with it. A book keeps its other inks. False, with
   // nothing changed, when that fails.
-  virtual bool Store() = 0;
+  std::function<bool()> store;
   // After it was stored: the library is as it was.
-  virtual void TakeBack() = 0;
+  std::function<void()> takeBack;
 };
+
+// Nothing for a damaged stream, and for a name that the library cannot store. The stream is needed as long as
+// the object.
+std::optional<ArrivedObject> ReadArrivedObject(const std::shared_ptr<TLibrary>& library,
+                                               const ReferencedObjectInfo& info, const std::string& stream);
 
 }  // namespace TQor

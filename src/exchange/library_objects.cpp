@@ -1,7 +1,9 @@
 #include "exchange/library_objects.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <iterator>
 
 #include "cloud/cloud_metadata.h"
 #include "curve/tcurvefactory.h"
@@ -12,6 +14,7 @@
 #include "ink/book/tinkbookjson.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
@@ -23,10 +26,19 @@ namespace {
 using Key = ReferencedObjectExtraMetaDataKey;
 using Progress = std::function<void(int percent)>;
 using Inks = std::vector<std::string>;
+using enum ReferencedObjectType;
 
-// What a hash function answers together with its flag.
-std::optional<std::string> UnlessFailed(std::string hash, bool failed) {
+template <class Object>
+std::optional<std::string> HashOf(Object& object) {
+  bool failed = false;
+  std::string hash = object.GetContentHash(failed);
   return failed ? std::nullopt : std::optional(std::move(hash));
+}
+
+std::vector<ObjectUser> UsersOf(ReferencedObjectType type, const std::vector<std::string>& names) {
+  std::vector<ObjectUser> users;
+  for (const std::string& name : names) users.push_back({type, name});
+  return users;
 }
 
 void EnterCopy(ReferencedObjectInfo& info, const std::shared_ptr<const TCloudColorObjectMetaData>& record) {
@@ -41,11 +53,7 @@ class ProcessObject final : public LibraryObject {
   explicit ProcessObject(std::shared_ptr<TProc> process) : process_(std::move(process)) {}
 
   std::int64_t GetDate() const override { return process_->GetFileTime(); }
-  std::optional<std::string> GetContentHash() const override {
-    bool failed = false;
-    std::string hash = process_->GetContentHash(failed);
-    return UnlessFailed(std::move(hash), failed);
-  }
+  std::optional<std::string> GetContentHash() const override { return HashOf(*process_); }
   void Describe(ReferencedObjectInfo& info) const override {
     info.subType = SubTypeOf(*process_);
     info.extraMetaData[Key::InkSet] = static_cast<std::int32_t>(process_->GetInkSet(true));
@@ -61,6 +69,18 @@ class ProcessObject final : public LibraryObject {
             .isShipped = process_->IsReadOnly(TProc::CloudRights::ignored),
             .isProtected = process_->IsReadOnly(TProc::CloudRights::counted)};
   }
+  std::vector<ObjectUser> GetUsers() const override {
+    const auto& library = process_->GetLibrary();
+    ProcReferences found;
+    library->GetProcFac()->IsProcReferenced(process_->GetName(), &found);
+    auto users = UsersOf(Strategy, found.strategies);
+    for (std::size_t i = 0; i < found.procLinks.size(); ++i) {
+      // Running jobs have what they need.
+      const auto link = library->GetProcLinkFac()->FindProcLink(found.products[i], found.procLinks[i]);
+      if (link && link->IsPermanent()) users.push_back({DeviceLink, found.procLinks[i], found.products[i]});
+    }
+    return users;
+  }
   bool Write(std::ostream& out, const Inks&, const Progress& progress) const override {
     return process_->Export(out, {}, progress) == 0;
   }
@@ -74,11 +94,7 @@ class LinkObject final : public LibraryObject {
   explicit LinkObject(std::shared_ptr<TProcLink> link) : link_(std::move(link)) {}
 
   std::int64_t GetDate() const override { return link_->GetFileTime(); }
-  std::optional<std::string> GetContentHash() const override {
-    bool failed = false;
-    std::string hash = link_->GetContentHash(failed);
-    return UnlessFailed(std::move(hash), failed);
-  }
+  std::optional<std::string> GetContentHash() const override { return HashOf(*link_); }
   void Describe(ReferencedObjectInfo& info) const override {
     info.subType = SubTypeOf(*link_);
     info.extraMetaData[Key::Product] = link_->GetProduct();
@@ -87,6 +103,10 @@ class LinkObject final : public LibraryObject {
     const auto& place = link_->GetRegistration();
     const bool isShipped = place && place->IsReadOnly();
     return {.isShipped = isShipped, .isProtected = isShipped};
+  }
+  std::vector<ObjectUser> GetUsers() const override {
+    return UsersOf(Strategy,
+                   ListStrategiesForLink(*link_->GetLibrary(), link_->GetProduct(), link_->GetName()));
   }
   bool Write(std::ostream& out, const Inks&, const Progress&) const override {
     return link_->ForBinaryStream(out);
@@ -102,7 +122,6 @@ class BookObject final : public LibraryObject {
       : database_(std::move(database)), book_(std::move(book)) {}
 
   std::int64_t GetDate() const override { return database_->GetLastChangeOfBook(book_); }
-  std::optional<std::string> GetContentHash() const override { return std::nullopt; }
   void Describe(ReferencedObjectInfo& info) const override {
     const auto lock = database_->Lock();
     const auto book = database_->GetBook(book_);
@@ -123,6 +142,10 @@ class BookObject final : public LibraryObject {
             .isShipped = book->IsInReadArea(),
             .isProtected = book->IsWriteProtected() || IsStandardInkBook(book_)};  // every library has those
   }
+  std::vector<ObjectUser> GetUsers() const override {
+    const auto strategies = database_->GetLibrary()->GetColTransfFac();
+    return UsersOf(Strategy, strategies->ListForInkBook(book_, WithProcessInks::yes));
+  }
   bool Write(std::ostream& out, const Inks& inks, const Progress& progress) const override {
     return database_->ExportBookToStream(book_, out, progress, inks);
   }
@@ -132,18 +155,13 @@ class BookObject final : public LibraryObject {
   const std::string book_;
 };
 
-// It travels with its book.
 class InkObject final : public LibraryObject {
  public:
   InkObject(std::shared_ptr<TInkDatabase> database, std::string book, InkHandle ink)
       : database_(std::move(database)), book_(std::move(book)), ink_(std::move(ink)) {}
 
   std::int64_t GetDate() const override { return database_->GetLastChangeOfBook(book_); }
-  std::optional<std::string> GetContentHash() const override {
-    bool failed = false;
-    std::string hash = ink_->GetContentHash(failed);
-    return UnlessFailed(std::move(hash), failed);
-  }
+  std::optional<std::string> GetContentHash() const override { return HashOf(*ink_); }
   void Describe(ReferencedObjectInfo& info) const override {
     info.subType = SubTypeOf(*ink_);
     info.extraMetaData[Key::MeasurementCondition] = ink_->GetDescription().measurementCondition;
@@ -155,7 +173,12 @@ class InkObject final : public LibraryObject {
     origin.hasLocalChanges = database_->CachedCloudInkHasLocalChanges(book_, ink_->GetName());
     return origin;
   }
-  bool Write(std::ostream&, const Inks&, const Progress&) const override { return false; }
+  std::vector<ObjectUser> GetUsers() const override {
+    const auto strategies = database_->GetLibrary()->GetColTransfFac();
+    auto users = UsersOf(Strategy, strategies->ListForInk({book_, ink_->GetName()}, WithProcessInks::yes));
+    std::ranges::move(UsersOf(OutputProfile, ink_->IsUsedByProcesses()), std::back_inserter(users));
+    return users;
+  }
 
  private:
   const std::shared_ptr<TInkDatabase> database_;
@@ -169,17 +192,23 @@ class CurveObject final : public LibraryObject {
 
   void Describe(ReferencedObjectInfo& info) const override { EnterCopy(info, curve_->GetCloudMetaData()); }
   std::int64_t GetDate() const override { return curve_->GetModifiedDate(); }
-  std::optional<std::string> GetContentHash() const override {
-    bool failed = false;
-    std::string hash = curve_->GetContentHash(failed);
-    return UnlessFailed(std::move(hash), failed);
-  }
+  std::optional<std::string> GetContentHash() const override { return HashOf(*curve_); }
   Origin GetOrigin() const override {
     const bool isCopy = curve_->IsCloudCache();
     return {.isCopy = isCopy,
             .hasLocalChanges = isCopy && curve_->HasLocalChanges(),
             .wasCopy = curve_->IsUsedToBeCloud(),
             .isProtected = !curve_->GetHasCloudEditRights()};
+  }
+  std::vector<ObjectUser> GetUsers() const override {
+    const auto& library = curve_->GetLibrary();
+    const std::string &name = curve_->GetName(), file = Mavel::FileNameOf(name, Mavel::kDotGainType);
+    const CurveType type = curve_->GetType();
+    std::vector<ObjectUser> users;
+    if (type != CurveType::Reference) users = UsersOf(Strategy, ListStrategiesForCurve(*library, file));
+    for (const auto& [user, kind] : library->GetCurveFactory()->FindReferencingCurves(name, type))
+      users.push_back({CurveTypeToReferencedObjectType(kind), user});
+    return users;
   }
   bool Write(std::ostream& out, const Inks&, const Progress&) const override {
     return curve_->WriteResourceContent(out);
@@ -189,7 +218,7 @@ class CurveObject final : public LibraryObject {
   const std::shared_ptr<TCurve> curve_;
 };
 
-// As it is stored, whatever a host does with it meanwhile. Its own requests send it.
+// As it is stored, whatever a host does with it meanwhile.
 class StrategyObject final : public LibraryObject {
  public:
   StrategyObject(std::shared_ptr<TColTransfFac> strategies, std::string name)
@@ -198,12 +227,11 @@ class StrategyObject final : public LibraryObject {
   std::int64_t GetDate() const override { return strategies_->GetLastModificationDate(name_); }
   std::optional<std::string> GetContentHash() const override {
     const std::string hash = strategies_->GetContentHash(name_);
-    return UnlessFailed(hash, hash.empty());
+    return hash.empty() ? std::nullopt : std::optional(hash);
   }
   void Describe(ReferencedObjectInfo& info) const override {
     info.subType = SubTypeOf(strategies_->GetType(name_));
   }
-  bool Write(std::ostream&, const Inks&, const Progress&) const override { return false; }
 
  private:
   const std::shared_ptr<TColTransfFac> strategies_;
@@ -226,7 +254,6 @@ std::string GetText(const ReferencedObjectInfo& info, Key key, std::string_view 
 
 std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
                                                    const ReferencedObjectInfo& info) {
-  using enum ReferencedObjectType;
   const std::string& name = info.qorName;
   const auto inks = library.GetInkDatabase();
   if (!inks) return nullptr;  // the library is closed
@@ -238,7 +265,7 @@ std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
     case DeviceLink:
       return Make<LinkObject>(
           library.GetProcLinkFac()->FindProcLink(GetText(info, Key::Product, kCachedLinks), name));
-    case InkBook:
+    case ReferencedObjectType::InkBook:
       return inks->ResolveBookName(name) ? std::make_unique<BookObject>(inks, name) : nullptr;
     case Ink: {
       const std::string book = GetText(info, Key::InkBookName);

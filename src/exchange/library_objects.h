@@ -24,6 +24,13 @@ inline constexpr std::string_view kCachedLinks = "coltrfrmpl";
 std::string GetText(const ReferencedObjectInfo& info, ReferencedObjectExtraMetaDataKey key,
                     std::string_view otherwise = {});
 
+// A strategy, a curve, a process or a device link that needs another object.
+struct ObjectUser {
+  ReferencedObjectType type = ReferencedObjectType::None;  // of a process, OutputProfile
+  std::string name{};
+  std::string product{};  // of a device link
+};
+
 // One object of a library that others depend on: a process, a device link, an ink, an ink book, a curve or a
 // strategy, as records of versions look at it. It is made for one pass.
 class LibraryObject {
@@ -35,7 +42,7 @@ class LibraryObject {
 
   virtual std::int64_t GetDate() const = 0;  // of its last change, seconds since 1970
   // Nothing when it cannot be read, and for an ink book: its inks tell.
-  virtual std::optional<std::string> GetContentHash() const = 0;
+  virtual std::optional<std::string> GetContentHash() const { return std::nullopt; }
   // Enters what is told of it beside its content.
   virtual void Describe(ReferencedObjectInfo&) const {}
 
@@ -48,9 +55,14 @@ class LibraryObject {
   };
   virtual Origin GetOrigin() const { return {}; }
 
-  // What a download takes in again; of a book these inks alone, or all for none.
-  virtual bool Write(std::ostream& out, const std::vector<std::string>& inks,
-                     const std::function<void(int percent)>& progress) const = 0;
+  virtual std::vector<ObjectUser> GetUsers() const { return {}; }
+
+  // What a download takes in again; of a book these inks alone, or all for none. False also for inks, which
+  // travel with their book, and for strategies, which their own requests send.
+  virtual bool Write(std::ostream&, const std::vector<std::string>& /*inks*/,
+                     const std::function<void(int percent)>& /*progress*/) const {
+    return false;
+  }
 };
 
 // Enters what the library has of the object now, if that has changed since somebody looked, and answers

@@ -48,8 +48,10 @@ StandardAccount GetStandardAccount(const TCloudAPI& client) {
 Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
   const StandardAccount account = GetStandardAccount(client);
   if (!account) return nullptr;
-  const auto book = client.GetColorObjectInfo({std::string(name), Cloud::ColorObjectType::InkBook, *account});
-  if (!book) return nullptr;
+  const auto found =
+      client.GetColorObjectInfo({std::string(name), Cloud::ColorObjectType::InkBook, *account});
+  if (found.status() != 200) return nullptr;
+  const auto& book = found.result();
   return std::make_shared<const TCloudColorObjectMetaData>(
       TCloudColorObjectMetaData{.nodeId = book->nodeId,
                                 .lastUploaded = book->lastModifiedDate,
@@ -92,8 +94,8 @@ json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cl
   Record record = GetCachedCloudMetaData(library, name, type);
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
   if (!record || record->nodeId.empty()) return nullptr;
-  const ::Cloud::Path path =
-      ::Cloud::Path{record->accountInfo.repositoryId} / Cloud::ColorObjectPath(name, type);
+  const ::Cloud::Path path = ::Cloud::Path{TCloudAPI(library).GetRepositoryOf(record->accountInfo)} /
+                             Cloud::ColorObjectPath(name, type);
   json reference = {{"ref", record->nodeId}, {"path", path.ToString()}};
   if (record->objectStateNr != 0) reference["version"] = record->objectStateNr;
   return reference;

@@ -3,10 +3,10 @@
 #include <nlohmann/json.hpp>
 #include <utility>
 
-#include "exchange/referenced_object_names.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/pairs.h"
 
 using nlohmann::json;
 
@@ -16,7 +16,46 @@ namespace {
 
 using Key = ReferencedObjectExtraMetaDataKey;
 using Value = ReferencedObjectExtraMetaDataValue;
+using SubType = ReferencedObjectSubType;
 using enum ReferencedObjectType;
+
+constexpr std::pair<ReferencedObjectType, std::string_view> kTypes[] = {{Strategy, "strategy"},
+                                                                        {DeviceLink, "deviceLink"},
+                                                                        {InputProfile, "inputProfile"},
+                                                                        {OutputProfile, "outputProfile"},
+                                                                        {InkBook, "inkBook"},
+                                                                        {Ink, "ink"},
+                                                                        {DotGainCurve, "dotGainCurve"},
+                                                                        {ReferenceCurve, "referenceCurve"},
+                                                                        {CalvoraCurveSet, "calvoraCurveSet"},
+                                                                        {TargetProfile, "targetProfile"}};
+
+constexpr std::pair<SubType, std::string_view> kSubTypes[] = {
+    {SubType::DigitalStrategy, "digital"},
+    {SubType::OrlendStrategy, "orlend"},
+    {SubType::ProofStrategy, "proof"},
+    {SubType::TableLink, "classic"},
+    {SubType::MultiChannelLink, "multiChannel"},
+    {SubType::UnifiedLink, "unified"},
+    {SubType::PressOrProofer, "pressOrProofer"},
+    {SubType::Monitor, "monitor"},
+    {SubType::OwnInkBook, "vanu"},
+    {SubType::ColourLibraryInkBook, "pantoneLive"},
+    {SubType::RGBInk, "rgb"},
+    {SubType::LabInk, "lab"},
+    {SubType::SolidInk, "solid"},
+    {SubType::SolidAndSubstrateInk, "solidAndSubstrate"},
+    {SubType::SolidAndTintsInk, "solidAndTints"},
+    {SubType::SolidTintsAndOverprintsInk, "solidTintsAndOverprints"}};
+
+constexpr std::pair<Key, std::string_view> kKeys[] = {
+    {Key::InkSet, "inkSet"},
+    {Key::MeasurementCondition, "measurementCondition"},
+    {Key::Product, "product"},
+    {Key::NumberOfInksInContentStream, "numberOfInksInContentStream"},
+    {Key::NumberOfInksInReferencedCloudObject, "numberOfInksInReferencedCloudObject"},
+    {Key::InkBookName, "inkBookName"},
+    {Key::Lab, "lab"}};
 
 constexpr const char *kExtraMetaData = "extraMetaData", *kReferencedObjects = "referencedObjects";
 
@@ -69,6 +108,20 @@ void VisitLocalMembers(Object& object, Visit visit) {
 }
 
 }  // namespace
+
+std::string ReferencedObjectTypeToName(ReferencedObjectType type) {
+  return std::string(SecondOf(kTypes, type));
+}
+
+std::string ReferencedObjectSubTypeToName(SubType subType) {
+  return std::string(SecondOf(kSubTypes, subType));
+}
+
+std::string ReferencedObjectExtraMetaDataKeyToName(Key key) { return std::string(SecondOf(kKeys, key)); }
+
+ReferencedObjectType ReferencedObjectTypeFromName(std::string_view name) { return FirstOf(kTypes, name); }
+
+SubType ReferencedObjectSubTypeFromName(std::string_view name) { return FirstOf(kSubTypes, name); }
 
 bool AreSameProcess(const ReferencedObjectInfo& a, const ReferencedObjectInfo& b) {
   return IsProfile(a.type) && IsProfile(b.type) && EqualsCi(a.qorName, b.qorName);

@@ -4,11 +4,21 @@
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "tqor/referenced_objects.h"
 
 namespace TQor {
+
+// As records of referenced objects spell them. Empty without a name, as of curve strategies and CGATS files.
+std::string ReferencedObjectTypeToName(ReferencedObjectType type);
+std::string ReferencedObjectSubTypeToName(ReferencedObjectSubType subType);
+std::string ReferencedObjectExtraMetaDataKeyToName(ReferencedObjectExtraMetaDataKey key);
+
+// None for any other text; letter case counts.
+ReferencedObjectType ReferencedObjectTypeFromName(std::string_view name);
+ReferencedObjectSubType ReferencedObjectSubTypeFromName(std::string_view name);
 
 // What a record of versions keeps of one object that a strategy or a curve depends on. It is a plain value:
 // what it says of the library was true when somebody looked last.

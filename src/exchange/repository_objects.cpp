@@ -12,6 +12,8 @@ namespace TQor::Cloud {
 
 namespace {
 
+constexpr int kDone = 200;
+
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
                                               std::shared_ptr<TColorObjectInfo> object) {
   const auto copy = GetCachedCloudMetaData(library, object->name, object->type);
@@ -29,14 +31,14 @@ TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
 
 TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
                                                     const TColorObjectTypeNameAndUBA& key) {
-  auto object = TCloudAPI(library).GetColorObjectInfo(key);
-  return object ? WithLocalState(library, std::move(object)) : TColorObjectInfoWithLocalState();
+  const auto object = TCloudAPI(library).GetColorObjectInfo(key);
+  return object.status() == kDone ? WithLocalState(library, object.result())
+                                  : TColorObjectInfoWithLocalState();
 }
 
 std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary& library,
                                                                   ColorObjectType type,
                                                                   const std::string& accountId) {
-  constexpr int kDone = 200;
   std::vector<TColorObjectInfoWithLocalState> list;
   auto [objects, status] = TCloudAPI(library).ListAllColorObjects(accountId, type, false);
   if (status != kDone) return list;

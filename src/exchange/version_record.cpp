@@ -4,7 +4,6 @@
 
 #include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
-#include "exchange/referenced_object_names.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/text/json_getters.h"
@@ -41,10 +40,6 @@ ReferencedObject MakeTopObject(const TLibrary& library, const std::string& name,
 
 TopObjectType Record::CurveTypeToTopObjectType(CurveType type) {
   return FirstOf(kTopObjects, CurveTypeToReferencedObjectType(type));
-}
-
-CurveType Record::TopObjectTypeToCurveType(TopObjectType type) {
-  return ReferencedObjectTypeToCurveType(SecondOf(kTopObjects, type));
 }
 
 Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName,

@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "exchange/library_objects.h"
 #include "exchange/referenced_object.h"
 #include "platform/files/files.h"
 #include "tqor/cloud_objects.h"
@@ -45,7 +46,6 @@ class TReferencedObjectsVersionInfo {
   };
   // None for curves that have no record: reference curves and combiners.
   static TopObjectType CurveTypeToTopObjectType(CurveType type);
-  static CurveType TopObjectTypeToCurveType(TopObjectType type);
 
   // ---- the record and its file: version_record.cpp ----
   // Without a document a new one, which knows the content of the top object alone.
@@ -79,8 +79,6 @@ class TReferencedObjectsVersionInfo {
   bool AddReferencedCGATSFile(std::string_view name);
   void RemoveReferencedObject(ReferencedObjectType type, std::string_view name);
 
-  ReferencedObjectInfo GetReferencedObjectInfo(ReferencedObjectType type, std::string_view name);
-  ProcLink::FileType GetDeviceLinkFileType();
   bool UpdateTopObject();   // its content; false when the library cannot tell it
   void UpdateProperties();  // what is told of the others beside their content, before that is sent
 
@@ -104,14 +102,21 @@ class TReferencedObjectsVersionInfo {
   bool HasIntegrityIssues() const;
   std::vector<ReferencedObjectInfo> GetReferencedObjectsInfo(ReferencedObjectType type) const;
 
+  // ---- who else needs that: version_record_users.cpp ----
+  // Whom a change of that object would change, beside the top object. Not other copies that came with the
+  // same object of the repository: they follow it together.
+  std::vector<ObjectUser> FindOtherUsers(const ReferencedObjectInfo& info) const;
+  bool MayBeReplaced(const ReferencedObjectInfo& info) const;  // by what came along
+
   // ---- streams and downloads: version_record_import.cpp ----
-  // "referencedObjectInkBook_" and the name, for instance. Empty, and None, for what has no stream.
+  // "referencedObjectInkBook_" and the name, for instance. Empty for what has no stream.
   static std::string MakeContentStreamName(ReferencedObjectType type, std::string_view name);
-  static ReferencedObjectType ParseContentStreamName(std::string_view stream);
 
   using Resolutions = std::map<ReferencedObjectInfo, ReferencedObjectConflictResolution>;
   // Of a record that was just downloaded: what would become of each object.
   Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
+  // An answer to the host, after that: with what others need as the library has it, and who they are.
+  std::string TellNeeded(std::string_view answer) const;
   // As the host wants it.
   enum class Decided { all, notAll, cancelled };
   static Decided DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options);
@@ -133,6 +138,9 @@ class TReferencedObjectsVersionInfo {
 
  private:
   bool Add(ReferencedObject object);
+  Infos ListChanged() const;
+  bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
+  std::string GetNodeOf(const ReferencedObjectInfo& info) const;
 
   std::shared_ptr<TLibrary> library_;
   std::string topName_;
@@ -142,6 +150,7 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   bool hasUnsavedChanges_ = false;
+  std::set<std::string> neededByOthers_;
 };
 
 }  // namespace TQor

@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <array>
+#include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 
 #include "exchange/arrived_object.h"
 #include "exchange/library_objects.h"
-#include "exchange/object_users.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -71,11 +71,6 @@ bool MayChange(const LibraryObject& object) {
   return !origin.isShipped && !origin.isCopy && (origin.wasCopy || !origin.isProtected);
 }
 
-bool MayBeReplaced(const TLibrary& library, const ReferencedObjectInfo& info, const TopObject& top) {
-  const auto found = LibraryObject::Find(library, info);
-  return !found || (MayChange(*found) && !IsInUseElsewhere(library, info, top));
-}
-
 }  // namespace
 
 std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string_view name) {
@@ -83,26 +78,26 @@ std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string
   return named.empty() ? std::string(single) : std::string(named) + std::string(name);
 }
 
-ReferencedObjectType Record::ParseContentStreamName(std::string_view stream) {
-  for (const auto& [type, name] : kSingleStreams)
-    if (EqualsCi(stream, name)) return type;
-  for (const auto& [type, prefix] : kNamedStreams)
-    if (stream.find(prefix) != std::string_view::npos) return type;
-  return None;
-}
-
 // ---- what would become of each object ----
 
+bool Record::MayBeReplaced(const ReferencedObjectInfo& info) const {
+  const auto found = LibraryObject::Find(*library_, info);
+  return !found || (MayChange(*found) && FindOtherUsers(info).empty());
+}
+
 Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allowReplace) {
-  const TopObject top{topName_, topType_};
   const auto inks = library_->GetInkDatabase();
   const auto conflict = [&](const ReferencedObjectInfo& info) {
     const auto found = LibraryObject::Find(*library_, info);
-    const bool isOwn = found && (info.type == DeviceLink || found->GetOrigin().wasCopy);
-    return allowReplace && isOwn && IsReferencedByTopObject(*library_, info, top) &&
-                   MayBeReplaced(*library_, info, top)
-               ? Decision::UseCloud
-               : Decision::Conflict;
+    if (!found || !MayChange(*found)) return Decision::Conflict;
+    if (const auto users = FindOtherUsers(info); !users.empty()) {
+      std::vector<std::string> names;
+      for (const ObjectUser& user : users) names.push_back(user.name);
+      neededByOthers_.insert(info.qorName + " is used by " + boost::algorithm::join(names, ", "));
+      return Decision::Conflict;
+    }
+    const bool isOwn = info.type == DeviceLink || found->GetOrigin().wasCopy;
+    return allowReplace && isOwn && IsUsedByTopObject(info) ? Decision::UseCloud : Decision::Conflict;
   };
 
   Resolutions resolutions;
@@ -137,6 +132,13 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
   return resolutions;
 }
 
+std::string Record::TellNeeded(std::string_view answer) const {
+  std::string text(answer);
+  if (neededByOthers_.empty()) return text;
+  if (!text.empty()) text += ": ";
+  return text + boost::algorithm::join(neededByOthers_, "; ");
+}
+
 Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options) {
   if (options.decideConflictResolutions) {
     if (!options.decideConflictResolutions(resolutions)) return Decided::cancelled;
@@ -159,16 +161,16 @@ class Importing {
       : download_(download), resolutions_(resolutions) {}
 
   // Nothing changes in here.
-  bool Read(Record& record) {
+  bool Read(const Record& record) {
     for (const ReferencedObjectType type : kOrder)
       for (const ReferencedObject& object : record.GetReferencedObjects())
-        if (object.info.type == type && !Read(object)) return false;
+        if (object.info.type == type && !Read(record, object)) return false;
     return true;
   }
 
   bool Store(std::map<ReferencedObjectInfo, std::string>& created, const std::function<void()>& advance) {
     for (const auto& [info, arrived] : objects_) {
-      if (!arrived->Store()) return false;
+      if (!arrived.store()) return false;
       ++stored_;
       created[info] = info.qorName;
       advance();
@@ -178,20 +180,20 @@ class Importing {
 
   // What depends on others goes first.
   void TakeBack() {
-    while (stored_ > 0) objects_[--stored_].second->TakeBack();
+    while (stored_ > 0) objects_[--stored_].second.takeBack();
   }
 
  private:
-  bool Read(const ReferencedObject& object) {
+  bool Read(const Record& record, const ReferencedObject& object) {
     const ReferencedObjectInfo& info = object.info;
     const Decision* const resolution = FindResolution(resolutions_, info);
     if (!resolution || *resolution == Decision::Conflict) return false;
     if (*resolution != Decision::UseCloud || HasProcess(info)) return true;
     const auto stream = download_.streams.find(Record::MakeContentStreamName(info.type, info.qorName));
-    if (stream == download_.streams.end() || !MayTake(object)) return false;
-    auto arrived = ArrivedObject::Read(download_.library, info, stream->second);
+    if (stream == download_.streams.end() || !MayTake(record, object)) return false;
+    auto arrived = ReadArrivedObject(download_.library, info, stream->second);
     if (!arrived) return false;
-    objects_.emplace_back(info, std::move(arrived));
+    objects_.emplace_back(info, std::move(*arrived));
     return true;
   }
 
@@ -200,22 +202,21 @@ class Importing {
   }
 
   // Whatever a host has decided. A book keeps its inks, but for those that come.
-  bool MayTake(const ReferencedObject& object) const {
+  bool MayTake(const Record& record, const ReferencedObject& object) const {
     const TLibrary& library = *download_.library;
-    const TopObject top{download_.topName, download_.topType};
-    if (object.info.type != ReferencedObjectType::InkBook) return MayBeReplaced(library, object.info, top);
+    if (object.info.type != ReferencedObjectType::InkBook) return record.MayBeReplaced(object.info);
     const auto book = LibraryObject::Find(library, object.info);
     if (!book) return true;
     const bool mayChange =
         MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
     return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
-             return Compare(library, ink) != State::different || MayBeReplaced(library, ink.info, top);
+             return Compare(library, ink) != State::different || record.MayBeReplaced(ink.info);
            });
   }
 
   const Record::Download& download_;
   const Record::Resolutions& resolutions_;
-  std::vector<std::pair<ReferencedObjectInfo, std::unique_ptr<ArrivedObject>>> objects_;
+  std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>> objects_;
   std::size_t stored_ = 0;
 };
 

@@ -5,7 +5,6 @@
 
 #include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
-#include "exchange/referenced_object_sub_types.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -117,15 +116,6 @@ void Record::UpdateProperties() {
 }
 
 // ---- telling ----
-
-ReferencedObjectInfo Record::GetReferencedObjectInfo(ReferencedObjectType type, std::string_view name) {
-  const ReferencedObject* const found = FindReferencedObject(type, name);
-  return found ? found->info : ReferencedObjectInfo();
-}
-
-ProcLink::FileType Record::GetDeviceLinkFileType() {
-  return LinkFileTypeOf(GetReferencedObjectInfo(DeviceLink, {}).subType);
-}
 
 Record::Written Record::WriteContentStreamOf(ReferencedObjectType type, std::string_view name,
                                              std::ostream& out,

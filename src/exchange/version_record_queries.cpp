@@ -28,74 +28,65 @@ bool HasOtherInks(const ReferencedObject& book) {
   return sent && *sent >= 0 && *sent != std::ssize(book.referencedObjects);
 }
 
-using Origin = LibraryObject::Origin;
 // Of those that the library has.
-Infos Select(const TLibrary& library, const std::vector<ReferencedObject>& objects,
-             const std::function<bool(ReferencedObjectType type, const Origin& origin)>& fits) {
+using Fits = std::function<bool(const ReferencedObject& object, const LibraryObject::Origin& origin)>;
+Infos Select(const TLibrary& library, const std::vector<ReferencedObject>& objects, const Fits& fits) {
   Infos infos;
   for (const ReferencedObject& object : objects)
     if (const auto found = LibraryObject::Find(library, object.info);
-        found && fits(object.info.type, found->GetOrigin()))
+        found && fits(object, found->GetOrigin()))
       Insert(infos, object.info);
   return infos;
 }
 
 }  // namespace
 
-Infos Record::GetReferencedObjectsWithChanges(bool save) {
+Infos Record::ListChanged() const {
   Infos changed;
-  const auto look = [&](ReferencedObject& object) {
-    hasUnsavedChanges_ |= LookAt(*library_, object);
-    if (!object.IsUnchanged()) changed.insert(object.info);
-  };
-  look(topObject_);
-  for (ReferencedObject& object : referencedObjects_) {
-    look(object);
-    if (HasOtherInks(object)) changed.insert(object.info);
-    if (object.info.type != ReferencedObjectType::InkBook || object.allReferencedObjectsAreUnchanged)
-      continue;
-
-    hasUnsavedChanges_ |= LookAtInks(*library_, object);
-    bool areUnchanged = true;
+  if (!topObject_.IsUnchanged()) changed.insert(topObject_.info);
+  for (const ReferencedObject& object : referencedObjects_) {
+    bool isChanged = !object.IsUnchanged() || HasOtherInks(object);
     for (const ReferencedObject& ink : object.referencedObjects) {
-      if (ink.IsUnchanged()) continue;
-      areUnchanged = false;
+      if (object.allReferencedObjectsAreUnchanged || ink.IsUnchanged()) continue;
       changed.insert(ink.info);
+      isChanged = true;
     }
-    if (!areUnchanged) changed.insert(object.info);
-    hasUnsavedChanges_ |= areUnchanged;
-    object.allReferencedObjectsAreUnchanged = areUnchanged;
+    if (isChanged) changed.insert(object.info);
   }
-  if (save && hasUnsavedChanges_) hasUnsavedChanges_ = !WriteFile();
   return changed;
 }
 
-bool Record::HasIntegrityIssues() const {
-  const auto isChanged = [](const ReferencedObject& object) { return !object.IsUnchanged(); };
-  return isChanged(topObject_) ||
-         std::ranges::any_of(referencedObjects_, [&](const ReferencedObject& object) {
-           return isChanged(object) || HasOtherInks(object) ||
-                  (!object.allReferencedObjectsAreUnchanged &&
-                   std::ranges::any_of(object.referencedObjects, isChanged));
-         });
+bool Record::HasIntegrityIssues() const { return !ListChanged().empty(); }
+
+Infos Record::GetReferencedObjectsWithChanges(bool save) {
+  hasUnsavedChanges_ |= LookAt(*library_, topObject_);
+  for (ReferencedObject& object : referencedObjects_) {
+    hasUnsavedChanges_ |= LookAt(*library_, object);
+    if (object.info.type != ReferencedObjectType::InkBook || object.allReferencedObjectsAreUnchanged)
+      continue;
+    const bool isAnyNew = LookAtInks(*library_, object);
+    object.allReferencedObjectsAreUnchanged =
+        std::ranges::all_of(object.referencedObjects, &ReferencedObject::IsUnchanged);
+    hasUnsavedChanges_ |= isAnyNew || object.allReferencedObjectsAreUnchanged;
+  }
+  if (save && hasUnsavedChanges_) hasUnsavedChanges_ = !WriteFile();
+  return ListChanged();
 }
 
 Infos Record::GetCloudReferencedObjectsWithLocalChanges() const {
-  const auto hasChanges = [&](const ReferencedObject& object) {
-    const auto found = LibraryObject::Find(*library_, object.info);
-    return found && found->GetOrigin().hasLocalChanges;
-  };
-  Infos infos;
-  for (const ReferencedObject& object : referencedObjects_)
-    if (hasChanges(object) && (object.info.type != ReferencedObjectType::InkBook ||
-                               std::ranges::any_of(object.referencedObjects, hasChanges)))
-      Insert(infos, object.info);
-  return infos;
+  return Select(*library_, referencedObjects_, [&](const ReferencedObject& object, const auto& origin) {
+    return origin.hasLocalChanges &&
+           (object.info.type != ReferencedObjectType::InkBook ||
+            std::ranges::any_of(object.referencedObjects, [&](const ReferencedObject& ink) {
+              const auto found = LibraryObject::Find(*library_, ink.info);
+              return found && found->GetOrigin().hasLocalChanges;
+            }));
+  });
 }
 
 Infos Record::GetUsedToBeCloudReferencedObjects() const {
-  return Select(*library_, referencedObjects_, [](ReferencedObjectType type, const Origin& origin) {
-    return origin.wasCopy && type != CurveStrategy;
+  return Select(*library_, referencedObjects_, [](const ReferencedObject& object, const auto& origin) {
+    return origin.wasCopy && object.info.type != CurveStrategy;
   });
 }
 
@@ -107,7 +98,8 @@ Infos Record::GetChangedUsedToBeCloudReferencedObjects() {
 }
 
 Infos Record::GetNonCloudReferencedObjects(bool includeUsedToBeCloud) const {
-  return Select(*library_, referencedObjects_, [&](ReferencedObjectType type, const Origin& origin) {
+  return Select(*library_, referencedObjects_, [&](const ReferencedObject& object, const auto& origin) {
+    const auto type = object.info.type;
     const bool isProtected = type == ReferencedObjectType::InkBook ? origin.isProtected : origin.isShipped;
     return type != DeviceLink && !origin.isCopy && !isProtected && (includeUsedToBeCloud || !origin.wasCopy);
   });

@@ -7,9 +7,6 @@
 #include "inklimit/tinklimit.h"
 #include "library/tqorobj.h"
 
-namespace Cloud {
-struct Property;
-}
 namespace TQor {
 class CloudState;
 struct TCloudColorObjectMetaData;
@@ -38,6 +35,7 @@ class TInkLimitation : public TQorObj {
   // The same patches with the inks that are let through. Null before the first step.
   Chart ConvertCgats(const TCgats& chart) const;
   // Percent. What is let through may be more than what was asked for: even tones come after the total.
+  TQor::InkSet GetInkSet() const { return inkLimit_->GetActualInkSetNumber(); }
   int GetDesiredTotalInkLimit() const;
   double GetActualTotalInkLimit() const;
   double GetWhiteInkLimit() const { return inkLimit_->GetValueForWhite(); }
@@ -49,8 +47,6 @@ class TInkLimitation : public TQorObj {
   bool IsCloudCache() const;
   bool HasCloudEditRights() const;
   bool SetHasCloudEditRights(bool rights) const;  // false for one that is no such copy
-  // What a repository tells of it: tinklimitfac_cloud.cpp
-  std::vector<Cloud::Property> GetCloudDescription() const;
   // The file was changed just now. False for one that is no such copy, or only read.
   bool UpdateCloudLocalModificationDate() const;
 

@@ -159,6 +159,11 @@ bool TInkLimitFac::IsSupported(std::string_view name) const {
   return file && IsOfKnownVersion(file->path);
 }
 
+std::string TInkLimitFac::ReadBytes(std::string_view name) const {
+  const auto file = FindFile(name);
+  return file ? ReadFile(file->path).value_or("") : std::string();
+}
+
 // ---- changing them ----
 
 bool TInkLimitFac::Write(std::string_view name, const std::string& bytes) {
@@ -176,12 +181,16 @@ bool TInkLimitFac::Write(std::string_view name, const std::string& bytes) {
 bool TInkLimitFac::SaveInkLimit(TInkLimit& inkLimit, std::string_view name) {
   const std::string bytes = WriteInkLimitFile(inkLimit.GetContent());
   const auto lock = GetLibrary()->LockLoading();
+  auto& state = GetLibrary()->GetCloudStates().Get(name, 0, TQor::CloudMetaDataObjectKind::InkLimitation);
+  // What a download left that was cut off is no part of a new one.
+  if (!FindFile(name)) state.SetRecord(nullptr);
+  if (!state.MayEdit()) {
+    ILLogError("TInkLimitFac::SaveInkLimit - %s is shared, and the user has no right to edit it",
+               std::string(name));
+    return false;
+  }
   // The change of a shared one is noted first: a program that is killed then loses nothing to a download.
-  return GetLibrary()
-             ->GetCloudStates()
-             .Get(name, 0, TQor::CloudMetaDataObjectKind::InkLimitation)
-             .MarkChanged() &&
-         Write(name, bytes);
+  return state.MarkChanged() && Write(name, bytes);
 }
 
 bool TInkLimitFac::WriteInkLimitationFromStream(std::string_view name, std::istream& file) {

@@ -44,31 +44,14 @@ class TInkLimitFac : public TQorObj {
   bool IsReadOnly(std::string_view name) const;  // as the library came with it
   bool IsSupported(std::string_view name) const;
 
+  std::string ReadBytes(std::string_view name) const;  // of its file; empty when it cannot be read
+
   // ---- changing them ----
   bool SaveInkLimit(TInkLimit& inkLimit, std::string_view name);
   // The file itself, as it comes from elsewhere. Whatever is no ink limitation is refused.
   bool WriteInkLimitationFromStream(std::string_view name, std::istream& file);
   // With what is known of it as a shared colour object. One that cannot be read stays.
   bool RemoveInkLimitation(std::string_view name);
-
-  // ---- copies of shared ones: tinklimitfac_cloud.cpp. Hold no lock: these ask the repository ----
-  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
-  using CancelFunction = std::function<bool(int percent)>;  // true asks to stop
-  // False for an unknown one and for one that is no copy; the first two with a message.
-  bool CachedCloudInkLimitationHasLocalChanges(std::string_view name);
-  bool CachedCloudInkLimitationIsUpToDateWithCloud(std::string_view name);
-  bool SetCachedCloudInkLimitationHasEditRights(std::string_view name, bool rights);
-  bool DetachInkLimitationFromCloud(std::string_view name);  // true when it is no copy
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadInkLimitationFromCloud(
-      const Key& key, const CancelFunction& progress);
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadInkLimitationChangesFromCloud(
-      std::string_view name, const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishInkLimitationToCloud(
-      const Key& key, const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudInkLimitationChanges(
-      std::string_view name, const CancelFunction& progress);
-  TQor::Cloud::DeleteResult RemoveInkLimitationFromCloud(const Key& key, const std::string& nodeId,
-                                                         TQor::Cloud::RemoveMode mode);
 
   // ---- archives: tinklimitfac_archive.cpp ----
   // With blocks of the host. The log tells of failures.
@@ -102,13 +85,6 @@ class TInkLimitFac : public TQorObj {
   std::shared_ptr<TInkLimit> Open(const File& file) const;  // null when that fails
   Known Read(const std::string& name, const File& file) const;
   bool Write(std::string_view name, const std::string& bytes);
-  // With a message about the function for an unknown one.
-  InkLimitation FindFor(std::string_view function, std::string_view name);
-  // Null, with another message, also for one that is no copy.
-  InkLimitation FindCopyFor(std::string_view function, std::string_view name);
-  std::string ReadBytes(std::string_view name) const;  // empty when it cannot be read
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadAndExpandContentStreams(
-      const Key& key, const InkLimitation& local, const CancelFunction& progress);
 
   using Folders = std::array<std::optional<FileState>, 2>;
   Folders GetFolders() const;

@@ -8,14 +8,11 @@
 #include <string_view>
 
 #include "platform/files/paths.h"
+#include "platform/text/json_text.h"
 #include "tqor/json_files.h"
 
-// The first JSON value of a text from elsewhere; what stands behind it doesn't count. Nothing for damaged
-// text, and for more than 1,000 levels.
-std::optional<nlohmann::json> JsonFromText(std::string text);
-
-// The same of a file, which is tried for so long when it cannot be opened. Null without a document in this
-// form.
+// What JsonFromText reads of a file, which is tried for so long when it cannot be opened. Null without a
+// document in this form.
 std::shared_ptr<nlohmann::json> LoadJsonFile(const fs::path& path,
                                              TQor::EncryptionType encryption = TQor::EncryptionType::None,
                                              std::chrono::milliseconds patience = {});

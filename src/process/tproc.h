@@ -362,7 +362,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // GetErrorCode and the stream tell the outcome.
   virtual std::istream& FromBinaryStream(std::istream& in, const Progress& progress = {});
 
-  // ---- copies of shared colour objects: tproc_cloud.cpp, tproc_publish.cpp ----
+  // ---- copies of shared colour objects: tproc_cloud.cpp ----
   using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudInfo GetCloudInfo();
   // Until the process is saved, only this object knows it.
@@ -374,15 +374,11 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   enum class CloudRights { ignored, counted };
   bool IsReadOnly(CloudRights rights);
   bool SetHasEditRights(bool rights);
-  // These ask the repository: hold no lock. A published process becomes a copy of what was published; whoever
-  // holds the old object goes on with it, and finds the new one by name.
-  using CancelFunction = std::function<bool(int percent)>;
-  bool IsUpToDateWithCloud();
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishToCloud(const Cloud::BasicUbaInfo& account,
-                                                                    const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudProfileChanges(
-      const CancelFunction& progress);
-  int ConvertCloudCacheToLocal();  // 0 or -1
+  TQor::CloudState& GetCloudState();
+  bool Flush();  // what is only in memory; false when that cannot be saved
+  // Saves it once more as a copy from there, or as a local process: another folder, and so another object.
+  // Null when that fails; then nothing has changed.
+  std::shared_ptr<TProc> Move(CloudInfo origin);
 
   // ---- changing the header: tproc.cpp ----
   // Setters cut texts to the length that ProcHeader tells, and mark the process as changed. Most texts can be
@@ -501,16 +497,12 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Nothing when it cannot be written.
   std::optional<std::string> MakeFileContent();
   bool PutOn(std::shared_ptr<const TWFC> background);
-  TQor::CloudState& GetCloudState();
   TQor::CloudState& GetCloudStateIn(int area);  // 1 is "r", any other "w"
   // Null for what is no copy. Tells when the process has changed since it was fetched or published.
   CloudInfo GetCloudInfoToSave();
   void ForgetNewCloudInfo();
-  // Saves it once more as a copy from there, or as a local process: another folder, and so another object.
-  // Null when that fails; then nothing has changed.
-  std::shared_ptr<TProc> Move(CloudInfo origin);
-  // What a repository tells of it.
-  std::vector<Cloud::Property> GetCloudProperties();
+  // Only who may edit a copy saves it, or another process under its name, which then is the copy.
+  bool MayReplaceShared(std::string_view name);
   // Spectral ones of device values; null for what cannot be told.
   std::vector<std::shared_ptr<TCOLOR>> GetSpectralColours(std::span<const double> device);
 

@@ -46,6 +46,15 @@ void TProc::ForgetNewCloudInfo() {
   newCloudInfo_.reset();
 }
 
+bool TProc::MayReplaceShared(std::string_view name) {
+  {
+    const std::scoped_lock lock(cloudMutex_);
+    if (newCloudInfo_) return true;  // as the repository has it
+  }
+  using enum TQor::CloudMetaDataObjectKind;
+  return GetLibrary()->GetCloudStates().Get(name, kWriteArea, IsICCProc() ? ICCProcess : Process).MayEdit();
+}
+
 TProc::CloudInfo TProc::GetCloudInfoToSave() {
   if (!IsCloudCache()) return nullptr;
   const CloudInfo info = GetCloudInfo();
@@ -55,6 +64,17 @@ TProc::CloudInfo TProc::GetCloudInfoToSave() {
     if (newCloudInfo_ || !isChanged) return info;
   }
   return TQor::WithChangeNow(*info);
+}
+
+bool TProc::Flush() { return (!IsModified() && !HasUnsavedData()) || Save(GetName(), true) == 0; }
+
+std::shared_ptr<TProc> TProc::Move(CloudInfo origin) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto moved = Copy(GetName());
+  if (!moved) return nullptr;
+  moved->header_.supportsColourDatabase = header_.supportsColourDatabase;
+  moved->SetCloudInfo(std::move(origin));
+  return moved->Save(GetName(), true) == 0 ? moved : nullptr;
 }
 
 void TProc::RemoveCloudMetadata() { GetCloudStateIn(kWriteArea).SetRecord({}); }

@@ -150,6 +150,11 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     const auto copy = Copy(background_ ? GetName() : name);
     return copy ? copy->Save(name, overwrite, progress) : -1;
   }
+  if (!MayReplaceShared(name)) {
+    error_mess_fl("TProc::Save : The process " + std::string(name) +
+                  " is shared, and the user has no right to edit it");
+    return -1;
+  }
   report(20);
 
   const auto loading = GetLibrary()->LockLoading();
@@ -201,7 +206,6 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<con
   copy->Load();
   copy->subFolder_ = GetDefaultSubFolder();
   copy->SetRegistration(nullptr);
-  copy->SetCloudInfo(nullptr);
   copy->SetIsDatabaseProc(false);
   copy->SetName(newName);
   copy->SetGuiName(newName);

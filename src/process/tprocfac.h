@@ -208,25 +208,6 @@ class TProcFac : public TQorObjFac {
   // A process that nobody listed for good stays on the list though its last holder lets go.
   void KeepListed(const std::shared_ptr<TProc>& proc);
 
-  // ---- copies of shared profiles: tprocfac_cloud.cpp. Hold no lock: these ask the repository ----
-  // False for an unknown process, with a message, and for one that is no copy.
-  bool CachedCloudProfileHasLocalChanges(std::string_view name) const;
-  bool CachedCloudProfileIsUpToDateWithCloud(std::string_view name) const;
-  bool CachedCloudProfileSetHasEditRights(std::string_view name, bool rights);
-  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
-  using CancelFunction = TProc::CancelFunction;
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadProfileFromCloud(
-      const Key& key, const CancelFunction& progress);
-  // With the strategies and device links that use it.
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadProfileChangesFromCloud(
-      std::string_view name, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishProfileToCloud(const Key& key,
-                                                                           const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudProfileChanges(
-      std::string_view name, const CancelFunction& progress);
-  TQor::Cloud::DeleteResult RemoveProfileFromCloud(const Key& key, const std::string& nodeId,
-                                                   TQor::Cloud::RemoveMode mode);
-
   // Count the device links that use a process. 0, or -1 for an unknown name.
   int AddLinkReference(std::string_view name);
   int RemoveLinkReference(std::string_view name);

@@ -96,6 +96,11 @@ bool TColTransfFac::Exists(std::string_view name) const {
   return FindStored(name) || FindCopy(name);
 }
 
+std::optional<std::string> TColTransfFac::FindName(std::string_view name) const {
+  const auto lock = GetLibrary()->LockLoading();
+  return FindStored(name) ? std::optional(files_.find(name)->first) : std::nullopt;
+}
+
 TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share share) {
   const auto lock = GetLibrary()->LockLoading();
   const auto file = files_.find(name);

@@ -58,6 +58,7 @@ class TColTransfFac : public TQorObj {
   Strategy NewConvertType(std::string_view name, TQor::ColTransfType type, std::string_view newName,
                           const TQor::ColTransfConversionParameters& parameters);
   bool Exists(std::string_view name) const;
+  std::optional<std::string> FindName(std::string_view name) const;  // of a stored one, as it is listed
 
   // ---- saving and removing: tcoltransf_fac_store.cpp ----
   enum class Existing { keep, replace };
@@ -66,6 +67,8 @@ class TColTransfFac : public TQorObj {
   // was not saved.
   int SaveColTransf(const Strategy& strategy, std::string_view name, Existing existing,
                     std::string_view area = "w", const TProcLink::Progress& progress = {});
+  // The file of a strategy as it came. False, with nothing changed, when it holds none of that type.
+  bool StoreText(const std::string& name, TQor::ColTransfType type, const std::string& text);
   // With its file and its cached device link. -1 when somebody holds it.
   int DeleteColTransf(std::string_view name);
   bool IsWriteProtected(std::string_view name) const;
@@ -116,26 +119,6 @@ class TColTransfFac : public TQorObj {
   std::vector<std::string> ListForInk(const TQor::InkInfo& ink, WithProcessInks processInks) const;
   std::vector<std::string> ListForInkBook(std::string_view book, WithProcessInks processInks) const;
 
-  // ---- copies of shared strategies: tcoltransf_fac_cloud.cpp, tcoltransf_publish.cpp ----
-  // With a message for an unknown strategy.
-  bool CachedCloudStrategyHasLocalChanges(std::string_view name) const;
-  bool CachedCloudStrategyIsUpToDateWithCloud(std::string_view name) const;
-  bool CachedCloudStrategySetHasEditRights(std::string_view name, bool rights);
-  int DetachFromCloud(std::string_view name);  // from now on a local strategy
-  // These ask the repository: hold no lock. What comes brings along all that it depends on.
-  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
-  using CancelFunction = std::function<bool(int percent)>;
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadColorObjectFromCloud(
-      const Key& key, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadChangedCloudContent(
-      std::string_view name, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishStrategyToCloud(const Key& key,
-                                                                            const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudStrategyChanges(
-      std::string_view name, const CancelFunction& progress);
-  TQor::Cloud::DeleteResult RemoveFromCloud(const Key& key, const std::string& nodeId,
-                                            TQor::Cloud::RemoveMode mode);
-
   // Of a special ink book; whoever holds them keeps them.
   std::shared_ptr<const ConversionTableNames> CollectConversionTableNames(std::string_view book,
                                                                           TQor::InkSet inkSet) const;
@@ -177,12 +160,6 @@ class TColTransfFac : public TQorObj {
 
   // With a message about the function for an unknown one.
   bool IsListedFor(std::string_view function, std::string_view name) const;
-  // The file of a strategy as it came. False, with nothing changed, when it holds none of that type.
-  bool StoreText(const std::string& name, TQor::ColTransfType type, const std::string& text);
-  // In the place of the copy with that record; of none for a new strategy.
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadAndExpandContentStreams(
-      const Key& key, const std::shared_ptr<const TQor::TCloudColorObjectMetaData>& local,
-      const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
 
   // All under the lock of loading.
   Files files_;

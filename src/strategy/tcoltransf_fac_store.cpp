@@ -99,6 +99,27 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   return isRecorded ? 0 : refuse("TColTransf::Save : Cannot record what " + target + " depends on");
 }
 
+bool TColTransfFac::StoreText(const std::string& name, TQor::ColTransfType type, const std::string& text) {
+  const auto loading = GetLibrary()->LockLoading();
+  const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded);
+  const auto former = path.empty() ? std::nullopt : ReadFile(path);
+  GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
+  const auto store = [&](const std::optional<std::string>& content) {
+    const bool isStored = content ? SaveFile(path, *content) : TLibrary::RemoveFile(path);
+    Relist(name);
+    RenewMarker();
+    return isStored;
+  };
+  if (path.empty() || !store(text)) return false;
+  const Stored* const stored = FindStored(name);
+  if (!stored || stored->strategy->GetType() != type) {
+    store(former);
+    return false;
+  }
+  if (const auto shared = shared_.find(name); shared != shared_.end()) shared_.erase(shared);
+  return true;
+}
+
 int TColTransfFac::DeleteColTransf(std::string_view name) {
   const auto loading = GetLibrary()->LockLoading();
   const Stored* const stored = FindStored(name);

@@ -5,8 +5,10 @@
 #include <atomic>
 #include <boost/filesystem/operations.hpp>
 #include <latch>
+#include <nlohmann/json.hpp>
 #include <thread>
 
+#include "library/json_files.h"
 #include "platform/cloud/testing.h"
 #include "platform/text/messages.h"
 #include "support/cloud.h"
@@ -170,6 +172,67 @@ TEST_F(ColourExchange, KeepsLocalChangesThatNobodyWantedToReplace) {
     TryWithEveryAccident([&](const TQor_CloudProgress& progress) { update(progress); },
                          [&](const std::string& accident) { EXPECT_TRUE(hasChanges()) << accident; });
     EXPECT_EQ(update({}), DownloadResult::UpToDate);
+  }
+}
+
+TEST_F(ColourExchange, PublishesChangesOfCopiesWhoseRecordsLackTheRepository) {
+  for (const Kind& kind : kKinds) {
+    SCOPED_TRACE(kind.name);
+    kind.make(here.library, kind.name);
+    ASSERT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first, PublishResult::Success);
+  }
+  int records = 0;
+  for (const auto& file : fs::recursive_directory_iterator(here.tree.root)) {
+    if (file.path().parent_path().filename() != "cloudmetadata" || file.path().extension() != ".json")
+      continue;
+    auto document = *LoadJsonFile(file.path());
+    document["cloudMetaData"]["versionNumber"] = 3;
+    document["cloudMetaData"].erase("repositoryId");
+    ASSERT_TRUE(SaveJsonFile(file.path(), document));
+    ++records;
+  }
+  ASSERT_EQ(records, std::ssize(kKinds));
+  for (const Kind& kind : kKinds) {
+    SCOPED_TRACE(kind.name);
+    TQor_CachedCloudColorObjectSetHasEditRights(here.library, kind.name, kind.type, true);
+    kind.change(here.library, kind.name);
+    EXPECT_EQ(TQor_PublishCloudColorObjectChanges(here.library, kind.name, kind.type, {}),
+              std::pair(PublishChangesResult::Success, std::string()));
+    EXPECT_EQ(TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(here.library, kind.name, kind.type),
+              cloud.north);
+  }
+}
+
+TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
+  const CloudRepository::Person& stranger = cloud.southPeople[Role::Users];
+  struct {
+    std::string domain, token, why;
+  } cases[] = {{"colours.example.com", user.token, "No repository at this domain"},
+               {cloud.Domain(), "expired", "Not signed in"},
+               {cloud.Domain(), stranger.token, "does not belong to the account"}};
+  for (const Kind& kind : kKinds) {
+    kind.make(here.library, kind.name);
+    ASSERT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first, PublishResult::Success);
+    kind.make(there.library, kind.name);
+  }
+  for (const auto& [domain, token, why] : cases) {
+    for (const Site* site : {&here, &there})
+      TQorVanuCloudConnectionManager(site->library).SetSessionCredentials(domain, token);
+    for (const Kind& kind : kKinds) {
+      SCOPED_TRACE(kind.name + (": " + why));
+      const Key fresh{"Fresh", kind.type, cloud.north};
+      const auto update = TQor_DownloadChangedCloudContent(here.library, kind.name, kind.type, {}, {});
+      EXPECT_EQ(update.first, DownloadResult::RequestFailed);
+      EXPECT_THAT(update.second, HasSubstr(why));
+      const auto download = TQor_DownloadColorObjectFromCloud(here.library, fresh, {}, {});
+      EXPECT_EQ(download.first, DownloadResult::RequestFailed);
+      EXPECT_THAT(download.second, HasSubstr(why));
+      TQor_CachedCloudColorObjectSetHasEditRights(here.library, kind.name, kind.type, true);
+      const auto changes = TQor_PublishCloudColorObjectChanges(here.library, kind.name, kind.type, {});
+      EXPECT_EQ(changes.first, PublishChangesResult::RepositoryFailed);
+      EXPECT_THAT(changes.second, HasSubstr(why));
+      EXPECT_THAT(TQor_PublishColorObjectToCloud(there.library, KeyOf(kind), {}).second, HasSubstr(why));
+    }
   }
 }
 

@@ -4,8 +4,6 @@
 
 #include <nlohmann/json.hpp>
 
-#include "exchange/referenced_object_names.h"
-
 using nlohmann::json;
 using TQor::ReferencedObject;
 using enum TQor::ReferencedObjectType;

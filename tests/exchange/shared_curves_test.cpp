@@ -4,8 +4,10 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <csignal>
+#include <sstream>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/tcloudapi.h"
 #include "exchange/site.h"
 #include "exchange/version_record.h"
 #include "support/cloud_accident.h"
@@ -36,50 +38,73 @@ class SharedCurves : public TwoSites {
   std::shared_ptr<TQor::TCurve> Mine() { return here.Curves().GetCurve(kCurve, CurveType::DotGain); }
   std::shared_ptr<TQor::TCurve> Theirs() { return there.Curves().GetCurve(kCurve, CurveType::DotGain); }
   void PublishTarget() {
-    const TCurveFactory::Key target{kTarget, ColorObjectType::ReferenceCurve, cloud.north};
-    ASSERT_EQ(here.Curves().PublishCurveToCloud(target, {}).first, PublishResult::Success);
+    const Site::Key target{kTarget, ColorObjectType::ReferenceCurve, cloud.north};
+    ASSERT_EQ(here.Publish(target).first, PublishResult::Success);
   }
   static std::string ContentOf(const TQor::TCurve& curve) {
     bool failed = false;
     return curve.GetContentHash(failed);
   }
 
-  const TCurveFactory::Key key{kCurve, ColorObjectType::DotGainCurve, cloud.north};
+  const Site::Key key{kCurve, ColorObjectType::DotGainCurve, cloud.north};
 };
 
 }  // namespace
 
 TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
-  EXPECT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::NonCloudReferencedObjects);
+  EXPECT_EQ(here.Publish(key).first, PublishResult::NonCloudReferencedObjects);
   EXPECT_FALSE(Mine()->HasObjectsVersionInfo());
   PublishTarget();
-  const auto [result, message] = here.Curves().PublishCurveToCloud(key, {});
+  const auto [result, message] = here.Publish(key);
   ASSERT_EQ(result, PublishResult::Success) << message;
 
-  const auto downloaded = there.Curves().DownloadCurveFromCloud(key, {}, {});
+  const auto downloaded = there.Download(key);
   ASSERT_EQ(downloaded.first, DownloadResult::Success) << downloaded.second;
   for (const bool isReopened : {false, true}) {
     if (isReopened) here.Open(), there.Open();
     EXPECT_TRUE(there.Curves().DoesCurveExist(kTarget, CurveType::Reference));
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
     for (const Site* site : {&here, &there}) {
-      EXPECT_TRUE(site->Curves().IsCloudCache(kCurve, CurveType::DotGain));
-      EXPECT_TRUE(site->Curves().IsUpToDateWithCloud(kCurve, CurveType::DotGain));
-      EXPECT_FALSE(site->Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
+      EXPECT_TRUE(site->Curves().GetCurve(kCurve, CurveType::DotGain)->IsCloudCache());
+      EXPECT_TRUE(site->IsUpToDate(key));
+      EXPECT_FALSE(site->HasLocalChanges(key));
       for (const bool looksAnew : {false, true})
         EXPECT_FALSE(site->Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, looksAnew));
     }
   }
 }
 
+TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
+  const Site::Key set{"press.calvset", ColorObjectType::CalvoraCurveSet, cloud.north};
+  std::istringstream content(
+      R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"gain15.dgc"}],
+    "objects":[{"name":"target.dgc","kind":0},{"name":"100%/a","kind":3}]})");
+  ASSERT_TRUE(here.Curves().WriteCurveFromStream(set.name, CurveType::CalibrationSet, content));
+  EXPECT_EQ(here.Profiles().ProcCopy("Sample press", "100%/a", false), 0);
+  EXPECT_EQ(here.Publish({"100%/a", ColorObjectType::Profile, cloud.north}).first, PublishResult::Success);
+  PublishTarget();
+  EXPECT_EQ(here.Publish(set).first, PublishResult::NonCloudReferencedObjects);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  const auto [result, message] = here.Publish(set);
+  ASSERT_EQ(result, PublishResult::Success) << message;
+
+  ASSERT_EQ(there.Download(set).first, DownloadResult::Success);
+  EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+  const auto listed = TQor::TCloudAPI(there.Library()).ListAllColorObjects({}, set.type, false).first;
+  ASSERT_EQ(listed.size(), 1u);
+  const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front());
+  EXPECT_EQ(info.referencedReferenceCurves, std::vector<std::string>{kTarget});
+  EXPECT_EQ(info.referencedProfiles, std::vector<std::string>{"100%/a"});
+}
+
 TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
   PublishTarget();
-  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
   const fs::path file = thereTree.root.parent_path() / "zel_data_dgc_v010" / kCurve;
   for (int round = 0; round < 5; ++round) {
     const pid_t program = fork();
     if (program == 0) {
-      there.Curves().DownloadCurveFromCloud(key, {}, {});
+      there.Download(key);
       _exit(0);
     }
     while (!fs::exists(file) && waitpid(program, nullptr, WNOHANG) == 0) {
@@ -93,8 +118,8 @@ TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
       const auto used = there.Curves().FindUsedCurve(kCurve);
       EXPECT_TRUE(used && used->IsCloudCache()) << "round " << round;
     }
-    ASSERT_TRUE(there.Curves().IsCloudCache(kCurve, CurveType::DotGain)) << "round " << round;
-    EXPECT_FALSE(there.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
+    ASSERT_TRUE(there.Curves().GetCurve(kCurve, CurveType::DotGain)->IsCloudCache()) << "round " << round;
+    EXPECT_FALSE(there.HasLocalChanges(key));
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
     ASSERT_TRUE(there.Curves().RemoveCurve(kCurve, CurveType::DotGain));
   }
@@ -102,16 +127,15 @@ TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
 
 TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {
   PublishTarget();
-  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
   ASSERT_GE(there.Curves().SaveDGCAsDesiredCurve("identity.dgc", kTarget), 0);
   const std::string own = ContentOf(*there.Curves().GetCurve(kTarget, CurveType::Reference));
 
   TDownloadOptions undecided;
   undecided.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
-  EXPECT_EQ(there.Curves().DownloadCurveFromCloud(key, undecided, {}).first,
-            DownloadResult::CurveConflictsBlocked);
+  EXPECT_EQ(there.Download(key, {}, undecided).first, DownloadResult::CurveConflictsBlocked);
   EXPECT_FALSE(there.Curves().DoesCurveExist(kCurve, CurveType::DotGain));
-  ASSERT_EQ(there.Curves().DownloadCurveFromCloud(key, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   EXPECT_EQ(ContentOf(*there.Curves().GetCurve(kTarget, CurveType::Reference)), own);
   EXPECT_TRUE(there.Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, false));
   const std::vector expected{std::pair(std::string(kCurve), CurveType::DotGain)};
@@ -122,45 +146,40 @@ TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {
 
 TEST_F(SharedCurves, ArePublishedWholeOrNotAtAll) {
   PublishTarget();
-  TryWithEveryAccident([&](const auto& progress) { here.Curves().PublishCurveToCloud(key, progress); },
+  TryWithEveryAccident([&](const auto& progress) { here.Publish(key, progress); },
                        [&](const std::string& accident) {
-                         const bool isThere = there.Curves().DownloadCurveFromCloud(key, {}, {}).first ==
-                                              DownloadResult::Success;
+                         const bool isThere = there.Download(key).first == DownloadResult::Success;
                          EXPECT_EQ(isThere, Mine()->IsCloudCache()) << accident;
                          EXPECT_EQ(Mine()->HasObjectsVersionInfo(), isThere) << accident;
                          if (!isThere) {
-                           EXPECT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success)
-                               << accident;
+                           EXPECT_EQ(here.Publish(key).first, PublishResult::Success) << accident;
                          }
                          there.Curves().RemoveCurve(kCurve, CurveType::DotGain);
-                         EXPECT_EQ(here.Curves().RemoveCurveFromCloud(key, Mine()->GetCloudMetaData()->nodeId,
-                                                                      RemoveMode::KeepLocalCopy),
-                                   DeleteResult::Success);
+                         EXPECT_EQ(
+                             here.Remove(key, Mine()->GetCloudMetaData()->nodeId, RemoveMode::KeepLocalCopy),
+                             DeleteResult::Success);
                          EXPECT_FALSE(Mine()->IsCloudCache());
                        });
 }
 
 TEST_F(SharedCurves, FollowChangesWithoutLosingOwnOnes) {
   PublishTarget();
-  ASSERT_EQ(here.Curves().PublishCurveToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(there.Curves().DownloadCurveFromCloud(key, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   TryWithEveryAccident(
       [&, edits = 0](const auto& progress) mutable {
         MavelSetAnnotation(Mine()->GetResourceHandle(), std::to_string(++edits));
         EXPECT_GE(here.Curves().ResourceSaveAs(kCurve, CurveType::DotGain), 0);
         // Nothing newer is there, whatever a question for it answers.
-        here.Curves().DownloadCurveChangesFromCloud(kCurve, CurveType::DotGain, {}, {});
-        EXPECT_TRUE(here.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain));
-        here.Curves().PublishCloudCurveChanges(kCurve, CurveType::DotGain, progress);
+        here.DownloadChanges(key);
+        EXPECT_TRUE(here.HasLocalChanges(key));
+        here.PublishChanges(key, progress);
       },
       [&](const std::string& accident) {
-        if (here.Curves().CachedCloudCurveHasLocalChanges(kCurve, CurveType::DotGain)) {
-          EXPECT_EQ(here.Curves().PublishCloudCurveChanges(kCurve, CurveType::DotGain, {}).first,
-                    PublishChangesResult::Success)
-              << accident;
+        if (here.HasLocalChanges(key)) {
+          EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success) << accident;
         }
-        const auto [result, message] =
-            there.Curves().DownloadCurveChangesFromCloud(kCurve, CurveType::DotGain, {}, {});
+        const auto [result, message] = there.DownloadChanges(key);
         EXPECT_EQ(result, DownloadResult::Success) << accident << message;
         EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine())) << accident;
         EXPECT_FALSE(there.Curves().HasIntegrityIssues(kCurve, CurveType::DotGain, true));

@@ -7,6 +7,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/credentials.h"
+#include "exchange/shared_kinds.h"
 #include "exchange/site.h"
 #include "ink/book/book_library.h"
 #include "ink/database/tinkdatabase.h"
@@ -26,6 +27,11 @@ using TQor::Cloud::PublishChangesResult;
 using TQor::Cloud::PublishResult;
 
 namespace {
+
+auto Share(const std::shared_ptr<TInkBookJsonFactory>& books) {
+  return TQor::Cloud::MakeSharedInkBooks(books);
+}
+auto Share(const std::shared_ptr<TInkDatabase>& database) { return Share(database->GetJsonBookFactory()); }
 
 // Two sites of one account: two libraries, and two of its users.
 class SharedInkBooks : public BookLibrary {
@@ -96,8 +102,8 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
   EXPECT_EQ(book->GetInkBookType(), InkBookType::Cloud);
   EXPECT_FALSE(book->IsWriteProtected());
 
-  EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
-  EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::LocalObjectExists);
+  EXPECT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::LocalObjectExists);
   EXPECT_TRUE(otherBooks->FindBook("Spots")->IsWriteProtected());
   ExpectSame();
 
@@ -126,10 +132,10 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
     EXPECT_TRUE(edit());
     EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
     EXPECT_THAT(book->GetStoredEvents(), IsEmpty());
-    EXPECT_TRUE(books->IsUpToDateWithCloud("Spots"));
-    EXPECT_FALSE(otherBooks->IsUpToDateWithCloud("Spots"));
-    EXPECT_EQ(otherBooks->DownloadChangedCloudContent("Spots", {}, {}).first, DownloadResult::Success);
-    EXPECT_EQ(otherBooks->DownloadChangedCloudContent("Spots", {}, {}).first, DownloadResult::UpToDate);
+    EXPECT_TRUE(Share(books)->IsUpToDate("Spots"));
+    EXPECT_FALSE(Share(otherBooks)->IsUpToDate("Spots"));
+    EXPECT_EQ(Share(otherBooks)->DownloadChanges("Spots", {}, {}).first, DownloadResult::Success);
+    EXPECT_EQ(Share(otherBooks)->DownloadChanges("Spots", {}, {}).first, DownloadResult::UpToDate);
     ExpectSame();
   }
 }
@@ -141,7 +147,7 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
   for (int ink = 0; ink < kInks; ++ink)
     ASSERT_TRUE(made->AddInk(ink % 2 == 0 ? *Colour(ink % 100) : *Measured(ink / 1000.0), {}, nameOf(ink)));
   ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
+  ASSERT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::Success);
 
   const auto book = books->FindBook("Spots");
   const std::function<bool(const std::string& ink, int number)> edits[] = {
@@ -169,7 +175,7 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
     });
     std::thread other([&] {
       while (!isDone)
-        fetched += otherBooks->DownloadChangedCloudContent("Spots", {}, {}).first == DownloadResult::Success;
+        fetched += Share(otherBooks)->DownloadChanges("Spots", {}, {}).first == DownloadResult::Success;
     });
     int attempts = 0;
     while (books->PublishCloudInkBookChanges("Spots", {}).first != PublishChangesResult::Success &&
@@ -179,8 +185,8 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
     isDone = true;
     other.join();
   }
-  otherBooks->DownloadChangedCloudContent("Spots", {}, {});
-  EXPECT_TRUE(otherBooks->IsUpToDateWithCloud("Spots"));
+  Share(otherBooks)->DownloadChanges("Spots", {}, {});
+  EXPECT_TRUE(Share(otherBooks)->IsUpToDate("Spots"));
   ExpectSame();
 }
 
@@ -194,7 +200,7 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
           },
       .check =
           [&](const Key& tried) {
-            const auto fetched = otherBooks->DownloadBookFromCloud(tried, {}).first;
+            const auto fetched = Share(otherBooks)->Download(tried, {}, {}).first;
             if (fetched == DownloadResult::Success) ExpectSame(tried.name);
             const auto book = books->FindBook(tried.name);
             if (book->GetInkBookType() != InkBookType::Cloud) {
@@ -202,9 +208,9 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
             }
             if (fetched != DownloadResult::Success) {
               EXPECT_EQ(fetched, DownloadResult::NotFound);
-              EXPECT_EQ(otherBooks->DownloadBookFromCloud(tried, {}).first, DownloadResult::Success);
+              EXPECT_EQ(Share(otherBooks)->Download(tried, {}, {}).first, DownloadResult::Success);
             }
-            EXPECT_TRUE(books->IsUpToDateWithCloud(tried.name));
+            EXPECT_TRUE(Share(books)->IsUpToDate(tried.name));
             ExpectSame(tried.name);
           },
       .operation = [&](const Key& tried,
@@ -219,7 +225,7 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
             auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
             EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red") && book->AddInk(*Measured(0.2), {}, "Blue"));
             EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
-            EXPECT_EQ(otherBooks->DownloadBookFromCloud(tried, {}).first, DownloadResult::Success);
+            EXPECT_EQ(Share(otherBooks)->Download(tried, {}, {}).first, DownloadResult::Success);
             book = books->FindBook(tried.name);
             EXPECT_TRUE(book->RenameInk("Red", "Pink") && book->RenameInk("Pink", "Rose"));
             EXPECT_TRUE(book->RemoveInk("Blue") && book->AddInk(*Colour(20), {}, "Blue"));
@@ -232,8 +238,7 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
             // An edit that nobody knew of yet.
             EXPECT_TRUE(book->SetInkGuiName("Green", "Grass"));
             EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
-            EXPECT_EQ(otherBooks->DownloadChangedCloudContent(tried.name, {}, {}).first,
-                      DownloadResult::Success);
+            EXPECT_EQ(Share(otherBooks)->DownloadChanges(tried.name, {}, {}).first, DownloadResult::Success);
             EXPECT_TRUE(book->GetInk("Rose") && book->GetInk("Blue") && book->GetNumberOfInks() == 3);
             ExpectSame(tried.name);
           },
@@ -245,7 +250,7 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
 TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
   MakeSpots(books);
   ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::Success);
+  ASSERT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::Success);
   otherBooks->FindBook("Spots")->SetHasEditRights(true);
   const Books neighbours = Open();  // another program on the first library
 
@@ -259,7 +264,7 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
     return site->PublishCloudInkBookChanges("Spots", {}).first;
   };
   const auto follow = [](const Books& site) {
-    const auto result = site->DownloadChangedCloudContent("Spots", {}, {}).first;
+    const auto result = Share(site)->DownloadChanges("Spots", {}, {}).first;
     EXPECT_TRUE(result == DownloadResult::Success || result == DownloadResult::UpToDate);
   };
   for (int round = 0; round < 10; ++round) {
@@ -287,24 +292,25 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
 TEST_F(SharedInkBooks, LeaveTheirRepositoryWhenSomebodyAsks) {
   using TQor::Cloud::DeleteResult, TQor::Cloud::RemoveMode;
   const auto database = library->GetInkDatabase();
-  EXPECT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::LocalObjectNotFound);
-  EXPECT_EQ(database->PublishCloudInkBookChanges("Spots", {}).first,
-            PublishChangesResult::LocalObjectNotFound);
+  EXPECT_EQ(Share(database)->Publish(key, {}).first, PublishResult::LocalObjectNotFound);
+  EXPECT_EQ(Share(database)->PublishChanges("Spots", {}).first, PublishChangesResult::LocalObjectNotFound);
   for (const RemoveMode mode : {RemoveMode::KeepLocalCopy, RemoveMode::RemoveLocalCopy}) {
     if (mode == RemoveMode::KeepLocalCopy) {
       ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
       ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
     }
-    EXPECT_EQ(database->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::NotCloudObject);
-    EXPECT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::Success);
-    EXPECT_EQ(database->DownloadBookFromCloud("Spots", repository.north, {}).first,
+    EXPECT_EQ(Share(database)->PublishChanges("Spots", {}).first, PublishChangesResult::NotCloudObject);
+    EXPECT_EQ(Share(database)->Publish(key, {}).first, PublishResult::Success);
+    EXPECT_EQ(Share(database)
+                  ->Download({"Spots", TQor::Cloud::ColorObjectType::InkBook, repository.north}, {}, {})
+                  .first,
               DownloadResult::LocalObjectExists);
-    EXPECT_EQ(database->DownloadChangedCloudContent("Spots", {}, {}).first, DownloadResult::UpToDate);
-    EXPECT_TRUE(database->BookIsUpToDateWithCloud("Spots"));
+    EXPECT_EQ(Share(database)->DownloadChanges("Spots", {}, {}).first, DownloadResult::UpToDate);
+    EXPECT_TRUE(Share(database)->IsUpToDate("Spots"));
 
-    EXPECT_EQ(database->RemoveCloudBook(key, "another", mode), DeleteResult::PreconditionFailed);
-    EXPECT_EQ(database->RemoveCloudBook(key, {}, mode), DeleteResult::Success);
-    EXPECT_EQ(otherBooks->DownloadBookFromCloud(key, {}).first, DownloadResult::NotFound);
+    EXPECT_EQ(Share(database)->Remove(key, "another", mode), DeleteResult::PreconditionFailed);
+    EXPECT_EQ(Share(database)->Remove(key, {}, mode), DeleteResult::Success);
+    EXPECT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::NotFound);
     EXPECT_EQ(database->GetTypeOfBook("Spots"),
               mode == RemoveMode::KeepLocalCopy ? InkBookType::Local : InkBookType::None);
   }
@@ -312,13 +318,13 @@ TEST_F(SharedInkBooks, LeaveTheirRepositoryWhenSomebodyAsks) {
   // A press needs it.
   ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
-  ASSERT_EQ(database->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(Share(database)->Publish(key, {}).first, PublishResult::Success);
   ProcHeader press = MakeHeaderOfKind("print");
   press.name = "Press";
   press.isInDatabase = true;
   press.inks = {{"Red", "Spots"}};
   ASSERT_EQ(library->GetProcFac()->AddProc(press), 0);
-  EXPECT_EQ(database->RemoveCloudBook(key, {}, RemoveMode::RemoveLocalCopy), DeleteResult::LocalRemoveFailed);
+  EXPECT_EQ(Share(database)->Remove(key, {}, RemoveMode::RemoveLocalCopy), DeleteResult::LocalRemoveFailed);
   EXPECT_EQ(database->GetTypeOfBook("Spots"), InkBookType::Local);
   EXPECT_TRUE(database->NewInkByName("Spots", "Red"));
 }
@@ -362,8 +368,8 @@ TEST_F(SharedInkBooks, KeepWhatIsEditedWhileTheyAreSent) {
   MakeSpots(books);
   const auto elsewhereIs = [&](const std::vector<std::string>& inks) {
     const bool isNew = !otherBooks->FindBook("Spots");
-    const auto [result, message] = isNew ? otherBooks->DownloadBookFromCloud(key, {})
-                                         : otherBooks->DownloadChangedCloudContent("Spots", {}, {});
+    const auto [result, message] = isNew ? Share(otherBooks)->Download(key, {}, {})
+                                         : Share(otherBooks)->DownloadChanges("Spots", {}, {});
     EXPECT_EQ(result, DownloadResult::Success) << message;
     for (const std::string& ink : inks) EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk(ink)) << ink;
     EXPECT_EQ(otherBooks->FindBook("Spots")->GetNumberOfInks(), std::ssize(inks));
@@ -408,22 +414,22 @@ TEST_F(SharedInkBooks, AreFetchedWholeOrNotAtAll) {
             const auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
             EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red"));
             EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
-            EXPECT_EQ(otherBooks->DownloadBookFromCloud(tried, {}).first, DownloadResult::Success);
+            EXPECT_EQ(Share(otherBooks)->Download(tried, {}, {}).first, DownloadResult::Success);
             EXPECT_TRUE(books->FindBook(tried.name)->AddInk(*Measured(0.2), {}, "Blue"));
             EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
           },
       .check =
           [&](const Key& tried) {
-            if (!otherBooks->IsUpToDateWithCloud(tried.name)) {
+            if (!Share(otherBooks)->IsUpToDate(tried.name)) {
               EXPECT_EQ(otherBooks->FindBook(tried.name)->GetNumberOfInks(), 1);
-              EXPECT_EQ(otherBooks->DownloadChangedCloudContent(tried.name, {}, {}).first,
+              EXPECT_EQ(Share(otherBooks)->DownloadChanges(tried.name, {}, {}).first,
                         DownloadResult::Success);
             }
             ExpectSame(tried.name);
           },
       .operation =
           [&](const Key& tried, const auto& progress) {
-            otherBooks->DownloadChangedCloudContent(tried.name, {}, progress);
+            Share(otherBooks)->DownloadChanges(tried.name, {}, progress);
           },
   });
 }
@@ -454,7 +460,7 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
   add("later", {{"caseSensitiveName", "Later"}, {"versionNumber", 26201}});
   add("../up", {{"caseSensitiveName", "../Up"}});
   const auto fetch = [&](const char* name) {
-    return books->DownloadBookFromCloud({name, key.type, key.accountInfo}, {}).first;
+    return Share(books)->Download({name, key.type, key.accountInfo}, {}, {}).first;
   };
 
   const auto before = tree.Content();
@@ -474,10 +480,11 @@ TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
   const auto inks = here.Library().GetInkDatabase(), copies = there.Library().GetInkDatabase();
   ASSERT_TRUE(inks->CreateBook("Papers", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Sand"), "Own"));
+  ASSERT_EQ(Share(inks)->Publish({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}).first,
+            PublishResult::Success);
   ASSERT_EQ(
-      inks->PublishBookToCloud({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}).first,
-      PublishResult::Success);
-  ASSERT_EQ(copies->DownloadBookFromCloud("Papers", cloud.north, {}).first, DownloadResult::Success);
+      Share(copies)->Download({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}, {}).first,
+      DownloadResult::Success);
 
   const auto strategies = there.Library().GetColTransfFac();
   const auto strategy =
@@ -490,9 +497,9 @@ TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
 
   ASSERT_TRUE(
       inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Moss"), "Own", TInkBook::Existing::replace));
-  ASSERT_EQ(inks->PublishCloudInkBookChanges("Papers", {}).first, PublishChangesResult::Success);
+  ASSERT_EQ(Share(inks)->PublishChanges("Papers", {}).first, PublishChangesResult::Success);
   std::vector<int> percents;
-  const auto [result, message] = copies->DownloadChangedCloudContent("Papers", {}, [&](int percent) {
+  const auto [result, message] = Share(copies)->DownloadChanges("Papers", {}, [&](int percent) {
     percents.push_back(percent);
     return false;
   });

@@ -36,48 +36,40 @@ class SharedInkLimitations : public TwoSites {
     return limitation ? limitation->GetDesiredTotalInkLimit() : -1;
   }
 
-  const TInkLimitFac::Key key{kName, ColorObjectType::InkLimitation, cloud.north};
+  const Site::Key key{kName, ColorObjectType::InkLimitation, cloud.north};
 };
 
 }  // namespace
 
 TEST_F(SharedInkLimitations, LimitTheSameEverywhere) {
-  TryWithEveryAccident(
-      [&](const auto& progress) { here.InkLimits().PublishInkLimitationToCloud(key, progress); },
-      [&](const std::string& accident) {
-        const bool isCopy = here.InkLimits().GetInkLimitation(kName)->IsCloudCache();
-        const auto download = there.InkLimits().DownloadInkLimitationFromCloud(key, {}).first;
-        EXPECT_EQ(download == DownloadResult::Success, isCopy) << accident;
-        EXPECT_EQ(TotalAt(there), isCopy ? 300 : -1);
-        if (!isCopy) {
-          EXPECT_EQ(here.InkLimits().PublishInkLimitationToCloud(key, {}).first, PublishResult::Success)
-              << accident;
-        }
-        there.InkLimits().RemoveInkLimitation(kName);
-        EXPECT_EQ(here.InkLimits().RemoveInkLimitationFromCloud(key, {}, RemoveMode::KeepLocalCopy),
-                  DeleteResult::Success);
-        EXPECT_FALSE(here.InkLimits().GetInkLimitation(kName)->IsCloudCache());
-      });
+  TryWithEveryAccident([&](const auto& progress) { here.Publish(key, progress); },
+                       [&](const std::string& accident) {
+                         const bool isCopy = here.InkLimits().GetInkLimitation(kName)->IsCloudCache();
+                         const auto download = there.Download(key).first;
+                         EXPECT_EQ(download == DownloadResult::Success, isCopy) << accident;
+                         EXPECT_EQ(TotalAt(there), isCopy ? 300 : -1);
+                         if (!isCopy) {
+                           EXPECT_EQ(here.Publish(key).first, PublishResult::Success) << accident;
+                         }
+                         there.InkLimits().RemoveInkLimitation(kName);
+                         EXPECT_EQ(here.Remove(key, {}, RemoveMode::KeepLocalCopy), DeleteResult::Success);
+                         EXPECT_FALSE(here.InkLimits().GetInkLimitation(kName)->IsCloudCache());
+                       });
 }
 
 TEST_F(SharedInkLimitations, FollowChanges) {
-  ASSERT_EQ(here.InkLimits().PublishInkLimitationToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(there.InkLimits().DownloadInkLimitationFromCloud(key, {}).first, DownloadResult::Success);
-  EXPECT_EQ(there.InkLimits().DownloadInkLimitationFromCloud(key, {}).first,
-            DownloadResult::LocalObjectExists);
-  EXPECT_EQ(there.InkLimits().DownloadInkLimitationChangesFromCloud(kName, {}).first,
-            DownloadResult::UpToDate);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  EXPECT_EQ(there.Download(key).first, DownloadResult::LocalObjectExists);
+  EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::UpToDate);
 
   Save(280);
-  EXPECT_TRUE(here.InkLimits().CachedCloudInkLimitationHasLocalChanges(kName));
-  ASSERT_EQ(here.InkLimits().PublishCloudInkLimitationChanges(kName, {}).first,
-            PublishChangesResult::Success);
-  EXPECT_FALSE(here.InkLimits().CachedCloudInkLimitationHasLocalChanges(kName));
-  EXPECT_EQ(there.InkLimits().PublishCloudInkLimitationChanges(kName, {}).first,
-            PublishChangesResult::NotUpToDate);
-  ASSERT_EQ(there.InkLimits().DownloadInkLimitationChangesFromCloud(kName, {}).first,
-            DownloadResult::Success);
+  EXPECT_TRUE(here.HasLocalChanges(key));
+  ASSERT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_FALSE(here.HasLocalChanges(key));
+  EXPECT_EQ(there.PublishChanges(key).first, PublishChangesResult::NotUpToDate);
+  ASSERT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
   EXPECT_EQ(TotalAt(there), 280);
-  EXPECT_EQ(there.InkLimits().PublishCloudInkLimitationChanges("none", {}).first,
+  EXPECT_EQ(there.PublishChanges({"none", key.type, key.accountInfo}).first,
             PublishChangesResult::LocalObjectNotFound);
 }

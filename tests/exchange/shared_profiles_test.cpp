@@ -49,7 +49,7 @@ class SharedProfiles : public TwoSites {
   SharedProfiles() { EXPECT_EQ(here.Profiles().ProcCopy("Sample press", kName, false), 0); }
 
   static constexpr const char* kName = "Press of the house";
-  const TProcFac::Key key{kName, TQor::Cloud::ColorObjectType::Profile, cloud.north};
+  const Site::Key key{kName, TQor::Cloud::ColorObjectType::Profile, cloud.north};
 };
 
 }  // namespace
@@ -58,13 +58,13 @@ TEST_F(SharedProfiles, PrintTheSameAtEverySite) {
   const auto original = here.Profiles().FindProc(kName);
   const auto colours = ColoursOf(*original);
   const std::string hash = HashOf(here, kName);
-  const auto [result, message] = here.Profiles().PublishProfileToCloud(key, {});
+  const auto [result, message] = here.Publish(key);
   ASSERT_EQ(result, PublishResult::Success) << message;
-  EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::AlreadyCloudObject);
+  EXPECT_EQ(here.Publish(key).first, PublishResult::AlreadyCloudObject);
   EXPECT_EQ(ColoursOf(*original), colours);
 
-  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
-  EXPECT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::LocalObjectExists);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  EXPECT_EQ(there.Download(key).first, DownloadResult::LocalObjectExists);
   for (const bool isReopened : {false, true})
     for (Site* const site : {&here, &there}) {
       if (isReopened) site->Open();
@@ -73,8 +73,8 @@ TEST_F(SharedProfiles, PrintTheSameAtEverySite) {
       EXPECT_EQ(profile->GetSubFolder(), "cloudproc");
       EXPECT_EQ(HashOf(*site, kName), hash);
       EXPECT_EQ(ColoursOf(*profile), colours);
-      EXPECT_FALSE(site->Profiles().CachedCloudProfileHasLocalChanges(kName));
-      EXPECT_TRUE(site->Profiles().CachedCloudProfileIsUpToDateWithCloud(kName));
+      EXPECT_FALSE(site->HasLocalChanges(key));
+      EXPECT_TRUE(site->IsUpToDate(key));
     }
 }
 
@@ -82,61 +82,57 @@ TEST_F(SharedProfiles, AreRefusedWithNothingChanged) {
   using enum PublishResult;
   const auto before = ContentOf(hereTree.root);
   struct {
-    TProcFac::Key key;
+    Site::Key key;
     PublishResult result;
   } cases[] = {{{"none", key.type, key.accountInfo}, LocalObjectNotFound},
                {{kName, key.type, {}}, RepositoryFailed},
                {{"ISOCoated_v2_eci.icc", key.type, key.accountInfo}, LocalUpdateFailed}};
-  for (const auto& [asked, result] : cases)
-    EXPECT_EQ(here.Profiles().PublishProfileToCloud(asked, {}).first, result) << asked.name;
-  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first,
-            PublishChangesResult::NotCloudObject);
-  EXPECT_EQ(here.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first,
-            DownloadResult::NotCloudObject);
+  for (const auto& [asked, result] : cases) EXPECT_EQ(here.Publish(asked).first, result) << asked.name;
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::NotCloudObject);
+  EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::NotCloudObject);
 
   // Another press of that name.
   ASSERT_EQ(there.Profiles().ProcCopy("crom_offs", kName, false), 0);
-  ASSERT_EQ(there.Profiles().PublishProfileToCloud(key, {}).first, Success);
-  EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, CloudObjectExists);
-  EXPECT_EQ(here.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::LocalObjectExists);
+  ASSERT_EQ(there.Publish(key).first, Success);
+  EXPECT_EQ(here.Publish(key).first, CloudObjectExists);
+  EXPECT_EQ(here.Download(key).first, DownloadResult::LocalObjectExists);
   EXPECT_TRUE(ContentOf(hereTree.root) == before);
 }
 
 TEST_F(SharedProfiles, ArePublishedWholeOrNotAtAll) {
   PublishResult result{};
-  TryWithEveryAccident(
-      [&](const auto& progress) { result = here.Profiles().PublishProfileToCloud(key, progress).first; },
-      [&](const std::string& accident) {
-        const auto profile = here.Profiles().FindProc(kName);
-        ASSERT_TRUE(profile);
-        const auto download = there.Profiles().DownloadProfileFromCloud(key, {}).first;
-        EXPECT_EQ(download == DownloadResult::Success, profile->IsCloudCache()) << accident;
-        EXPECT_EQ(there.Profiles().RemoveProc(kName), download == DownloadResult::Success ? 0 : -1);
-        if (!profile->IsCloudCache()) {
-          EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success) << accident;
-        }
-        const std::string node = here.Profiles().FindProc(kName)->GetCloudInfo()->nodeId;
-        EXPECT_EQ(here.Profiles().RemoveProfileFromCloud(key, node, RemoveMode::KeepLocalCopy),
-                  DeleteResult::Success);
-        EXPECT_FALSE(here.Profiles().FindProc(kName)->IsCloudCache());
-        EXPECT_EQ(here.Profiles().FindProc(kName)->GetSubFolder(), "cmn");
-      });
+  TryWithEveryAccident([&](const auto& progress) { result = here.Publish(key, progress).first; },
+                       [&](const std::string& accident) {
+                         const auto profile = here.Profiles().FindProc(kName);
+                         ASSERT_TRUE(profile);
+                         const auto download = there.Download(key).first;
+                         EXPECT_EQ(download == DownloadResult::Success, profile->IsCloudCache()) << accident;
+                         EXPECT_EQ(there.Profiles().RemoveProc(kName),
+                                   download == DownloadResult::Success ? 0 : -1);
+                         if (!profile->IsCloudCache()) {
+                           EXPECT_EQ(here.Publish(key).first, PublishResult::Success) << accident;
+                         }
+                         const std::string node = here.Profiles().FindProc(kName)->GetCloudInfo()->nodeId;
+                         EXPECT_EQ(here.Remove(key, node, RemoveMode::KeepLocalCopy), DeleteResult::Success);
+                         EXPECT_FALSE(here.Profiles().FindProc(kName)->IsCloudCache());
+                         EXPECT_EQ(here.Profiles().FindProc(kName)->GetSubFolder(), "cmn");
+                       });
   EXPECT_EQ(result, PublishResult::Success);
 }
 
 TEST_F(SharedProfiles, AreFinishedByTheNextProgram) {
   // As after a program that was killed when all but the library's part was done.
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
   const auto record = here.Profiles().FindProc(kName)->GetCloudInfo();
-  ASSERT_EQ(here.Profiles().FindProc(kName)->ConvertCloudCacheToLocal(), 0);
-  EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::CloudObjectExists);
+  ASSERT_TRUE(here.Profiles().FindProc(kName)->Move(nullptr));
+  EXPECT_EQ(here.Publish(key).first, PublishResult::CloudObjectExists);
 
   auto& states = here.Library().GetCloudStates();
   ASSERT_TRUE(states.Get(kName, 0, TQor::CloudMetaDataObjectKind::Process).SetStarted(record));
-  const auto [result, message] = here.Profiles().PublishProfileToCloud(key, {});
+  const auto [result, message] = here.Publish(key);
   ASSERT_EQ(result, PublishResult::Success) << message;
   EXPECT_EQ(here.Profiles().FindProc(kName)->GetCloudInfo()->nodeId, record->nodeId);
-  EXPECT_TRUE(here.Profiles().CachedCloudProfileIsUpToDateWithCloud(kName));
+  EXPECT_TRUE(here.IsUpToDate(key));
 }
 
 TEST_F(SharedProfiles, GoOnWithTheChangesOfAKilledProgram) {
@@ -154,28 +150,28 @@ TEST_F(SharedProfiles, GoOnWithTheChangesOfAKilledProgram) {
             if (exchange.operation == "Bulk" && exchange.done == done) raise(SIGKILL);
             return std::nullopt;
           });
-      here.Profiles().PublishCloudProfileChanges(kName, {});
+      here.PublishChanges(key);
       _exit(1);
     }
     int status = 0;
     waitpid(program, &status, 0);
     EXPECT_TRUE(WIFSIGNALED(status));
   };
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   edit(here, "first");
   publishAndDie(true);
   edit(here, "second");
-  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
-  ASSERT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  ASSERT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
 
   // A colleague's changes of the very same second are no own ones.
   edit(here, "third");
   edit(there, "theirs");
   publishAndDie(false);
-  EXPECT_EQ(there.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
-  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::NotUpToDate);
+  EXPECT_EQ(there.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::NotUpToDate);
 }
 
 TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
@@ -193,48 +189,44 @@ TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
         });
     publish();
   };
-  publishWhileEdited("first", [&] {
-    EXPECT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
-  });
-  EXPECT_TRUE(here.Profiles().CachedCloudProfileHasLocalChanges(kName));
-  publishWhileEdited("second", [&] {
-    EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
-  });
-  EXPECT_TRUE(here.Profiles().CachedCloudProfileHasLocalChanges(kName));
-  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  publishWhileEdited("first", [&] { EXPECT_EQ(here.Publish(key).first, PublishResult::Success); });
+  EXPECT_TRUE(here.HasLocalChanges(key));
+  publishWhileEdited("second",
+                     [&] { EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success); });
+  EXPECT_TRUE(here.HasLocalChanges(key));
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "first");
 
-  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
   here.Open();
-  EXPECT_FALSE(here.Profiles().CachedCloudProfileHasLocalChanges(kName));
+  EXPECT_FALSE(here.HasLocalChanges(key));
   const auto held = there.Profiles().FindProc(kName);
-  ASSERT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
   EXPECT_EQ(held->GetHeader().screen, "first");
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
   EXPECT_EQ(HashOf(there, kName), HashOf(here, kName));
-  EXPECT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::UpToDate);
+  EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::UpToDate);
 }
 
 TEST_F(SharedProfiles, ChangeNothingWhenADownloadFails) {
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
   auto before = ContentOf(thereTree.root);
   DownloadResult result{};
-  TryWithEveryAccident(
-      [&](const auto& progress) { result = there.Profiles().DownloadProfileFromCloud(key, progress).first; },
-      [&](const std::string& accident) {
-        if (result == DownloadResult::Success) {
-          EXPECT_EQ(HashOf(there, kName), HashOf(here, kName)) << accident;
-          EXPECT_EQ(there.Profiles().RemoveProc(kName), 0);
-          before = ContentOf(thereTree.root);
-        } else {
-          EXPECT_TRUE(ContentOf(thereTree.root) == before) << accident;
-        }
-      });
+  TryWithEveryAccident([&](const auto& progress) { result = there.Download(key, progress).first; },
+                       [&](const std::string& accident) {
+                         if (result == DownloadResult::Success) {
+                           EXPECT_EQ(HashOf(there, kName), HashOf(here, kName)) << accident;
+                           EXPECT_EQ(there.Profiles().RemoveProc(kName), 0);
+                           before = ContentOf(thereTree.root);
+                         } else {
+                           EXPECT_TRUE(ContentOf(thereTree.root) == before) << accident;
+                         }
+                       });
   EXPECT_EQ(result, DownloadResult::Success);
 }
 
 TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
   const TQor::TCloudAPI client(here.Library());
   const std::string whole = client.DownloadColorObject(key, {}, {}).data->contentStreams.at("content");
   const auto before = ContentOf(thereTree.root);
@@ -255,24 +247,24 @@ TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
   for (const auto& [name, properties, streams, result] : cases) {
     TQor::Cloud::TObjectContent content{.properties = {{"caseSensitiveName", name}}, .streams = streams};
     content.properties.insert(content.properties.end(), properties.begin(), properties.end());
-    const TProcFac::Key damaged{name, key.type, key.accountInfo};
+    const Site::Key damaged{name, key.type, key.accountInfo};
     ASSERT_EQ(client.PublishColorObjectDataWithContentStreams(damaged, content, {}).result,
               PublishResult::Success);
-    EXPECT_EQ(there.Profiles().DownloadProfileFromCloud(damaged, {}).first, result) << name;
+    EXPECT_EQ(there.Download(damaged).first, result) << name;
   }
   EXPECT_TRUE(ContentOf(thereTree.root) == before);
 
   // A name is a name, whatever it looks like.
   ASSERT_EQ(here.Profiles().ProcCopy("Sample press", "../x", false), 0);
-  const TProcFac::Key outside{"../x", key.type, key.accountInfo};
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(outside, {}).first, PublishResult::Success);
-  EXPECT_EQ(there.Profiles().DownloadProfileFromCloud(outside, {}).first, DownloadResult::Success);
+  const Site::Key outside{"../x", key.type, key.accountInfo};
+  ASSERT_EQ(here.Publish(outside).first, PublishResult::Success);
+  EXPECT_EQ(there.Download(outside).first, DownloadResult::Success);
   EXPECT_EQ(HashOf(there, "../x"), HashOf(here, "../x"));
 }
 
 TEST_F(SharedProfiles, ArePublishedAsAnotherProgramHasSavedThem) {
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   const Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
   const std::pair<const Site*, const char*> edits[] = {{&here, "first"}, {&beside, "second"}};
   for (const auto& [program, screen] : edits) {
@@ -280,16 +272,16 @@ TEST_F(SharedProfiles, ArePublishedAsAnotherProgramHasSavedThem) {
     profile->SetScreen(screen);
     ASSERT_EQ(profile->Save(kName, true), 0);
   }
-  EXPECT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
-  EXPECT_FALSE(beside.Profiles().CachedCloudProfileHasLocalChanges(kName));
-  ASSERT_EQ(there.Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_FALSE(beside.HasLocalChanges(key));
+  ASSERT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
 }
 
 // Two programs on one library and one elsewhere.
 TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
   Site* const programs[] = {&here, &beside, &there};
   std::atomic<int> published = 0;
@@ -301,11 +293,11 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
         const auto profile = program->Profiles().FindProc(kName);
         profile->SetScreen(std::to_string(round) + (program == &here ? " here" : " elsewhere"));
         profile->Save(kName, true);
-        const auto result = program->Profiles().PublishCloudProfileChanges(kName, {}).first;
+        const auto result = program->PublishChanges(key).first;
         if (result == PublishChangesResult::Success) ++published;
         if (result == PublishChangesResult::NotUpToDate) {
-          program->Profiles().CachedCloudProfileSetHasEditRights(kName, true);
-          program->Profiles().DownloadProfileChangesFromCloud(kName, {}, {});
+          program->SetEditRights(key);
+          program->DownloadChanges(key);
         }
       });
     for (auto& thread : threads) thread.join();
@@ -314,19 +306,17 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   // Whoever is still behind learns of it, and takes over what won.
   for (Site* const program : programs) {
     program->Library().Synchronize();
-    program->Profiles().CachedCloudProfileSetHasEditRights(kName, true);
-    if (!program->Profiles().CachedCloudProfileIsUpToDateWithCloud(kName)) {
-      EXPECT_EQ(program->Profiles().DownloadProfileChangesFromCloud(kName, {}, {}).first,
-                DownloadResult::Success);
-    } else if (program->Profiles().CachedCloudProfileHasLocalChanges(kName)) {
-      EXPECT_EQ(program->Profiles().PublishCloudProfileChanges(kName, {}).first,
-                PublishChangesResult::Success);
+    program->SetEditRights(key);
+    if (!program->IsUpToDate(key)) {
+      EXPECT_EQ(program->DownloadChanges(key).first, DownloadResult::Success);
+    } else if (program->HasLocalChanges(key)) {
+      EXPECT_EQ(program->PublishChanges(key).first, PublishChangesResult::Success);
     }
   }
   for (Site* const program : programs) {
     program->Library().Synchronize();
-    if (!program->Profiles().CachedCloudProfileIsUpToDateWithCloud(kName)) {
-      program->Profiles().DownloadProfileChangesFromCloud(kName, {}, {});
+    if (!program->IsUpToDate(key)) {
+      program->DownloadChanges(key);
     }
   }
   for (Site* const program : programs) program->Library().Synchronize();
@@ -362,8 +352,8 @@ std::shared_ptr<TColTransf> SaveStrategy(const Site& site, const char* source) {
 }  // namespace
 
 TEST_F(SharedProfiles, ChangeTheStrategiesThatUseThem) {
-  ASSERT_EQ(here.Profiles().PublishProfileToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(there.Profiles().DownloadProfileFromCloud(key, {}).first, DownloadResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   const auto held = SaveStrategy(there, kName);
   const auto before = Print(*held);
 
@@ -373,15 +363,14 @@ TEST_F(SharedProfiles, ChangeTheStrategiesThatUseThem) {
   ASSERT_TRUE(here.Profiles().MakeProcFromCGATS(
       {.tables = {&chart}, .inkSet = TQor::InkSet::CMYK, .name = kName, .replaces = true}, nullptr, &error))
       << error;
-  EXPECT_TRUE(here.Profiles().CachedCloudProfileHasLocalChanges(kName));
-  ASSERT_EQ(here.Profiles().PublishCloudProfileChanges(kName, {}).first, PublishChangesResult::Success);
+  EXPECT_TRUE(here.HasLocalChanges(key));
+  ASSERT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
 
   std::vector<int> percents;
-  const auto [result, message] =
-      there.Profiles().DownloadProfileChangesFromCloud(kName, {}, [&](int percent) {
-        percents.push_back(percent);
-        return false;
-      });
+  const auto [result, message] = there.DownloadChanges(key, [&](int percent) {
+    percents.push_back(percent);
+    return false;
+  });
   ASSERT_EQ(result, DownloadResult::Success) << message;
   EXPECT_TRUE(std::ranges::is_sorted(percents));
   EXPECT_EQ(percents.back(), 100);

@@ -70,43 +70,37 @@ class SharedStrategies : public TwoSites {
 
   void PublishParts() {
     for (const char* name : {kSource, kDestination})
-      EXPECT_EQ(
-          here.Profiles().PublishProfileToCloud({name, ColorObjectType::Profile, cloud.north}, {}).first,
-          PublishResult::Success);
-    const auto books = here.Library().GetInkDatabase()->GetJsonBookFactory();
-    EXPECT_EQ(books->PublishBookToCloud({kSpots, ColorObjectType::InkBook, cloud.north}, {}).first,
-              PublishResult::Success);
+      EXPECT_EQ(here.Publish({name, ColorObjectType::Profile, cloud.north}).first, PublishResult::Success);
+    EXPECT_EQ(here.Publish({kSpots, ColorObjectType::InkBook, cloud.north}).first, PublishResult::Success);
   }
   void Publish() {
     PublishParts();
-    const auto [result, message] = StrategiesOf(here).PublishStrategyToCloud(key, {});
+    const auto [result, message] = here.Publish(key);
     ASSERT_EQ(result, PublishResult::Success) << message;
   }
 
-  const TColTransfFac::Key key{kName, ColorObjectType::Strategy, cloud.north};
+  const Site::Key key{kName, ColorObjectType::Strategy, cloud.north};
 };
 
 }  // namespace
 
 TEST_F(SharedStrategies, PrintTheSameAtEverySite) {
   const auto bytes = Print(here);
-  EXPECT_EQ(StrategiesOf(here).PublishStrategyToCloud(key, {}).first,
-            PublishResult::NonCloudReferencedObjects);
+  EXPECT_EQ(here.Publish(key).first, PublishResult::NonCloudReferencedObjects);
   EXPECT_FALSE(TQor_ColTransfHasObjectsVersionInfo(StrategiesOf(here).GetColTransf(kName)));
   Publish();
-  EXPECT_EQ(StrategiesOf(here).PublishStrategyToCloud(key, {}).first, PublishResult::AlreadyCloudObject);
+  EXPECT_EQ(here.Publish(key).first, PublishResult::AlreadyCloudObject);
 
-  const auto [result, message] = StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {});
+  const auto [result, message] = there.Download(key);
   ASSERT_EQ(result, DownloadResult::Success) << message;
-  EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
-            DownloadResult::LocalObjectExists);
+  EXPECT_EQ(there.Download(key).first, DownloadResult::LocalObjectExists);
   for (const bool isReopened : {false, true})
     for (Site* const site : {&here, &there}) {
       if (isReopened) site->Open();
       EXPECT_EQ(Print(*site), bytes);
       EXPECT_EQ(StrategiesOf(*site).GetContentHash(kName), StrategiesOf(here).GetContentHash(kName));
-      EXPECT_FALSE(StrategiesOf(*site).CachedCloudStrategyHasLocalChanges(kName));
-      EXPECT_TRUE(StrategiesOf(*site).CachedCloudStrategyIsUpToDateWithCloud(kName));
+      EXPECT_FALSE(site->HasLocalChanges(key));
+      EXPECT_TRUE(site->IsUpToDate(key));
       const auto strategy = StrategiesOf(*site).GetColTransf(kName);
       EXPECT_THAT(TQor_ColTransfGetReferencedObjectsWithChanges(strategy), IsEmpty());
       EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(site->Handle(), kName, false));
@@ -123,9 +117,7 @@ TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {
     const auto damaged = client.PublishColorObjectChanges(
         key, {.properties = {}, .streams = {{"strategyData", text}}}, *present, {});
     ASSERT_EQ(damaged.result, PublishChangesResult::Success) << damaged.message;
-    EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
-              DownloadResult::LocalStoreFailed)
-        << text;
+    EXPECT_EQ(there.Download(key).first, DownloadResult::LocalStoreFailed) << text;
     EXPECT_TRUE(ContentOf(thereTree.root) == files) << text;
   }
 }
@@ -133,7 +125,7 @@ TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {
 TEST_F(SharedStrategies, TellWhenASiteKeepsItsOwnPress) {
   Publish();
   EXPECT_EQ(there.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
-  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
   there.Open();
   EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, false));
@@ -144,7 +136,7 @@ TEST_F(SharedStrategies, BringAPressOnceThatIsSourceAndDestination) {
   strategy->SetSrcDstProfiles(kSource, kSource, {}, {}, {});
   EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
   Publish();
-  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   EXPECT_EQ(Print(there), Print(here));
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
@@ -169,13 +161,11 @@ TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
   const auto files = ContentOf(thereTree.root);
   TQor::Cloud::TDownloadOptions options;
   options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
-  EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, options, {}).first,
-            DownloadResult::StrategyConflictsBlocked);
+  EXPECT_EQ(there.Download(key, {}, options).first, DownloadResult::StrategyConflictsBlocked);
   EXPECT_TRUE(ContentOf(thereTree.root) == files);
 
   options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
-  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, options, {}).first,
-            DownloadResult::Success);
+  ASSERT_EQ(there.Download(key, {}, options).first, DownloadResult::Success);
   EXPECT_EQ(convert(), before);
   running->EndConvert();
   EXPECT_EQ(Print(there), bytes);
@@ -184,40 +174,80 @@ TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
 
 TEST_F(SharedStrategies, FollowChanges) {
   Publish();
-  ASSERT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   const auto strategy = StrategiesOf(here).GetColTransf(kName);
   strategy->SetRenderingIntent(TQor::RenderingIntent::Perceptual);
   EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
-  EXPECT_TRUE(StrategiesOf(here).CachedCloudStrategyHasLocalChanges(kName));
-  EXPECT_EQ(StrategiesOf(there).DownloadChangedCloudContent(kName, {}, {}).first, DownloadResult::UpToDate);
-  const auto [result, message] = StrategiesOf(here).PublishCloudStrategyChanges(kName, {});
+  EXPECT_TRUE(here.HasLocalChanges(key));
+  EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::UpToDate);
+  const auto [result, message] = here.PublishChanges(key);
   ASSERT_EQ(result, PublishChangesResult::Success) << message;
-  EXPECT_FALSE(StrategiesOf(here).CachedCloudStrategyHasLocalChanges(kName));
+  EXPECT_FALSE(here.HasLocalChanges(key));
 
-  ASSERT_EQ(StrategiesOf(there).DownloadChangedCloudContent(kName, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
   EXPECT_EQ(Print(there), Print(here));
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+}
+
+TEST_F(SharedStrategies, BringCorrectionsUnlessTheSiteNeedsWhatItHas) {
+  const char* const kNames[] = {kName, "Night"};
+  const auto inks = here.Library().GetInkDatabase();
+  const auto correct = [&](std::size_t ink, const char* screen) {
+    const auto press = here.Profiles().FindProc(kSource);
+    press->SetScreen(screen);
+    EXPECT_EQ(press->Save(kSource, true), 0);
+    EXPECT_TRUE(inks->GetBook(kSpots)->ReplaceInk(kSpotInks[0], *inks->GetInks("process")[ink]));
+    EXPECT_TRUE(inks->SaveBook(kSpots));
+    EXPECT_EQ(here.PublishChanges({kSource, ColorObjectType::Profile, cloud.north}).first,
+              PublishChangesResult::Success);
+    EXPECT_EQ(here.PublishChanges({kSpots, ColorObjectType::InkBook, cloud.north}).first,
+              PublishChangesResult::Success);
+    for (const char* name : kNames) {
+      const auto [result, message] = here.PublishChanges({name, key.type, key.accountInfo});
+      EXPECT_EQ(result, PublishChangesResult::Success) << message;
+    }
+  };
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(StrategiesOf(here).GetColTransf(kName), kNames[1],
+                                             TColTransfFac::Existing::keep),
+            0);
+  Publish();
+  EXPECT_EQ(here.Publish({kNames[1], key.type, key.accountInfo}).first, PublishResult::Success);
+  for (const char* name : kNames)
+    EXPECT_EQ(there.Download({name, key.type, key.accountInfo}).first, DownloadResult::Success);
+
+  using Answer = std::pair<DownloadResult, std::string>;
+  correct(0, "round");
+  for (const char* name : kNames) {
+    EXPECT_EQ(there.DownloadChanges({name, key.type, key.accountInfo}), Answer(DownloadResult::Success, ""));
+    EXPECT_EQ(Print(there), Print(here));
+    EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "round");
+  }
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+
+  const auto own = TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                                   {.product = "dorvu", .source = kSource, .destination = "crom_offs"});
+  EXPECT_EQ(StrategiesOf(there).SaveColTransf(own, "Own", TColTransfFac::Existing::keep), 0);
+  correct(1, "square");
+  EXPECT_EQ(there.DownloadChanges(key),
+            Answer(DownloadResult::Success, std::string(kSource) + " is used by Own"));
+  EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "round");
 }
 
 TEST_F(SharedStrategies, ArePublishedWholeOrNotAtAll) {
   PublishParts();
   PublishResult published{};
   TryWithEveryAccident(
-      [&](const auto& progress) {
-        published = StrategiesOf(here).PublishStrategyToCloud(key, progress).first;
-      },
+      [&](const auto& progress) { published = here.Publish(key, progress).first; },
       [&](const std::string& accident) {
         auto& strategies = StrategiesOf(here);
         const auto local = GetCloudState(*strategies.GetLibrary(), kName).GetRecordOfCopy();
-        EXPECT_EQ(StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, {}).first,
-                  local ? DownloadResult::Success : DownloadResult::NotFound)
+        EXPECT_EQ(there.Download(key).first, local ? DownloadResult::Success : DownloadResult::NotFound)
             << accident;
         EXPECT_EQ(StrategiesOf(there).DeleteColTransf(kName), local ? 0 : -1) << accident;
         if (!local) {
-          EXPECT_EQ(strategies.PublishStrategyToCloud(key, {}).first, PublishResult::Success) << accident;
+          EXPECT_EQ(here.Publish(key).first, PublishResult::Success) << accident;
         }
-        EXPECT_EQ(strategies.RemoveFromCloud(key, {}, RemoveMode::KeepLocalCopy),
-                  TQor::Cloud::DeleteResult::Success);
+        EXPECT_EQ(here.Remove(key, {}, RemoveMode::KeepLocalCopy), TQor::Cloud::DeleteResult::Success);
         EXPECT_FALSE(FindRecord(strategies.GetLibrary(), kName));
       });
   EXPECT_EQ(published, PublishResult::Success);
@@ -227,9 +257,7 @@ TEST_F(SharedStrategies, AreFetchedWithEverythingOrNotAtAll) {
   Publish();
   DownloadResult fetched{};
   TryWithEveryAccident(
-      [&](const auto& progress) {
-        fetched = StrategiesOf(there).DownloadColorObjectFromCloud(key, {}, progress).first;
-      },
+      [&](const auto& progress) { fetched = there.Download(key, progress).first; },
       [&](const std::string& accident) {
         EXPECT_EQ(StrategiesOf(there).Exists(kName), fetched == DownloadResult::Success) << accident;
         EXPECT_EQ(there.Profiles().FindProc(kSource) != nullptr, fetched == DownloadResult::Success)

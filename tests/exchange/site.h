@@ -6,6 +6,7 @@
 
 #include "cloud/credentials.h"
 #include "curve/tcurvefactory.h"
+#include "exchange/shared_kind.h"
 #include "inklimit/tinklimitfac.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
@@ -30,6 +31,31 @@ class Site {
   TProcFac& Profiles() const { return *Library().GetProcFac(); }
   TCurveFactory& Curves() const { return *Library().GetCurveFactory(); }
   TInkLimitFac& InkLimits() const { return *Library().GetInkLimitFac(); }
+
+  // ---- what is shared, by type and name ----
+  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
+  using Progress = TQor::Cloud::Progress;
+  auto Share(const Key& key) const { return TQor::Cloud::GetSharedKind(Library(), key.type); }
+  bool HasLocalChanges(const Key& key) const { return Share(key)->HasLocalChanges(key.name); }
+  bool IsUpToDate(const Key& key) const { return Share(key)->IsUpToDate(key.name); }
+  void SetEditRights(const Key& key) const { Share(key)->SetHasEditRights(key.name, true); }
+  auto Publish(const Key& key, const Progress& progress = {}) const {
+    return Share(key)->Publish(key, progress);
+  }
+  auto PublishChanges(const Key& key, const Progress& progress = {}) const {
+    return Share(key)->PublishChanges(key.name, progress);
+  }
+  auto Download(const Key& key, const Progress& progress = {},
+                const TQor::Cloud::TDownloadOptions& options = {}) const {
+    return Share(key)->Download(key, options, progress);
+  }
+  auto DownloadChanges(const Key& key, const Progress& progress = {},
+                       const TQor::Cloud::TDownloadOptions& options = {}) const {
+    return Share(key)->DownloadChanges(key.name, options, progress);
+  }
+  auto Remove(const Key& key, const std::string& nodeId, TQor::Cloud::RemoveMode mode) const {
+    return Share(key)->Remove(key, nodeId, mode);
+  }
 
  private:
   const fs::path root_;

@@ -8,7 +8,6 @@
 
 #include "cloud/cloud_metadata.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/object_users.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
@@ -305,8 +304,6 @@ TEST(VersionRecord, ReadsWhateverAFileHolds) {
     EXPECT_EQ(record.ToJson(ReferencedObject::For::library)["general"]["versionNumber"], version) << text;
     EXPECT_EQ(record.GetReferencedObjects().size(), objects) << text;
   }
-  EXPECT_EQ(Record::ParseContentStreamName("REFERENCEDOBJECTINPUTPROFILE"), InputProfile);
-  EXPECT_EQ(Record::ParseContentStreamName("referencedobjectInkBook_Book"), None);
   EXPECT_EQ(Record::MakeContentStreamName(InputProfile, "Press"), "referencedObjectInputProfile");
   EXPECT_EQ(Record::MakeContentStreamName(TQor::ReferencedObjectType::InkBook, "Book"),
             "referencedObjectInkBook_Book");
@@ -333,7 +330,7 @@ TEST(VersionRecord, StoresNothingOutsideTheLibrary) {
   EXPECT_FALSE(fs::exists(receiver.copy.root.parent_path() / "x.dgc"));
 }
 
-TEST(ObjectUsers, AreFoundInAnyLetterCase) {
+TEST(VersionRecord, FindsUsersInAnyLetterCase) {
   const Site site;
   const auto strategy = TColTransf::New(
       site.library, ColTransfType::Classic,
@@ -346,7 +343,8 @@ TEST(ObjectUsers, AreFoundInAnyLetterCase) {
     ReferencedObjectInfo info;
     info.type = DotGainCurve;
     info.qorName = curve;
-    return IsInUseElsewhere(*site.library, info, {"Another one", Record::TopObjectType::Strategy});
+    const Record record(site.library, "Another one", Record::TopObjectType::Strategy, Branch::w, json());
+    return !record.FindOtherUsers(info).empty();
   };
   for (const char* curve : {"gain15", "gain15.dgc", "GAIN15.DGC"}) EXPECT_TRUE(isUsed(curve)) << curve;
   EXPECT_FALSE(isUsed("gain16.dgc"));

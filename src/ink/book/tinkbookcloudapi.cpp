@@ -48,16 +48,12 @@ std::int64_t TInkBookCloudAPI::FoundBook::Date() const {
 }
 
 TInkBookCloudAPI::FoundBook TInkBookCloudAPI::FindBook(const Key& key) const {
-  static const std::vector<Field> fields =
-      Fields(PropertyType::Text,
-             {"caseSensitiveName", "descriptiveName", "measurementCondition",
-              "contentCreationInfo.lastModifiedDate"},
-             Fields(PropertyType::Attribute,
-                    {"nodeId", "modificationDate", "state", "createdByFirstName", "createdByLastName",
-                     "createdByEmail"},
-                    Fields(PropertyType::Json, {"versionNumber", "abbreviations", "dimensions"})));
-  const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:InkBook" &&
-                     Field(PropertyType::Attribute, "name") == ToLower(key.name) && Cloud::IsPublished();
+  static const std::vector<Field> fields = Cloud::DescriptionFields(
+      Fields(PropertyType::Text, {"measurementCondition"},
+             Fields(PropertyType::Attribute, {"modificationDate", "state"},
+                    Fields(PropertyType::Json, {"versionNumber", "abbreviations", "dimensions"}))));
+  const auto query = Cloud::IsOfType(Cloud::ColorObjectType::InkBook) &&
+                     Field(PropertyType::Attribute, "name") == ToLower(key.name);
   const auto response =
       client_.GetConnection().GetSearchAPI().QueryAndSelect(key.accountInfo.accountId, query, fields).get();
   if (response.status() != 200) return {DownloadResult::RequestFailed, HttpError("ink book", response)};
@@ -122,10 +118,10 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
 
 TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key,
                                                                 const Cloud::Progress& progress) const {
-  const auto account = client_.GetUbaInfoForAccount(key.accountInfo.accountId);
-  if (account.IsIncomplete()) return {DownloadResult::NotFound, "Cloud color object does not exist"};
   for (FoundBook book = FindBook(key);;) {
     if (book.result != DownloadResult::Success) return {book.result, book.message};
+    const auto account = client_.GetUbaInfoForAccount(key.accountInfo.accountId);
+    if (account.IsIncomplete()) return {DownloadResult::RequestFailed, "The cloud account cannot be read"};
     for (const int percent : {20, 40})
       if (Cloud::IsStopped(progress, percent)) return {DownloadResult::Cancelled, kCancelled};
     TDownloaded downloaded = ReadInks(key, book, account, progress);

@@ -97,9 +97,9 @@ class TInkBookCloudAPI::EventPublication {
   std::optional<Outcome> Begin() {
     const FoundBook book = client_.FindBook(key_);
     if (book.result == Cloud::DownloadResult::RequestFailed)
-      return Outcome(PublishChangesResult::Error, book.message);
+      return Outcome(PublishChangesResult::RepositoryFailed, book.message);
     if (book.result != Cloud::DownloadResult::Success)
-      return Outcome(PublishChangesResult::CloudObjectNotFound, {});
+      return Outcome(PublishChangesResult::CloudObjectNotFound, book.message);
     if (book.Date() > local_->lastUploaded) return Outcome(PublishChangesResult::NotUpToDate, {});
     if (events_.empty()) return Outcome();
 

@@ -99,6 +99,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
 
   // ---- a book that is shared through a repository: tinkbookjson_cloud.cpp ----
   // Whoever may change it there may change it here. False for any other book.
+  TQor::CloudState& GetCloudState() const;
   bool SetHasEditRights(bool rights);
   bool HasEditRights() const;
   bool SetUsedToBeCloud();    // from now on a protected local copy
@@ -197,7 +198,6 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // From its entry among the inks, and that among the tints.
   InkHandle MakeInk(const Json& entry) const;
   InkBookFiles GetFiles() const;
-  TQor::CloudState& GetCloudState() const;
   // Only for a shared book.
   void RecordEvent(TQor::InkBook::TEvent event);
 

@@ -73,20 +73,13 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // Hold no lock: these take it, but never while they wait for the repository.
   using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
   using CancelFunction = std::function<bool(int percent)>;
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadBookFromCloud(const Key& key,
-                                                                            const CancelFunction& progress);
-  // Changes of a copy that are not published are gone afterwards.
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadChangedCloudContent(
-      std::string_view name, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
-  // The repository has nothing newer. True for a book that is no copy.
-  bool IsUpToDateWithCloud(std::string_view name) const;
   // The local book becomes a copy of the new one.
   std::pair<TQor::Cloud::PublishResult, std::string> PublishBookToCloud(const Key& key,
                                                                         const CancelFunction& progress);
   std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudInkBookChanges(
       std::string_view name, const CancelFunction& progress);
-  TQor::Cloud::DeleteResult RemoveCloudBook(const Key& key, const std::string& nodeId,
-                                            TQor::Cloud::RemoveMode mode);
+  // Not stored yet. Null when it describes no book.
+  std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 
   // ---- the registry on disk ----
   std::optional<nlohmann::json> ReadBookDocument(std::string_view name, int area) const;
@@ -110,14 +103,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   void Unlist(std::string_view name);
   std::shared_ptr<TInkBookJson> MakeBookOf(BookDocuments& documents, std::string_view name,
                                            std::string_view guiName);
-  // In the place of the copy with that record; of none for a new book.
-  std::pair<TQor::Cloud::DownloadResult, std::string> Download(
-      const Key& key, const std::shared_ptr<const TQor::TCloudColorObjectMetaData>& local,
-      const CancelFunction& progress);
   // Of a book that may be published, which is stored then. Null when it may not, or somebody else keeps them.
   std::shared_ptr<FileLock> HoldFiles(std::string_view name) const;
-  // Null when it describes no book.
-  std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
 
   // By their areas.
   using RegistryStates = std::array<std::optional<FileState>, 2>;

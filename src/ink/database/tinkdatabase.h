@@ -25,7 +25,6 @@
 #include "platform/files/paths.h"
 #include "process/tprocfac.h"
 #include "tqor/cloud_objects.h"
-#include "tqor/cloud_operations.h"
 #include "tqor/inkinfo.h"
 
 class FilePacker;
@@ -207,33 +206,16 @@ class TInkDatabase : public TQorObj {
   bool ExportBook(std::string_view book, const fs::path& archive, std::string& error);
   std::shared_ptr<TInkBook> ImportBook(const fs::path& archive, std::string_view name, std::string& error);
 
-  // ---- books shared through a repository; false for any other: tinkdatabase_cloud.cpp ----
+  // ---- books that are shared through a repository, or were; false for any other ----
   bool CachedCloudBookHasLocalChanges(std::string_view book) const;
   bool CachedCloudInkHasLocalChanges(std::string_view book, std::string_view ink) const;
-  bool CachedCloudBookSetHasEditRights(std::string_view book, bool rights);
   bool SetUsedToBeCloud(std::string_view book);
-  // These ask the repository: hold no lock. Messages go with failures.
-  using CancelFunction = std::function<bool(int percent)>;  // true stops
-  bool BookIsUpToDateWithCloud(std::string_view book) const;
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadBookFromCloud(
-      std::string_view name, const Cloud::BasicUbaInfo& account, const CancelFunction& progress);
-  std::pair<TQor::Cloud::DownloadResult, std::string> DownloadChangedCloudContent(
-      std::string_view book, const TQor::Cloud::TDownloadOptions& options, const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishBookToCloud(
-      const TQor::Cloud::TColorObjectTypeNameAndUBA& key, const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudInkBookChanges(
-      std::string_view book, const CancelFunction& progress);
-  TQor::Cloud::DeleteResult RemoveCloudBook(const TQor::Cloud::TColorObjectTypeNameAndUBA& key,
-                                            const std::string& nodeId, TQor::Cloud::RemoveMode mode);
 
  private:
   explicit TInkDatabase(std::shared_ptr<TLibrary> library);
 
   InkHandle AddLoose(const InkHandle& ink) { return ink ? looseInks_.Add(*ink) : nullptr; }
 
-  // Nothing for a JSON book.
-  template <class Result>
-  std::optional<Result> WhyNotShared(std::string_view book) const;
   // The same as `WaitForFiles` for an attempt to change it, which is made again when somebody was faster.
   bool TryWhenFree(std::string_view book, const std::function<bool()>& attempt) const;
   // False, with a message, for an unknown book.

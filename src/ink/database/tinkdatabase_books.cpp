@@ -352,3 +352,19 @@ int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {
   error_mess_fl("TInkDatabase::RemoveBook : Book " + std::string(name) + " is read-only");
   return -1;
 }
+bool TInkDatabase::CachedCloudBookHasLocalChanges(std::string_view name) const {
+  return AskJsonBook(name, false, [](TInkBookJson& book) {
+    return book.GetInkBookType() == InkBookType::Cloud &&
+           !(book.GetEvents().empty() && book.GetStoredEvents().empty());
+  });
+}
+
+bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::string_view ink) const {
+  return CachedCloudBookHasLocalChanges(name) &&
+         AskJsonBook(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
+}
+
+bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
+  return AskJsonBook(name, false, &TInkBookJson::SetUsedToBeCloud);
+}
+

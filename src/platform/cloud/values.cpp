@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <boost/algorithm/string/replace.hpp>
 
 namespace Cloud {
 namespace {
@@ -40,6 +41,13 @@ std::string Path::ToString() const {
     text += Escaped(segment);
   }
   return text;
+}
+
+std::string Path::NameIn(std::string_view text) {
+  std::string name(text.substr(text.rfind('/') + 1));
+  boost::algorithm::replace_all(name, "%2F", "/");
+  boost::algorithm::replace_all(name, "%25", "%");
+  return name;
 }
 
 const Path& CalibrationRoot() {

@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <nlohmann/json.hpp>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "tqor/cloud_account.h"
@@ -17,8 +18,10 @@ class Path {
   Path operator/(const std::string& segment) const;
   Path operator/(const Path& below) const;
   const std::vector<std::string>& Segments() const { return segments_; }
-  // Segments joined by "/"; inside one, "%" is written %25 and "/" %2F. For other clients, never parsed here.
+  // Segments joined by "/"; inside one, "%" is written %25 and "/" %2F.
   std::string ToString() const;
+  // The last segment of such a text: the name of the node.
+  static std::string NameIn(std::string_view text);
 
  private:
   std::vector<std::string> segments_;

@@ -63,6 +63,29 @@ ToneCurve CorrectionBy(const ResourcePtr& curve) {
 
 }  // namespace
 
+std::vector<CurveFile> CurvesNeededBy(Library& library, const Content& content) {
+  std::vector<CurveFile> files;
+  const auto aimAt = [&](const std::string& name) {
+    if (!name.empty()) files.push_back(library.FileOf(name, kReferenceType));
+  };
+  if (const auto* curve = std::get_if<DotGainData>(&content)) aimAt(curve->desiredCurve);
+  const auto use = [&](const std::string& name) {
+    if (CurveFile file = library.Find(name); library.IsThere(file)) files.push_back(std::move(file));
+  };
+  if (const auto* strategy = std::get_if<StrategyData>(&content))
+    std::ranges::for_each(CurvesNamedBy(*strategy), use);
+  if (const auto* set = std::get_if<SetData>(&content)) {
+    for (const auto& entry : set->inks) {
+      Status status = Done;
+      const ResourcePtr curve = library.Open(library.Find(entry.curve), status);
+      if (curve && !HandsOn(*curve->GetContent())) use(entry.curve);
+    }
+    for (const auto& [name, kind] : set->objects)
+      if (kind == 0 || kind == 2) aimAt(name);
+  }
+  return files;
+}
+
 ToneCurve CorrectionFor(const ResourcePtr& curve, const Question& question) {
   return curve ? CorrectionBy(CurveFor(curve, question)) : ToneCurve();
 }

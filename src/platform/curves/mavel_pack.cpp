@@ -70,26 +70,8 @@ Status Read(const fs::path& path, Archive& archive) {
   return status == FilePacker::noneLeft && !archive.curves.empty() ? Done : Damaged;
 }
 
-// The curves that a curve names, as far as they are there.
-std::vector<CurveFile> FilesNamedBy(const Library& library, const Content& content) {
-  std::vector<CurveFile> files;
-  const auto add = [&](const CurveFile& file) {
-    if (library.IsThere(file)) files.push_back(file);
-  };
-  if (const auto* curve = std::get_if<DotGainData>(&content))
-    add(library.FileOf(curve->desiredCurve, kReferenceType));
-  if (const auto* strategy = std::get_if<StrategyData>(&content))
-    for (const auto& name : CurvesNamedBy(*strategy)) add(library.Find(name));
-  if (const auto* set = std::get_if<SetData>(&content)) {
-    for (const auto& entry : set->inks) add(library.Find(entry.curve));
-    for (const auto& [name, kind] : set->objects)
-      if (kind == 0 || kind == 2) add(library.FileOf(name, kReferenceType));
-  }
-  return files;
-}
-
 // The curves of these names and all that they name in turn, each once.
-Status Collect(const Library& library, std::span<const CurveFile> files, std::vector<PackedCurve>& curves) {
+Status Collect(Library& library, std::span<const CurveFile> files, std::vector<PackedCurve>& curves) {
   std::vector<CurveFile> wanted;
   const auto want = [&](const CurveFile& file) {
     if (std::ranges::find(wanted, file) == wanted.end()) wanted.push_back(file);
@@ -102,7 +84,8 @@ Status Collect(const Library& library, std::span<const CurveFile> files, std::ve
     Content content;
     if (const Status status = Parse(file, *bytes, content); status != Done)
       return library.Report(status, file.name);
-    std::ranges::for_each(FilesNamedBy(library, content), want);
+    for (const CurveFile& needed : CurvesNeededBy(library, content))
+      if (library.IsThere(needed)) want(needed);
     curves.push_back({file, std::move(*bytes)});
   }
   return Done;

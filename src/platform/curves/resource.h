@@ -216,5 +216,8 @@ ToneCurve CorrectionFor(const ResourcePtr& curve, const Question& question);
 std::string NameFor(const StrategyData& strategy, const Question& question);
 // Every curve that a strategy names, each once, in tree order.
 std::vector<std::string> CurvesNamedBy(const StrategyData& strategy);
+// What has to go along with a curve: those that it corrects inks with, as far as they are there, and the
+// reference curves that it aims at, there or not.
+std::vector<CurveFile> CurvesNeededBy(Library& library, const Content& content);
 
 }  // namespace Mavel

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/cloud/requests.h"
 
@@ -42,6 +43,27 @@ class Repository : public testing::Test {
   CloudRepository folder_;
   Cloud::RepoAPI repository_ = As(Role::Users);
 };
+
+TEST(NewRepository, IsForItsOwnerAlone) {
+  namespace fs = std::filesystem;
+  const TemporaryFolder place;
+  const fs::path root = place.Path().string();
+  const auto openToAll = fs::perms(0755);
+  for (const char* folder : {"empty", "used"}) {
+    fs::create_directories(root / folder);
+    fs::permissions(root / folder, openToAll);
+  }
+  std::ofstream(root / "used" / "other") << "x";
+  struct {
+    const char* folder;
+    fs::perms expected;
+  } cases[] = {{"new", fs::perms::owner_all}, {"empty", fs::perms::owner_all}, {"used", openToAll}};
+  for (const auto& [folder, expected] : cases) {
+    ASSERT_TRUE(Cloud::Local::Administration::Open(root / folder)) << folder;
+    EXPECT_EQ(fs::status(root / folder).permissions(), expected) << folder;
+    EXPECT_EQ(fs::status(root / folder / "repository.sqlite").permissions(), fs::perms(0600)) << folder;
+  }
+}
 
 TEST_F(Repository, AnObjectKeepsWhatItHoldsWhenItIsRenamedAndMoved) {
   const auto added =

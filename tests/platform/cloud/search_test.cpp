@@ -1,3 +1,4 @@
+#include <SQLiteCpp/SQLiteCpp.h>
 #include <gmock/gmock.h>
 
 #include <random>
@@ -29,6 +30,24 @@ class Search : public testing::Test {
   Cloud::RepoAPI repository_ = folder_.As(user_).GetRepoAPI(folder_.north.repositoryId);
   Cloud::SearchAPI search_ = folder_.As(user_).GetSearchAPI();
 };
+
+TEST_F(Search, HitsLackWhatIsNestedTooDeeply) {
+  const Path path = CalibrationRoot() / "Profiles" / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node({{"inkList", "deep"}, {"format", "icc"}}, "Color:Profile")))
+                .status(),
+            200);
+  constexpr int kLevels = 200'000;
+  SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
+  SQLite::Statement change(database, "UPDATE property SET value = ? WHERE name = 'inkList'");
+  change.bind(1, std::string(kLevels, '[') + std::string(kLevels, ']'));
+  ASSERT_EQ(change.exec(), 1);
+
+  const auto hits = Find(Field(PropertyType::Attribute, "name") == "press",
+                         {{PropertyType::Nested, "inkList"}, {PropertyType::Text, "format"}})
+                        .hits;
+  EXPECT_EQ(hits, (std::vector<json>{{{"format", "icc"}}}));
+  EXPECT_EQ(Send(repository_.GetProperty(path, "inkList")).status(), 500);
+}
 
 TEST_F(Search, HitsCarryWhatTheNodeHasOfTheFields) {
   const Path path = CalibrationRoot() / "InkBooks" / "book";

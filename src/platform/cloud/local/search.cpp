@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "platform/text/fold.h"
+#include "platform/text/json_text.h"
 
 namespace Cloud::Local {
 namespace {
@@ -101,7 +102,7 @@ class Candidate {
 
   std::optional<json> Property(const std::string& name) {
     Rows property(database_, "SELECT value FROM property WHERE node = ? AND name = ?", row_.Text(kId), name);
-    return property.Next() ? std::optional<json>(json::parse(property.Text(0))) : std::nullopt;
+    return property.Next() ? JsonFromText(property.Text(0)) : std::nullopt;
   }
 
   Database& database_;

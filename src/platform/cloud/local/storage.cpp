@@ -1,8 +1,10 @@
 #include "platform/cloud/local/storage.h"
 
+#include <fcntl.h>
 #include <openssl/evp.h>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <array>
 #include <boost/uuid/random_generator.hpp>
@@ -58,8 +60,19 @@ std::int64_t Pragma(Database& database, const std::string& name) {
   return row.Number(0);
 }
 
+constexpr const char* kFile = "repository.sqlite";
+
+// Who may see what is for the roles in it to say, not for the users of the machine. A folder in which other
+// things lie, too, is not closed to them. SQLite gives its other files the rights of this one.
+void MakePrivately(const std::filesystem::path& folder) {
+  std::filesystem::create_directories(folder);
+  if (std::filesystem::is_empty(folder)) ::chmod(folder.c_str(), S_IRWXU);
+  const int file = ::open((folder / kFile).c_str(), O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  if (file >= 0) ::close(file);
+}
+
 std::unique_ptr<Database> Open(const std::string& folder, int flags) {
-  auto database = std::make_unique<Database>(folder + "/repository.sqlite", flags);
+  auto database = std::make_unique<Database>(folder + "/" + kFile, flags);
   database->Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
   // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
   // as writing them.
@@ -117,8 +130,7 @@ std::optional<Refused> Storage::Create() {
   return Attempt([&] {
     const std::filesystem::path folder(folder_);
     if (!folder.is_absolute()) throw Refused{503, "Not the path of a folder from the root: " + folder_};
-    std::filesystem::create_directories(folder.parent_path());
-    ::mkdir(folder.c_str(), S_IRWXU);
+    MakePrivately(folder);
     auto database = Open(folder_, SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
     MakeSchema(*database);
     if (!IsRepository(*database)) throw Refused{503, "Another kind of database lies in " + folder_};

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/cloud/local/search.h"
+#include "platform/text/json_text.h"
 
 namespace Cloud::Local {
 namespace {
@@ -213,7 +214,9 @@ Response Tree::Do(const Requests::GetProperty& request) {
   Need(kRead, node);
   Rows row(database_, "SELECT value FROM property WHERE node = ? AND name = ?", node.id, request.name);
   if (!row.Next()) throw Refused{404, "No property \"" + request.name + "\""};
-  return Response(nlohmann::json::parse(row.Text(0)));
+  auto value = JsonFromText(row.Text(0));
+  if (!value) throw Refused{500, "The property \"" + request.name + "\" cannot be read"};
+  return Response(std::move(*value));
 }
 
 Response Tree::Do(const Requests::DeleteProperty& request) {

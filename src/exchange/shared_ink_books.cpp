@@ -1,0 +1,152 @@
+#include <nlohmann/json.hpp>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/download_data.h"
+#include "exchange/shared_kinds.h"
+#include "ink/book/tinkbookcloudapi.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
+#include "platform/files/locks.h"
+#include "platform/text/fold.h"
+
+using nlohmann::json;
+
+namespace TQor::Cloud {
+
+namespace {
+
+// A repository has a node for each ink, so books have requests of their own, and know by single inks what was
+// changed. Only JSON books are shared.
+class SharedInkBooks final : public SharedKind {
+ public:
+  explicit SharedInkBooks(std::shared_ptr<TInkBookJsonFactory> books)
+      : SharedKind(*books->GetLibrary(), ColorObjectType::InkBook),
+        inks_(GetLibrary().GetInkDatabase()),
+        books_(std::move(books)) {}
+
+  Outcome<DownloadResult> DownloadChanges(const std::string& name, const TDownloadOptions& options,
+                                          const Progress& progress) const override {
+    if (WhyNotShared<DownloadResult>(name) == DownloadResult::NotJsonInkBook)
+      return {DownloadResult::NotJsonInkBook, "Update error - Not json ink book"};
+    return SharedKind::DownloadChanges(name, options, progress);
+  }
+  Outcome<PublishResult> Publish(const Key& key, const Progress& progress) const override {
+    if (const auto why = WhyNotShared<PublishResult>(key.name)) return {*why, {}};
+    return books_->PublishBookToCloud(key, progress);
+  }
+  Outcome<PublishChangesResult> PublishChanges(const std::string& name,
+                                               const Progress& progress) const override {
+    if (const auto why = WhyNotShared<PublishChangesResult>(name)) return {*why, {}};
+    return books_->PublishCloudInkBookChanges(name, progress);
+  }
+
+ private:
+  template <class Result>
+  std::optional<Result> WhyNotShared(const std::string& name) const {
+    if (books_->FindBook(name)) return std::nullopt;
+    const bool isThere = inks_->GetTypeOfBook(name) != InkBookType::None;
+    return isThere ? Result::NotJsonInkBook : Result::LocalObjectNotFound;
+  }
+
+  std::optional<Local> Find(std::string_view name) const override {
+    const auto lock = inks_->Lock();
+    const auto book = books_->FindBook(name);
+    if (book)
+      return Local{
+          .name = book->GetBookName(), .state = book->GetCloudState(), .copy = book->GetCloudMetaData()};
+    const auto older = inks_->ResolveBookName(name);
+    if (!older) return std::nullopt;
+    return Local{.name = *older,
+                 .state = GetLibrary().GetCloudStates().Get(*older, 0, CloudMetaDataObjectKind::InkBook)};
+  }
+  bool HasChanges(const Local& local) const override {
+    const auto lock = inks_->Lock();
+    const auto book = local.copy ? books_->FindBook(local.name) : nullptr;
+    return book && !(book->GetEvents().empty() && book->GetStoredEvents().empty());
+  }
+  // All that was changed of a copy and is not published yet.
+  std::optional<std::string> Read(const std::string& name) const override {
+    const auto lock = inks_->Lock();
+    const auto book = books_->FindBook(name);
+    if (!book) return std::nullopt;
+    json changes;
+    for (const auto* events : {&book->GetStoredEvents(), &book->GetEvents()})
+      for (const InkBook::TEvent& event : *events) changes.push_back(event.ToJson());
+    return changes.dump();
+  }
+  std::vector<::Cloud::Property> Describe(const std::string&, const VersionRecord*) const override {
+    return {};
+  }
+
+  TDownloaded Fetch(const Key& key, const CloudState::Record& local,
+                    const Progress& progress) const override {
+    using enum DownloadResult;
+    const TInkBookCloudAPI client(GetLibrary());
+    const auto present = client.FindBook(key);
+    if (local && present.result == Success && !EqualsCi(present.Id(), local->nodeId))
+      return {CloudIdMismatch, "Update error - Cloud ID mismatch", {}};
+    if (local && present.result == Success && present.Date() <= local->lastUploaded)
+      return {UpToDate, "Download changes error - Is up to date", {}};
+    const auto [result, message, book] = client.DownloadInkBook(key, progress);
+    if (result != Success) return {result, message, {}};
+    const auto data = std::make_shared<TColorObjectDownloadData>();
+    data->metaData = book->metaData;
+    data->contentStreams[GetContentName()];
+    data->properties = {{"caseSensitiveName", book->book["bookName"]},
+                        {"versionNumber", book->book["versionNumber"]}};
+    data->properties["book"] = std::move(book->book);
+    data->properties["inks"] = std::move(book->inks);
+    data->properties["tints"] = std::move(book->tints);
+    inks_->WaitForFiles(key.name);
+    return {Success, {}, data};
+  }
+  int GetNewestVersion() const override { return TInkBookJson::kNewestVersion; }
+  Outcome<DownloadResult> Store(const std::string&, TColorObjectDownloadData& data,
+                                bool isNew) const override {
+    using enum DownloadResult;
+    auto& documents = data.properties;
+    TInkBookDownloadData whole{documents["book"], documents["inks"], documents["tints"], data.metaData};
+    const auto book = books_->MakeDownloaded(whole);
+    if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
+    if (!books_->Store(book, isNew ? TInkBook::Existing::keep : TInkBook::Existing::replace))
+      return {LocalStoreFailed, "Could not save the downloaded ink book"};
+    return {Success, {}};
+  }
+  bool SetCopy(const Local& local, const CloudState::Record& record) const override {
+    if (record) return SharedKind::SetCopy(local, record);
+    inks_->WaitForFiles(local.name);
+    const auto lock = inks_->Lock();
+    const auto book = books_->FindBook(local.name);
+    return book && book->ConvertToLocalBook();
+  }
+  bool RemoveLocal(const std::string& name) const override {
+    const auto lock = inks_->Lock();
+    return books_->RemoveBook(name);
+  }
+
+  // The substrate of a strategy may be an ink of the book.
+  StrategyUpdate GetUpdate(const std::string& name, const TDownloadOptions& options) const override {
+    return {.substrateBook = name, .updatesItems = options.updateAdvancedItems};
+  }
+  ProcReferences FindUsers(const std::string& name) const override {
+    InkReferences users;
+    inks_->GetBookReferences(name, users);
+    return {.strategies = std::move(users.strategies)};
+  }
+  bool IsUsed(const std::string& name) const override {
+    InkReferences users;
+    return inks_->GetBookReferences(name, users);
+  }
+
+  const std::shared_ptr<TInkDatabase> inks_;
+  const std::shared_ptr<TInkBookJsonFactory> books_;
+};
+
+}  // namespace
+
+std::unique_ptr<const SharedKind> MakeSharedInkBooks(std::shared_ptr<TInkBookJsonFactory> books) {
+  return std::make_unique<SharedInkBooks>(std::move(books));
+}
+
+}  // namespace TQor::Cloud

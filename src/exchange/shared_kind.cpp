@@ -1,0 +1,420 @@
+#include "exchange/shared_kind.h"
+
+#include <boost/algorithm/string/join.hpp>
+#include <nlohmann/json.hpp>
+#include <set>
+#include <sstream>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/download_data.h"
+#include "exchange/shared_kinds.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/json_files.h"
+#include "library/tlibrary.h"
+#include "platform/cloud/values.h"
+#include "platform/files/locks.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
+#include "process/dependent_links.h"
+
+namespace TQor::Cloud {
+
+namespace {
+
+constexpr const char *kCancelled = "Request cancelled by user", *kRecord = "content";
+
+std::string TextOf(const TColorObjectDownloadData& data, const char* property) {
+  const auto found = data.properties.find(property);
+  const bool isText = found != data.properties.end() && found->second.is_string();
+  return isText ? found->second.get<std::string>() : std::string();
+}
+
+}  // namespace
+
+// ---- copies in the library ----
+
+bool SharedKind::HasChanges(const Local& local) const { return local.copy && local.copy->HasLocalChanges(); }
+
+bool SharedKind::HasLocalChanges(const std::string& name) const {
+  const auto local = Find(name);
+  return local && HasChanges(*local);
+}
+
+bool SharedKind::SetHasEditRights(const std::string& name, bool rights) const {
+  const auto local = Find(name);
+  if (!local || !local->copy) return false;
+  local->state.SetEditRights(rights);
+  return true;
+}
+
+bool SharedKind::IsUpToDate(const std::string& name) const {
+  const auto local = Find(name);
+  return local && local->copy &&
+         TCloudAPI(library_).IsColorObjectUpToDate({local->name, type_, local->copy->accountInfo},
+                                                   local->copy);
+}
+
+// ---- to the repository ----
+
+SharedKind::Sending SharedKind::Take(const std::string& name, Objects objects) const {
+  using enum Obstacle;
+  constexpr int kMostTries = 5;
+  if (!Flush(name)) return {unreadable, "Error saving the local color object"};
+  if (HasUnsupportedObjects(name))
+    return {unsupported, "Local color object has unsupported referenced objects"};
+  Sending sending;
+  auto bytes = Read(name);
+  // Somebody may save it meanwhile: what belongs together is of one state.
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    if (!bytes) return {unreadable, "Unable to get the contents of " + name};
+    if (GetTopObjectType() != VersionRecord::TopObjectType::None) {
+      const auto known = VersionRecord::Load(library_.GetSharedPtr(), name, GetTopObjectType(), Branch::w);
+      const bool isKnown = known && objects == Objects::changed;
+      sending.record = isKnown ? known
+                               : std::make_shared<VersionRecord>(library_.GetSharedPtr(), name,
+                                                                 GetTopObjectType(), Branch::w, nullptr);
+      if (!FillVersionRecord(name, *sending.record))
+        return {unrecorded, "Error creating objects version info"};
+    }
+    sending.content.properties = Describe(name, sending.record.get());
+    auto now = Read(name);
+    const bool isSame = now == bytes;
+    bytes = std::move(now);
+    if (isSame) break;
+  }
+  if (!bytes) return {unreadable, "Unable to get the contents of " + name};
+  sending.content.streams[GetContentName()] = *std::move(bytes);
+  return sending.record ? TakeObjects(std::move(sending), objects) : sending;
+}
+
+// Everything that it needs must be in a repository already.
+SharedKind::Sending SharedKind::TakeObjects(Sending sending, Objects objects) const {
+  using enum Obstacle;
+  const bool isNew = objects == Objects::all;
+  const auto record = sending.record;
+  if (!record->GetNonCloudReferencedObjects(isNew).empty())
+    return {local, "Local color object has non cloud referenced objects"};
+  if (!(isNew ? record->GetUsedToBeCloudReferencedObjects()
+              : record->GetChangedUsedToBeCloudReferencedObjects())
+           .empty())
+    return {wasShared, "Local color object has used to be cloud referenced objects"};
+  if (!record->GetCloudReferencedObjectsWithLocalChanges().empty())
+    return {changed, "Local object has cloud referenced objects with changes"};
+
+  const auto lock = library_.LockLoading();
+  const auto changes = record->GetReferencedObjectsWithChanges(false);
+  for (const ReferencedObject& object : record->GetReferencedObjects()) {
+    const ReferencedObjectInfo& info = object.info;
+    if (!isNew && !info.contentStreamId.empty() && !changes.contains(info)) continue;
+    std::ostringstream stream;
+    const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
+    if (written == VersionRecord::Written::failed)
+      return {unreadable, "Unable to get referenced object " + info.qorName};
+    if (written == VersionRecord::Written::done)
+      sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
+          std::move(stream).str();
+  }
+  record->UpdateProperties();
+  record->SetCloudStateFromLocalState();
+  sending.content.makeRecord = [record](const std::vector<TContentStreamInfo>& streams) {
+    record->SetContentStreams(streams);
+    return record->ToJson(ReferencedObject::For::repository).dump();
+  };
+  return sending;
+}
+
+bool SharedKind::SetCopy(const Local& local, const CloudState::Record& record) const {
+  return local.state.SetRecord(record);
+}
+
+bool SharedKind::Keep(const std::string& name, const Sending& sent,
+                      const CloudState::Record& published) const {
+  const auto loading = library_.LockLoading();
+  const auto local = Find(name);
+  if (!local) return false;
+  const auto files = local->copy ? LockFiles(name) : nullptr;
+  // Another program may have published and noted later changes.
+  const auto noted = local->state.GetRecord();
+  if (noted && noted->nodeId == published->nodeId && noted->lastUploaded > published->lastUploaded)
+    return true;
+  const bool isSame = Read(name) == sent.content.streams.at(GetContentName());
+  return (!sent.record || sent.record->WriteFile()) &&
+         SetCopy(*local, isSame ? published : WithChangeNow(*published));
+}
+
+Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progress) const {
+  using enum PublishResult;
+  const auto local = Find(key.name);
+  if (!local) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (local->copy) return {AlreadyCloudObject, "Local color object is already cloud cache"};
+  if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
+  // It could never become a copy, and its name would be taken for good.
+  if (local->isShipped) return {LocalUpdateFailed, "Local color object is read-only"};
+
+  Sending sending = Take(local->name, Objects::all);
+  constexpr PublishResult kObstacles[] = {Success,
+                                          Error,
+                                          UnsupportedReferencedObjects,
+                                          VersionRecordFailed,
+                                          NonCloudReferencedObjects,
+                                          UsedToBeCloudReferencedObjects,
+                                          ReferencedObjectsChanged};
+  if (sending.obstacle != Obstacle::none)
+    return {kObstacles[static_cast<int>(sending.obstacle)], sending.message};
+  Publication<PublishResult> publication{.key = {local->name, type_, key.accountInfo}, .state = local->state};
+  publication.texts.exists = "Cloud color object already exists";
+  publication.texts.cannotTakeBack = " Could not cancel publishing and remove the object from cloud.";
+  publication.take = [&](TObjectContent& content, const Progress&) -> Outcome<PublishResult> {
+    content.properties = sending.content.properties;
+    content.streams = sending.content.streams;
+    content.makeRecord = sending.content.makeRecord;
+    return {Success, {}};
+  };
+  publication.keep = [&](const auto& published, const TObjectContent&) -> Outcome<PublishResult> {
+    if (!Keep(local->name, sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
+    local->state.SetEditRights(true);
+    return {Success, {}};
+  };
+  return Cloud::Publish(TCloudAPI(library_), publication, progress);
+}
+
+Outcome<PublishChangesResult> SharedKind::PublishChanges(const std::string& name,
+                                                         const Progress& progress) const {
+  using enum PublishChangesResult;
+  const auto local = Find(name);
+  if (!local) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (!local->copy) return {NotCloudObject, "Local color object is not cloud cache"};
+  Sending sending = Take(local->name, Objects::changed);
+  constexpr PublishChangesResult kObstacles[] = {Success,
+                                                 Error,
+                                                 UnsupportedReferencedObjects,
+                                                 Error,
+                                                 NonCloudReferencedObjects,
+                                                 UsedToBeCloudReferencedObjectsChanged,
+                                                 ReferencedObjectsChanged};
+  if (sending.obstacle != Obstacle::none)
+    return {kObstacles[static_cast<int>(sending.obstacle)], sending.message};
+  Publication<PublishChangesResult> publication{.key = {local->name, type_, local->copy->accountInfo},
+                                                .state = local->state};
+  publication.texts.isBehind = "Local color object is not up to date with the cloud version";
+  publication.take = [&](TObjectContent& content, const Progress&) -> Outcome<PublishChangesResult> {
+    content.properties = sending.content.properties;
+    content.streams = sending.content.streams;
+    content.makeRecord = sending.content.makeRecord;
+    return {Success, {}};
+  };
+  publication.keep = [&](const auto& published, const TObjectContent&) -> Outcome<PublishChangesResult> {
+    if (Keep(local->name, sending, published.metaData)) return {Success, {}};
+    return {RepositoryFailed, "Error saving metadata"};
+  };
+  return Cloud::PublishChanges(TCloudAPI(library_), publication, *local->copy, progress);
+}
+
+bool SharedKind::IsUsed(const std::string& name) const {
+  const auto users = FindUsers(name);
+  return !users.strategies.empty() || !users.procLinks.empty();
+}
+
+DeleteResult SharedKind::Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const {
+  using enum DeleteResult;
+  if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
+  const DeleteResult deleted = TCloudAPI(library_).DeleteColorObject(key, nodeId);
+  if (deleted != Success) return deleted;
+  const auto local = Find(key.name);
+  if (!local || !IsCopyOf(local->copy, key, nodeId)) return Success;
+  if (mode == RemoveMode::RemoveLocalCopy && !IsUsed(local->name) && RemoveLocal(local->name)) return Success;
+  const auto record =
+      VersionRecord::Load(library_.GetSharedPtr(), local->name, GetTopObjectType(), Branch::w);
+  if ((record && !record->DeleteFile()) || !SetCopy(*local, nullptr)) return LocalKeepFailed;
+  return mode == RemoveMode::KeepLocalCopy ? Success : LocalRemoveFailed;
+}
+
+// ---- from the repository ----
+
+Outcome<DownloadResult> SharedKind::StoreCopy(CloudState& state, const TColorObjectDownloadData& data,
+                                              bool isNew, const std::function<bool()>& storeFile) {
+  using enum DownloadResult;
+  constexpr const char* kUnwritten = "Error saving cloud metadata to file";
+  if (isNew && !state.SetRecord(data.metaData)) return {LocalStoreFailed, kUnwritten};
+  if (!storeFile()) {
+    if (isNew) state.SetRecord(nullptr);
+    return {LocalStoreFailed, "Error creating a color object from the content stream"};
+  }
+  if (!isNew && !state.SetRecord(data.metaData)) return {Error, kUnwritten};
+  return {Success, {}};
+}
+
+TDownloaded SharedKind::Fetch(const Key& key, const CloudState::Record& local,
+                              const Progress& progress) const {
+  return TCloudAPI(library_).DownloadColorObject(key, {}, progress, local);
+}
+
+Outcome<DownloadResult> SharedKind::TakeOver(const Key& key, const std::optional<Local>& local,
+                                             const TDownloadOptions& options,
+                                             const Progress& progress) const {
+  using enum DownloadResult;
+  const auto read = [&](const std::optional<Local>& found) {
+    return found ? Read(found->name) : std::nullopt;
+  };
+  const auto bytes = read(local);
+  const CloudState::Record copy = local ? local->copy : nullptr;
+  const auto fetched = Fetch(key, copy, PartOf(progress, 0, 60));
+  if (fetched.result != Success) return {fetched.result, fetched.message};
+  TColorObjectDownloadData& data = *fetched.data;
+  const std::string name = TextOf(data, "caseSensitiveName");
+  if (!EqualsCi(name, key.name))
+    return {LocalStoreFailed, "Could not obtain all the required cloud information"};
+  if (JsonGetOptionalInt(nlohmann::json(data.properties), "versionNumber", 0) > GetNewestVersion())
+    return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
+  if (!data.contentStreams.contains(GetContentName()))
+    return {ContentStreamMissing, "The required content stream was not found"};
+
+  const auto store = [&]() -> Outcome<DownloadResult> {
+    if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
+    const auto loading = library_.LockLoading();
+    const auto present = Find(name);
+    if (present.has_value() != local.has_value() || (present && present->copy != copy) ||
+        read(present) != bytes)
+      return {LocalStoreFailed, "The local color object was changed meanwhile"};
+    return Store(local ? local->name : name, data, !local);
+  };
+  const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
+  const auto stored =
+      hasObjects ? TakeOverWithObjects(name, data, copy != nullptr, options, store, PartOf(progress, 60, 75))
+                 : store();
+  if (stored.first != Success) return stored;
+  if (const auto present = copy ? std::nullopt : Find(name)) present->state.SetEditRights(false);
+  IsStopped(progress, 100);
+  return stored;
+}
+
+Outcome<DownloadResult> SharedKind::TakeOverWithObjects(const std::string& name,
+                                                        const TColorObjectDownloadData& data, bool isUpdate,
+                                                        const TDownloadOptions& options,
+                                                        const std::function<Outcome<DownloadResult>()>& store,
+                                                        const Progress& progress) const {
+  using enum DownloadResult;
+  const auto& streams = data.contentStreams;
+  const auto recorded = streams.find(kRecord);
+  if (recorded == streams.end())
+    return {ContentStreamMissing, "The required version info content stream was not found"};
+  const auto document = JsonFromText(recorded->second);
+  if (!document || document->empty() || !document->is_object())
+    return {ContentStreamMissing, "Could not parse the objects version info content stream"};
+
+  const auto library = library_.GetSharedPtr();
+  const auto top = GetTopObjectType();
+  VersionRecord arriving(library, name, top, Branch::w, *document);
+  auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
+  const auto decided = VersionRecord::DecideConflicts(resolutions, options);
+  if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
+  if (decided == VersionRecord::Decided::notAll)
+    return type_ == ColorObjectType::Strategy
+               ? Outcome<
+                     DownloadResult>{StrategyConflictsBlocked,
+                                     arriving.TellNeeded(
+                                         "Temporarily blocking the download of strategies with conflicts")}
+               : Outcome<DownloadResult>{
+                     CurveConflictsBlocked,
+                     arriving.TellNeeded("Temporarily blocking the download of curves with conflicts")};
+
+  Outcome<DownloadResult> outcome{
+      LocalStoreFailed,
+      arriving.TellNeeded(
+          "Could not import the objects version info or the referenced objects' content streams")};
+  const auto storeTopObject = [&] {
+    outcome = store();
+    return outcome.first == Success;
+  };
+  std::map<ReferencedObjectInfo, std::string> created;
+  VersionRecord::ImportFromJsonAndContentStreams({library, name, top, *document, streams, storeTopObject},
+                                                 resolutions, created,
+                                                 [&](int percent) { IsStopped(progress, percent); });
+  if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
+  return outcome;
+}
+
+Outcome<DownloadResult> SharedKind::Download(const Key& key, const TDownloadOptions& options,
+                                             const Progress& progress) const {
+  const auto local = Find(key.name);
+  if (local && !local->mayBeReplaced)
+    return {DownloadResult::LocalObjectExists, "Local color object already exists"};
+  return TakeOver(key, local, options, progress);
+}
+
+namespace {
+
+// What prints with an object follows it, each with a step of the progress. Answers what could not.
+Outcome<DownloadResult> UpdateUsers(const TLibrary& library, const ProcReferences& users,
+                                    const StrategyUpdate& update, const Progress& progress) {
+  using enum DownloadResult;
+  std::vector<std::string> failures;
+  const auto fail = [&](const char* reason, const std::string& name) {
+    failures.push_back(std::string("Download changes error - Failed to ") + reason + ": " + name);
+  };
+  std::set<std::pair<std::string, std::string>> links;  // that have followed, by product and name
+  const int steps = static_cast<int>(users.strategies.size() + users.procLinks.size());
+  int step = 0;
+  for (const std::string& strategy : users.strategies) {
+    if (IsStopped(progress, step++ * 100 / steps)) return {Cancelled, kCancelled};
+    const UpdatedStrategy updated = UpdateStrategy(library, strategy, update);
+    links.emplace(updated.linkProduct, JsonHelpers::ToLower(updated.linkName));
+    if (updated.substrateFailed) fail("set overrule substrate color of linked strategy", strategy);
+    if (updated.linkFailed) fail("recalculate device link of linked strategy", strategy);
+    if (updated.savingFailed) fail("save the linked strategy", strategy);
+  }
+  for (std::size_t i = 0; i < users.procLinks.size(); ++i) {
+    if (IsStopped(progress, step++ * 100 / steps)) return {Cancelled, kCancelled};
+    const auto& [product, link] = std::tie(users.products[i], users.procLinks[i]);
+    if (!links.contains({product, JsonHelpers::ToLower(link)}) && !RecalculateLink(library, product, link))
+      fail("recalculate linked device link", link);
+  }
+  IsStopped(progress, 100);
+  if (failures.empty()) return {Success, {}};
+  return {LinkedObjectsNotUpdated, boost::algorithm::join(failures, "\n")};
+}
+
+}  // namespace
+
+Outcome<DownloadResult> SharedKind::DownloadChanges(const std::string& name, const TDownloadOptions& options,
+                                                    const Progress& progress) const {
+  using enum DownloadResult;
+  const auto refuse = [](DownloadResult result, const char* reason) {
+    return Outcome<DownloadResult>(result, std::string("Download changes error - ") + reason);
+  };
+  const auto local = Find(name);
+  if (!local) return refuse(LocalObjectNotFound, "Local color object not found");
+  if (!local->copy) return refuse(NotCloudObject, "No cloud color object");
+  if (HasChanges(*local) && !local->state.MayEdit())
+    return refuse(ReadOnlyWithLocalChanges, "Read-only color object with local changes");
+
+  const ProcReferences users = options.updateLinkedStrategies ? FindUsers(local->name) : ProcReferences();
+  const int own = 100 / (1 + static_cast<int>(users.strategies.size() + users.procLinks.size()));
+  const auto taken =
+      TakeOver({local->name, type_, local->copy->accountInfo}, local, options, PartOf(progress, 0, own));
+  if (taken.first != Success) return taken;
+  return UpdateUsers(library_, users, GetUpdate(local->name, options), PartOf(progress, own, 100));
+}
+
+std::unique_ptr<const SharedKind> GetSharedKind(TLibrary& library, ColorObjectType type) {
+  using enum ColorObjectType;
+  switch (type) {
+    case InkBook:
+      return MakeSharedInkBooks(library.GetInkDatabase()->GetJsonBookFactory());
+    case Profile:
+      return MakeSharedProfiles(library);
+    case Strategy:
+      return MakeSharedStrategies(library);
+    case InkLimitation:
+      return MakeSharedInkLimitations(library);
+    case DotGainCurve:
+    case ReferenceCurve:
+    case CurveStrategy:
+    case CalvoraCurveSet:
+      return MakeSharedCurves(library, type);
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace TQor::Cloud
