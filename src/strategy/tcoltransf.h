@@ -276,7 +276,7 @@ class TColTransf : public InkConverter {
   void Unload();
 
   // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp, engine_version.cpp ----
-  // Whether it is complete enough to be stored.
+  // Whether it is complete enough to be stored. A warning names inks that have left their books.
   bool CheckValues();
   // Under another name it stays what it is, and the file is a copy.
   int Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress = {});
@@ -384,7 +384,8 @@ class TColTransf : public InkConverter {
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
-  int Run(int count, const std::function<int()>& convert);
+  int Run(int count, const std::function<int(ConversionJob&)>& convert);
+  int FailWithUnclearJob(std::string_view operation);
 
   bool isSaved_ = false;
   std::string lacks_;

@@ -193,6 +193,8 @@ TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::str
                                    .localModificationDate = now,
                                    .accountInfo = std::move(owner),
                                    .creator = {user.name, user.email}};
+  // The rest of it may be unknown just now.
+  static_cast<::Cloud::BasicUbaInfo&>(record.accountInfo) = account;
 
   const int steps = static_cast<int>(book.addInks.size()) + 5;
   int step = 0;

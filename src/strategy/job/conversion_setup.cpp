@@ -24,14 +24,15 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   if (!LoadProcesses() || !LoadInks()) return nullptr;
   if (!part_) WarnOfMissingResources();
   spots_ = converter_.GetSpotInks(changeNumber);
-  job_ = std::make_unique<Conversion>(Conversion{.encoding = request_.encoding,
-                                                 .inStep = request_.inStep,
-                                                 .outStep = request_.outStep,
-                                                 .inputs = static_cast<int>(inputs_.size()),
-                                                 .destinationInks = destination_->GetNrInks(),
-                                                 .channels = output_.GetNrChannels(),
-                                                 .fixedCount = request_.fixedCount,
-                                                 .finish = part_ ? nullptr : request_.finish});
+  job_ = std::make_unique<Conversion>(
+      Conversion{.encoding = request_.encoding,
+                 .inStep = request_.inStep,
+                 .outStep = request_.outStep != 0 ? request_.outStep : output_.GetNrChannels(),
+                 .inputs = static_cast<int>(inputs_.size()),
+                 .destinationInks = destination_->GetNrInks(),
+                 .channels = output_.GetNrChannels(),
+                 .fixedCount = request_.fixedCount,
+                 .finish = part_ ? nullptr : request_.finish});
   for (Input& input : inputs_)
     if (!ChooseRoad(input)) return nullptr;
   if (part_)
@@ -74,9 +75,13 @@ bool ConversionSetup::LoadProcesses() {
 bool ConversionSetup::LoadInks() {
   const auto& inks = request_.inks;
   const auto missing = std::ranges::find(inks, nullptr);
-  if (missing != inks.end())
+  if (missing != inks.end()) {
+    const std::string instead = " : " + source_->GetName() +
+                                " has no inks. Pictures in its colours go through a device link, which "
+                                "TQor_ProcLinkNew makes";
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
-                converter_.GetName());
+                converter_.GetName() + (source_->IsPrintProc() ? "" : instead));
+  }
   auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied);
   if (!output) return false;
   output_ = *std::move(output);
