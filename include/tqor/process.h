@@ -110,9 +110,9 @@ TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_
 // Whether the process can print the Lab (false).
 TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant,
                                         int relative, const double* lab);
-// The surface of all printable colours: triangles of three Labs each, of which some face inwards, some
-// outwards. Null vertices ask for their number alone. With a flag other than 0 it is that of the first four
-// inks of a measured press that has more. 1 when done, -1 for a process without such a surface.
+// The surface of all printable colours: triangles of three Labs each, against the clock seen from outside (L*
+// up, a* right, b* ahead); of up to four inks it is closed. Null vertices ask for their number alone. Flags
+// other than 0 take the first four inks of a measured press that has more. 1, or -1 without such a surface.
 TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
                                   int* triangles, double* vertices, const std::vector<bool>& inkMask = {});
 
@@ -235,11 +235,11 @@ TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* s
 // Computes an ICC profile of any process that tells colours, which TQor_ProcSave puts into the library (an
 // empty one). It has up to four inks: those that the order tells by their number, or for null cyan, magenta,
 // yellow and black, or the first ones of a press without these. The curves are names of ".dgc" files, one
-// for each ink; any of them, and the lists, may be null. The table towards inks has 16 points on each axis
-// for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the profile under the name
-// that TQor_ProcSetUserName gave to the process, or under one made of its own name. `gcr` tells how black is
-// made and how much ink there may be; null leaves both to the process. One that allows no ink is refused.
-//
+// for each ink; any of them, and the lists, may be null. The one table towards inks serves all intents: it is
+// relative colorimetric, and `gamutMapping` tells what becomes of colours that the press can't print. It has
+// 16 points on each axis for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the
+// name given by TQor_ProcSetUserName, or one made of the process's own. `gcr` tells how black is made and how
+// much ink there may be; null leaves both to the process. One that allows no ink is refused.
 // Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
 // null; that tells 1 then, and else 0.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(

@@ -134,8 +134,8 @@ TQOR_EXPORT int TQorDB_ColTransfRemove(std::shared_ptr<TQorLibrary> library, con
 // Names of strategies. Those that have errors are left out, except in the second list.
 
 // Between these processes, for an engine of that build. Inks are those of the destination, without the ones
-// that converted colours leave free unless the flag is set. 0, empty texts and an unknown ink set stand for
-// any. Here and in the next one the last flag leaves out those with integrity issues, which
+// that converted colours leave free unless the flag is set. 0, Unknown and empty texts stand for any, here
+// and in the next ones. Here and in the next one the last flag leaves out those with integrity issues, which
 // TQor_ColTransfHasIntegrityIssues explains.
 TQOR_EXPORT std::vector<std::string> TQorDB_ColTransfList(std::shared_ptr<TQorLibrary> library, int inks,
                                                           bool countsMcInks, const char* source,

@@ -11,6 +11,7 @@ using TQor::InkSetInk;
 
 constexpr int kBlack = 3;
 
+// Pairs stand in the order of their hues, against the clock in the plane of a* and b*.
 constexpr GamutSurface::Pair kPairs[] = {{0, 1}, {1, 2}, {2, 0}};
 int ThirdInk(GamutSurface::Pair pair) { return 3 - pair[0] - pair[1]; }
 
@@ -21,7 +22,7 @@ struct ExtraInk {
   GamutSurface::Pair neighbours;
 };
 constexpr ExtraInk kExtraInks[] = {
-    {InkSetInk::Red, {1, 2}}, {InkSetInk::Blue, {0, 1}}, {InkSetInk::Green, {0, 2}}};
+    {InkSetInk::Red, {1, 2}}, {InkSetInk::Blue, {0, 1}}, {InkSetInk::Green, {2, 0}}};
 
 }  // namespace
 
@@ -30,31 +31,35 @@ constexpr ExtraInk kExtraInks[] = {
 void GamutSurface::AddFace(Pair pair, const std::vector<int>& solids) {
   const auto add = [&](const Triangle& triangle) {
     Add(triangle, pair, solids);
-    Add(triangle, {pair[1], pair[0]}, solids);
+    Add(Turned(triangle), {pair[1], pair[0]}, solids);
   };
   for (int row = 0; row < last_; ++row) {
     for (int i = 0; i <= row; ++i) add({{{row, i}, {row + 1, i}, {row + 1, i + 1}}});
-    for (int i = 0; i < row; ++i) add({{{row, i}, {row, i + 1}, {row + 1, i + 1}}});
+    for (int i = 0; i < row; ++i) add({{{row, i}, {row + 1, i + 1}, {row, i + 1}}});
   }
 }
 
 void GamutSurface::AddStrips(Pair pair) {
   const auto add = [&](const Triangle& triangle) {
     Add(triangle, {pair[1], kBlack}, {pair[0]});
-    Add(triangle, {pair[0], kBlack}, {pair[1]});
+    Add(Turned(triangle), {pair[0], kBlack}, {pair[1]});
   };
   for (int row = 0; row < last_; ++row) {
     for (int i = 0; i < last_; ++i) add({{{i, row}, {i, row + 1}, {i + 1, row}}});
-    for (int i = 0; i < last_; ++i) add({{{i, row + 1}, {i + 1, row}, {i + 1, row + 1}}});
+    for (int i = 0; i < last_; ++i) add({{{i, row + 1}, {i + 1, row + 1}, {i + 1, row}}});
   }
 }
 
 void GamutSurface::AddFans(Pair pair, int solidInks) {
-  for (int i = 0; i < last_; ++i)
-    for (const auto [solid, varied] : {pair, Pair{pair[1], pair[0]}}) {
-      Add({{{i, last_}, {i + 1, last_}, {last_, last_}}}, {varied, kBlack}, {solid});
-      std::fill(std::fill_n(corners_.end() - inks_, solidInks, 0.0), corners_.end(), 1.0);
-    }
+  const auto add = [&](const Triangle& triangle, int varied, int solid) {
+    Add(triangle, {varied, kBlack}, {solid});
+    std::fill(std::fill_n(corners_.end() - inks_, solidInks, 0.0), corners_.end(), 1.0);
+  };
+  for (int i = 0; i < last_; ++i) {
+    const Triangle triangle{{{i, last_}, {i + 1, last_}, {last_, last_}}};
+    add(Turned(triangle), pair[1], pair[0]);
+    add(triangle, pair[0], pair[1]);
+  }
 }
 
 void GamutSurface::RemoveUnknown(TProc& proc) {
@@ -109,12 +114,13 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
   if (hasBlack)
     for (const auto pair : kPairs) surface.AddStrips(pair);
   for (const auto pair : kPairs) {
+    const GamutSurface::Pair fromBelow{pair[1], pair[0]};
     if (!hasBlack)
-      surface.AddFace(pair, {ThirdInk(pair)});
+      surface.AddFace(fromBelow, {ThirdInk(pair)});
     else if (darkEnd != DarkEnd::faces)
       surface.AddFans(pair, solidInks);
     else
-      surface.AddFace(pair, {ThirdInk(pair), kBlack});
+      surface.AddFace(fromBelow, {ThirdInk(pair), kBlack});
   }
   if (inks <= 4) return surface;
   const auto standardInks = GetStandardInks(proc);
@@ -122,7 +128,7 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
     const auto found = std::ranges::find(standardInks, ink);
     const int extra = static_cast<int>(found - standardInks.begin());
     if (found == standardInks.end() || !prints(extra)) continue;
-    const GamutSurface::Pair pairs[] = {{neighbours[0], extra}, {neighbours[1], extra}};
+    const GamutSurface::Pair pairs[] = {{neighbours[0], extra}, {extra, neighbours[1]}};
     for (const auto pair : pairs) surface.AddFace(pair);
     if (!hasBlack) continue;
     for (const auto pair : pairs) surface.AddStrips(pair);

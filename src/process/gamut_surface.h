@@ -8,7 +8,8 @@
 #include "tqor/inkset.h"
 
 // Triangles that cover the colours of a process, by the device values of their corners. All inks have the
-// same levels, and black is the fourth.
+// same levels, and black is the fourth. Corners run against the clock seen from outside, for pairs in the
+// order of their hues: cyan, magenta, yellow.
 class GamutSurface {
  public:
   using Pair = std::array<int, 2>;  // of inks
@@ -30,6 +31,7 @@ class GamutSurface {
  private:
   // The levels of two inks at each corner, from 0 for none to the last for a solid.
   using Triangle = std::array<std::array<int, 2>, 3>;
+  static Triangle Turned(const Triangle& triangle) { return {triangle[1], triangle[0], triangle[2]}; }
   void Add(const Triangle& triangle, Pair varied, const std::vector<int>& solids);
 
   int inks_, last_;

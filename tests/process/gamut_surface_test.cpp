@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <Eigen/Dense>
+
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
@@ -46,6 +48,39 @@ TEST_F(GamutSurfaces, HaveFacesStripsAndFans) {
     std::vector<double> vertices;
     EXPECT_EQ(proc->GetGamutData(&vertices, nullptr, false, {}), triangles);
     EXPECT_EQ(std::ssize(vertices), 9 * triangles.value_or(0));
+  }
+}
+
+// Between the triangles and a point. Only for a closed surface that faces outwards everywhere is it the same
+// from each point.
+double GetVolume(std::span<const double> triangles, const Eigen::Vector3d& from) {
+  double volume = 0;
+  for (std::size_t i = 0; i < triangles.size(); i += 9) {
+    const Eigen::Matrix3d corners = Eigen::Matrix3d::Map(&triangles[i]).colwise() - from;
+    volume += corners.determinant() / 6;
+  }
+  return volume;
+}
+
+TEST_F(GamutSurfaces, FaceOutwards) {
+  const struct {
+    std::shared_ptr<TProc> proc;
+    double least, most;
+  } cases[] = {
+      {factory_->MakeProc("ISOCoated_v2_eci.icc"), 410'000, 420'000},
+      {factory_->MakeProc("srgb.icc"), 825'000, 840'000},
+      {factory_->MakeProc("crom_offs"), 300'000, 500'000},
+      {MakeInkProc({"Cyan", "Magenta", "Yellow"}, -1), 300'000, 500'000},
+      {MakeInkProc({"Cyan", "Magenta", "Yellow", "Black"}, 3), 300'000, 500'000},
+  };
+  for (const auto& [proc, least, most] : cases) {
+    SCOPED_TRACE(proc->GetName());
+    std::vector<double> vertices;
+    ASSERT_TRUE(proc->GetGamutData(&vertices, nullptr, false, {}));
+    const double volume = GetVolume(vertices, {0, 0, 0});
+    EXPECT_GT(volume, least);
+    EXPECT_LT(volume, most);
+    EXPECT_NEAR(GetVolume(vertices, {900, 900, 900}), volume, 1);
   }
 }
 
