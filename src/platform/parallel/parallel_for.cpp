@@ -11,10 +11,14 @@
 #include <limits>
 #include <mutex>
 #include <optional>
+#include <sstream>
+#include <string>
 #include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
+
+#include "platform/text/reasons.h"
 
 namespace TQor {
 namespace {
@@ -49,7 +53,19 @@ class Loop {
     }
   }
 
+  // For a thread that helps the caller, who hears what it has to tell.
+  void Help() {
+    const std::size_t told = CountReasons();
+    TakeParts();
+    if (CountReasons() == told) return;
+    const std::string reasons = TakeReasons();
+    const std::lock_guard lock(mutex_);
+    reasonsOfHelpers_ += reasons;
+  }
+
   int Result() const {
+    std::istringstream lines(reasonsOfHelpers_);
+    for (std::string line; std::getline(lines, line);) KeepReason(line);
     if (failure_) std::rethrow_exception(failure_);
     return status_;
   }
@@ -72,6 +88,7 @@ class Loop {
   std::atomic<std::int64_t> next_ = 0;
   std::atomic<int> status_ = 0;
   std::mutex mutex_;
+  std::string reasonsOfHelpers_;
   std::exception_ptr failure_;  // of the lowest index
   std::int64_t firstFailure_ = std::numeric_limits<std::int64_t>::max();
 };
@@ -118,7 +135,7 @@ class Crew {
       lock.unlock();
       // Waking a thread may take longer than a part: each wakes two more, and only while there is work.
       for (int i = 0; i < 2 && loop.HasParts(); ++i) wake_.notify_one();
-      loop.TakeParts();
+      loop.Help();
       lock.lock();
       std::erase(loops_, &loop);
       if (--loop.helpers == 0) left_.notify_all();

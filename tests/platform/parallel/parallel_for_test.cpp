@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <limits>
@@ -11,8 +12,11 @@
 #include <numeric>
 #include <set>
 #include <stdexcept>
+#include <string>
 #include <thread>
 #include <vector>
+
+#include "platform/text/reasons.h"
 
 using TQor::ParallelFor;
 
@@ -75,6 +79,20 @@ TEST(ParallelFor, EndsEveryPartBeforeItTellsOfAFailure) {
     EXPECT_STREQ(failure.what(), "0");
   }
   EXPECT_EQ(done, 100);
+}
+
+TEST(ParallelFor, TellsItsCallerWhatAllThreadsReport) {
+  TakeReasons();
+  const auto part = [](int first, int end) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (int i = first; i < end; ++i) KeepReason("colour " + std::to_string(i));
+    return -1;
+  };
+  const auto nested = [&](int, int) { return ParallelFor(part, 20, 1); };
+  EXPECT_EQ(ParallelFor(nested, 2, 1), -1);
+  const std::string reasons = TakeReasons();
+  EXPECT_EQ(std::ranges::count(reasons, '\n'), 40) << reasons;
+  EXPECT_NE(reasons.find("colour 19\n"), std::string::npos);
 }
 
 TEST(ParallelFor, NestsWithoutWaitingForAFreeThread) {
