@@ -33,6 +33,10 @@ TQor::InkSet GetInkSet(TColTransf& strategy, const std::string& destination, boo
   return processes ? processes->GetInkSetNumber(destination) : TQor::InkSet::Unknown;
 }
 
+bool IsOfType(const TColTransf& strategy, ColTransfType type) {
+  return type == ColTransfType{} || type == ColTransfType::Unknown || strategy.GetType() == type;
+}
+
 bool Matches(TColTransf& strategy, const TColTransfFac::Criteria& criteria) {
   const auto isAsked = [](const std::string& name, const std::string& asked) {
     return asked.empty() || EqualsCi(name, asked);
@@ -40,7 +44,7 @@ bool Matches(TColTransf& strategy, const TColTransfFac::Criteria& criteria) {
   const Names processes = GetProcesses(strategy);
   // What has to look at a process comes last.
   if (!isAsked(processes.source, criteria.source) || !isAsked(processes.destination, criteria.destination) ||
-      (criteria.type != ColTransfType{} && strategy.GetType() != criteria.type))
+      !IsOfType(strategy, criteria.type))
     return false;
   if (criteria.inks > 0) {
     const auto freeInks = criteria.countsMcInks ? 0 : std::ssize(strategy.GetSettings().mcInks);
@@ -158,9 +162,7 @@ const std::string* TColTransfFac::Scan(bool restart, const Criteria& criteria) {
 }
 
 std::vector<std::string> TColTransfFac::ListAll(ColTransfType type, IntegrityIssues issues) const {
-  return Without(issues, Select([&](TColTransf& strategy) {
-                   return type == ColTransfType{} || strategy.GetType() == type;
-                 }));
+  return Without(issues, Select([&](TColTransf& strategy) { return IsOfType(strategy, type); }));
 }
 
 std::vector<std::string> TColTransfFac::ListAllWithIntegrityIssues(ColTransfType type) const {

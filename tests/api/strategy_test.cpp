@@ -115,6 +115,8 @@ TEST(StrategyExports, StoreStrategiesAndAnswerForThem) {
   const Names both{"Day", "Night"};
   EXPECT_EQ(TQorDB_ColTransfList(handle, 7, false, kCoated, kSevenInks, 0, {}, TQor::InkSet::Unknown), both);
   EXPECT_EQ(TQorDB_ColTransfListAll(handle, ColTransfType::Classic), both);
+  EXPECT_EQ(TQorDB_ColTransfListAll(handle, ColTransfType::Unknown), both) << "of any kind";
+  EXPECT_EQ(TQorDB_ColTransfListAll(handle, ColTransfType::Proof), Names());
   EXPECT_EQ(TQorDB_ColTransfListForProfile(handle, kCoated), both);
   EXPECT_EQ(TQorDB_ColTransfListForDstProcess(handle, kSevenInks), both);
   EXPECT_EQ(TQorDB_ColTransfListForInk(handle, {"process", "Cyan"}), both);
