@@ -21,15 +21,19 @@ int StatusOf(const LibraryHandle& handle, Body&& body) {
   return WithInks(handle, -1, [&](TInkDatabase& inks) { return body(inks) ? 0 : -1; });
 }
 
+// Whether there is such a book; a text tells when not.
+bool HasBook(TInkDatabase& inks, std::string_view book) {
+  if (inks.ResolveBookName(book)) return true;
+  error_mess_fl(ThereIsNo("ink book", book, inks.GetBooks()));
+  return false;
+}
+
 InkHandle FindInk(const LibraryHandle& library, const InkInfo& name) {
   return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
     InkHandle ink = inks.NewInkByInfo(name);
     if (ink) return ink;
     const std::string& book = name.GetBookName();
-    if (!inks.ResolveBookName(book)) {
-      error_mess_fl(ThereIsNo("ink book", book, inks.GetBooks()));
-      return ink;
-    }
+    if (!HasBook(inks, book)) return ink;
     std::vector<std::string> known;
     for (const InkInfo& other : NamesOf(inks.GetInks(book))) known.push_back(other.GetInkName());
     error_mess_fl(ThereIsNo("ink", name.GetInkName(), known, " in the book \"" + book + "\""));
@@ -69,6 +73,8 @@ InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const dou
   const InkHandle ink = Exported(library, InkHandle(), [&](TLibrary& tree) -> InkHandle {
     const auto processes = tree.GetProcFac();
     const int count = processes && values ? processes->GetNrs(View(process)) : 0;
+    if (processes && values && !processes->FindProc(View(process)))
+      error_mess_fl(ThereIsNo("process", View(process), processes->ScanProcesses()));
     if (count <= 0) return nullptr;
     const auto made = processes->MakeInkFromProcessValues(process, {values, values + count}, opacity);
     if (!made || View(name).empty()) return made;
@@ -196,7 +202,9 @@ int TIDB_CloseBook(LibraryHandle library, const char* book) {
 
 int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
   const auto inUse = force ? TInkDatabase::InUse::removeToo : TInkDatabase::InUse::keep;
-  return WithInks(library, -1, [&](TInkDatabase& inks) { return inks.RemoveBook(View(book), inUse); });
+  return WithInks(library, -1, [&](TInkDatabase& inks) {
+    return HasBook(inks, View(book)) ? inks.RemoveBook(View(book), inUse) : -1;
+  });
 }
 
 int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* archive, char* error) {

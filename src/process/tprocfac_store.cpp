@@ -3,7 +3,9 @@
 #include "devicelink/cached_profile.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 #include "platform/text/words.h"
 #include "process/tprocfac.h"
 
@@ -87,6 +89,7 @@ void TProcFac::KeepListed(const std::shared_ptr<TProc>& proc) {
 
 int TProcFac::ProcCopy(std::string_view from, std::string_view to, bool overwrite) {
   const auto source = FindProc(from);
+  if (!source) error_mess_fl(ThereIsNo("process", from, ScanProcesses()));
   const auto copy = source ? source->Copy(to) : nullptr;
   return copy ? copy->Save(to, overwrite) : -1;
 }
@@ -124,9 +127,21 @@ int TProcFac::Flush() {
 int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   const auto loading = GetLibrary()->LockLoading();
   const auto proc = FindProc(name);
-  if (!proc || !IsListedInWritable(*proc)) return -1;
-  if (inUse == InUse::keep && (IsHeld(proc) || !ListStrategiesForProfile(*GetLibrary(), name).empty()))
-    return -2;
+  if (!proc || !IsListedInWritable(*proc)) {
+    error_mess_fl(proc
+                      ? "The process \"" + proc->GetName() + "\" came with the library, and can't be removed."
+                      : ThereIsNo("process", name, ScanProcesses()));
+    return -1;
+  }
+  if (inUse == InUse::keep) {
+    const bool isHeld = IsHeld(proc);
+    const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
+    if (isHeld || !strategies.empty()) {
+      error_mess_fl("The process \"" + proc->GetName() + "\" is in use" +
+                    (strategies.empty() ? "." : " by the strategy \"" + strategies.front() + "\"."));
+      return -2;
+    }
+  }
   // Off the list first: from then on nobody gets it any more, and whoever has it goes on with its colours.
   {
     const std::scoped_lock lock(mutex_);

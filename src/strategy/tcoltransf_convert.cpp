@@ -113,7 +113,8 @@ int TColTransf::Run(int count, const std::function<int(ConversionJob&)>& convert
   if (!job) {
     const auto lock = Lock();
     // What the preparation of a job lacked says more.
-    return IsUsable() ? Fail("TColTransf::Convert : No job has begun from strategy " + name_) : -1;
+    return IsUsable() ? Fail("TColTransf::Convert : No job has begun from strategy " + name_)
+                      : Refuse(GetError().text);
   }
   try {
     return convert(*job);

@@ -6,6 +6,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
+#include "platform/text/reasons.h"
 #include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -126,7 +127,14 @@ int TColTransfFac::DeleteColTransf(std::string_view name) {
   const auto loading = GetLibrary()->LockLoading();
   const Stored* const stored = FindStored(name);
   const auto shared = shared_.find(name);
-  if (!stored || (shared != shared_.end() && shared->second.use_count() > 1)) return -1;
+  if (!stored) {
+    error_mess_fl(ThereIsNo("strategy", name, ListAll()));
+    return -1;
+  }
+  if (shared != shared_.end() && shared->second.use_count() > 1) {
+    error_mess_fl("The strategy \"" + stored->strategy->GetName() + "\" is in use.");
+    return -1;
+  }
   const Strategy strategy = stored->strategy;
   const File& listed = files_.find(name)->second;
   const fs::path file = listed.path;

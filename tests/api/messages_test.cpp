@@ -17,6 +17,7 @@
 #include "tqor/strategy.h"
 #include "tqor/strategy_items.h"
 #include "tqor/strategy_jobs.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -62,18 +63,40 @@ TEST(Mistakes, LeaveATextThatHelps) {
          return TQor_ProcNewImportCGATS(l, TQor_CGATSOpen("/no/chart.txt"), false, "New") != nullptr;
        },
        "/no/chart.txt"},
+      {[](auto& l) { return TQorDB_ProcCopy(l, "Newspaper", "New") == 0; },
+       "There is no process \"Newspaper\"."},
+      {[](auto& l) { return TQorDB_ProcRem(l, "Newspaper") == 0; }, "There is no process \"Newspaper\"."},
+      {[](auto& l) { return TQorDB_ProcRem(l, kCoated) == 0; },
+       "The process \"ISOCoated_v2_eci.icc\" came with the library, and can't be removed."},
       // Inks
       {[](auto& l) { return TIDB_GetInk(l, "ClassicColors", "Orang") != nullptr; },
        "There is no ink \"Orang\" in the book \"ClassicColors\"; there is \"Orange\"."},
       {[](auto& l) { return TIDB_GetInk(l, "Classic", "Orange") != nullptr; },
        "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
+      {[](auto& l) { return TIDB_RemoveBook(l, "Classic") == 0; },
+       "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
       {[](auto& l) { return TIDB_CreateInkBook(l, "pms1000c") == 0; },
        "There is an ink book \"pms1000c\" already"},
+      {[](auto& l) {
+         const double cyan[] = {0, 1, 1, 1};
+         return TIDB_GetColorInk(l, "isocoated", cyan) != nullptr;
+       },
+       "There is no process \"isocoated\"; there is \"ISOCoated_v2_eci.icc\"."},
       // Jobs
       {[](auto& l) { return TQor_ColTransfDBNew(l, "Brochure") != nullptr; },
        "There is no strategy \"Brochure\"."},
       {[](auto& l) { return TQor_ColTransfInitConvert(Between(l, kCoated, kUncoated), {nullptr}) == 0; },
        "Could not load ink nr 0"},
+      {[](auto& l) {
+         const auto strategy = Between(l, kCoated, kUncoated);
+         TQor_ColTransfInitConvert(strategy, {nullptr});
+         TQor_TakeMessages();
+         std::uint8_t pixel[4] = {};
+         return TQor_ColTransfConvertAligned(strategy, pixel, pixel, 1) == 0;
+       },
+       "Could not load ink nr 0"},
+      {[](auto& l) { return TQorDB_ColTransfRemove(l, "Brochure") == 0; },
+       "There is no strategy \"Brochure\"."},
       {[](auto&) { return TQor_ColTransfInitConvert(nullptr, {}) == 0; },
        "TQor_ColTransfInitConvert lacks a strategy"},
   };

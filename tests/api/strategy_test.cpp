@@ -4,6 +4,7 @@
 
 #include "platform/text/messages.h"
 #include "strategy/strategies.h"
+#include "tqor/messages.h"
 #include "tqor/tqor_db.h"
 
 using testing::ElementsAre;
@@ -131,7 +132,12 @@ TEST(StrategyExports, StoreStrategiesAndAnswerForThem) {
   EXPECT_EQ(marker, 1);
 
   EXPECT_EQ(TQorDB_ColTransfGetType(handle, "Night"), ColTransfType::Classic);
+  TQor_TakeMessages();
   EXPECT_EQ(TQorDB_ColTransfRemove(handle, "Day"), -1) << "held";
+  EXPECT_EQ(TQorDB_ProcRem(handle, kCoated), -1);
+  EXPECT_EQ(TQor_TakeMessages(),
+            "The strategy \"Day\" is in use.\n"
+            "The process \"ISOCoated_v2_eci.icc\" came with the library, and can't be removed.\n");
   EXPECT_EQ(TQorDB_ColTransfRemove(handle, "Night"), 0);
   EXPECT_THAT(TQorDB_ColTransfListAll(handle, {}), ElementsAre("Day"));
 }

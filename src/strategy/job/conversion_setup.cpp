@@ -76,11 +76,13 @@ bool ConversionSetup::LoadInks() {
   const auto& inks = request_.inks;
   const auto missing = std::ranges::find(inks, nullptr);
   if (missing != inks.end()) {
-    const std::string instead = " : " + source_->GetName() +
-                                " has no inks. Pictures in its colours go through a device link, which "
-                                "TQor_ProcLinkNew makes";
+    const std::string reason =
+        source_->IsPrintProc() ? " : The first has number 0, and this one is empty, as if it was not found"
+                               : " : " + source_->GetName() +
+                                     " has no inks. Pictures in its colours go through a device link, which "
+                                     "TQor_ProcLinkNew makes";
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
-                converter_.GetName() + (source_->IsPrintProc() ? "" : instead));
+                converter_.GetName() + reason);
   }
   auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied);
   if (!output) return false;

@@ -646,7 +646,8 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
        kUncoated,
        nothing,
        {.inks = {process[0], nullptr}},
-       "InitConvert : Could not load ink nr 1 in strategy Job"},
+       "InitConvert : Could not load ink nr 1 in strategy Job : The first has number 0, and this one is "
+       "empty, as if it was not found"},
       {"Lost.icc",
        kCoated,
        nothing,
