@@ -67,7 +67,7 @@ TiffPage Print(const Library& library, const TiffPage& page) {
   return printed;
 }
 
-// Percent of cyan, magenta, yellow and black together.
+// Percent of cyan, magenta, yellow and black together, each a whole byte: that is up to 1 beside the limit.
 double MostInkOf(const TiffPage& page) {
   int most = 0;
   for (std::size_t i = 0; i < page.bytes.size(); i += TiffPage::kInks)
