@@ -46,6 +46,19 @@ TCreatorInfo CreatorOf(const nlohmann::json& found) {
   return {text("createdByLastName") + ", " + text("createdByFirstName"), text("createdByEmail")};
 }
 
+::Cloud::Node MakeNode(const std::vector<::Cloud::Property>& properties, const std::string& nodeType,
+                       std::int64_t time) {
+  ::Cloud::Node node(properties, nodeType);
+  node.AddProperties({DateProperty(time), OwnerProperty()});
+  return node;
+}
+
+::Cloud::Property DateProperty(std::int64_t time) {
+  return {"contentCreationInfo.lastModifiedDate", FormatIsoDateTime(time)};
+}
+
+::Cloud::Property OwnerProperty() { return {"ownedBy", CreatorKindName(GetCreatorKindSetting())}; }
+
 ::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
                                        const PrintingParameters::value_type& parameter) {
   const ::Cloud::Field field(::Cloud::PropertyType::Nested,

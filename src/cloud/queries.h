@@ -30,6 +30,12 @@ void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info);
 // Who made the node that a search has found.
 TCreatorInfo CreatorOf(const nlohmann::json& found);
 
+// A node as it is published, with the time of the change and who owns what is published here.
+::Cloud::Node MakeNode(const std::vector<::Cloud::Property>& properties, const std::string& nodeType,
+                       std::int64_t time);
+::Cloud::Property DateProperty(std::int64_t time);
+::Cloud::Property OwnerProperty();
+
 // How an ink is printed, "substrate" or "inkType" for instance, and with what.
 using PrintingParameters = std::map<std::string, std::string>;
 

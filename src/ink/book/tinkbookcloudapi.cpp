@@ -5,15 +5,13 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
-#include "cloud/move_to_place.h"
-#include "cloud/request_runner.h"
+#include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 using ::Cloud::Field;
 using ::Cloud::PropertyType;
-using ::Cloud::Request;
 using JsonHelpers::ToLower;
 using nlohmann::json;
 
@@ -139,89 +137,20 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key,
 
 // ---- publishing a whole book ----
 
-namespace {
-
-struct NewBook {
-  Request add;
-  std::vector<Request> addInks;  // in order
-  Cloud::MoveToPlace move;
-  Request remove;  // for a book whose identifier is unknown
-};
-
-NewBook PrepareNewBook(const ::Cloud::RepoAPI& repository, const std::string& name,
-                       const TInkBookUploadData& data, std::int64_t now) {
-  const auto temporary = Cloud::GetTemporaryPath(name);
-  NewBook book{.add = repository.AddNode(temporary, Cloud::MakeInkBookNode(data.book, now)),
-               .addInks = {},
-               .move = Cloud::MakeMoveToPlace(repository, temporary, name, Cloud::ColorObjectType::InkBook),
-               .remove = repository.DeleteNode(temporary)};
-
+Cloud::TPublished<Cloud::PublishResult> TInkBookCloudAPI::PublishInkBookData(
+    const Key& key, const TInkBookUploadData& data, CloudState& state,
+    const Cloud::Progress& progress) const {
+  const std::int64_t now = GetTimeOfChange(0);
   std::map<std::string, Cloud::SolidValues> solids;
   for (const InkHandle& ink : data.colours) solids[ToLower(ink->GetName())] = Cloud::GetSolidValues(*ink);
-  std::vector<std::pair<std::string, ::Cloud::Node>> inks;
-  const auto addInks = [&] {
-    if (!inks.empty()) book.addInks.push_back(repository.AddNodes(temporary, inks));
-    inks.clear();
-  };
+  Cloud::TObjectContent content{.properties = Cloud::InkBookJsonToProperties(data.book), .state = &state};
   const json& tints = JsonHelpers::FindConstJsonRefInJson(data.tints, "tintAndOverprintData");
-  for (const auto& [key, ink] : JsonHelpers::FindConstJsonRefInJson(data.inks, "inks").items()) {
+  for (const auto& [name, ink] : JsonHelpers::FindConstJsonRefInJson(data.inks, "inks").items()) {
     const auto properties =
-        Cloud::InkJsonToProperties(ink, JsonHelpers::FindConstJsonRefInJson(tints, key), solids[key]);
-    inks.emplace_back(key, Cloud::MakeInkNode(properties, now));
-    if (inks.size() == kInksPerRequest) addInks();
+        Cloud::InkJsonToProperties(ink, JsonHelpers::FindConstJsonRefInJson(tints, name), solids[name]);
+    content.children.emplace_back(name, Cloud::MakeNode(properties, "Color:Ink", now));
   }
-  addInks();
-  return book;
-}
-
-}  // namespace
-
-TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::string& name,
-                                                                  const ::Cloud::BasicUbaInfo& account,
-                                                                  const TInkBookUploadData& data,
-                                                                  const KeepRecord& keep,
-                                                                  const Cloud::Progress& progress) const {
-  if (account.IsIncomplete()) return {400, "No cloud account specified"};
-  const auto repository = client_.GetConnection().GetRepoAPI(account.repositoryId);
-  const std::int64_t now = GetTimeOfChange(0);
-  const NewBook book = PrepareNewBook(repository, name, data, now);
-  const auto user = client_.GetConnection().GetVanuCloudUserAPI().GetUserInfo();
-  TCloudColorObjectMetaData record{.nodeId = {},
-                                   .lastUploaded = now,
-                                   .localModificationDate = now,
-                                   .accountInfo = client_.GetUbaInfoForAccount(account.accountId),
-                                   .creator = {user.name, user.email}};
-
-  const int steps = static_cast<int>(book.addInks.size()) + 5;
-  int step = 0;
-  Cloud::RequestResult sent;
-  const auto send = [&](const Request& request, const std::string& context,
-                        const std::vector<Request>& more = {}) {
-    sent = Cloud::RunRepoFunction(request, context, more, ++step * 100 / steps, progress);
-    return sent.status == 200;
-  };
-  const auto addInks = [&] {
-    for (std::size_t batch = 0; batch < book.addInks.size(); ++batch)
-      if (!send(book.addInks[batch], "Error adding the inks batch " + std::to_string(batch))) return false;
-    return true;
-  };
-  const auto keepRecord = [&] {
-    record.nodeId = Text(book.add->GetResponse().get().result(), "id");
-    if (keep(std::make_shared<const TCloudColorObjectMetaData>(record))) return true;
-    sent = {500, "Error storing the cloud meta data"};
-    return false;
-  };
-  const bool isPublished = send(book.add, "Error adding the ink books node") && addInks() && keepRecord() &&
-                           send(book.move.run, "Error moving temporary ink book node", book.move.steps);
-  if (!isPublished) {
-    // The answer of the request itself: it may have been carried out when somebody cancelled.
-    const auto added = book.add->GetResponse().get();
-    Cloud::RunRepoFunction(
-        added.status() == 200 ? repository.DeleteNodeById(Text(added.result(), "id")) : book.remove, {});
-    return {sent.status, sent.message};
-  }
-  record.objectStateNr = JsonGetOptionalUnsigned(book.move.look->GetResponse().get().result(), "state", 0);
-  return {.metaData = std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
+  return client_.PublishColorObjectDataWithContentStreams(key, content, progress);
 }
 
 }  // namespace TQor
